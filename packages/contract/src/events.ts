@@ -1,0 +1,54 @@
+/** Everything the main process pushes to the window on `vantle:event`. */
+import type { Approval, ConnectorView, FileChange, Health, Part, Question, Session, StepError, StepLine, Todo, TokenCounts, VantleSettings } from './records';
+
+export interface EventData {
+  'session.created': { session: Partial<Session> & { id: string } };
+  'session.updated': { session: Partial<Session> & { id: string } };
+  'session.deleted': Record<string, never>;
+  'turn.started': Record<string, never>;
+  'turn.delta': { messageId: string; kind: 'text' | 'reasoning'; ordinal: number; delta: string };
+  'turn.part': { messageId: string; part: Part };
+  'turn.step': { messageId: string; model: string | null };
+  'turn.completed': Record<string, never>;
+  'turn.failed': { error: StepError; step?: true };
+  'turn.interrupted': { reason: string };
+  'turn.retrying': { attempt: number; delayMs: number; error: StepError };
+  'plan.updated': { taskId: string; todos: Todo[] };
+  'files.changed': { files: FileChange[] };
+  'file.produced': { path: string };
+  'context.compacting': { reason: string };
+  'context.compacted': { handoffPath: null; failed?: true; error?: StepError };
+  'usage.updated': TokenCounts;
+  'approval.requested': Approval;
+  'approval.resolved': { requestId: string; decision: string };
+  'question.requested': Question;
+  'question.resolved': { questionId: string; dismissed: boolean };
+  'engine.state': Health;
+  'step.logged': StepLine;
+  'connectors.state': { connectors: ConnectorView[] };
+  'tool.needed': ToolNeed;
+  'account.action_required': { code: string; action: AccountAction; message: string };
+  'settings.updated': VantleSettings;
+  'connector.auth_required': { id: string };
+  'app.appearance': Record<string, never>;
+  'app.navigate': { page: string };
+  'app.seed': { text: string; title: string };
+}
+
+export type AccountAction = 'billing' | 'upgrade' | 'consent' | 'support' | 'sign-in' | 'compact';
+
+export interface ToolNeed {
+  id: string;
+  title: string;
+  purpose: string;
+  size: string;
+}
+
+export type EngineEventType = keyof EventData;
+
+export type EngineEvent =
+  | { [T in EngineEventType]: { type: T; sessionId?: string; at: number; data: EventData[T]; child?: true } }[EngineEventType]
+  /** A clicked notification: the one event without time and data. */
+  | { type: 'ui.open_session'; sessionId: string; at?: undefined; data?: undefined; child?: undefined };
+
+export type EventOf<T extends EngineEventType> = Extract<EngineEvent, { type: T }>;

@@ -1,0 +1,271 @@
+/** The window's records: what the main process builds from the engine's and the page draws. */
+
+export type EngineState = 'stopped' | 'starting' | 'ready' | 'restarting' | 'failed';
+
+export interface Health {
+  state: EngineState;
+  engineVersion: string | null;
+  apiVersion: number;
+  pid: number | null;
+  restarts: number;
+  readyMs: number | null;
+  lastError: string | null;
+}
+
+export interface Session {
+  id: string;
+  directory: string;
+  title: string;
+  model: string | null;
+  agent: string;
+  createdAt: number;
+  updatedAt: number;
+  busy: boolean;
+  reverted?: true;
+  parentId?: string;
+  archived?: boolean;
+  pinned?: boolean;
+  /** The project folder that the chat's own folder sits in. */
+  project?: string;
+}
+
+export interface StepError {
+  code: string;
+  message: string;
+  status?: number;
+}
+
+export interface TextPart {
+  kind: 'text' | 'reasoning';
+  text: string;
+  done: boolean;
+  durationMs?: number;
+  /** Live parts only: the part's number within its message and kind. */
+  ordinal?: number;
+}
+
+export type ToolStatus = 'running' | 'completed' | 'error';
+
+export interface ToolFile {
+  uri: string;
+  mime: string;
+  name: string | null;
+}
+
+export interface ToolPart {
+  kind: 'tool';
+  id: string;
+  tool: string;
+  status: ToolStatus;
+  input: Record<string, unknown>;
+  output?: string;
+  files?: ToolFile[];
+  error?: StepError;
+  startedAt?: number;
+  endedAt?: number;
+  exit?: number;
+  truncated?: boolean;
+}
+
+export type Part = TextPart | ToolPart;
+
+export interface TokenCounts {
+  input: number;
+  output: number;
+  reasoning: number;
+  cacheRead: number;
+}
+
+export interface UserMessage {
+  id: string;
+  role: 'user';
+  createdAt: number;
+  text: string;
+  files: { name: string; mime: string }[];
+  parts: Part[];
+}
+
+export interface AssistantMessage {
+  id: string;
+  role: 'assistant';
+  createdAt: number;
+  completedAt: number | null;
+  model: string | null;
+  agent: string | null;
+  finish: string | null;
+  parts: Part[];
+  tokens?: TokenCounts;
+  changed?: string[];
+}
+
+export interface SystemMessage {
+  id: string;
+  role: 'system';
+  kind: 'compaction' | 'failed' | 'interrupted';
+  createdAt: number;
+  text: string;
+  parts: Part[];
+}
+
+export type Message = UserMessage | AssistantMessage | SystemMessage;
+
+export interface FileChange {
+  path: string;
+  status: 'added' | 'modified' | 'deleted';
+  additions: number;
+  deletions: number;
+  patch?: string;
+}
+
+export interface Approval {
+  requestId: string;
+  sessionId: string;
+  action: string;
+  resources: string[];
+  save: string[];
+  title: string;
+  metadata: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[] };
+  toolCallId?: string;
+  /** The helper chat that asks, when the card shows in its root chat. */
+  fromSessionId?: string;
+}
+
+export type ApprovalDecision = 'once' | 'always' | 'reject';
+export type ApprovalScope = 'tool' | 'connector' | 'chat' | 'folder' | 'site';
+
+export interface QuestionOption {
+  label: string;
+  value: string;
+  description?: string;
+  recommended?: boolean;
+}
+
+export interface QuestionItem {
+  question: string;
+  header?: string;
+  options: QuestionOption[];
+  multiple: boolean;
+  custom: boolean;
+}
+
+export interface Question {
+  questionId: string;
+  sessionId: string;
+  questions: QuestionItem[];
+  /** The engine's field keys; the host removes them before the record reaches the window. */
+  keys?: string[];
+  toolCallId?: string;
+  fromSessionId?: string;
+}
+
+export type TodoStatus = 'pending' | 'in_progress' | 'completed' | 'cancelled';
+
+export interface Todo {
+  id: string;
+  content: string;
+  status: TodoStatus;
+  /** True for a helper agent's step inside the chat's plan. */
+  sub?: boolean;
+}
+
+/** One line that the application itself writes into a chat's steps. */
+export type StepLine = { at: number } & (
+  | {
+      kind: 'connectors';
+      loaded: { id: string; name: string; tools: number | null }[];
+      empty: { id: string; name: string }[];
+      failed: { id: string; name: string; reason: string }[];
+    }
+  | { kind: 'connection'; connector: string; name: string; state: string; reason: string | null }
+  | {
+      kind: 'approval';
+      action: string;
+      toolCallId?: string;
+      input: Record<string, unknown> | null;
+      resources: string[];
+      decision: 'allowed' | 'denied';
+      scope: string;
+      mode: 'ask' | 'accept-all';
+      automatic: boolean;
+    }
+  | { kind: 'answered'; answers: string[][]; reason: 'timeout' | 'accept-all' }
+  | { kind: 'requirements'; skill: string; ok: boolean; text: string }
+  | { kind: 'voice'; lines: { role: 'user' | 'assistant'; text: string }[]; conversationId: string | null }
+);
+
+export interface ConnectorView {
+  id: string;
+  name: string;
+  status: 'connected' | 'no-tools' | 'starting' | 'failed' | 'expired';
+  error: string | null;
+  tools: string[] | null;
+  retrying: boolean;
+  since: number | null;
+}
+
+export interface ModelRow {
+  id: string;
+  label: string;
+  note: string;
+  tier: number;
+  supportsImages: boolean;
+  availability: { available: boolean; requiresPlan?: string; reason?: string };
+}
+
+export type ApprovalMode = 'ask' | 'edit' | 'full';
+export type ConnectorApproval = 'ask' | 'allow' | 'never';
+export type TextSize = 'small' | 'medium' | 'large';
+export type Appearance = 'system' | 'light' | 'dark';
+
+/** The interface languages, in the order the window lists them. */
+export const LANGUAGES = ['en', 'ar', 'fr', 'es', 'de', 'pt-BR', 'tr', 'ru', 'hi', 'ja', 'ko'] as const;
+export type LanguageId = (typeof LANGUAGES)[number];
+
+export interface VantleSettings {
+  model: string;
+  mode: 'auto' | 'manual';
+  approval: ApprovalMode;
+  textSize: TextSize;
+  language: LanguageId | null;
+  showReasoning: boolean;
+  notifications: boolean;
+  updateCheck: 'prompt' | 'never';
+  engine: string;
+  lastFolder: string | null;
+  connectorApproval: Record<string, ConnectorApproval>;
+  spendLimit: number;
+  folderGrants: string[];
+  siteGrants: string[];
+  parallelAgents: boolean;
+  agentsMode: 'single' | 'team';
+  accountMemory: boolean;
+  shareInsights: boolean;
+  brandDistinct: boolean;
+}
+
+/** The state of the project app preview. */
+export interface AppState {
+  root: string;
+  dir: string;
+  kind: 'static' | 'node';
+  phase: 'starting' | 'installing' | 'confirm' | 'ready' | 'failed';
+  url: string | null;
+  message: string;
+  log?: string[];
+}
+
+export type PreviewPayload = { path: string; size: number } & (
+  | { kind: 'web' | 'text'; text: string; truncated?: boolean }
+  | { kind: 'video'; url: string }
+  | { kind: 'image'; mime: string; dataUrl: string }
+  | { kind: 'too-large' | 'binary' }
+  | { kind: 'pdf'; data: Uint8Array }
+  | { kind: 'html'; html: string }
+  | { kind: 'slides'; slides: unknown[]; limitation?: string }
+  | { kind: 'sheet'; sheets: unknown[]; rowLimit: number; columnLimit: number }
+);
+
+/** The answer of every runtime request channel. */
+export type Wrapped<T> = { ok: true; value: T } | { ok: false; error: string; code?: string };
+
+export type HostErrorCode = 'invalid_argument' | 'not_started' | 'engine_unavailable' | 'engine_error' | 'not_found' | 'forbidden';

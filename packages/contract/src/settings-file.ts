@@ -1,0 +1,55 @@
+/** The keys of `config.json`. Each module owns its own keys; the file holds only what has been written. */
+import type { Appearance, ApprovalMode, ConnectorApproval, LanguageId, TextSize } from './records';
+
+export interface AccountRecord {
+  email: string;
+  plan: { id: string; name: string } | null;
+  signedInAt: string | null;
+  managedAccess: boolean;
+  previousProvider: string | null;
+  previousModel: string | null;
+  github: { login: string } | null;
+}
+
+export interface AppConfig {
+  schemaVersion: number;
+  provider: string | null;
+  model: string | null;
+  updateCheck: 'prompt' | 'never';
+  hideThinking: boolean;
+  notifications: boolean;
+  appearance: Appearance;
+  appearanceSync?: unknown;
+  usageNoticesSeen: string[];
+  account: AccountRecord | null;
+  textSize?: TextSize;
+  language?: LanguageId | null;
+  vantleMode?: 'auto' | 'manual';
+  vantleApproval?: ApprovalMode;
+  vantleAllowEdits?: boolean;
+  vantleConnectorApproval?: Record<string, ConnectorApproval>;
+  vantleSpendLimit?: number;
+  vantleToolGrants?: string[];
+  vantleFolderGrants?: string[];
+  vantleSiteGrants?: string[];
+  vantleLastFolder?: string | null;
+  vantleParallelAgents?: boolean;
+  vantleAgentsMode?: 'single' | 'team';
+  vantleAccountMemory?: boolean;
+  vantleShareInsights?: boolean;
+  vantleBrandDistinct?: boolean;
+  vantleWorkRouting?: boolean;
+  vantleVideoInput?: boolean;
+  reverseEngineer?: boolean;
+  ledgerUpload?: boolean;
+  dictation?: { model: string; language: string; deviceId: string; shortcut: string; hinted: boolean };
+  browserSetupOffered?: boolean;
+  githubLogin?: string | null;
+  remoteHost?: boolean;
+  remoteHostSince?: number;
+  remoteAwake?: boolean;
+  remoteControl?: boolean;
+  remoteWebControl?: boolean;
+  remoteName?: string;
+  toolsAutoInstalled?: Record<string, string>;
+}

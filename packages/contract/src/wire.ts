@@ -1,0 +1,239 @@
+/**
+ * What the agent engine and the application say to each other: stored records, stream frames and configuration.
+ * Both sides import these types, so a field cannot drift.
+ */
+
+export const ENGINE_USER = 'vantle';
+export const PROVIDER_ID = 'agentvantle';
+
+// --- configuration (VANTLE_CONFIG_CONTENT) -------------------------------------------------
+
+export type Effect = 'allow' | 'ask' | 'deny';
+/** Key order is rule order; a later match wins. */
+export type PermissionMap = Record<string, Effect | Record<string, Effect>>;
+export interface PermissionRule {
+  action: string;
+  resource: string;
+  effect: Effect;
+}
+
+export interface WireModelConfig {
+  name?: string;
+  limit?: { context: number; output: number };
+  attachment?: boolean;
+  modalities?: { input: string[]; output: string[] };
+  reasoning?: boolean;
+  tool_call?: boolean;
+  interleaved?: { field: string };
+}
+
+export type WireMcpServer =
+  | { type: 'local'; command: string[]; environment?: Record<string, string>; cwd?: string; codemode?: false; disabled?: boolean; timeout?: unknown }
+  | { type: 'remote'; url: string; headers?: Record<string, string>; codemode?: false; disabled?: boolean; timeout?: unknown };
+
+export interface WireAgent {
+  system?: string;
+  mode?: 'primary' | 'subagent' | 'all';
+  model?: { providerID: string; model: string };
+  steps?: number;
+  description?: string;
+  permissions?: PermissionRule[];
+  disabled?: boolean;
+  hidden?: boolean;
+}
+
+export interface EngineConfig {
+  provider: Record<
+    string,
+    { name?: string; npm?: string; options: { baseURL: string; apiKey: string; timeout?: number }; models: Record<string, WireModelConfig> }
+  >;
+  model?: string;
+  small_model?: string;
+  default_agent?: string;
+  permission?: PermissionMap;
+  compaction?: { auto?: boolean; prune?: boolean };
+  shell?: string;
+  skills?: { paths?: string[] };
+  instructions?: string[];
+  mcp?: { servers: Record<string, WireMcpServer> };
+  agents?: Record<string, WireAgent>;
+  plugins?: string[];
+  [extra: string]: unknown;
+}
+
+// --- stored records ------------------------------------------------------------------------
+
+export interface WireTokens {
+  input: number;
+  output: number;
+  reasoning: number;
+  cache: { read: number; write?: number };
+}
+
+export interface WireError {
+  type: string;
+  message: string;
+  status?: number;
+}
+
+export interface WireSession {
+  id: string;
+  title: string;
+  location: { directory: string };
+  model?: { id: string; providerID?: string };
+  agent?: string;
+  parentID?: string;
+  permissions?: PermissionRule[];
+  time: { created: number; updated: number };
+  revert?: { messageID: string };
+}
+
+export type WireToolContent = { type: 'text'; text: string } | { type: 'file'; uri: string; mime: string; name?: string };
+
+export type WireToolState = {
+  status: 'streaming' | 'running' | 'completed' | 'error';
+  input: Record<string, unknown>;
+  content?: WireToolContent[];
+  error?: WireError;
+  metadata?: { exit?: number; truncated?: boolean; [key: string]: unknown };
+};
+
+export type WireContent =
+  | { type: 'text'; text: string }
+  | { type: 'reasoning'; text: string; time?: { created: number; completed?: number } }
+  | { type: 'tool'; id: string; name: string; state: WireToolState; time: { created: number; ran?: number; completed?: number } };
+
+/** One record per person's message, per model step, per summary and per turn that ended badly. */
+export type WireMessage =
+  | { id: string; type: 'user'; text: string; files?: { uri?: string; name: string; mime: string }[]; time: { created: number } }
+  | {
+      id: string;
+      type: 'assistant';
+      model: { id: string };
+      agent: string;
+      finish?: string;
+      content: WireContent[];
+      /** Tokens of this step alone; `input` leaves out what came from the cache. */
+      tokens?: WireTokens;
+      snapshot?: { files?: string[] };
+      time: { created: number; completed?: number };
+    }
+  | { id: string; type: 'compaction'; summary?: string; time: { created: number } }
+  | { id: string; type: 'idle'; outcome: 'failed' | 'interrupted'; error?: WireError; time: { created: number } };
+
+export interface WireDiff {
+  file: string;
+  status: 'added' | 'modified' | 'deleted';
+  additions: number;
+  deletions: number;
+  patch: string;
+}
+
+export interface WirePermissionRequest {
+  id: string;
+  sessionID: string;
+  action: string;
+  resources: string[];
+  /** Patterns an "always" answer remembers. */
+  save: string[];
+  message?: string;
+  metadata?: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[] };
+  toolCallID?: string;
+}
+
+export interface WireFormField {
+  key: string;
+  type: 'string' | 'multiselect';
+  title?: string;
+  description?: string;
+  required?: boolean;
+  custom?: boolean;
+  options?: { value?: string; label: string; description?: string; recommended?: boolean }[];
+}
+
+export interface WireForm {
+  id: string;
+  sessionID: string;
+  title?: string;
+  metadata: { kind: 'question' };
+  fields: WireFormField[];
+  toolCallID?: string;
+}
+
+export type WireMcpStatus = { name: string; status: { status: 'pending' | 'connected' | 'failed' | 'disabled'; error?: string } };
+export interface WireShell {
+  id: string;
+  command: string;
+  metadata: { sessionID: string };
+  time: { started: number };
+}
+export interface WirePty {
+  id: string;
+  pid?: number;
+  status: 'running' | 'exited';
+  cwd: string;
+  title: string;
+}
+export interface WireSkill {
+  id: string;
+  name: string;
+  description: string;
+}
+
+// --- event stream --------------------------------------------------------------------------
+
+type Of<T extends string, D> = { type: T; created: number; data: { sessionID: string } & D };
+type Step = { assistantMessageID: string };
+type Ordinal = Step & { ordinal: number };
+type Call = Step & { id: string };
+
+/**
+ * Order within a turn: execution.started, then for each model step step.started, text and reasoning (deltas, then ended),
+ * tool.input.started, tool.called, permission.asked/replied, tool.success or tool.failed, step.ended, usage.updated;
+ * exactly one execution end frame last, sent after the stored messages are complete.
+ */
+export type EngineFrame =
+  | Of<'session.created', { location: { directory: string }; model?: { id: string }; agent?: string; parentID?: string; title: string }>
+  | Of<'session.renamed', { title: string }>
+  | Of<'session.model.selected', { model: { id: string } }>
+  | Of<'session.agent.selected', { agent: string }>
+  | Of<'session.deleted', object>
+  | Of<'session.execution.started', object>
+  | Of<'session.execution.succeeded', object>
+  | Of<'session.execution.failed', { error: WireError }>
+  | Of<'session.execution.interrupted', { reason: string }>
+  | Of<'session.step.started', Step & { model: { id: string } }>
+  | Of<'session.step.ended', Step & { files?: string[] }>
+  | Of<'session.step.failed', Step & { error: WireError }>
+  | Of<'session.retry.scheduled', { attempt: number; at: number; delay: number; error: WireError }>
+  | Of<'session.text.delta' | 'session.reasoning.delta', Ordinal & { delta: string }>
+  | Of<'session.text.ended' | 'session.reasoning.ended', Ordinal & { text: string }>
+  | Of<'session.tool.input.started', Call & { name: string }>
+  | Of<'session.tool.called', Call & { name: string; input: Record<string, unknown> }>
+  | Of<'session.tool.success', Call & { content: WireToolContent[]; metadata?: WireToolState['metadata'] }>
+  | Of<'session.tool.failed', Call & { error: WireError; content?: WireToolContent[]; metadata?: WireToolState['metadata'] }>
+  /** Running total of the chat. */
+  | Of<'session.usage.updated', { tokens: WireTokens }>
+  | Of<'session.compaction.started', { reason: string }>
+  | Of<'session.compaction.ended', object>
+  | Of<'session.compaction.failed', { error: WireError }>
+  | Of<'session.revert.committed', object>
+  | Of<'permission.asked', Omit<WirePermissionRequest, 'sessionID'>>
+  | Of<'permission.replied', { requestID: string; reply: string; decision: string }>
+  | Of<'form.created', { form: WireForm }>
+  | Of<'form.replied' | 'form.cancelled', { id: string; formID: string }>
+  | { type: 'mcp.tools.changed'; created: number; data: { directory?: string; server?: string } };
+
+/** Endpoints, all below the engine's loopback address, all with basic credentials. `S` is /api/session/<id>. */
+export const ENDPOINTS = {
+  health: '/api/health',
+  info: '/api/info',
+  events: '/api/event',
+  sessions: '/api/session',
+  active: '/api/session/active',
+  skills: '/api/skill',
+  shells: '/api/shell',
+  ptys: '/api/pty',
+  mcp: '/api/mcp',
+  mcpLive: '/api/experimental/mcp',
+} as const;

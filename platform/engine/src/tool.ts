@@ -1,0 +1,122 @@
+/**
+ * The seam between the agent loop and everything it can do: the loop offers tools to the model and runs them,
+ * tools know nothing of the loop but this context.
+ */
+import type {
+  PermissionRule,
+  WireDiff,
+  WireForm,
+  WireMcpServer,
+  WireMcpStatus,
+  WirePermissionRequest,
+  WirePty,
+  WireShell,
+  WireSkill,
+  WireToolContent,
+} from '@agent-vantle/contract/wire';
+
+/** Thrown by a tool to fail its call; the message is written for the model. */
+export class ToolError extends Error {
+  constructor(
+    message: string,
+    readonly type = 'tool_error',
+    readonly content?: WireToolContent[],
+    readonly metadata?: Record<string, unknown>,
+  ) {
+    super(message);
+    this.name = 'ToolError';
+  }
+}
+
+export interface ToolResult {
+  content: WireToolContent[];
+  metadata?: { exit?: number; truncated?: boolean; [key: string]: unknown };
+}
+
+export interface ToolContext {
+  sessionID: string;
+  /** The call's id, as in the stream frames. */
+  callID: string;
+  agent: string;
+  /** The chat's folder, absolute. */
+  directory: string;
+  /** Aborted when the turn is interrupted: stop at once and leave no process behind. */
+  signal: AbortSignal;
+  /** Asks the rules, and the person when they say so. Resolves when allowed, throws a ToolError when refused. */
+  permit(request: Pick<WirePermissionRequest, 'action' | 'resources'> & Partial<Pick<WirePermissionRequest, 'save' | 'message' | 'metadata'>>): Promise<void>;
+  /** Shows a form and waits for the answer; throws a ToolError when it is dismissed. */
+  ask(form: Pick<WireForm, 'title' | 'fields'>): Promise<Record<string, string | string[]>>;
+  /** Runs a helper chat to its end and gives its last text. */
+  runHelper(options: { agent: string; description: string; prompt: string }): Promise<string>;
+}
+
+export interface Tool {
+  name: string;
+  description: string;
+  /** JSON schema of the input. */
+  parameters: Record<string, unknown>;
+  /** The permission action that governs the tool: a tool whose last rule for "*" is deny is not offered. */
+  action: string;
+  run(input: Record<string, unknown>, context: ToolContext): Promise<ToolResult>;
+}
+
+/** What a set of native tools needs from the engine around it. */
+export interface ToolEnvironment {
+  /** Environment for commands, terminals and tool servers, without the engine's own secrets. */
+  childEnv: NodeJS.ProcessEnv;
+  shell?: string;
+  skillPaths: string[];
+  /** Subagents that the chat's agent may start: name and when to use it. */
+  helpers(agent: string): { name: string; description: string }[];
+}
+
+/** Running commands, readable while they run. */
+export interface ShellRegistry {
+  list(directory?: string): WireShell[];
+  output(id: string, cursor: number, limit: number): { size: number; output: string } | null;
+  /** Ends every process group of a chat (or of all chats) and resolves when they are gone. */
+  stop(sessionID?: string): Promise<void>;
+}
+
+export interface NativeTools {
+  /** The tools for one agent in one folder; descriptions may depend on both. */
+  for(agent: string, directory: string): Promise<Tool[]>;
+  shells: ShellRegistry;
+  skills(directory: string): Promise<WireSkill[]>;
+}
+
+/** Tool servers: one set of connections for each folder, started in that folder. */
+export interface McpHub {
+  tools(directory: string): Promise<Tool[]>;
+  status(directory: string): WireMcpStatus[];
+  /** Adds or replaces a server in one folder; answers at once, the connection follows. */
+  put(directory: string, name: string, server: WireMcpServer): void;
+  remove(directory: string, name: string): Promise<void>;
+  connect(directory: string, name: string): void;
+  disconnect(directory: string, name: string): Promise<void>;
+  onChange(listener: (directory: string, server: string) => void): void;
+  close(): Promise<void>;
+}
+
+/** File states of a folder over time, commands' changes included, outside the project's own repository. */
+export interface Snapshots {
+  /** Records the folder's present state and gives its name. */
+  take(directory: string): Promise<string | null>;
+  /** Paths (relative, forward slashes) that differ between two states. */
+  changed(directory: string, from: string, to: string): Promise<string[]>;
+  diff(directory: string, from: string, to?: string): Promise<WireDiff[]>;
+  /** Puts the folder's files back to a state and gives what changed by that. */
+  restore(directory: string, to: string): Promise<WireDiff[]>;
+}
+
+export interface Terminals {
+  create(options: { directory: string; cwd?: string; title?: string; command?: string; args?: string[] }): WirePty;
+  list(directory?: string): WirePty[];
+  resize(id: string, size: { cols: number; rows: number }): boolean;
+  remove(id: string): boolean;
+  /** Recent output is replayed to the listener first. Null for an unknown terminal. */
+  attach(id: string, listener: { data(text: string): void; exit(code: number): void }): { write(text: string): void; detach(): void } | null;
+  close(): void;
+}
+
+export type Rules = PermissionRule[];

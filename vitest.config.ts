@@ -1,0 +1,42 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'node',
+          environment: 'node',
+          include: [
+            'packages/contract/**/*.test.ts',
+            'app/src/main/**/*.test.ts',
+            'app/src/preload/**/*.test.ts',
+            'app/src/servers/**/*.test.ts',
+            'app/packages/**/*.test.ts',
+            'platform/**/*.test.ts',
+          ],
+          exclude: ['**/node_modules/**', '**/build/**'],
+          testTimeout: 20_000,
+        },
+      },
+      {
+        test: {
+          name: 'page',
+          environment: 'jsdom',
+          include: ['packages/ui/**/*.test.{ts,tsx}', 'app/src/renderer-app/**/*.test.{ts,tsx}'],
+          exclude: ['**/node_modules/**', '**/build/**'],
+        },
+      },
+      {
+        test: {
+          name: 'journeys',
+          environment: 'node',
+          include: ['e2e/**/*.test.ts'],
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          fileParallelism: false,
+        },
+      },
+    ],
+  },
+});
