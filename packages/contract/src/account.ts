@@ -96,6 +96,8 @@ export interface SignOutResult {
   provider?: string | null;
   reverted?: boolean;
   needsProvider?: boolean;
+  /** Chats of the account that could not be deleted from this computer, when their removal was asked for. */
+  chatsKept?: number;
   error?: string;
 }
 

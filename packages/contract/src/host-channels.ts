@@ -137,7 +137,7 @@ export interface HostRequests {
   'skills:saveProposed': (proposal: SkillProposal) => SkillInstall;
   'setup:openExternal': (address: string) => void;
   'device:start': () => DeviceLoginStart;
-  'device:cancel': () => { ok: true; cancelled: boolean };
+  'device:cancel': () => { ok: boolean; cancelled: boolean };
   'device:current': () => { userCode: string; verifyUrl: string; expiresAt: number } | null;
   'account:status': () => AccountStatus;
   'account:signOut': (options: { removeData: boolean }) => SignOutResult;

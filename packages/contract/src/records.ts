@@ -42,6 +42,8 @@ export interface TextPart {
   durationMs?: number;
   /** Live parts only: the part's number within its message and kind. */
   ordinal?: number;
+  /** Live reasoning only: the time of its first delta. */
+  startedAt?: number;
 }
 
 export type ToolStatus = 'running' | 'completed' | 'error';
@@ -81,7 +83,8 @@ export interface UserMessage {
   role: 'user';
   createdAt: number;
   text: string;
-  files: { name: string; mime: string }[];
+  /** `path` when the attachment still is a file on this computer. */
+  files: { name: string; mime: string; path?: string }[];
   parts: Part[];
 }
 

@@ -54,14 +54,14 @@ export interface RunPicture {
 
 export interface RuntimeRequests {
   'vantle:state': () => { health: Partial<Health> & Pick<Health, 'state'>; appVersion: string; platform: string; settings: VantleSettings };
-  'vantle:engine:restart': () => true;
+  'vantle:engine:restart': () => boolean;
   'vantle:sessions:list': (options?: { archived?: boolean }) => Session[];
   'vantle:sessions:create': (options: CreateSession) => Session;
   'vantle:sessions:messages': (id: string) => Message[];
   'vantle:sessions:prompt': (prompt: PromptRequest) => { accepted: true };
   'vantle:brands:list': (folder: string) => string[];
   'vantle:sessions:abort': (id: string) => unknown;
-  'vantle:sessions:remove': (id: string) => true;
+  'vantle:sessions:remove': (id: string) => boolean;
   'vantle:sessions:rename': (id: string, title: string) => unknown;
   'vantle:sessions:flag': (id: string, patch: { archived?: boolean; pinned?: boolean }) => unknown;
   'vantle:sessions:setModel': (id: string, model: string) => unknown;
@@ -81,9 +81,9 @@ export interface RuntimeRequests {
   'vantle:questions:reply': (id: string, questionId: string, answers: string[][]) => unknown;
   'vantle:questions:dismiss': (id: string, questionId: string) => unknown;
   'vantle:pty:create': (options: { directory: string; cols?: number; rows?: number }) => { id: string };
-  'vantle:pty:write': (id: string, data: string) => true;
+  'vantle:pty:write': (id: string, data: string) => boolean;
   'vantle:pty:resize': (id: string, size: { cols: number; rows: number }) => unknown;
-  'vantle:pty:close': (id: string) => true;
+  'vantle:pty:close': (id: string) => boolean;
   'vantle:skills:list': (folder?: string) => { id: string; name: string; description: string }[];
   'vantle:mcp:status': (folder?: string) => { name: string; status: string; error?: string }[];
   'vantle:connectors:list': () => ConnectorView[];
@@ -93,31 +93,31 @@ export interface RuntimeRequests {
   'vantle:folders:recent': () => { path: string; openedAt: number }[];
   'vantle:folders:pick': (options?: { app?: boolean; connect?: boolean }) => string | null;
   'vantle:folders:connected': () => { path: string; connectedAt: number; missing: boolean }[];
-  'vantle:folders:disconnect': (folder: string) => true;
-  'vantle:folders:forget': (folder: string) => true;
+  'vantle:folders:disconnect': (folder: string) => boolean;
+  'vantle:folders:forget': (folder: string) => boolean;
   'vantle:files:preview': (folder: string, file: string) => PreviewPayload;
-  'vantle:files:open': (folder: string, file: string) => true;
+  'vantle:files:open': (folder: string, file: string) => boolean;
   'vantle:files:saveCopy': (folder: string, file: string, choose: boolean) => string | null;
   'vantle:media:url': (folder: string, file: string) => { url: string; file: string; size: number };
   'vantle:files:zip': (folder: string, files: string[], name: string, options?: { into?: 'project' }) => string;
   'vantle:files:defaultApp': (folder: string, file: string) => string;
   'vantle:documents:fromMarkdown': (folder: string, markdown: string, kind: string, title: string) => { path: string; size: number };
   'vantle:folder:exists': (folder: string) => boolean;
-  'vantle:folder:reveal': (folder: string) => true;
-  'vantle:folder:terminal': (folder: string) => true;
+  'vantle:folder:reveal': (folder: string) => boolean;
+  'vantle:folder:terminal': (folder: string) => boolean;
   'vantle:sessions:move': (id: string, folder: string) => unknown;
-  'vantle:files:reveal': (folder: string, file: string) => true;
-  'vantle:reverse:enable': () => true;
+  'vantle:files:reveal': (folder: string, file: string) => boolean;
+  'vantle:reverse:enable': () => boolean;
   'vantle:reverse:website': (address: string) => { endpoint?: string; browser?: string; error?: 'bad-url' | 'no-browser' | 'not-started' };
   'vantle:models': (force?: boolean) => ModelRow[];
   'vantle:app:start': (folder: string, hint?: string, options?: { confirm?: boolean; restart?: boolean }) => AppState;
-  'vantle:app:stop': () => true;
+  'vantle:app:stop': () => boolean;
   'vantle:app:state': () => AppState | null;
   'vantle:run:thumbnail': (options: { command: string; cwd: string; since?: number }) => RunPicture | null;
   'vantle:run:capture': (rect: { x: number; y: number; width: number; height: number }) => RunPicture | null;
   'vantle:settings:get': () => VantleSettings;
   'vantle:settings:set': (patch: Partial<VantleSettings>) => VantleSettings;
-  'vantle:browser:install': () => true;
+  'vantle:browser:install': () => boolean;
 }
 
 export type RuntimeChannel = keyof RuntimeRequests;

@@ -68,6 +68,8 @@ export interface ToolEnvironment {
   skillPaths: string[];
   /** Subagents that the chat's agent may start: name and when to use it. */
   helpers(agent: string): { name: string; description: string }[];
+  /** Whether the rules leave an agent a use of an action: skills it may not load are not named to it. */
+  allows?(agent: string, action: string, resource: string): boolean;
 }
 
 /** Running commands, readable while they run. */
@@ -105,8 +107,11 @@ export interface Snapshots {
   /** Paths (relative, forward slashes) that differ between two states. */
   changed(directory: string, from: string, to: string): Promise<string[]>;
   diff(directory: string, from: string, to?: string): Promise<WireDiff[]>;
-  /** Puts the folder's files back to a state and gives what changed by that. */
-  restore(directory: string, to: string): Promise<WireDiff[]>;
+  /**
+   * Puts files back to a state and gives what changed by that: only `files` (relative, forward slashes) when given,
+   * since the person and other chats may have worked in the folder meanwhile.
+   */
+  restore(directory: string, to: string, files?: string[]): Promise<WireDiff[]>;
 }
 
 export interface Terminals {

@@ -1,0 +1,95 @@
+/** The settings store: `config.json`, read anew at every use, written as a patch over what is on disk. */
+import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { AppConfig } from '@agent-vantle/contract';
+import { setAside, writeAtomic } from './atomic-file';
+import type { SecureKeys } from './secure-keys';
+
+export const SCHEMA_VERSION = 1;
+
+const DEFAULTS: AppConfig = {
+  schemaVersion: SCHEMA_VERSION,
+  provider: null,
+  model: null,
+  updateCheck: 'prompt',
+  hideThinking: true,
+  notifications: true,
+  appearance: 'system',
+  usageNoticesSeen: [],
+  account: null,
+};
+
+/** One step for each stored version: the record of version n becomes that of n + 1. */
+const MIGRATIONS: Record<number, (record: Record<string, unknown>) => Record<string, unknown>> = {
+  0: (record) => record,
+};
+
+export function homeFolder(env: NodeJS.ProcessEnv = process.env): string {
+  return env.AV_HOME || join(homedir(), '.agent-vantle');
+}
+
+export function maskKey(key: string | null | undefined): string {
+  if (!key) return '';
+  return key.length <= 10 ? '****' : `${key.slice(0, 6)}...${key.slice(-4)}`;
+}
+
+export type Config = ReturnType<typeof createConfig>;
+
+export function createConfig({ home, keys }: { home: string; keys: SecureKeys }) {
+  const file = join(home, 'config.json');
+  const keyDir = join(home, 'keys');
+
+  function parse(): Record<string, unknown> | null {
+    try {
+      const record: unknown = JSON.parse(readFileSync(file, 'utf8'));
+      return record && typeof record === 'object' && !Array.isArray(record) ? (record as Record<string, unknown>) : null;
+    } catch {
+      // Missing or damaged: both read as the defaults, and a damaged file is set aside before it is written over.
+      return null;
+    }
+  }
+
+  function migrate(record: Record<string, unknown>): Record<string, unknown> {
+    const stored = record.schemaVersion;
+    const from = Number.isInteger(stored) && (stored as number) >= 0 ? (stored as number) : 0;
+    if (from >= SCHEMA_VERSION) return record;
+    let next = record;
+    for (let version = from; version < SCHEMA_VERSION; version += 1) next = { ...(MIGRATIONS[version]?.(next) ?? next), schemaVersion: version + 1 };
+    try {
+      copyFileSync(file, `${file}.bak-${from}-${Date.now()}`);
+      writeAtomic(file, JSON.stringify(next, null, 2));
+    } catch {
+      // The migrated record serves this run; the next start migrates again.
+    }
+    return next;
+  }
+
+  function read(): AppConfig {
+    mkdirSync(keyDir, { recursive: true, mode: 0o700 });
+    const record = parse();
+    return { ...structuredClone(DEFAULTS), ...(record && migrate(record)) };
+  }
+
+  function write(patch: Partial<AppConfig>): AppConfig {
+    const current = read();
+    if (existsSync(file) && !parse()) setAside(file);
+    const next = { ...current, ...patch, schemaVersion: Math.max(current.schemaVersion, SCHEMA_VERSION) };
+    writeAtomic(file, JSON.stringify(next, null, 2));
+    return next;
+  }
+
+  return {
+    HOME: home,
+    CONFIG_FILE: file,
+    KEY_DIR: keyDir,
+    read,
+    write,
+    saveKey: keys.writeKey,
+    readKey: keys.readKey,
+    hasKey: (id: string) => keys.readKey(id) !== null,
+    deleteKey: keys.deleteKey,
+    keyPath: keys.plainPath,
+    maskKey,
+  };
+}

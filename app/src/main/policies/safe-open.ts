@@ -1,0 +1,18 @@
+/** Which local files may be handed to the operating system: nothing that would run. */
+
+const DANGEROUS = new Set(
+  (
+    'exe com scr pif cpl msi msp mst msix appx gadget sys drv bat cmd lnk inf ins inx reg scf url hta chm vbs vbe js jse ws wsf wsc wsh ' +
+    'ps1 ps1xml ps2 ps2xml psc1 psc2 msh msh1 msh2 mshxml msh1xml msh2xml jar sh bash zsh csh ksh command run bin appimage desktop app ' +
+    'scpt scptd workflow action terminal dll so dylib'
+  ).split(' '),
+);
+
+export function isSafeToOpenExternally(path: unknown, platform: NodeJS.Platform = process.platform): boolean {
+  if (typeof path !== 'string' || !path.trim()) return false;
+  let name = path.split(/[\\/]/).pop() ?? '';
+  // Windows drops trailing dots and blanks when it opens a file: "tool.exe." runs tool.exe.
+  if (platform === 'win32') name = name.replace(/[. ]+$/, '');
+  const dot = name.lastIndexOf('.');
+  return dot <= 0 || !DANGEROUS.has(name.slice(dot + 1).toLowerCase());
+}

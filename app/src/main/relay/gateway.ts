@@ -1,0 +1,210 @@
+/**
+ * The model relay: the engine talks to this loopback address with a token of its own, so the account key stays in
+ * this process. Answers pass through as they arrive.
+ */
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Agent, fetch as modelFetch } from 'undici';
+import type { ClientIdentity } from '../client-identity';
+import { createAnswerStream } from './answer-stream';
+import { createImageShrinker, type ResizeImage } from './images';
+import { errorBody, type Refusal, refusal, refusalOf } from './refusals';
+import { tokensOf, type UsageEntry } from './usage-log';
+
+const CHAT_PATH = '/v1/chat/completions';
+const BODY_LIMIT = 64 * 1024 * 1024;
+const REFUSAL_LIMIT = 64 * 1024;
+/** As long as the engine waits; a model may think for minutes before its first word. */
+const SILENCE_MS = 600_000;
+
+export interface RelayAccount {
+  apiKey(): string;
+  /** Epoch milliseconds. */
+  expiresAt(): number;
+}
+
+export interface RelayContract {
+  /** This client as the gateway knows it: surface/version (platform; architecture). */
+  client: string;
+  taskState: { get(chat: string, purpose?: string): object | null };
+  onTerminal(report: { code: string; action: string }): void;
+}
+
+export interface GatewayOptions {
+  /** Origin of the service's model gateway. */
+  origin: string;
+  contract: RelayContract;
+  clientIdentity?: Pick<ClientIdentity, 'headersFor' | 'noteResponseHeaders'>;
+  fetchImpl?: typeof fetch;
+  resizeImage?: ResizeImage;
+  onUsage?(entry: UsageEntry): void;
+}
+
+export interface RelayHandle {
+  origin: string;
+  token: string;
+  close(): Promise<void>;
+}
+
+function text(value: string | string[] | undefined): string | null {
+  return typeof value === 'string' && value ? value : null;
+}
+
+async function readBody(request: IncomingMessage): Promise<Buffer | null> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size <= BODY_LIMIT) chunks.push(chunk);
+  }
+  return size <= BODY_LIMIT ? Buffer.concat(chunks) : null;
+}
+
+function parse(body: string): unknown {
+  try {
+    return JSON.parse(body);
+  } catch {
+    // Whoever asked sees the same text and judges it.
+    return null;
+  }
+}
+
+async function readRefusal(response: Response): Promise<unknown> {
+  let body = '';
+  const decoder = new TextDecoder();
+  try {
+    for await (const chunk of response.body ?? []) {
+      body += decoder.decode(chunk, { stream: true });
+      if (body.length > REFUSAL_LIMIT) break;
+    }
+    return JSON.parse(body);
+  } catch {
+    // Without a readable body the status alone decides.
+    return null;
+  }
+}
+
+export async function createGateway(account: RelayAccount, options: GatewayOptions): Promise<RelayHandle> {
+  const { contract, clientIdentity } = options;
+  const target = `${options.origin.replace(/\/$/, '')}${CHAT_PATH}`;
+  const token = randomBytes(32).toString('base64url');
+  const expected = Buffer.from(`Bearer ${token}`);
+  const agent = options.fetchImpl ? null : new Agent({ headersTimeout: SILENCE_MS, bodyTimeout: SILENCE_MS, keepAliveTimeout: 60_000 });
+  const send = options.fetchImpl ?? (((url: string, init: object) => modelFetch(url, { ...init, dispatcher: agent! })) as unknown as typeof fetch);
+  const shrinkImages = options.resizeImage ? createImageShrinker(options.resizeImage) : null;
+
+  const report = ({ code, action }: Refusal) => {
+    if (action) contract.onTerminal({ code, action });
+  };
+
+  function refuse(response: ServerResponse, refused: Refusal, headers: Record<string, string> = {}): void {
+    report(refused);
+    response.writeHead(refused.status, { 'content-type': 'application/json', ...headers }).end(errorBody(refused));
+  }
+
+  function headersOf(request: IncomingMessage, key: string): Record<string, string> {
+    const chat = text(request.headers['x-agent-vantle-session-id']);
+    const purpose = text(request.headers['x-agent-vantle-purpose']);
+    const task = chat && contract.taskState.get(chat, purpose ?? undefined);
+    const headers = {
+      authorization: `Bearer ${key}`,
+      accept: text(request.headers.accept) ?? 'application/json',
+      // A compressed stream would arrive in clumps.
+      'accept-encoding': 'identity',
+      'content-type': 'application/json',
+      'x-agent-vantle-client': contract.client,
+      ...(chat && { 'x-agent-vantle-session-id': chat }),
+      ...(purpose && { 'x-agent-vantle-purpose': purpose }),
+      ...(task && { 'x-agent-vantle-task': JSON.stringify(task) }),
+    };
+    return clientIdentity?.headersFor(target, headers) ?? headers;
+  }
+
+  async function passOn(answer: Response, response: ServerResponse, gone: AbortSignal, onAnswer: (answer: unknown) => void): Promise<void> {
+    const type = answer.headers.get('content-type') ?? 'application/json';
+    const head = { 'content-type': type, 'cache-control': 'no-store' };
+    if (!type.includes('text/event-stream')) {
+      const body = await answer.text();
+      response.writeHead(answer.status, head).end(body);
+      onAnswer(parse(body));
+      return;
+    }
+    response.writeHead(answer.status, head).flushHeaders();
+    const stream = createAnswerStream({ onAnswer, onRefusal: report });
+    for await (const chunk of answer.body!) {
+      const ready = stream.push(chunk);
+      if (ready.length && !response.write(ready)) await once(response, 'drain', { signal: gone });
+    }
+    response.end(stream.rest());
+  }
+
+  async function complete(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const started = performance.now();
+    const gone = new AbortController();
+    response.on('close', () => gone.abort());
+    const raw = await readBody(request);
+    if (!raw) return refuse(response, refusal('request_size_exceeded'));
+    const key = account.apiKey();
+    if (!key || account.expiresAt() <= Date.now()) return refuse(response, refusal('invalid_api_key'));
+    const body = shrinkImages ? await shrinkImages(raw) : raw;
+
+    let answer: Response;
+    try {
+      answer = await send(target, { method: 'POST', headers: headersOf(request, key), body: new Uint8Array(body), redirect: 'error', signal: gone.signal });
+    } catch {
+      // Unreachable, or the engine has hung up; then nobody reads this.
+      return refuse(response, refusal('gateway_error'));
+    }
+    clientIdentity?.noteResponseHeaders(answer.headers);
+    if (!answer.ok) {
+      const wait = answer.headers.get('retry-after');
+      return refuse(response, refusalOf(answer.status, await readRefusal(answer)), wait ? { 'retry-after': wait } : {});
+    }
+
+    const firstByteMs = Math.round(performance.now() - started);
+    const chat = text(request.headers['x-agent-vantle-session-id']);
+    const purpose = text(request.headers['x-agent-vantle-purpose']);
+    let tokens: ReturnType<typeof tokensOf> = null;
+    await passOn(answer, response, gone.signal, (event) => {
+      tokens = tokensOf(event) ?? tokens;
+    }).finally(() => {
+      if (tokens) options.onUsage?.({ at: new Date().toISOString(), chat, purpose, ...tokens, firstByteMs, ms: Math.round(performance.now() - started) });
+    });
+  }
+
+  function breakOff(response: ServerResponse): void {
+    const broken = refusal('gateway_error');
+    if (!response.headersSent) refuse(response, broken);
+    else if (String(response.getHeader('content-type')).includes('text/event-stream')) response.end(`\n\ndata: ${errorBody(broken)}\n\n`);
+    else response.destroy();
+  }
+
+  const server = createServer((request, response) => {
+    const given = Buffer.from(request.headers.authorization ?? '');
+    if (given.length !== expected.length || !timingSafeEqual(given, expected)) {
+      response.writeHead(401, { 'content-type': 'application/json' }).end('{"error":{"message":"The relay token is missing or wrong.","code":"relay_token"}}');
+      return;
+    }
+    if (request.method !== 'POST' || request.url !== CHAT_PATH) {
+      response.writeHead(404, { 'content-type': 'application/json' }).end('{"error":{"message":"Not found.","code":"not_found"}}');
+      return;
+    }
+    complete(request, response).catch(() => breakOff(response));
+  });
+  server.requestTimeout = 0;
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+
+  return {
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    token,
+    async close() {
+      const closed = new Promise<void>((resolve) => server.close(() => resolve()));
+      server.closeAllConnections();
+      await closed;
+      await agent?.destroy();
+    },
+  };
+}

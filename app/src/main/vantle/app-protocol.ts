@@ -1,0 +1,148 @@
+/** Serves the window's page and streams local videos on the application's own scheme. */
+import { randomBytes } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { readFile, stat } from 'node:fs/promises';
+import { basename, extname, join, resolve } from 'node:path';
+import { Readable } from 'node:stream';
+import { APP_ORIGIN, APP_SCHEME, type TextSize } from '@agent-vantle/contract';
+import type { Protocol } from 'electron';
+import { under } from './files/inside';
+
+export const PRIVILEGES = { standard: true, secure: true, supportFetchAPI: true, codeCache: true, stream: true } as const;
+
+export const CSP = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "font-src 'self'",
+  "img-src 'self' data: blob:",
+  "media-src 'self' blob:",
+  "connect-src 'self'",
+  "worker-src 'self' blob:",
+  'frame-src http://127.0.0.1:*',
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+].join('; ');
+
+const TYPES: Record<string, string> = {
+  '': 'text/html; charset=utf-8',
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.woff2': 'font/woff2',
+  '.ico': 'image/x-icon',
+};
+
+const MEDIA_TYPES: Record<string, string> = {
+  '.mp4': 'video/mp4',
+  '.m4v': 'video/mp4',
+  '.webm': 'video/webm',
+  '.mov': 'video/quicktime',
+  '.mkv': 'video/x-matroska',
+  '.ogv': 'video/ogg',
+};
+const MEDIA_PREFIX = `${APP_ORIGIN}/__media/`;
+const MAX_MEDIA = 200;
+
+const SIZES: readonly TextSize[] = ['small', 'medium', 'large'];
+export const textSizeOf = (value: unknown): TextSize => SIZES.find((size) => size === value) ?? 'small';
+
+export type ByteRange = { start: number; end: number };
+
+/** Null: serve the whole file. False: a range that the file can't satisfy. */
+export function parseRange(header: unknown, size: number): ByteRange | null | false {
+  const found = typeof header === 'string' ? /^bytes=(\d*)-(\d*)$/.exec(header.trim()) : null;
+  if (!found || (!found[1] && !found[2])) return null;
+  const [first, last] = [Number(found[1]), Number(found[2])];
+  if (!found[1]) return last === 0 || size === 0 ? false : { start: Math.max(0, size - last), end: size - 1 };
+  const end = found[2] ? Math.min(last, size - 1) : size - 1;
+  return !Number.isSafeInteger(first) || !Number.isSafeInteger(last) || first >= size || end < first ? false : { start: first, end };
+}
+
+export function resolveFile(root: string, address: string): string | null {
+  if (!URL.canParse(address)) return null;
+  const url = new URL(address);
+  if (url.protocol !== `${APP_SCHEME}:` || url.hostname !== 'app') return null;
+  let path: string;
+  try {
+    path = decodeURIComponent(url.pathname).replace(/^\/+/, '');
+  } catch {
+    return null;
+  }
+  if (path.includes('\0')) return null;
+  const file = resolve(root, path || 'index.html');
+  return under(root, file) ? file : null;
+}
+
+const notFound = () => new Response('Not found', { status: 404, headers: { 'content-type': 'text/plain; charset=utf-8' } });
+
+export type AppProtocol = ReturnType<typeof createAppProtocol>;
+
+export function createAppProtocol({ root, textSize }: { root: string; textSize: () => unknown }) {
+  /** Token to file: an address is worth only what stands here. */
+  const media = new Map<string, string>();
+
+  function mediaUrl(file: string): string {
+    let token = [...media].find(([, known]) => known === file)?.[0];
+    if (!token) {
+      token = randomBytes(16).toString('hex');
+      media.set(token, file);
+      if (media.size > MAX_MEDIA) media.delete(media.keys().next().value as string);
+    }
+    return `${MEDIA_PREFIX}${token}/${encodeURIComponent(basename(file))}`;
+  }
+
+  async function mediaResponse(address: string, range: string | null): Promise<Response> {
+    const file = media.get(address.slice(MEDIA_PREFIX.length).split('/')[0]);
+    const stats = file ? await stat(file).catch(() => null) : null;
+    if (!file || !stats?.isFile()) return notFound();
+    const headers: Record<string, string> = {
+      'content-type': MEDIA_TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
+      'accept-ranges': 'bytes',
+      'cache-control': 'no-cache',
+      'x-content-type-options': 'nosniff',
+    };
+    const part = parseRange(range, stats.size);
+    if (part === false) return new Response(null, { status: 416, headers: { ...headers, 'content-range': `bytes */${stats.size}` } });
+    const { start, end } = part ?? { start: 0, end: stats.size - 1 };
+    headers['content-length'] = String(Math.max(0, end - start + 1));
+    if (part) headers['content-range'] = `bytes ${start}-${end}/${stats.size}`;
+    const body = stats.size === 0 ? null : (Readable.toWeb(createReadStream(file, { start, end })) as ReadableStream);
+    return new Response(body, { status: part ? 206 : 200, headers });
+  }
+
+  function pageTextSize(): TextSize {
+    try {
+      return textSizeOf(textSize());
+    } catch {
+      return 'small';
+    }
+  }
+
+  async function respond(request: Request): Promise<Response> {
+    if (request.url.startsWith(MEDIA_PREFIX)) return mediaResponse(request.url, request.headers.get('range'));
+    let file = resolveFile(root, request.url);
+    if (!file) return notFound();
+    let bytes = await readFile(file).catch(() => null);
+    if (!bytes && !extname(file)) {
+      // A route of the page: the page itself finds its way.
+      file = join(root, 'index.html');
+      bytes = await readFile(file).catch(() => null);
+    }
+    if (!bytes) return notFound();
+    const type = TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream';
+    const body = type.startsWith('text/html')
+      ? bytes.toString('utf8').replace(/<html(?=[\s>])/i, (tag) => `${tag} data-text-size="${pageTextSize()}"`)
+      : new Uint8Array(bytes);
+    return new Response(body, {
+      headers: { 'content-type': type, 'content-security-policy': CSP, 'x-content-type-options': 'nosniff', 'cache-control': 'no-cache' },
+    });
+  }
+
+  return { mediaUrl, respond, register: (protocol: Pick<Protocol, 'handle'>) => protocol.handle(APP_SCHEME, respond) };
+}

@@ -1,0 +1,49 @@
+/** Hands every event of the host to the window, and tells the person on the desktop when they are needed. */
+import type { EngineEvent, Unsubscribe } from '@agent-vantle/contract';
+import type { Reporter } from '../../error-reporter';
+import type { Notifications } from '../../notifications';
+import type { Requests } from '../../requests';
+import type { EngineHost } from '../host/options';
+
+export interface EventForwardingOptions {
+  push: Requests['push'];
+  notifications: Pick<Notifications, 'notify' | 'turnComplete' | 'turnFailed' | 'needsApproval'>;
+  report: Reporter['report'];
+}
+
+export function forwardEvents(host: Pick<EngineHost, 'on'>, { push, notifications, report }: EventForwardingOptions): Unsubscribe {
+  const titles = new Map<string, string>();
+
+  function notice(event: EngineEvent): void {
+    const { sessionId } = event;
+    switch (event.type) {
+      case 'turn.completed':
+        notifications.turnComplete(`${(sessionId && titles.get(sessionId)) || 'Your task'} is done.`, sessionId);
+        break;
+      case 'turn.failed': {
+        if (event.data.step) break;
+        const { code, message } = event.data.error;
+        notifications.turnFailed(message, sessionId);
+        report({ kind: 'turn_error', code, message: message || 'The turn failed.', sessionId });
+        break;
+      }
+      case 'approval.requested': {
+        const { title, resources } = event.data;
+        notifications.needsApproval(resources[0] ? `${title}: ${resources[0]}` : title, sessionId);
+        break;
+      }
+      case 'question.requested':
+        notifications.needsApproval('Agent Vantle has a question for you.', sessionId);
+        break;
+      case 'account.action_required':
+        notifications.notify('account', { title: 'Agent Vantle', body: event.data.message, force: true });
+        break;
+    }
+  }
+
+  return host.on((event) => {
+    if (event.type === 'session.updated' && event.sessionId && event.data.session.title) titles.set(event.sessionId, event.data.session.title);
+    push('vantle:event', event);
+    if (!event.child) notice(event);
+  });
+}

@@ -1,0 +1,119 @@
+/** Requests about folders and the files that a chat names. */
+import { existsSync, statSync } from 'node:fs';
+import { basename, isAbsolute, join } from 'node:path';
+import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
+import { isSafeToOpenExternally } from '../../policies/safe-open';
+import { type Requests, record, text } from '../../requests';
+import type { ChatFiles } from '../files/chat-files';
+import { copyTo, freePath, zipFiles } from '../files/copies';
+import { previewFile, VIDEO } from '../files/preview';
+import { defaultAppName, openTerminal } from '../files/system-programs';
+import type { SessionIndex } from '../session-index';
+import { folderPath, isFolder } from './chats';
+
+export interface FileChannelsOptions {
+  requests: Requests;
+  index: SessionIndex;
+  files: ChatFiles;
+  app: App;
+  dialog: Dialog;
+  shell: Shell;
+  getWindow: () => BrowserWindow | null;
+  mediaUrl: (file: string) => string;
+}
+
+export function installFileChannels({ requests, index, files, app, dialog, shell, getWindow, mediaUrl }: FileChannelsOptions): void {
+  const { handleRuntime } = requests;
+  const downloads = () => app.getPath('downloads');
+
+  async function pickFolder(options: OpenDialogOptions): Promise<string | null> {
+    const window = getWindow();
+    const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
+    return canceled ? null : (filePaths[0] ?? null);
+  }
+
+  function existingFolder(value: unknown): string {
+    const path = folderPath(value);
+    if (!isFolder(path)) throw new Error('That folder is not there any more. Locate it to reconnect.');
+    return path;
+  }
+
+  handleRuntime('vantle:folders:recent', () => index.recentFolders().filter(({ path }) => existsSync(path)));
+  handleRuntime('vantle:folders:connected', () => index.connectedFolders().map((folder) => ({ ...folder, missing: !existsSync(folder.path) })));
+  handleRuntime('vantle:folders:disconnect', (folder) => {
+    index.disconnectFolder(text(folder));
+    return true;
+  });
+  handleRuntime('vantle:folders:forget', (folder) => {
+    index.forgetFolder(text(folder));
+    return true;
+  });
+  handleRuntime('vantle:folders:pick', async (value) => {
+    const options = record(value);
+    if (options.app === true) {
+      const programs =
+        process.platform === 'win32' ? process.env.ProgramFiles || 'C:\\Program Files' : process.platform === 'darwin' ? '/Applications' : undefined;
+      const properties: OpenDialogOptions['properties'] =
+        process.platform === 'darwin' ? ['openFile', 'openDirectory'] : ['openDirectory'];
+      return pickFolder({ title: 'Choose the app to study', buttonLabel: 'Choose this app', defaultPath: programs, properties });
+    }
+    const folder = await pickFolder({ title: 'Open a project folder', properties: ['openDirectory', 'createDirectory'] });
+    if (!folder) return null;
+    index.touchFolder(folder);
+    if (options.connect !== false) index.connectFolder(folder);
+    return folder;
+  });
+
+  handleRuntime('vantle:folder:exists', (folder) => isFolder(text(folder)));
+  handleRuntime('vantle:folder:reveal', (folder) => {
+    shell.showItemInFolder(existingFolder(folder));
+    return true;
+  });
+  handleRuntime('vantle:folder:terminal', (folder) => {
+    openTerminal(existingFolder(folder));
+    return true;
+  });
+
+  handleRuntime('vantle:files:preview', (folder, file) => previewFile(files.projectFile(folder, file), mediaUrl));
+  handleRuntime('vantle:files:open', async (folder, file) => {
+    const path = files.projectFile(folder, file);
+    if (!isSafeToOpenExternally(path)) throw new Error('That file type is not opened for safety.');
+    const failure = await shell.openPath(path);
+    if (failure) throw new Error(failure);
+    return true;
+  });
+  handleRuntime('vantle:files:reveal', (folder, file) => {
+    shell.showItemInFolder(files.projectFile(folder, file));
+    return true;
+  });
+  handleRuntime('vantle:files:saveCopy', async (folder, file, choose) => {
+    const path = files.projectFile(folder, file);
+    const name = basename(path);
+    if (choose !== true) return copyTo(path, freePath(downloads(), name));
+    const window = getWindow();
+    const options = { title: 'Save a copy', defaultPath: join(downloads(), name) };
+    const { canceled, filePath } = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
+    return canceled || !filePath ? null : copyTo(path, filePath);
+  });
+  handleRuntime('vantle:files:zip', async (folder, names, name, options) => {
+    const list = Array.isArray(names) ? names.slice(0, 500) : [];
+    const paths = list.map((entry) => files.projectFile(folder, entry));
+    const target = record(options).into === 'project' ? join(text(folder), 'output') : downloads();
+    const archive = await zipFiles(paths, target, text(name));
+    shell.showItemInFolder(archive);
+    return archive;
+  });
+  handleRuntime('vantle:files:defaultApp', async (folder, file) => {
+    try {
+      return await defaultAppName(files.projectFile(folder, file));
+    } catch {
+      // The name is a nicety of a button's label; without it the button says "Open".
+      return '';
+    }
+  });
+  handleRuntime('vantle:media:url', (folder, file) => {
+    const path = files.projectFile(folder, file);
+    if (!isAbsolute(path) || !VIDEO.test(path)) throw new Error('That is not a video.');
+    return { url: mediaUrl(path), file: path, size: statSync(path).size };
+  });
+}

@@ -1,0 +1,131 @@
+/** Turns the application's state into a ready-to-start engine host. */
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import type { App } from 'electron';
+import type { ClientIdentity } from '../client-identity';
+import type { Config } from '../config';
+import type { ModelCatalog, ModelEntry } from '../model-catalog';
+import { createGateway, usageLog } from '../relay';
+import { locate, verify } from './engine-binary';
+import { createEngineHost } from './host';
+import type { BuiltinServer, CatalogRow, EngineHost, GrantRecord, HostSettings, RelayRequest } from './host/options';
+import { createOwners } from './owners';
+import type { SessionIndex } from './session-index';
+import { approvalGrants, approvalMode, connectorApprovals, modelOf } from './settings-view';
+
+/** The largest context window, in tokens, that a catalog entry may claim. */
+const WORKING_CONTEXT = 200_000;
+const MAX_OUTPUT_TOKENS = 32_768;
+const ACCOUNT_HOUR_MS = 3_600_000;
+
+export interface NodeRuntime {
+  bin: string;
+  env: Record<string, string>;
+}
+
+/** A plain script runtime for tool servers: the shell's own program serves, told to be one where it is more than that. */
+export function nodeRuntime(versions: NodeJS.ProcessVersions = process.versions): NodeRuntime {
+  return { bin: process.execPath, env: versions.electron ? { ELECTRON_RUN_AS_NODE: '1' } : {} };
+}
+
+export function catalogFor(models: ModelEntry[]): CatalogRow[] {
+  return models.map(({ id, label, contextWindow, supportsImages, availability, hidden, legacy }) => ({
+    id,
+    label: label || id,
+    contextWindow: Math.min(contextWindow ?? WORKING_CONTEXT, WORKING_CONTEXT),
+    maxOutputTokens: MAX_OUTPUT_TOKENS,
+    supportsImages: supportsImages !== false,
+    locked: availability?.available === false,
+    hidden: Boolean(hidden || legacy),
+  }));
+}
+
+/** The tool servers that ship with the application; those of later subsystems join here. */
+function builtinServers(appRoot: string, node: NodeRuntime): BuiltinServer[] {
+  return ['tasks', 'web'].map((name) => ({
+    id: `agent-vantle-${name}`,
+    command: [node.bin, join(appRoot, 'build', 'servers', `${name}.mjs`)],
+    env: node.env,
+  }));
+}
+
+/** Where the person's skills live, shared with other agents on this computer. */
+export const skillsFolder = (): string => process.env.AV_SKILLS_HOME || join(homedir(), '.agents', 'skills');
+
+/** The search program that ships beside the code stands first on the agent's PATH. */
+function searchPath(resourcesDir: string): Record<string, string> | undefined {
+  const folder = join(resourcesDir, 'rg');
+  if (!existsSync(join(folder, process.platform === 'win32' ? 'rg.exe' : 'rg'))) return undefined;
+  return { PATH: [folder, process.env.PATH ?? process.env.Path].filter(Boolean).join(delimiter) };
+}
+
+function initialSettings(config: Config): Partial<HostSettings> {
+  const settings = config.read();
+  return {
+    model: modelOf(settings),
+    mode: settings.vantleMode === 'manual' ? 'everyday' : 'auto',
+    skillsRoot: skillsFolder(),
+    mcpServers: [],
+    disabledSkills: [],
+    approval: approvalMode(settings),
+    connectorApproval: connectorApprovals(settings.vantleConnectorApproval),
+    ...approvalGrants(settings),
+    parallelAgents: settings.vantleParallelAgents === true,
+    agentsMode: settings.vantleAgentsMode === 'team' ? 'team' : 'single',
+    workRouting: settings.vantleWorkRouting === true,
+    videoInput: settings.vantleVideoInput === true,
+    accountMemory: settings.vantleAccountMemory !== false,
+    shareInsights: settings.vantleShareInsights !== false,
+  };
+}
+
+export interface VantleEngineOptions {
+  app: Pick<App, 'getVersion' | 'getAppPath' | 'isPackaged'>;
+  config: Config;
+  resourcesDir: string;
+  log: (text: string) => void;
+  gatewayOrigin: string;
+  identity: ClientIdentity;
+  catalog: ModelCatalog;
+  index: SessionIndex;
+  expected: { line: string; tag: string } | undefined;
+  onGrant: (grant: GrantRecord) => void;
+}
+
+export async function createVantleEngine(options: VantleEngineOptions): Promise<EngineHost> {
+  const { app, config, resourcesDir, log, gatewayOrigin, identity, catalog, index, expected, onGrant } = options;
+  const appRoot = app.getAppPath();
+  const { binary, dir, target } = locate({ resourcesDir, repoRoot: appRoot, packaged: app.isPackaged });
+  const checked = await verify({ binary, expected, cacheFile: join(config.HOME, 'engine', 'verified-binary') });
+  if (!checked.ok) throw Object.assign(new Error(checked.reason), { code: 'engine_binary' });
+  const { manifest, cached } = checked;
+  log(`Vantle engine ${manifest.engineTag} (${target}, ${Math.round(manifest.bytes / 1_048_576)} MB, ${cached ? 'verified earlier' : 'verified'})`);
+
+  const startRelay = ({ account, client, usageFile, taskState, onTerminal }: RelayRequest) =>
+    createGateway(account, { origin: gatewayOrigin, contract: { client, taskState, onTerminal }, clientIdentity: identity, onUsage: usageLog(usageFile, log) });
+
+  return createEngineHost({
+    binary,
+    surface: 'desktop',
+    clientVersion: app.getVersion(),
+    dataRoot: join(config.HOME, 'engine', 'vantle'),
+    resourcesDir: dir,
+    appResources: resourcesDir,
+    // Never the whole home folder: it holds the settings, keys and chats that the agent must not touch unasked.
+    appRoots: [...['attachments', 'tools', 'models'].map((name) => join(config.HOME, name)), skillsFolder(), resourcesDir, dir],
+    connectedFolders: () => index.connectedFolders().map(({ path }) => path),
+    lastFolder: () => config.read().vantleLastFolder,
+    account: { apiKey: () => config.readKey('agentvantle') ?? '', expiresAt: () => Date.now() + ACCOUNT_HOUR_MS },
+    gatewayOrigin,
+    catalog: catalogFor(catalog.modelsFor('agentvantle')),
+    builtinMcp: builtinServers(appRoot, nodeRuntime()),
+    envOverrides: searchPath(resourcesDir),
+    startRelay,
+    owners: createOwners(join(config.HOME, 'engine', 'session-owners.json'), () => config.read().account),
+    log,
+    onGrant,
+    settings: initialSettings(config),
+    fetchImpl: identity.wrapFetch(fetch),
+  });
+}

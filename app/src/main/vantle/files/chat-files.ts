@@ -1,0 +1,97 @@
+/** The gate between a name in a chat and a file on this computer: what is found, and what a chat may reach. */
+import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, isAbsolute, join, relative, resolve } from 'node:path';
+import { inside } from './inside';
+import { findProjectFile, withoutScheme } from './project-search';
+
+const DELIVERABLE = /\.(mp4|m4v|mov|webm|mkv|png|jpe?g|webp|gif|svg|pdf|html?|docx?|xlsx?|pptx?|csv|zip|mp3|wav|m4a|md|txt)$/i;
+const MAX_REMEMBERED = 300;
+
+const isFile = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+
+/** Creates a new folder for a chat, named after the first words of its task. */
+export function chatFolder(base: string, name: string, now = new Date()): string {
+  const words = name
+    .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, ' ')
+    .split(/\s+/)
+    .filter(Boolean)
+    .slice(0, 6)
+    .join(' ')
+    .slice(0, 48)
+    .replace(/[. ]+$/, '');
+  const stem = words || `Chat ${now.toISOString().slice(0, 16).replace('T', ' ').replace(':', '-')}`;
+  let path = join(base, stem);
+  for (let number = 2; existsSync(path); number += 1) path = join(base, `${stem} ${number}`);
+  mkdirSync(path, { recursive: true });
+  return path;
+}
+
+/** A finished piece of work that the agent saved elsewhere in the home folder; never a hidden file. */
+export function deliveredElsewhere(given: string, home = homedir()): string | null {
+  const name = withoutScheme(given).replace(/^~(?=[\\/])/, home);
+  if (!isAbsolute(name) || !DELIVERABLE.test(name)) return null;
+  const path = resolve(name);
+  const way = relative(home, path).split(/[\\/]/);
+  if (way.some((segment) => segment.startsWith('.')) || !inside(home, path)) return null;
+  return isFile(path) ? path : null;
+}
+
+export interface ChatFilesOptions {
+  connectedFolders: () => { path: string }[];
+  lastFolder: () => string | null | undefined;
+}
+
+export type ChatFiles = ReturnType<typeof createChatFiles>;
+
+export function createChatFiles({ connectedFolders, lastFolder }: ChatFilesOptions) {
+  /** Base name in lower case to the file last attached under it. */
+  const attached = new Map<string, string>();
+
+  function rememberAttachment(path: string): void {
+    const key = basename(path).toLowerCase();
+    attached.delete(key);
+    attached.set(key, path);
+    if (attached.size > MAX_REMEMBERED) attached.delete(attached.keys().next().value as string);
+  }
+
+  function attachment(name: string): string | null {
+    const path = attached.get((withoutScheme(name).split(/[\\/]/).pop() ?? '').toLowerCase());
+    return path && isFile(path) ? path : null;
+  }
+
+  function resolveChatFile(folder: string, given: string, roots: string[] = []): string | null {
+    const found = findProjectFile(folder, given);
+    if (found) return found;
+    const name = withoutScheme(given);
+    if (name && !isAbsolute(name)) {
+      for (const root of roots) {
+        const path = resolve(root, name);
+        if (isFile(path) && inside(root, path)) return path;
+      }
+    }
+    return attachment(name) ?? deliveredElsewhere(name);
+  }
+
+  function projectRoots(folder: string): string[] {
+    const roots = connectedFolders()
+      .map(({ path }) => path)
+      .filter((path) => resolve(path) !== resolve(folder) && inside(path, folder));
+    const last = lastFolder();
+    return last && isAbsolute(last) && !roots.includes(last) ? [...roots, last] : roots;
+  }
+
+  /** The one way in for every file channel: a real path that this chat may reach, or a sentence why not. */
+  function projectFile(folder: unknown, file: unknown): string {
+    if (typeof folder !== 'string' || !isAbsolute(folder)) throw new Error('This conversation has no project folder.');
+    const name = typeof file === 'string' ? file.slice(0, 4096) : '';
+    const roots = projectRoots(folder);
+    const path = resolveChatFile(folder, name, roots);
+    if (!path) throw new Error('That file no longer exists.');
+    const allowed = [folder, ...roots].some((root) => inside(root, path)) || attachment(path) === path || deliveredElsewhere(path) !== null;
+    if (!allowed) throw new Error('That file is outside the project folder.');
+    return resolve(path);
+  }
+
+  return { rememberAttachment, resolveChatFile, projectRoots, projectFile };
+}

@@ -1,0 +1,61 @@
+/** Copies and archives of a chat's files, never over something that is there. */
+import { copyFileSync, createWriteStream, existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { basename, extname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { ZipFile } from 'yazl';
+
+const MAX_ZIPPED = 500;
+
+/** "report.pdf", then "report (2).pdf", "report (3).pdf" and so on. */
+export function numbered(name: string, taken: (candidate: string) => boolean): string {
+  const extension = extname(name);
+  const stem = name.slice(0, name.length - extension.length);
+  let candidate = name;
+  for (let number = 2; taken(candidate); number += 1) candidate = `${stem} (${number})${extension}`;
+  return candidate;
+}
+
+export const freePath = (folder: string, name: string): string =>
+  join(
+    folder,
+    numbered(name, (candidate) => existsSync(join(folder, candidate))),
+  );
+
+/** One file under two names is the same file, whatever the letter case that the system tells apart. */
+function sameFile(a: string, b: string): boolean {
+  if (!existsSync(b)) return false;
+  if (realpathSync(a) === realpathSync(b)) return true;
+  const [first, second] = [statSync(a), statSync(b)];
+  return first.ino !== 0 && first.ino === second.ino && first.dev === second.dev;
+}
+
+export function copyTo(source: string, target: string): string {
+  if (!sameFile(source, target)) copyFileSync(source, target);
+  return target;
+}
+
+export async function zipFiles(files: string[], folder: string, name: string): Promise<string> {
+  if (files.length === 0) throw new Error('Nothing to save.');
+  const stem =
+    name
+      .replace(/[^\p{L}\p{N} ._()-]+/gu, ' ')
+      .trim()
+      .slice(0, 80) || 'Agent Vantle pictures';
+  mkdirSync(folder, { recursive: true });
+  const target = freePath(folder, `${stem}.zip`);
+  const archive = new ZipFile();
+  const used = new Set<string>();
+  for (const file of files.slice(0, MAX_ZIPPED)) {
+    const entry = numbered(basename(file), (candidate) => used.has(candidate.toLowerCase()));
+    used.add(entry.toLowerCase());
+    archive.addFile(file, entry, { compress: false });
+  }
+  archive.end();
+  try {
+    await pipeline(archive.outputStream, createWriteStream(target, { flags: 'wx' }));
+  } catch (error) {
+    rmSync(target, { force: true });
+    throw error;
+  }
+  return target;
+}

@@ -1,0 +1,47 @@
+/** What the window shows of a chat's file without opening another program. */
+import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
+import { extname } from 'node:path';
+import type { PreviewPayload } from '@agent-vantle/contract';
+
+const MAX_PREVIEW_BYTES = 2 * 1024 * 1024;
+const MAX_IMAGE_BYTES = 12 * 1024 * 1024;
+
+export const VIDEO = /\.(mp4|webm|mov|m4v|mkv|ogv)$/i;
+
+const IMAGE_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.svg': 'image/svg+xml',
+  '.avif': 'image/avif',
+};
+
+function head(path: string): Buffer {
+  const file = openSync(path, 'r');
+  try {
+    const bytes = Buffer.alloc(MAX_PREVIEW_BYTES);
+    return bytes.subarray(0, readSync(file, bytes, 0, bytes.length, 0));
+  } finally {
+    closeSync(file);
+  }
+}
+
+export function previewFile(path: string, mediaUrl: (file: string) => string): PreviewPayload {
+  const stats = statSync(path);
+  if (!stats.isFile()) throw new Error('That is not a file.');
+  const about = { path, size: stats.size };
+  const extension = extname(path).toLowerCase();
+  if (VIDEO.test(path)) return { ...about, kind: 'video', url: mediaUrl(path) };
+  const mime = IMAGE_TYPES[extension];
+  if (mime) {
+    if (stats.size > MAX_IMAGE_BYTES) return { ...about, kind: 'too-large' };
+    return { ...about, kind: 'image', mime, dataUrl: `data:${mime};base64,${readFileSync(path).toString('base64')}` };
+  }
+  const bytes = head(path);
+  const truncated = stats.size > MAX_PREVIEW_BYTES;
+  if (extension === '.html' || extension === '.htm') return { ...about, kind: 'web', text: bytes.toString('utf8'), truncated };
+  if (bytes.includes(0)) return { ...about, kind: 'binary' };
+  return { ...about, kind: 'text', text: bytes.toString('utf8'), truncated };
+}

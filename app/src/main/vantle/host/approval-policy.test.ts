@@ -1,0 +1,160 @@
+import { homedir } from 'node:os';
+import { expect, test } from 'vitest';
+import {
+  approvalPermission,
+  asksOutside,
+  type ChatPolicy,
+  creditsIn,
+  decideApproval,
+  denialNote,
+  folderOf,
+  insideFolder,
+  type PolicySettings,
+  pathsIn,
+  planReply,
+  riskyCommand,
+  rootsOf,
+} from './approval-policy';
+
+const connectors = [
+  { id: 'mail', name: 'Mail' },
+  { id: 'images', name: 'Images', paid: true },
+];
+
+function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}) {
+  const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/work/site'], ...chat };
+  const context = { settings: { approval: 'edit' as const, ...settings }, connectors, chat: state };
+  return (action: string, input: Record<string, unknown> | null = null, resources: string[] = []) => {
+    const decision = decideApproval({ action, resources }, { ...context, input });
+    return decision && `${decision.decision} ${decision.scope}`;
+  };
+}
+
+test('commands run unasked only inside the chat, and only when they can be undone', () => {
+  const run = (command: string, chat = {}, settings = {}) => policy(chat, settings)('shell', { command });
+  const cases: [string, string | null, object?, object?][] = [
+    ['cat /work/site/a.txt', 'once folder'],
+    ['cat /etc/passwd', 'reject outside'],
+    ['cat /work/site/../../etc/passwd', 'reject outside'],
+    ['cat /work/site-old/a', 'reject outside'],
+    ['make > /dev/null', 'reject outside'],
+    ['make >/dev/null', null],
+    ['ls ~/Documents', 'reject outside'],
+    ['ls ~/Documents', 'once folder', { askedOutside: true }],
+    ['ls ~/Documents', null, { askedOutside: true }, { approval: 'ask' }],
+    ['rm -rf /work/site/build', null],
+    ['rm -rf build', null, { acceptAll: true }],
+    ['npm test && rm -r build', null, { acceptAll: true }],
+    ['npm test', 'once accept-all', { acceptAll: true }],
+    ['cat /etc/passwd', null, { roots: null }],
+  ];
+  for (const [command, expected, chat, settings] of cases) expect([command, run(command, chat, settings)]).toEqual([command, expected]);
+});
+
+test('a command of which only the beginning is known is left to the person', () => {
+  const whole = `cat /work/site/a ${'x'.repeat(2500)}`;
+  const input = { command: whole.slice(0, 2000) };
+  const decide = policy({ acceptAll: true, grants: new Set(['shell']) });
+  expect(decide('shell', input, [whole])).toBe('once folder');
+  expect(decide('shell', input, [`${whole} /etc/passwd`])).toBe('reject outside');
+  expect(decide('shell', input, [])).toBeNull();
+  expect(decide('shell', input, ['y'.repeat(4000)])).toBeNull();
+  expect(policy({ acceptAll: true, roots: null })('shell', input, [`${whole}; rm -r src`])).toBeNull();
+});
+
+test('folders, sites and grants', () => {
+  const outside = ['/data/photos/*'];
+  expect(policy()('external_directory', null, ['/work/site/x/*'])).toBe('once folder');
+  expect(policy()('external_directory', null, outside)).toBe('reject outside');
+  expect(policy({ askedOutside: true })('external_directory', null, outside)).toBeNull();
+  expect(policy({ askedOutside: true, acceptAll: true })('external_directory', null, outside)).toBe('once accept-all');
+  expect(policy({ roots: null }, { folderGrants: ['/data'] })('external_directory', null, outside)).toBe('once folder');
+  expect(policy({}, { siteGrants: ['shop.example'] })('agent-vantle-browser_open', { url: 'https://WWW.Shop.example/x' })).toBe('once site');
+  expect(policy({}, { toolGrants: ['edit'] })('edit')).toBe('once tool');
+  expect(policy({ grants: new Set(['edit']) })('edit')).toBe('once chat');
+  expect(policy({ acceptAll: true })('doom_loop')).toBeNull();
+});
+
+test('connectors: never wins, and the first irreversible or paid step is asked', () => {
+  const everything = { acceptAll: true, grants: new Set(['mail_read']) };
+  expect(policy(everything, { connectorApproval: { mail: 'never' } })('mail_read')).toBe('reject never');
+  expect(policy({}, { connectorApproval: { mail: 'allow' } })('mail_send')).toBe('once connector');
+  const chat = { grants: new Set(['connector:mail']) };
+  expect([policy(chat)('mail_read'), policy(chat)('mail_send')]).toEqual(['once chat', null]);
+
+  const accepting = policy({ acceptAll: true });
+  expect(['mail_message_send', 'mail_message_send', 'images_images_generate', 'images_images_generate'].map((action) => accepting(action))).toEqual([
+    null,
+    'once accept-all',
+    null,
+    'once accept-all',
+  ]);
+  expect(policy({ acceptAll: true, credits: 12 }, { spendLimit: 50 })('images_images_generate')).toBe('once accept-all');
+  expect(policy({ acceptAll: true, credits: 60 }, { spendLimit: 50 })('images_images_generate')).toBeNull();
+});
+
+test('paths in a command or message', () => {
+  const cases: [string, string[]][] = [
+    ['cp "/a b" --out=/c/d, (~/x).', ['/a', '/c/d', `${homedir()}/x`]],
+    ['cat $HOME/.ssh/id $HOMEX/y', [`${homedir()}/.ssh/id`]],
+    ['find / -name x', ['/']],
+    ['curl https://a.example/b 2>/dev/null', []],
+    ['see src/a/b and ../c', []],
+  ];
+  for (const [text, paths] of cases) expect([text, pathsIn(text)]).toEqual([text, paths]);
+});
+
+test('asking to look elsewhere', () => {
+  const yes = [
+    'Search my computer for the invoice',
+    'find it in Downloads',
+    'look in the folders outside this folder',
+    'ابحث في جهازي',
+    'cherche sur mon ordinateur',
+    'افحص خارج هذا المجلد',
+  ];
+  const no = ['Look at this. My computer is slow', 'build a desktop app', 'research downloads', 'my files are here'];
+  expect([yes.filter(asksOutside), no.filter(asksOutside)]).toEqual([yes, []]);
+});
+
+test('small readings', () => {
+  expect(folderOf(['/a/b/*', '/a/*.txt', 'rel/*', '/c'])).toEqual(['/a/b', '/a/', '/c']);
+  expect([insideFolder('/a/..b', '/a'), insideFolder('/a', '/a/'), insideFolder('/ab', '/a')]).toEqual([true, true, false]);
+  expect(['{"total_credits": 12.5}', 'This costs 40 credits', 'nothing'].map(creditsIn)).toEqual([12.5, 40, undefined]);
+  expect(['  rm -rf x ', 'echo a;rm -r b', 'format C: /q', 'psql -c "drop table x"\nls', 'RM -R x', undefined].map(riskyCommand)).toEqual([
+    true,
+    true,
+    true,
+    true,
+    false,
+    false,
+  ]);
+  const failing = () => {
+    throw new Error('unreadable');
+  };
+  const temporary = { folder: '/tmp', entries: () => ['AV-1', 'other'] };
+  const sources = { connectedFolders: () => ['/w', '/elsewhere'], appRoots: failing, folderGrants: ['/g'], named: ['/n'], temporary };
+  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/g', '/tmp/AV-1', '/n']);
+});
+
+test('the engine asks less the more the person allows', () => {
+  const shell = (mode: string) => Object.entries(approvalPermission(mode).shell);
+  expect(shell('ask')).toHaveLength(1 + 5 + 24);
+  expect(shell('edit')).toHaveLength(1 + 13 + 131 + 24);
+  expect(approvalPermission('odd').edit).toBe('ask');
+  expect(['ask', 'edit', 'full'].map((mode) => approvalPermission(mode)['agent-vantle-media_media_generate'])).toEqual(['ask', 'ask', 'allow']);
+});
+
+test("the person's answer: what the engine hears and what is kept", () => {
+  const context = { settings: { approval: 'edit' as const, siteGrants: ['a.example'] }, connectors, input: { url: 'https://www.B.example/' } };
+  const reply = (scope: Parameters<typeof planReply>[1], action = 'edit', resources: string[] = []) =>
+    planReply('always', scope, { action, resources }, context);
+  expect(planReply('once', undefined, { action: 'mail_read', resources: [] }, context).chatGrants).toEqual(['mail_read', 'connector:mail']);
+  expect(planReply('once', undefined, { action: 'mail_send', resources: [] }, context).chatGrants).toEqual(['mail_send']);
+  expect(reply('site')).toMatchObject({ answer: 'once', settings: { siteGrants: ['a.example', 'b.example'] }, grant: { kind: 'site', site: 'b.example' } });
+  expect(reply('folder', 'external_directory', ['/x/*']).grant).toEqual({ kind: 'folder', folders: ['/x'] });
+  expect(reply('connector')).toMatchObject({ answer: 'always', grant: null });
+  expect(reply('connector', 'mail_send').settings).toEqual({ connectorApproval: { mail: 'allow' } });
+  expect(planReply('always', 'chat', undefined, context).answer).toBe('always');
+  expect(denialNote('edit')).toMatch(/^The person denied this step \(edit\)\./);
+});

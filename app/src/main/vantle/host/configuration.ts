@@ -1,0 +1,137 @@
+/** Assembles what the engine is started with: models, permissions, agents and tool servers in one document. */
+import {
+  compileConfig,
+  EXTERNAL_SKILLS_PLUGIN,
+  type ModelMap,
+  REMOVED_PLUGINS,
+  SMALL_MODEL,
+  WORK_ROUTE_MODELS,
+} from '@agent-vantle/engine-host/configuration';
+import type { EngineConfig, PermissionMap } from '@agent-vantle/contract/wire';
+import type { SessionMemory } from '../memory';
+import { HIDDEN_SKILLS } from '../normalize';
+import { approvalPermission, connectorPermission } from './approval-policy';
+import { isModelId } from './errors';
+import type { CatalogRow, HostSettings } from './options';
+import { DEFAULT_PERSONA, desktopAgents } from './persona';
+import type { HostState, ServerMap } from './state';
+import { compileServers, resolveServers } from './tool-servers';
+
+/** A chat is summarised before a prompt once it uses more tokens than this. */
+export const COMPACT_AT = 400_000;
+/** Room for the answer above the working size. */
+const ANSWER_ROOM = 32_768;
+
+const TASKS_TOOLS = ['todo_update', 'show_images', 'skill_propose', 'skill_import', 'skill_text', 'deliverables'];
+const DOCUMENT_WRITE_TOOLS = [
+  'document_create',
+  'spreadsheet_create',
+  'presentation_create',
+  'document_edit',
+  'spreadsheet_edit',
+  'presentation_edit',
+  'presentation_update',
+  'archive_create',
+  'archive_extract',
+];
+
+export interface BuiltConfig {
+  /** The document as text, for the engine's environment. */
+  text: string;
+  /** Equal for two configurations between which the engine need not restart. */
+  restartKey: string;
+  secrets: Record<string, string>;
+  servers: ServerMap;
+  models: ModelMap | undefined;
+}
+
+/** The models the account can use, as the engine wants them; undefined when the catalog gives none. */
+export function modelMap(catalog: CatalogRow[] | null, { compactAt, videoInput, workRouting }: HostSettings): ModelMap | undefined {
+  const video = videoInput === true;
+  const cap = (typeof compactAt === 'number' && compactAt > 20_000 ? compactAt : COMPACT_AT) + ANSWER_ROOM;
+  const models: ModelMap = {};
+  for (const row of catalog ?? []) {
+    if (!isModelId(row?.id) || row.locked || row.hidden) continue;
+    models[row.id] = {
+      name: (row.label || row.name || row.id).slice(0, 60),
+      context: Math.min(row.contextWindow || row.context || 200_000, cap),
+      output: Math.min(row.maxOutputTokens || row.output || ANSWER_ROOM, ANSWER_ROOM),
+      interleaved: /flash|pro/.test(row.id),
+      attachment: row.supportsImages !== false,
+      video,
+    };
+  }
+  if (!Object.keys(models).length) return undefined;
+  if (workRouting) {
+    for (const { id, name, context, output, images, roundTrip } of WORK_ROUTE_MODELS) {
+      models[id] = { name, context: Math.min(context, cap), output, interleaved: roundTrip, attachment: images, video };
+    }
+  }
+  return models;
+}
+
+function permissions({ approval, connectorApproval, disabledSkills }: HostSettings, readTools: string[]): PermissionMap {
+  const all = <E>(names: readonly string[], effect: E) => Object.fromEntries(names.map((name) => [name, effect]));
+  const byMode = approvalPermission(approval);
+  return {
+    '*': 'ask',
+    ...all(['read', 'glob', 'grep', 'list'], 'allow' as const),
+    skill: { '*': 'allow', ...all([...HIDDEN_SKILLS, ...disabledSkills], 'deny' as const) },
+    ...all(['question', 'todo_update', ...TASKS_TOOLS.map((tool) => `agent-vantle-tasks_${tool}`)], 'allow' as const),
+    ...byMode,
+    webfetch: 'deny',
+    'agent-vantle-web_web_fetch': 'allow',
+    ...all(['page_check', 'render_pdf', 'brand_analyze'].map((tool) => `agent-vantle-browser_${tool}`), 'allow' as const),
+    'agent-vantle-web_web_search': 'allow',
+    external_directory: 'ask',
+    doom_loop: 'ask',
+    subagent: 'allow',
+    execute: 'deny',
+    'agent-vantle-documents_document_read': 'allow',
+    ...all(DOCUMENT_WRITE_TOOLS.map((tool) => `agent-vantle-documents_${tool}`), byMode.write ?? 'ask'),
+    ...all(readTools, 'allow' as const),
+    ...all(['creations_wait', 'creation_status'].map((tool) => `magnific_${tool}`), 'allow' as const),
+    ...connectorPermission(connectorApproval),
+  };
+}
+
+/** The rule book stands in the agents' own prompts, except for a team, whose chats get it with each message. */
+export const rulesInAgents = ({ agentsMode }: HostSettings): boolean => agentsMode !== 'team';
+
+export function buildConfig({ settings, catalog, options }: HostState, relayUrl: string, memory: SessionMemory): BuiltConfig {
+  const models = modelMap(catalog, settings);
+  const model = isModelId(settings.model) && (!models || models[settings.model]) ? settings.model : (Object.keys(models ?? {})[0] ?? SMALL_MODEL);
+  const compiled = compileServers(options.builtinMcp ?? [], settings.mcpServers);
+  const removed = REMOVED_PLUGINS.filter((id) => id !== 'vantle.plan');
+
+  const config: EngineConfig = {
+    ...compileConfig({
+      relayUrl,
+      model,
+      skillPaths: settings.skillsRoot ? [settings.skillsRoot] : [],
+      permission: permissions(settings, options.readTools ?? []),
+      models,
+      shell: settings.shell,
+    }),
+    mcp: { servers: compiled.servers },
+    websearch: false,
+    agents: desktopAgents({
+      mode: settings.agentsMode,
+      persona: memory.persona(options.persona ?? DEFAULT_PERSONA),
+      model,
+      models: Object.keys(models ?? {}),
+      approval: settings.approval,
+      workRouting: settings.workRouting === true,
+    }),
+    plugins: [...removed, ...(settings.externalSkills ? [] : [EXTERNAL_SKILLS_PLUGIN])].map((id) => `-${id}`),
+  };
+  const { model: _model, mcp: _mcp, ...fixed } = config;
+  return {
+    text: JSON.stringify(config),
+    // The last two reach the engine through its environment, which only a restart can change.
+    restartKey: JSON.stringify([fixed, settings.gitEnv ?? {}, settings.videoInput === true]),
+    secrets: compiled.secrets,
+    servers: resolveServers(compiled),
+    models,
+  };
+}

@@ -1,0 +1,297 @@
+/** What the host is given, and what it offers: the contract between the runtime and the engine host. */
+import type {
+  Approval,
+  ApprovalDecision,
+  ApprovalMode,
+  ApprovalScope,
+  ConnectorApproval,
+  ConnectorView,
+  EngineEvent,
+  EngineEventType,
+  EventOf,
+  FileChange,
+  Health,
+  Message,
+  PromptRequest,
+  Question,
+  Session,
+  StepLine,
+  Todo,
+  ToolNeed,
+  ToolPart,
+  Unsubscribe,
+} from '@agent-vantle/contract';
+import type { EngineFrame } from '@agent-vantle/contract/wire';
+import type { Owners } from '../owners';
+
+export const API_VERSION = 1;
+
+/** A tool server of the person's (or one the application adds), as the settings hand it over. */
+export interface McpServerEntry {
+  id: string;
+  type?: 'local' | 'remote';
+  command?: string[];
+  env?: Record<string, string>;
+  url?: string;
+  headers?: Record<string, string>;
+  enabled?: boolean;
+}
+
+export interface BuiltinServer {
+  id: string;
+  command: string[];
+  env?: Record<string, string>;
+}
+
+export interface CatalogRow {
+  id: string;
+  label?: string;
+  name?: string;
+  contextWindow?: number;
+  context?: number;
+  maxOutputTokens?: number;
+  output?: number;
+  supportsImages?: boolean;
+  locked?: boolean;
+  hidden?: boolean;
+}
+
+export interface HostSettings {
+  model: string;
+  mode: 'auto' | 'everyday';
+  workRouting?: boolean;
+  /** Tokens after which a chat is summarised; also caps the models' context window. */
+  compactAt?: number;
+  videoInput?: boolean;
+  externalSkills: boolean;
+  disabledSkills: string[];
+  skillsRoot?: string;
+  mcpServers: McpServerEntry[];
+  /** Environment that lets git inside the engine sign in. */
+  gitEnv?: Record<string, string>;
+  workDir?: string;
+  shell?: string;
+  approval: ApprovalMode;
+  connectorApproval?: Record<string, ConnectorApproval>;
+  toolGrants?: string[];
+  folderGrants?: string[];
+  siteGrants?: string[];
+  spendLimit?: number;
+  agentsMode?: 'single' | 'team';
+  parallelAgents?: boolean;
+  accountMemory?: boolean;
+  shareInsights?: boolean;
+}
+
+export type HostPatch = Partial<HostSettings> & { catalog?: CatalogRow[] | null };
+
+/** An "always" answer that outlives the run; the runtime stores it. */
+export type GrantRecord =
+  | { kind: 'tool'; action: string }
+  | { kind: 'connector'; id: string }
+  | { kind: 'folder'; folders: string[] }
+  | { kind: 'site'; site: string };
+
+export interface ConnectionCheck {
+  ok: boolean;
+  tools?: string[];
+  read?: unknown;
+  error?: string;
+}
+
+export interface ConnectorRow {
+  id: string;
+  name?: string;
+  aliases?: string[];
+  /** Steps of this connector can spend the person's money at that service. */
+  paid?: boolean;
+}
+
+/** Tool kits that the person can install from the application. */
+export interface ToolKits {
+  get(id: string): (ToolNeed & { name: string }) | undefined;
+  /** The kit whose absence a finished tool call shows. */
+  neededBy(part: ToolPart): string | null;
+}
+
+export interface SkillRequirements {
+  /** Installs what the skill needs, asking the person first; null for a skill that needs nothing. */
+  ensure(skill: string, onLine: (line: string) => void): Promise<SkillInstall | null>;
+}
+
+export interface SkillInstall {
+  ok: boolean;
+  installed: string[];
+  failed: { id: string; title: string; reason: string }[];
+  declined?: boolean;
+}
+
+/** What judges finished turns and records runs. Without it every turn end counts as the engine reports it. */
+export interface TurnChecks {
+  /** Every event before routing, with the frame that caused it (none for an engine restart). */
+  observe(event: EngineEvent, frame: EngineFrame | null): void;
+  completed(chat: string): void;
+  /** The turn was interrupted, or a step of it failed. */
+  broken(chat: string): void;
+  /** The person's text is about to go to the agent; `opens` when it starts a job of its own. */
+  prompted(chat: string, text: string, opens: boolean): void;
+}
+
+export interface TaskRecord {
+  version: 2;
+  sessionId: string;
+  taskId: string;
+  mode: 'auto' | 'everyday';
+  phase: 'route' | 'execute' | 'verify';
+  consentReference: null;
+  runtimeEvidence?: {
+    version: 1;
+    source: 'runtime-reported';
+    toolSuccesses: number;
+    toolFailures: number;
+    consecutiveFailures: number;
+    repeatedErrorFingerprint: null;
+    progress: 'unknown';
+    plan: { revision: number; stepCount: number; completedSteps: number; state: 'unknown' | 'active' | 'complete' };
+    verification: 'unknown';
+  };
+}
+
+/** What the host asks of the model relay. */
+export interface RelayRequest {
+  account: { apiKey(): string; expiresAt(): number };
+  /** This client as the gateway knows it. */
+  client: string;
+  usageFile: string;
+  taskState: { get(chat: string, purpose?: string): TaskRecord | null };
+  onTerminal(report: { code: string; action: string }): void;
+}
+
+export interface RelayHandle {
+  origin: string;
+  token: string;
+  close(): Promise<void>;
+}
+
+export interface HostOptions {
+  /** The verified engine program. */
+  binary: string;
+  /** The host's own folder, absolute. */
+  dataRoot: string;
+  surface?: 'desktop' | 'cli';
+  clientVersion?: string;
+  resourcesDir?: string;
+  appResources?: string;
+  account: { apiKey(): string; expiresAt?(): number };
+  gatewayOrigin?: string;
+  log?: (line: string) => void;
+  builtinMcp?: BuiltinServer[];
+  persona?: string;
+  /** Starts the model relay; called by `start`, closed by `stop`. */
+  startRelay(request: RelayRequest): Promise<RelayHandle>;
+  owners: Owners;
+  settings?: Partial<HostSettings>;
+  catalog?: CatalogRow[] | null;
+  envOverrides?: Record<string, string>;
+  questionWaitMs?: number;
+  appRoots?: string[];
+  connectedFolders?: () => string[];
+  lastFolder?: () => string | null | undefined;
+  onGrant?: (grant: GrantRecord) => void;
+  listTools?: (entry: McpServerEntry) => Promise<ConnectionCheck>;
+  connectorCatalog?: ConnectorRow[];
+  toolKits?: ToolKits;
+  skillRequirements?: SkillRequirements;
+  turnChecks?: TurnChecks;
+  /** Engine tool names that read only and never ask, besides the built-in servers' own. */
+  readTools?: string[];
+  /** For requests to the service; the engine is called directly. */
+  fetchImpl?: typeof fetch;
+}
+
+export interface ConfigureResult {
+  restarted: boolean;
+  /** Tool servers changed in the running engine. */
+  live?: boolean;
+  /** The engine restarts once no chat is working. */
+  pending?: boolean;
+}
+
+export interface RunOutput {
+  size: number;
+  head: string;
+  tail: string;
+  startedAt: number | null;
+}
+
+export interface PtyConnection {
+  onData(listener: (text: string) => void): Unsubscribe;
+  onExit(listener: (exit: { code: number }) => void): Unsubscribe;
+  write(text: string): void;
+  close(): void;
+}
+
+export type PromptInput = Omit<PromptRequest, 'id' | 'files'> & { files?: (string | { path: string; name?: string })[] };
+
+export interface EngineHost {
+  API_VERSION: typeof API_VERSION;
+  start(): Promise<void>;
+  stop(): Promise<void>;
+  configure(patch: HostPatch): Promise<ConfigureResult>;
+  health(): Health;
+  on(listener: (event: EngineEvent) => void): Unsubscribe;
+  on<T extends EngineEventType>(type: T, listener: (event: EventOf<T>) => void): Unsubscribe;
+  busyCount(): number;
+  activeFolder(): string | null;
+  relayOrigin(): string | null;
+  sessions: {
+    list(folder?: string): Promise<Session[]>;
+    create(options: { directory: string; model?: string; agent?: string }): Promise<Session>;
+    get(chat: string): Promise<Session>;
+    messages(chat: string): Promise<Message[]>;
+    promptAsync(chat: string, input: PromptInput): Promise<{ accepted: true }>;
+    abort(chat: string): Promise<void>;
+    remove(chat: string): Promise<void>;
+    rename(chat: string, title: string): Promise<void>;
+    move(chat: string, folder: string): Promise<void>;
+    setModel(chat: string, model: string): Promise<void>;
+    setAgent(chat: string, agent: string): Promise<void>;
+    compact(chat: string): Promise<void>;
+    diff(chat: string): Promise<FileChange[]>;
+    todos(chat: string): Promise<Todo[]>;
+    runOutput(chat: string, command?: string): Promise<RunOutput | null>;
+    undo(chat: string, options: { messageId: string }): Promise<{ files: FileChange[] }>;
+  };
+  approvals: {
+    list(chat: string): Promise<Approval[]>;
+    reply(chat: string, requestId: string, decision: ApprovalDecision, message?: string, scope?: ApprovalScope): Promise<void>;
+    send(chat: string, requestId: string, decision: ApprovalDecision, message?: string): Promise<void>;
+    setAcceptAll(chat: string, on: boolean): boolean;
+  };
+  questions: {
+    list(chat: string): Promise<Question[]>;
+    reply(chat: string, questionId: string, answers: string[][]): Promise<void>;
+    dismiss(chat: string, questionId: string): Promise<void>;
+  };
+  pty: {
+    create(options: { directory: string; cols?: number; rows?: number }): Promise<{ id: string; pid: number | null }>;
+    connect(id: string): Promise<PtyConnection>;
+    resize(id: string, size: { cols?: number; rows?: number }): Promise<void>;
+    remove(id: string): Promise<void>;
+    list(): Promise<{ id: string; status: string; cwd: string }[]>;
+  };
+  skills: { list(folder?: string): Promise<{ id: string; name: string; description: string }[]> };
+  steps: { list(chat: string): StepLine[] };
+  mcp: {
+    status(folder?: string): Promise<{ name: string; status: string; error?: string }[]>;
+    connectors(): ConnectorView[];
+    probe(id: string, folder?: string): Promise<string>;
+    reconnect(id: string): Promise<ConnectorView | null>;
+    test(id: string): Promise<ConnectionCheck>;
+    authExpired(id: string): void;
+  };
+  /** True when the service says the new request belongs to another subject than the chat. */
+  topicCheck(check: { title: string; recent: string[]; request: string }): Promise<boolean>;
+  voice(step: string, payload?: Record<string, unknown>): Promise<{ status: number; body: Record<string, unknown> }>;
+  toolReady(chat: string, kit: string): Promise<boolean>;
+}

@@ -1,0 +1,37 @@
+/** The agent's standing instructions and the set of agents they make. */
+import type { ApprovalMode } from '@agent-vantle/contract';
+import { type AgentMap, compileAgents } from '@agent-vantle/engine-host/agents';
+import { SMALL_MODEL } from '@agent-vantle/engine-host/configuration';
+import { teamPrompts } from '../team';
+import { approvalPermission } from './approval-policy';
+import { DEFAULT_PERSONA } from './persona-text';
+import { RULE_BOOK } from './rule-book';
+
+export { DEFAULT_PERSONA, RULE_BOOK };
+
+export interface DesktopAgentsOptions {
+  /** "team" adds helpers with roles of their own; anything else is one agent. */
+  mode?: string;
+  persona?: string;
+  model?: string;
+  models?: string[];
+  approval?: ApprovalMode;
+  workRouting?: boolean;
+}
+
+export function desktopAgents({
+  mode = 'single',
+  persona = DEFAULT_PERSONA,
+  model = SMALL_MODEL,
+  models = [],
+  approval = 'ask',
+  workRouting = false,
+}: DesktopAgentsOptions = {}): AgentMap {
+  if (mode !== 'team') {
+    const system = `${persona}\n\n${RULE_BOOK}`;
+    return { build: { system }, plan: { system } };
+  }
+  const prompts = { ...teamPrompts(), build: persona, rules: RULE_BOOK };
+  const team = compileAgents(prompts, SMALL_MODEL, { team: true, model, models, edits: approvalPermission(approval).edit, workRouting });
+  return { ...team, plan: { system: persona } };
+}

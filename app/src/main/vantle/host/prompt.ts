@@ -1,0 +1,135 @@
+/** From "send" to the engine: everything that goes with a person's message. */
+import type { PromptRequest, Todo } from '@agent-vantle/contract';
+import { namesProduct } from '../product-facts';
+import type { Approvals } from './approvals';
+import { type Attachment, prepareAttachments, splitBySize, tooLargeNote } from './attachments';
+import { type Calls, sessionPath } from './calls';
+import type { ChatTitles } from './chat-title';
+import type { Chats } from './chats';
+import { COMPACT_AT, rulesInAgents } from './configuration';
+import type { Connectors } from './connectors';
+import type { DesignStyle } from './design-style';
+import { checkId, isModelId, messageOf, refuse } from './errors';
+import { languageLine, personLanguage } from './language';
+import { PROMPT_TIMEOUT_MS } from './notes';
+import type { EngineHost } from './options';
+import { RULE_BOOK } from './persona';
+import { type Plans, planLines } from './plans';
+import type { ServiceSteps } from './service-steps';
+import type { HostState } from './state';
+
+const LONGEST_TEXT = 400_000;
+/** An idle chat of this size is summarised before it goes on: its cache at the model has long gone. */
+const IDLE_TOKENS = 120_000;
+const IDLE_MS = 6 * 3_600_000;
+
+export interface PromptNeeds {
+  state: HostState;
+  calls: Calls;
+  chats: Chats;
+  approvals: Approvals;
+  connectors: Connectors;
+  titles: ChatTitles;
+  plans: Plans;
+  service: ServiceSteps;
+  designStyle: DesignStyle;
+}
+
+/**
+ * The message with its notes for the agent. The window hides exactly this block at the very end, so a long message
+ * is cut before it, never inside it.
+ */
+export function withNotes(text: string, ending: string, notes: string[]): string {
+  const present = notes.filter(Boolean);
+  const block = present.length ? `\n\n<work_mode>${present.join('\n\n')}</work_mode>` : '';
+  return text.slice(0, Math.max(0, LONGEST_TEXT - ending.length - block.length)) + ending + block;
+}
+
+function quoteNote(quote: PromptRequest['quote']): string {
+  if (typeof quote?.messageId !== 'string' || !Number.isInteger(quote.start) || !Number.isInteger(quote.end)) return '';
+  return (
+    `The person replies to a passage of an earlier answer (message ${quote.messageId.slice(0, 200)}, characters ${quote.start} to ${quote.end}), ` +
+    'quoted at the start of their message: answer about that passage.'
+  );
+}
+
+function planNote(plan: Todo[]): string {
+  if (!plan.length) return '';
+  return (
+    `This chat has a plan (its Tasks tab):\n${planLines(plan)}\n` +
+    'When the message asks for anything to be made, changed or fixed, first add it to that plan as new items with the todo_update tool, ' +
+    'keeping every earlier item and its status, then do the work and tick each new item when it is delivered. A plain question adds nothing.'
+  );
+}
+
+export function createPrompt(needs: PromptNeeds): EngineHost['sessions']['promptAsync'] {
+  const { state, calls, chats, approvals, connectors, titles, plans, service, designStyle } = needs;
+
+  async function summariseFirst(chat: string): Promise<void> {
+    if (state.busy.has(chat)) return;
+    const messages = await chats.latest(chat).catch(() => []);
+    const last = messages.findLast((message) => message.role === 'assistant' && !!message.tokens);
+    if (last?.role !== 'assistant' || !last.tokens) return;
+    const size = last.tokens.input + last.tokens.cacheRead + last.tokens.output;
+    const ended = last.completedAt || last.createdAt;
+    const idle = ended ? Date.now() - ended : 0;
+    if (size <= COMPACT_AT && !(size > IDLE_TOKENS && idle > IDLE_MS)) return;
+    state.log(`summarising ${chat} before the next job (${size} tokens, idle ${Math.round(idle / 3_600_000)} h)`);
+    await chats.compact(chat).catch((error) => state.log(`resume summary failed: ${messageOf(error, 'unknown')}`));
+  }
+
+  function noteLanguage(chat: string, text: string): string {
+    const detected = personLanguage(text);
+    if (detected) state.languages.set(chat, detected);
+    return languageLine(state.languages.get(chat));
+  }
+
+  async function connectorsNote(chat: string, folder: string | null, text: string): Promise<string> {
+    try {
+      return await connectors.prepareChat(chat, folder, text);
+    } catch (error) {
+      state.log(`connectors note: ${messageOf(error)}`);
+      return '';
+    }
+  }
+
+  return async (chat, input) => {
+    checkId(chat);
+    const { text, files = [], model, agent, now, acceptAll, quote, designStyle: style } = input;
+    if (typeof text !== 'string' || (!text.trim() && !files.length)) throw refuse('Write a message first.');
+
+    await summariseFirst(chat);
+    if (typeof acceptAll === 'boolean') approvals.setAcceptAll(chat, acceptAll);
+    // The engine keeps the chat's former choice when it refuses the new one.
+    if (isModelId(model)) await chats.setModel(chat, model).catch(() => {});
+    if (agent === 'build' || agent === 'plan') await chats.setAgent(chat, agent).catch(() => {});
+
+    const folder = await chats.folderOf(chat).catch(() => null);
+    approvals.noteMessage(chat, text);
+    for (const file of files) approvals.noteFile(chat, typeof file === 'string' ? file : file.path);
+    const { inline, large } = await splitBySize(await prepareAttachments(files, folder));
+    const ending = tooLargeNote(large);
+    // The chat keeps its old name when this fails.
+    titles.nameAtOnce(chat, text).catch(() => {});
+
+    const notes = [
+      rulesInAgents(state.settings) ? '' : RULE_BOOK,
+      noteLanguage(chat, text),
+      quoteNote(quote),
+      await designStyle(chat, style),
+      planNote(await plans.of(chat).catch(() => [])),
+      await connectorsNote(chat, folder, text),
+      namesProduct(text) ? await service.productFacts() : '',
+    ];
+
+    // Decided last: a turn may have begun or ended meanwhile.
+    const waits = state.busy.has(chat) && !now;
+    state.options.turnChecks?.prompted(chat, text + ending, !waits);
+    const attached = inline.map(({ uri, name }: Attachment) => ({ uri, name }));
+    await calls.call('POST', sessionPath(chat, '/prompt'), {
+      timeoutMs: PROMPT_TIMEOUT_MS,
+      body: { text: withNotes(text, ending, notes), ...(attached.length && { files: attached }), delivery: waits ? 'queue' : 'steer' },
+    });
+    return { accepted: true };
+  };
+}

@@ -1,0 +1,232 @@
+/** The one object through which the main process owns the agent side: channels at once, the engine when it is started. */
+import type { EngineEvent, Health, ModelRow, Unsubscribe } from '@agent-vantle/contract';
+import type { App, BrowserWindow, Dialog, Shell } from 'electron';
+import type { ClientIdentity } from '../client-identity';
+import type { Config } from '../config';
+import type { Reporter } from '../error-reporter';
+import type { ModelCatalog } from '../model-catalog';
+import type { Notifications } from '../notifications';
+import type { Orphans } from '../orphans';
+import { messageOf, type Requests, record, text } from '../requests';
+import { installChatChannels } from './channels/chats';
+import { installConnectorChannels } from './channels/connectors';
+import { forwardEvents } from './channels/events';
+import { installFileChannels } from './channels/files';
+import { installTerminalChannels } from './channels/terminals';
+import { catalogFor, createVantleEngine } from './engine';
+import { createChatFiles } from './files/chat-files';
+import { API_VERSION, type EngineHost } from './host/options';
+import type { SessionIndex } from './session-index';
+import { createSettings } from './settings-view';
+
+const CAPTURE_GAP_MS = 4000;
+const STOPPED: Health = { state: 'stopped', engineVersion: null, apiVersion: API_VERSION, pid: null, restarts: 0, readyMs: null, lastError: null };
+
+export interface RuntimeOptions {
+  app: App;
+  dialog: Dialog;
+  shell: Shell;
+  requests: Requests;
+  config: Config;
+  notifications: Notifications;
+  orphans: Orphans;
+  reporter: Reporter;
+  identity: ClientIdentity;
+  catalog: ModelCatalog;
+  index: SessionIndex;
+  getWindow: () => BrowserWindow | null;
+  resourcesDir: string;
+  log: (text: string) => void;
+  gatewayOrigin: string;
+  expectedEngine: { line: string; tag: string } | undefined;
+  mediaUrl: (file: string) => string;
+}
+
+export type Runtime = ReturnType<typeof createVantleRuntime>;
+
+export function createVantleRuntime(options: RuntimeOptions) {
+  const { app, config, requests, orphans, reporter, catalog, index, getWindow, log } = options;
+  const { handleRuntime, push } = requests;
+  /** The host that answered ready; requests reach only this one. */
+  let running: EngineHost | null = null;
+  /** The host made last, ready or not: its health is what the window shows. */
+  let latest: EngineHost | null = null;
+  let failure: string | null = null;
+  let starting: Promise<EngineHost> | null = null;
+  let enginePid: number | null = null;
+  let forwarding: Unsubscribe = () => {};
+
+  const pushEvent = (event: EngineEvent) => push('vantle:event', event);
+  const settings = createSettings({ config, getHost: () => running, log, push: pushEvent });
+  const files = createChatFiles({ connectedFolders: index.connectedFolders, lastFolder: () => config.read().vantleLastFolder });
+
+  function host(): EngineHost {
+    if (running) return running;
+    throw Object.assign(new Error('The engine is starting. Try again in a moment.'), { code: 'not_started' });
+  }
+
+  function trackEngine(pid: number | null): void {
+    if (pid === enginePid) return;
+    orphans.untrack(enginePid);
+    orphans.track(pid, 'engine');
+    enginePid = pid;
+  }
+
+  function watchEngine(created: EngineHost): void {
+    created.on('engine.state', ({ data }) => {
+      if (data.state === 'restarting' || data.state === 'failed') {
+        reporter.report({
+          kind: 'engine_crash',
+          code: `engine_${data.state}`,
+          message: data.state === 'failed' ? 'The engine stopped and could not restart.' : 'The engine stopped and is restarting.',
+          detail: [data.lastError, data.engineVersion && `engine ${data.engineVersion}`, `restarts ${data.restarts}`].filter(Boolean).join('; '),
+        });
+      }
+      trackEngine(data.pid);
+    });
+  }
+
+  function health(): Partial<Health> & Pick<Health, 'state'> {
+    if (latest) return latest.health();
+    return failure ? { state: 'failed', lastError: failure } : { state: 'starting' };
+  }
+
+  async function launch(): Promise<EngineHost> {
+    latest = null;
+    failure = null;
+    const created = await createVantleEngine({ ...options, expected: options.expectedEngine, onGrant: settings.saveGrant });
+    watchEngine(created);
+    forwarding();
+    forwarding = forwardEvents(created, { push, notifications: options.notifications, report: reporter.report });
+    latest = created;
+    await created.start();
+    running = created;
+    log(`Vantle engine ready in ${created.health().readyMs ?? '?'} ms`);
+    return created;
+  }
+
+  function start(): Promise<EngineHost> {
+    if (running) return Promise.resolve(running);
+    starting ??= launch()
+      .catch((error) => {
+        // A program that doesn't verify never gets a host that could tell the window.
+        if (!latest) {
+          failure = messageOf(error);
+          pushEvent({ type: 'engine.state', at: Date.now(), data: { ...STOPPED, state: 'failed', lastError: failure } });
+        }
+        throw error;
+      })
+      .finally(() => {
+        starting = null;
+      });
+    return starting;
+  }
+
+  const { closeTerminals } = installTerminalChannels({ requests, host });
+
+  async function stop(): Promise<void> {
+    closeTerminals();
+    // A start under way is let finish, so that it can't leave an engine behind.
+    await starting?.catch(() => {});
+    const stopping = running ?? latest;
+    running = null;
+    // The engine is gone either way; its process is tracked until here.
+    await stopping?.stop().catch(() => {});
+    trackEngine(null);
+  }
+
+  /** For quitting: nothing is waited for. */
+  function stopSync(): void {
+    closeTerminals();
+    const stopping = running ?? latest;
+    running = null;
+    const pid = stopping?.health().pid;
+    if (pid) orphans.kill(pid);
+    stopping?.stop().catch(() => {});
+  }
+
+  let restarting: Promise<void> | null = null;
+  function restart(): Promise<void> {
+    restarting ??= stop()
+      .then(start)
+      .then(
+        () => {},
+        (error) => log(`Vantle engine restart failed: ${messageOf(error)}`),
+      )
+      .finally(() => {
+        restarting = null;
+      });
+    return restarting;
+  }
+
+  async function models(force: boolean): Promise<ModelRow[]> {
+    const refreshed = await catalog.refresh('agentvantle', { force });
+    const entries = refreshed.ok ? refreshed.models : catalog.modelsFor('agentvantle');
+    // The picker's list is right either way; the engine takes the catalog again at its next start.
+    running?.configure({ catalog: catalogFor(entries) }).catch(() => {});
+    const chosen = config.read().model;
+    return entries
+      .filter(({ id, hidden, legacy }) => id === chosen || !(hidden || legacy))
+      .map(({ id, label, note = '', tier = 0, supportsImages, availability }) => ({
+        id,
+        label: label || id,
+        note,
+        tier,
+        supportsImages: supportsImages !== false,
+        availability: availability ?? { available: true },
+      }));
+  }
+
+  let captured: { at: number; picture: Promise<string | null> } | null = null;
+  async function capture(rect: Electron.Rectangle): Promise<string | null> {
+    const image = await getWindow()?.webContents.capturePage(rect);
+    return !image || image.isEmpty() ? null : image.resize({ width: 320, quality: 'good' }).toDataURL();
+  }
+
+  handleRuntime('vantle:state', () => ({
+    health: health(),
+    appVersion: app.getVersion(),
+    platform: process.platform,
+    settings: settings.view(),
+  }));
+  handleRuntime('vantle:engine:restart', () => {
+    void restart();
+    return true;
+  });
+  installChatChannels({ requests, host, index, files });
+  installFileChannels({ ...options, files });
+  installConnectorChannels({ requests, host, report: reporter.report });
+  handleRuntime('vantle:errors:report', (report) => {
+    const { message, detail, sessionId, code } = record(report);
+    const health = /^turn_health:[a-z_]{1,40}$/.test(text(code, 60)) ? text(code, 60) : null;
+    return reporter.report({
+      kind: health ? 'other' : 'renderer_exception',
+      code: health ?? 'renderer_exception',
+      message: text(message, 1000),
+      detail: text(detail, 2000),
+      sessionId: text(sessionId, 200) || undefined,
+    });
+  });
+  handleRuntime('vantle:settings:get', settings.view);
+  handleRuntime('vantle:settings:set', settings.set);
+  handleRuntime('vantle:models', (force) => models(force === true));
+  handleRuntime('vantle:run:capture', async (value) => {
+    const side = (name: string) => Math.round(Number(record(value)[name]) || 0);
+    const rect = { x: side('x'), y: side('y'), width: side('width'), height: side('height') };
+    if (!getWindow() || rect.width < 40 || rect.height < 40) return null;
+    if (!captured || Date.now() - captured.at >= CAPTURE_GAP_MS) captured = { at: Date.now(), picture: capture(rect).catch(() => null) };
+    const dataUrl = await captured.picture;
+    return dataUrl ? { dataUrl, file: null } : null;
+  });
+
+  return {
+    start,
+    stop,
+    stopSync,
+    restart,
+    index,
+    get host() {
+      return running;
+    },
+  };
+}

@@ -1,0 +1,143 @@
+/** Everything the page can ask of the store. Each group is built by the module of the same name. */
+import type {
+  AccountStatus,
+  Approval,
+  ApprovalDecision,
+  ApprovalScope,
+  AttachedFile,
+  EngineEvent,
+  Message,
+  TextSize,
+  VantleSettings,
+} from '@agent-vantle/contract';
+import type { FolderChoiceAnswer, Panel, PreviewTarget, Quote } from './state';
+
+export interface SendOptions {
+  /** Send into the running turn instead of queueing. */
+  now?: boolean;
+  quote?: Quote;
+  skipTopic?: boolean;
+}
+
+export interface SendingActions {
+  /** False when the message was not sent; the person has then been told why, and the words are kept where they can be seen. */
+  send(text: string, files?: AttachedFile[], options?: SendOptions): Promise<boolean>;
+  withQuote(text: string, quote?: Quote | null): string;
+  replyTo(quote: Quote): void;
+  typedAnswer(chatId: string, text: string): boolean;
+}
+
+export interface QueueActions {
+  /** Takes the messages typed before the engine was ready back into the composer. */
+  cancelQueued(): void;
+  removeQueued(chatId: string, itemId: string): void;
+  moveQueued(chatId: string, from: number, to: number): void;
+  clearQueued(chatId: string): void;
+  editQueued(chatId: string, itemId: string): void;
+  runQueuedNow(chatId: string, itemId: string): Promise<void>;
+}
+
+export interface ChatActions {
+  openSession(chatId: string | null): Promise<void>;
+  loadMessages(chatId: string): Promise<void>;
+  loadChanges(chatId: string): Promise<void>;
+  newChat(): void;
+  newChatIn(folder: string): void;
+  stop(): Promise<void>;
+  renameSession(chatId: string, title: string): Promise<void>;
+  archiveSession(chatId: string, archived: boolean): Promise<void>;
+  deleteSession(chatId: string): Promise<void>;
+  pinSession(chatId: string, pinned: boolean): Promise<void>;
+  toggleArchived(): Promise<void>;
+  compact(chatId: string): Promise<void>;
+  recordFeedback(chatId: string, messageId: string, rating: 1 | -1, comment?: string, modelLabel?: string): void;
+  openPreview(target: PreviewTarget): void;
+  setPanel(panel: Panel): void;
+}
+
+export interface CardActions {
+  replyApproval(chatId: string, requestId: string, decision: ApprovalDecision, message?: string, scope?: ApprovalScope): Promise<void>;
+  chooseImage(chatId: string, requestId: string, choice: 'generate' | 'search', description: string, agentDescription: string): Promise<void>;
+  isImageApproval(approval: Pick<Approval, 'action'>): boolean;
+  answerQuestion(chatId: string, questionId: string, answers: string[][]): Promise<void>;
+  dismissQuestion(chatId: string, questionId: string): Promise<void>;
+  /** Null is the next new chat. */
+  setAcceptAll(chatId: string | null, on: boolean): void;
+  acceptAllFor(chatId: string | null): boolean;
+}
+
+export interface TurnActions {
+  undoLastTurn(chatId: string): Promise<void>;
+  /** "" once sent, else the sentence that says why not. */
+  editMessage(chatId: string, messageId: string, text: string): Promise<string>;
+  retryLast(chatId: string, replacedAnswer: string): Promise<void>;
+  /** Earlier answers of the chat's current turn, oldest first. */
+  answerVersions(chatId: string): string[];
+}
+
+export interface FolderActions {
+  chooseFolder(): Promise<string | null>;
+  useFolder(folder: string): void;
+  disconnectFolder(folder: string): Promise<void>;
+  folderExists(folder: string): Promise<boolean>;
+  revealFolder(folder: string): Promise<void>;
+  terminalAt(folder: string): Promise<void>;
+  copyFolderPath(folder: string): Promise<void>;
+  relinkChat(chatId: string): Promise<void>;
+  relinkFolder(folder: string): Promise<void>;
+  savedPlacement(): 'new' | 'same' | null;
+  setSavedPlacement(placement: 'ask' | 'new' | 'same'): void;
+  suggestedFolderName(text: string): string;
+  answerFolder(answer: FolderChoiceAnswer | null): void;
+}
+
+export interface ChoiceActions {
+  /** Null is automatic. */
+  chatModelFor(chatId: string | null): string | null;
+  pickModel(model: string | null): Promise<void>;
+  workRouted(account: AccountStatus | null | undefined): boolean;
+  workModeFor(chatId: string | null): string;
+  chooseWorkMode(chatId: string | null, mode: string): void;
+  saveSettings(patch: Partial<VantleSettings>): Promise<void>;
+  setTextSize(size: TextSize): Promise<void>;
+}
+
+export interface AccountActions {
+  startSignIn(): Promise<void>;
+  cancelSignIn(): Promise<void>;
+  signOut(options?: { removeData?: boolean }): Promise<void>;
+}
+
+export interface EventActions {
+  handleEvent(event: EngineEvent): void;
+}
+
+export interface CoreActions {
+  boot(): Promise<void>;
+  toast(message: string, action?: string, onAction?: () => void): void;
+  refreshSessions(): Promise<void>;
+  refreshFolders(): Promise<void>;
+  refreshModels(force?: boolean): Promise<void>;
+  refreshAccount(): Promise<void>;
+  loadConnectors(): Promise<void>;
+}
+
+export type Actions = CoreActions &
+  EventActions &
+  SendingActions &
+  QueueActions &
+  ChatActions &
+  CardActions &
+  TurnActions &
+  FolderActions &
+  ChoiceActions &
+  AccountActions;
+
+export interface TokenUse {
+  cached: number;
+  fresh: number;
+  output: number;
+  used: number;
+}
+
+export type LatestTokens = (messages: readonly Message[]) => TokenUse | null;

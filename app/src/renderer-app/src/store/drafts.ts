@@ -1,0 +1,55 @@
+/**
+ * Words on their way back to the person. The open chat's composer takes them from `draft`; a chat that is not open
+ * finds them in its saved draft.
+ */
+import type { AttachedFile } from '@agent-vantle/contract';
+import { readDraft, writeDraft } from '@agent-vantle/ui/drafts';
+import { type Page, withChat } from './page';
+import type { DraftRequest, State } from './state';
+
+export type Drafts = ReturnType<typeof createDrafts>;
+
+/** The key under which the composer of a chat, or of the new-chat screen, keeps its unsent message. */
+export const draftKey = (state: Pick<State, 'account'>, chatId: string | null) => `desktop:${state.account?.email || 'local'}:${chatId ?? 'new'}`;
+
+const joined = (first: string, second: string) => [first, second].filter((text) => text.trim() !== '').join('\n\n');
+
+export function createDrafts(page: Page) {
+  const { getState, setState } = page;
+  let lastNonce = 0;
+
+  function save(chatId: string | null, text: string, files: AttachedFile[]): void {
+    const key = draftKey(getState(), chatId);
+    const old = readDraft(key);
+    const whole = joined(text, old?.text ?? '');
+    const saved = files.map(({ path, name }) => ({ name, size: 0, saved: { path, name } }));
+    writeDraft(key, { text: whole, cursor: whole.length, files: [...saved, ...(old?.files ?? [])], at: Date.now() });
+    setState((state) => ({ drafted: withChat(state.drafted, chatId ?? 'new', true) }));
+  }
+
+  /** Asks the open composer to take a text. */
+  function request(text: string, files: AttachedFile[] = []): void {
+    lastNonce = Math.max(Date.now(), lastNonce + 1);
+    setState(({ draft }) => {
+      const all = [...files, ...(draft?.files ?? [])];
+      const next: DraftRequest = { text: joined(text, draft?.text ?? ''), nonce: lastNonce };
+      return { draft: all.length > 0 ? { ...next, files: all } : next };
+    });
+  }
+
+  return {
+    request,
+    /** Puts a message that was not sent back where the person finds it. */
+    putBack(chatId: string | null, text: string, files: AttachedFile[]): void {
+      if (getState().activeId === chatId) request(text, files);
+      else save(chatId, text, files);
+    },
+    /** A request that no composer has taken stays with the chat it was made for when another one opens. */
+    park(): void {
+      const { draft, activeId } = getState();
+      if (!draft) return;
+      setState({ draft: null });
+      save(activeId, draft.text, draft.files ?? []);
+    },
+  };
+}

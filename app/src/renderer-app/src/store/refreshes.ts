@@ -1,0 +1,51 @@
+/** Reloads of what the main process knows: chats, folders, models, account, connectors. */
+import { errorCode } from '../bridge';
+import { keepIdentity } from '../thread/same-content';
+import type { Page } from './page';
+import type { Turns } from './turns';
+
+export type Refreshes = ReturnType<typeof createRefreshes>;
+
+export function createRefreshes(page: Page, turns: Turns) {
+  const { ask, setState, getState, fail } = page;
+
+  async function refreshSessions(): Promise<void> {
+    try {
+      const askedAt = Date.now();
+      const sessions = await ask((engine) => engine.listSessions());
+      // Only ever marks busy: a chat that has just been sent to may still be listed as idle.
+      for (const session of sessions) if (session.busy) turns.listed(session.id, askedAt);
+      setState((state) => ({ sessions: keepIdentity(state.sessions, sessions) }));
+      if (getState().showArchived) setState({ archived: await ask((engine) => engine.listSessions({ archived: true })) });
+    } catch (error) {
+      if (errorCode(error) !== 'not_started') fail(error);
+    }
+  }
+
+  async function refreshFolders(): Promise<void> {
+    const recent = ask((engine) => engine.recentFolders()).then((recentFolders) => setState({ recentFolders }));
+    const connected = ask((engine) => engine.connectedFolders()).then((folders) => setState({ connectedFolders: folders.map(({ path }) => path) }));
+    await Promise.allSettled([recent, connected]);
+  }
+
+  /** Runs a read whose failure keeps what the window already shows. */
+  const quietly = async (read: () => Promise<void>) => read().catch(() => undefined);
+
+  return {
+    quietly,
+    refreshSessions,
+    refreshFolders,
+    refreshModels: (force = false) => quietly(async () => setState({ models: await ask((engine) => engine.models(force)) })),
+    refreshAccount: () => quietly(async () => setState({ account: await page.host().accountStatus() })),
+    loadConnectors: () => quietly(async () => setState({ connectors: await ask((engine) => engine.connectors()) })),
+    /** Asking for a folder's servers starts them; only running ones are offered to the model. */
+    warmFolder(folder: string | null | undefined): void {
+      if (folder) void quietly(async () => void (await ask((engine) => engine.mcpStatus(folder))));
+    },
+    stopApp(): void {
+      if (!getState().app) return;
+      void quietly(async () => void (await ask((engine) => engine.appStop())));
+      setState({ app: null });
+    },
+  };
+}

@@ -1,0 +1,15 @@
+/** Hides keys and tokens in the output that a step shows. */
+
+const SETTING = /\b([A-Z0-9_]+)([ \t]*[=:][ \t]*)(["']?)([^\s"']{6,})\3/g;
+const SECRET_NAME = /KEY|TOKEN|SECRET|PASSWORD|PASSWD|PASS/;
+const BEARER = /(Bearer\s+)[A-Za-z0-9._~+/=-]{12,}/g;
+const KNOWN_KEY = /\b(sk-(?:proj-|live-|test-)?|ghp_|github_pat_|xoxb-|xoxp-|xapp-|AKIA)[A-Za-z0-9_-]{8,}/g;
+const PRIVATE_KEY = /-----BEGIN ([A-Z0-9 ]*PRIVATE KEY)-----[\s\S]*?-----END \1-----/g;
+
+export function maskSecrets(text: string): string {
+  return text
+    .replace(SETTING, (whole, name: string, separator: string, quote: string) => (SECRET_NAME.test(name) ? `${name}${separator}${quote}****${quote}` : whole))
+    .replace(BEARER, '$1****')
+    .replace(KNOWN_KEY, '$1****')
+    .replace(PRIVATE_KEY, '-----PRIVATE KEY (hidden)-----');
+}

@@ -1,0 +1,63 @@
+/** Unsent messages, kept in the page's storage under a key for each chat. */
+
+export interface DraftFile {
+  name: string;
+  size: number;
+  saved: { path: string; name: string };
+}
+
+export interface ComposerDraft {
+  text: string;
+  cursor: number;
+  files: DraftFile[];
+  at: number;
+}
+
+const PREFIX = 'av.draft:';
+const LONGEST_TEXT = 204_800;
+const LIFETIME_MS = 90 * 86_400_000;
+
+export function readDraft(key: string): ComposerDraft | null {
+  try {
+    const stored = localStorage.getItem(PREFIX + key);
+    if (!stored) return null;
+    const draft: Partial<ComposerDraft> | null = JSON.parse(stored);
+    if (typeof draft?.text !== 'string' || (draft.at && Date.now() - draft.at > LIFETIME_MS)) {
+      localStorage.removeItem(PREFIX + key);
+      return null;
+    }
+    return {
+      text: draft.text,
+      cursor: draft.cursor || draft.text.length,
+      files: Array.isArray(draft.files) ? draft.files : [],
+      at: draft.at || 0,
+    };
+  } catch {
+    return null; // storage that refuses, or a value that is no draft
+  }
+}
+
+export function writeDraft(key: string, draft: ComposerDraft | null): void {
+  try {
+    const keeps = draft && (draft.text.trim() !== '' || draft.files.length > 0) && draft.text.length <= LONGEST_TEXT;
+    if (keeps) localStorage.setItem(PREFIX + key, JSON.stringify(draft));
+    else localStorage.removeItem(PREFIX + key);
+  } catch {
+    // Without storage the composer works on, only without drafts.
+  }
+}
+
+/** What follows the scope in the keys of all kept drafts. */
+export function draftedChats(scope: string): Set<string> {
+  const found = new Set<string>();
+  const prefix = `${PREFIX}${scope}:`;
+  try {
+    for (let index = 0; index < localStorage.length; index++) {
+      const key = localStorage.key(index);
+      if (key?.startsWith(prefix)) found.add(key.slice(prefix.length));
+    }
+  } catch {
+    // What was found so far counts.
+  }
+  return found;
+}

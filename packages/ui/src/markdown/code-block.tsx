@@ -1,0 +1,51 @@
+import { memo, useMemo, useState } from 'react';
+import { useCopied } from '../chat/use-copied';
+import { Icon } from '../icon';
+import { useUiStrings } from '../strings';
+import { highlightCode } from './highlight';
+
+const FOLDS_ABOVE = 60;
+const FOLDED_LINES = 30;
+const HIDDEN_ABOVE = 200;
+
+/** A block that grows while it streams keeps the state it began with, so nothing folds away under the reader. */
+export const CodeBlock = memo(function CodeBlock({ language, text }: { language: string; text: string }) {
+  const strings = useUiStrings();
+  const lines = useMemo(() => text.split('\n'), [text]);
+  const [unfolded, setUnfolded] = useState(lines.length <= FOLDS_ABOVE);
+  const [copied, copy] = useCopied();
+  const shown = unfolded ? text : lines.length > HIDDEN_ABOVE ? '' : lines.slice(0, FOLDED_LINES).join('\n');
+  const tokens = useMemo(() => highlightCode(shown, language), [shown, language]);
+
+  return (
+    <div className="av-code" dir="ltr">
+      <div className="av-code__head">
+        <span>{language || strings.code}</span>
+        <button type="button" className="av-textbtn av-row" aria-label={copied ? strings.copied : strings.copyCode} onClick={() => copy(text)}>
+          <Icon name={copied ? 'check' : 'copy'} />
+          {copied ? strings.copied : strings.copy}
+        </button>
+      </div>
+      {shown && (
+        <pre>
+          <code>
+            {tokens.map(({ kind, text: piece }, index) =>
+              kind === 'plain' ? (
+                piece
+              ) : (
+                <span key={`${index}`} className={`av-tk-${kind}`}>
+                  {piece}
+                </span>
+              ),
+            )}
+          </code>
+        </pre>
+      )}
+      {!unfolded && (
+        <button type="button" className="av-code__more" onClick={() => setUnfolded(true)}>
+          Show all ({lines.length} lines)
+        </button>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,207 @@
+import { createContext, Fragment, type MouseEvent, memo, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { shortenMiddle } from '../assistant/short-text';
+import { useUiStrings } from '../strings';
+import { useImageViewer } from '../viewer/context';
+import { CodeBlock } from './code-block';
+import { rtlSurplus, textDirection } from './direction';
+import { type InlineNode, plainText } from './inline';
+import { blockSources, type MarkdownBlock, textOf } from './parse';
+import { isPathLike, splitPaths } from './paths';
+
+/** What happens when a person clicks a path in an answer; without a handler paths are plain code. */
+export const PathHandlerContext = createContext<((path: string) => void) | null>(null);
+
+export function PathChip({ path }: { path: string }) {
+  const open = useContext(PathHandlerContext);
+  const shared = { className: 'av-path-chip', dir: 'ltr', title: path, children: shortenMiddle(path, 60) } as const;
+  return open ? <button type="button" {...shared} onClick={() => open(path)} /> : <code {...shared} />;
+}
+
+function lastSegment(address: string): string {
+  const segment = address.split(/[?#]/)[0]!.split('/').filter(Boolean).at(-1) ?? '';
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
+  }
+}
+
+function Link({ node }: { node: Extract<InlineNode, { type: 'link' }> }) {
+  const openViewer = useImageViewer();
+  const { href } = node;
+  const staysHere = /^(?:#|\/(?!\/))/.test(href);
+  const showPicture = (event: MouseEvent) => {
+    if (!node.image || !openViewer || !/^(?:https?:|\/(?!\/))/i.test(href)) return;
+    if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey) return;
+    event.preventDefault();
+    const label = plainText(node.children);
+    const name = label || lastSegment(href) || 'image';
+    openViewer([{ file: { id: href, url: href, name, kind: 'image' }, src: href, ...(label && { caption: label }) }], 0);
+  };
+  return (
+    <a href={href} target={staysHere ? undefined : '_blank'} rel="noopener noreferrer nofollow" referrerPolicy="no-referrer" onClick={showPicture}>
+      <Inline nodes={node.children} plain />
+    </a>
+  );
+}
+
+/** `plain` leaves paths as text: a button can't stand inside a link. */
+function Inline({ nodes, plain }: { nodes: InlineNode[]; plain?: boolean }) {
+  return nodes.map((node, index) => {
+    const key = `${index}`;
+    switch (node.type) {
+      case 'text':
+        if (plain) return node.text;
+        return splitPaths(node.text).map((piece, at) =>
+          piece.path ? <PathChip key={`${key}.${at}`} path={piece.text} /> : <Fragment key={`${key}.${at}`}>{piece.text}</Fragment>,
+        );
+      case 'code':
+        return isPathLike(node.text) && !plain ? <PathChip key={key} path={node.text} /> : <code key={key}>{node.text}</code>;
+      case 'break':
+        return <br key={key} />;
+      case 'link':
+        return <Link key={key} node={node} />;
+      default: {
+        const Tag = node.type;
+        return (
+          <Tag key={key}>
+            <Inline nodes={node.children} plain={plain} />
+          </Tag>
+        );
+      }
+    }
+  });
+}
+
+const LONG_CELL = 140;
+
+function LongCell({ nodes }: { nodes: InlineNode[] }) {
+  const [open, setOpen] = useState(false);
+  if (plainText(nodes).length <= LONG_CELL) return <Inline nodes={nodes} />;
+  const toggle = () => setOpen(!open);
+  return (
+    <div
+      role="button"
+      tabIndex={0}
+      className="av-cell"
+      aria-expanded={open}
+      title={open ? undefined : 'Show all'}
+      onClick={(event) => !(event.target as Element).closest('a, button') && toggle()}
+      onKeyDown={(event) => {
+        if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+        event.preventDefault();
+        toggle();
+      }}
+    >
+      <Inline nodes={nodes} />
+    </div>
+  );
+}
+
+function Table({ block }: { block: Extract<MarkdownBlock, { type: 'table' }> }) {
+  const strings = useUiStrings();
+  const align = (column: number) => ({ textAlign: block.align[column] ?? 'start' }) as const;
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table is scrolled with the keyboard
+    <section className="av-table-wrap" tabIndex={0} aria-label={strings.table}>
+      <table dir={textDirection(textOf([block]))}>
+        <thead>
+          <tr>
+            {block.head.map((cell, column) => (
+              <th key={`${column}`} style={align(column)}>
+                <Inline nodes={cell} />
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {block.rows.map((row, index) => (
+            <tr key={`${index}`}>
+              {row.map((cell, column) => (
+                <td key={`${column}`} style={align(column)}>
+                  <LongCell nodes={cell} />
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </section>
+  );
+}
+
+const Block = memo(function Block({ block }: { block: MarkdownBlock }) {
+  switch (block.type) {
+    case 'heading': {
+      const Tag = `h${Math.max(2, block.level)}` as 'h2';
+      return (
+        <Tag dir="auto">
+          <Inline nodes={block.children} />
+        </Tag>
+      );
+    }
+    case 'paragraph':
+      return (
+        <p dir="auto">
+          <Inline nodes={block.children} />
+        </p>
+      );
+    case 'code':
+      return <CodeBlock language={block.language} text={block.text} />;
+    case 'rule':
+      return <hr />;
+    case 'quote':
+      return (
+        <blockquote dir={textDirection(textOf(block.children))}>
+          <Blocks blocks={block.children} />
+        </blockquote>
+      );
+    case 'table':
+      return <Table block={block} />;
+    case 'list': {
+      const Tag = block.ordered ? 'ol' : 'ul';
+      return (
+        <Tag dir={textDirection(textOf([block]))} start={block.ordered ? block.start : undefined}>
+          {block.items.map((item, index) => (
+            <li key={`${index}`} dir={textDirection(textOf(item))}>
+              <Blocks blocks={item} />
+            </li>
+          ))}
+        </Tag>
+      );
+    }
+  }
+});
+
+const Blocks = ({ blocks }: { blocks: MarkdownBlock[] }) => blocks.map((block, index) => <Block key={`${index}`} block={block} />);
+
+interface DrawnBlock {
+  source: string;
+  block: MarkdownBlock;
+  surplus: number;
+}
+
+/** Draws an answer. While it streams, only blocks whose text changed are parsed and drawn again. */
+export const Markdown = memo(function Markdown({ text }: { text: string }) {
+  const drawn = useRef<DrawnBlock[]>([]);
+  const blocks = useMemo(() => {
+    const known = new Map(drawn.current.map((block) => [block.source, block]));
+    return blockSources(text).map(({ source, parse }): DrawnBlock => {
+      const same = known.get(source);
+      if (same) return same;
+      const block = parse();
+      return { source, block, surplus: rtlSurplus(textOf([block])) };
+    });
+  }, [text]);
+  useEffect(() => {
+    drawn.current = blocks;
+  }, [blocks]);
+
+  return (
+    <div className="av-prose" dir={blocks.reduce((sum, { surplus }) => sum + surplus, 0) > 0 ? 'rtl' : 'ltr'}>
+      {blocks.map(({ block }, index) => (
+        <Block key={`${index}`} block={block} />
+      ))}
+    </div>
+  );
+});

@@ -1,0 +1,32 @@
+/** Finds file paths in an answer, so that they can be opened. */
+
+const PATH_IN_TEXT = /(?<![A-Za-z])[A-Za-z]:\\[^\s"'`<>|]+|(?<![A-Za-z0-9_/.])\/(?:[A-Za-z0-9_.-]+\/)+(?:[A-Za-z0-9_.-]+)?/g;
+
+const FILE_NAME = /^[\w() .-]+\.(?:mp4|mov|webm|png|jpe?g|webp|gif|svg|pdf|docx?|xlsx?|pptx?|csv|zip|md|txt|html?|json|mp3|wav)$/i;
+const PATH_FORMS = [
+  /^(?:[A-Za-z]:[\\/]|\\\\|~[\\/]|\.{1,2}[\\/])/,
+  /^\/[^\s/]*\/\S*$/,
+  /^[\w.-]+(?:[\\/][\w.()-]+)+[\\/]?$/,
+  FILE_NAME,
+];
+
+/** Whether a code span names a file or folder. */
+export function isPathLike(text: string): boolean {
+  const path = text.trim();
+  if (!path || path.length > 400 || /[\n<>"|?*]/.test(path.replace(/^[A-Za-z]:/, ''))) return false;
+  return PATH_FORMS.some((form) => form.test(path));
+}
+
+/** A text cut into plain pieces and paths, in order. */
+export function splitPaths(text: string): { text: string; path: boolean }[] {
+  const pieces: { text: string; path: boolean }[] = [];
+  let from = 0;
+  for (const match of text.matchAll(PATH_IN_TEXT)) {
+    const path = match[0].replace(/[.,;:)]+$/, '');
+    if (match.index > from) pieces.push({ text: text.slice(from, match.index), path: false });
+    pieces.push({ text: path, path: true });
+    from = match.index + path.length;
+  }
+  if (from < text.length || !pieces.length) pieces.push({ text: text.slice(from), path: false });
+  return pieces;
+}

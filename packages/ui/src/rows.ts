@@ -1,0 +1,138 @@
+/** The rows of a conversation: the row model builds them, the thread draws them. */
+import type { ReactNode } from 'react';
+
+/** A file that a row shows. */
+export interface UiFile {
+  /** Unique within the thread. */
+  id: string;
+  /** A path, a file name or the address's last segment. */
+  name: string;
+  /** Empty for a local file, which is read through the application; else an https address. */
+  url: string;
+  kind?: 'image' | 'video' | 'file';
+  mediaType?: string;
+  size?: number;
+  caption?: string;
+  /** The creation that the file belongs to. */
+  creation?: string;
+}
+
+export type RowStatus = 'running' | 'ok' | 'error';
+
+/** A helper agent's line on the parallel agents card. */
+export interface UiAgent {
+  agentId: string;
+  title: string;
+  status: RowStatus;
+  startedAt?: number;
+  endedAt?: number;
+}
+
+/** A job of a creative connector, as a tool row lists it. */
+export interface CreationRef {
+  id: string;
+  status: string;
+  webUrl?: string;
+}
+
+/** The placeholder of pictures that are still being made. */
+export interface ImageFrame {
+  count: number;
+  /** Width to height, such as "16:9". */
+  aspect: string;
+  etaMs: number;
+}
+
+export interface AskedQuestion {
+  question: string;
+  options: { label: string; description?: string; recommended?: boolean }[];
+  multiple?: boolean;
+}
+
+export interface UserRow {
+  kind: 'user';
+  id: string;
+  text: string;
+  images: string[];
+  /** Names of attached files. */
+  chips?: string[];
+  at?: number;
+  /** Set when the row is the person's answer to a question of the agent. */
+  answer?: AskedQuestion & { words: string };
+}
+
+export interface AssistantRow {
+  kind: 'assistant';
+  id: string;
+  text: string;
+  streaming: boolean;
+  files?: UiFile[];
+  at?: number;
+}
+
+export interface ReasoningRow {
+  kind: 'reasoning';
+  id: string;
+  text: string;
+  streaming: boolean;
+  durationMs?: number;
+}
+
+export interface ToolRow {
+  kind: 'tool';
+  id: string;
+  /** The tool's short name, without the prefix of a built-in server. */
+  name: string;
+  status: RowStatus;
+  summary: string;
+  files: UiFile[];
+  startedAt?: number;
+  endedAt?: number;
+  command?: string;
+  /** The end of the output, with secrets hidden: for showing only. */
+  output?: string;
+  /** The whole output as the tool gave it, on the few tools whose card is read from it (skill proposals, galleries). Never shown as text. */
+  source?: string;
+  image?: ImageFrame;
+  creations?: CreationRef[];
+  agent?: UiAgent;
+  /** The step's preview picture is not drawn: a later row plays the video. */
+  noPicture?: boolean;
+  link?: { href: string; label: string };
+}
+
+export interface SystemRow {
+  kind: 'system';
+  id: string;
+  message: string;
+}
+
+export interface ErrorRow {
+  kind: 'error';
+  id: string;
+  message: string;
+}
+
+/** A card that the conversation supplies: approval, question, connection, skill, deck. */
+export interface CustomRow {
+  kind: 'custom';
+  id: string;
+  node: ReactNode;
+}
+
+export type UiRow = UserRow | AssistantRow | ReasoningRow | ToolRow | SystemRow | ErrorRow | CustomRow;
+
+/** A designed slide deck, before the conversation wraps it into its card. */
+export interface DeckRow {
+  kind: 'deck';
+  id: string;
+  status: RowStatus;
+  title: string;
+  slides: number;
+  /** Slides that have a picture. */
+  pictures: number;
+  pptx?: string;
+  pdf?: string;
+}
+
+export type ThreadRow = UiRow | DeckRow;

@@ -1,0 +1,158 @@
+// One running Chromium: its start, the pages it opens, and its end.
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { createConnection, type Session } from './connection';
+import { chromiumSwitches, type LaunchOptions } from './switches';
+
+export interface Page {
+  session: Session;
+  targetId: string;
+}
+
+export interface PageOptions {
+  width: number;
+  height: number;
+  x?: number;
+  y?: number;
+  /** Shown until the first address loads. */
+  blank: string;
+  /** A separate store of cookies and data that lives as long as the browser. Headless browsers only. */
+  contextId?: string;
+}
+
+export interface Browser {
+  readonly headless: boolean;
+  readonly pid: number | undefined;
+  readonly root: Session;
+  openPage(options: PageOptions): Promise<Page>;
+  /** A page that nobody opened through openPage: the page's own attempt at a new window. */
+  onStrayPage: (page: Page & { url: string; openerId?: string }) => void;
+  /** `expected` is true after close(). */
+  onEnded(listener: (end: { expected: boolean; code: number | null; signal: string | null; complaint: string }) => void): void;
+  /** Lets the browser write its storage; kills it when it takes too long. */
+  close(patience?: number): Promise<void>;
+  kill(): void;
+}
+
+/** Tells a window's first, empty document from everything that is loaded into it later. */
+export const isBlank = (url: string) => /#window-\d+$/.test(url);
+
+interface Target {
+  sessionId: string;
+  waitingForDebugger: boolean;
+  targetInfo: { targetId: string; type: string; url: string; openerId?: string };
+}
+
+export function launchBrowser(program: string, options: LaunchOptions): Browser {
+  let child: ChildProcess | undefined;
+  let root: Session | undefined;
+  let closing = false;
+  let complaint = '';
+  let serial = 0;
+  let opening: Promise<unknown> = Promise.resolve();
+  const switches = chromiumSwitches(options);
+  const expected: { matches(target: Target['targetInfo']): boolean; resolve(page: Page): void }[] = [];
+  const endListeners: Parameters<Browser['onEnded']>[0][] = [];
+
+  function start(extra: string[]): Session {
+    const started = spawn(program, [...switches, ...extra], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: options.env });
+    child = started;
+    started.stderr?.on('data', (text: Buffer) => {
+      complaint = (complaint + text).slice(-2000);
+    });
+    started.on('error', (error) => {
+      complaint = error.message;
+    });
+    started.on('close', (code, signal) => {
+      for (const listener of endListeners) listener({ expected: closing, code, signal, complaint });
+    });
+    const session = createConnection(started.stdio[3] as Writable, started.stdio[4] as Readable);
+    root = session;
+    session.on('Target.attachedToTarget', (target) => adopt(session, target as Target));
+    session.post('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+    return session;
+  }
+
+  function adopt(parent: Session, { sessionId, targetInfo }: Target) {
+    const session = parent.child(sessionId);
+    if (targetInfo.type !== 'page') {
+      session.post('Runtime.runIfWaitingForDebugger');
+      return;
+    }
+    const page = { session, targetId: targetInfo.targetId };
+    const index = expected.findIndex((wanted) => wanted.matches(targetInfo));
+    if (index >= 0) expected.splice(index, 1)[0].resolve(page);
+    else browser.onStrayPage({ ...page, url: targetInfo.url, openerId: targetInfo.openerId });
+  }
+
+  const awaitPage = (matches: (target: Target['targetInfo']) => boolean) =>
+    new Promise<Page>((resolve, reject) => {
+      expected.push({ matches, resolve });
+      browser.onEnded(() => reject(new Error(`Chromium ended before the window stood. ${complaint}`.trim())));
+    });
+
+  async function open({ width, height, x, y, blank, contextId }: PageOptions): Promise<Page> {
+    const mark = `#window-${++serial}`;
+    const place = [`--window-size=${width},${height}`, ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`])];
+    const appWindow = awaitPage.bind(null, (target) => target.url.endsWith(mark));
+    if (!root && !contextId) {
+      const page = appWindow();
+      start([`--app=${blank}${mark}`, ...place]);
+      return page;
+    }
+    if (!options.headless) {
+      // A window without tabs and address bar can only be asked for on a command line; the running browser takes it over.
+      const page = appWindow();
+      spawn(program, [...switches.filter((item) => !item.startsWith('--remote-debugging')), `--app=${blank}${mark}`, ...place], {
+        stdio: 'ignore',
+        env: options.env,
+      }).on('error', () => browser.kill());
+      return page;
+    }
+    const arriving = awaitPage((target) => target.openerId === undefined);
+    const { targetId } = await browser.root.send('Target.createTarget', { url: blank + mark, width, height, newWindow: true, browserContextId: contextId });
+    const page = await arriving;
+    if (page.targetId !== targetId) throw new Error('Chromium opened another page than the one asked for.');
+    const { windowId } = await browser.root.send('Browser.getWindowForTarget', { targetId });
+    await browser.root.send('Browser.setContentsSize', { windowId, width, height });
+    return page;
+  }
+
+  const browser: Browser = {
+    headless: options.headless,
+    get pid() {
+      return child?.pid;
+    },
+    get root() {
+      return root ?? start(['--no-startup-window']);
+    },
+    onStrayPage: ({ session, targetId }) => {
+      browser.root.post('Target.closeTarget', { targetId });
+      session.post('Runtime.runIfWaitingForDebugger');
+    },
+    openPage(page) {
+      // One at a time, so that an arriving page belongs to whoever asked last.
+      const opened = opening.then(() => open(page));
+      opening = opened.catch(() => undefined);
+      return opened;
+    },
+    onEnded: (listener) => {
+      endListeners.push(listener);
+    },
+    async close(patience = 3000) {
+      closing = true;
+      const process = child;
+      if (!process || process.exitCode !== null || process.signalCode !== null) return;
+      const ended = new Promise<void>((resolve) => process.once('close', () => resolve()));
+      root?.post('Browser.close');
+      const timer = setTimeout(() => browser.kill(), patience);
+      await ended;
+      clearTimeout(timer);
+    },
+    kill() {
+      closing = true;
+      child?.kill('SIGKILL');
+    },
+  };
+  return browser;
+}

@@ -1,0 +1,99 @@
+// Puts the layer's scripts and the window's bridge script into a page, and carries notes between them and the main process.
+import { randomBytes } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { arch, platform } from 'node:process';
+import type { Session } from '../chromium/connection';
+import type { FromPage, ToPage } from '../page/notes';
+import { fromStandIn, toStandIn } from '../schemes';
+import { decode, encode } from '../values';
+
+const WORLD = 'Electron Isolated Context';
+const QUEUE_LIMIT = 1000;
+
+export interface BridgeOptions {
+  preload: string | undefined;
+  holdClose: boolean;
+  onNote(note: FromPage): void;
+}
+
+export interface Bridge {
+  install(target: Session): void;
+  post(note: ToPage): void;
+  /** The paths of files that the page holds; empty for one that never lay on disk. */
+  filePaths(id: number, count: number): Promise<string[]>;
+}
+
+const scripts = new Map<string, string>();
+function script(name: string): string {
+  const text = scripts.get(name) ?? readFileSync(new URL(`./${name}.js`, import.meta.url), 'utf8');
+  scripts.set(name, text);
+  return text;
+}
+
+export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bridge {
+  const secret = randomBytes(12).toString('hex');
+  const [mine, theirs, binding] = [`${secret}-bridge`, `${secret}-page`, `av${secret}`];
+  let target: Session | undefined;
+  let context: number | undefined;
+  let waiting: ToPage[] = [];
+
+  const call = (name: string, args: unknown[], returnByValue = true) =>
+    target!.send('Runtime.callFunctionOn', {
+      functionDeclaration: `(...args) => ${name}(...args)`,
+      executionContextId: context,
+      arguments: args.map((value) => ({ value })),
+      returnByValue,
+    });
+
+  function deliver(note: ToPage) {
+    call('avReceive', [encode(note, toStandIn)]).catch(() => {
+      // The document went away with its listeners; nobody is left to tell.
+    });
+  }
+
+  function receive(executionContextId: number, text: string) {
+    const note = decode(text, fromStandIn) as FromPage;
+    if (note.kind === 'ready') {
+      context = executionContextId;
+      const queued = waiting;
+      waiting = [];
+      for (const item of queued) deliver(item);
+    }
+    onNote(note);
+  }
+
+  return {
+    install(session) {
+      target = session;
+      session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+        if (name === binding) receive(executionContextId, payload);
+      });
+      session.on('Runtime.executionContextsCleared', () => {
+        context = undefined;
+      });
+      session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+        if (executionContextId === context) context = undefined;
+      });
+      session.post('Runtime.addBinding', { name: binding, executionContextName: WORLD });
+      const add = (source: string, worldName?: string) => session.post('Page.addScriptToEvaluateOnNewDocument', { source: `(() => {${source}\n})();`, worldName });
+      add(`${script('main-world')};page.start(${JSON.stringify(theirs)}, ${JSON.stringify(mine)});`);
+      const settings = { mine, theirs, binding, holdClose, process: { platform, arch, type: 'renderer', contextIsolated: true, versions: process.versions, env: {}, argv: [] } };
+      const start = (second = '') => add(`${script('bridge-world')};page.start(${JSON.stringify(settings)}${second});`, WORLD);
+      if (preload === undefined) start();
+      else start(`, function (require, module, exports, process) {${readFileSync(preload, 'utf8')}\n}`);
+    },
+    post(note) {
+      if (context !== undefined) deliver(note);
+      else if (note.kind === 'push' && waiting.length < QUEUE_LIMIT) waiting.push(note);
+    },
+    async filePaths(id, count) {
+      return Promise.all(
+        Array.from({ length: count }, async (_, index) => {
+          const { result } = await call('avHeldFile', [id, index], false);
+          const { path } = await target!.send('DOM.getFileInfo', { objectId: result.objectId });
+          return path as string;
+        }),
+      );
+    },
+  };
+}

@@ -1,0 +1,398 @@
+// A page under the application's control: `webContents`.
+import { EventEmitter } from 'node:events';
+import { pathToFileURL } from 'node:url';
+import { isBlank, type Page } from '../chromium/browser';
+import type { Params, Session as Target } from '../chromium/connection';
+import { allowed, cancellable } from '../events';
+import { type IpcEvent, ipcMain } from '../ipc-main';
+import type { FromPage, KeyPress } from '../page/notes';
+import { fromStandIn, toStandIn } from '../schemes';
+import { type NativeImage, nativeImage } from '../services/native-image';
+import type { Session } from '../session';
+import { type Bridge, createBridge } from './bridge';
+import { createFrameTree, WebFrameMain } from './frames';
+import { type DocumentRequest, interceptRequests, type NetworkOwner } from './network';
+
+export interface WebPreferences {
+  preload?: string;
+  contextIsolation?: boolean;
+  nodeIntegration?: boolean;
+  sandbox?: boolean;
+  devTools?: boolean;
+  partition?: string;
+  session?: Session;
+  offscreen?: boolean;
+  backgroundThrottling?: boolean;
+}
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+type WindowOpenHandler = (details: { url: string; frameName: string; features: string; disposition: string }) => { action: 'allow' | 'deny' };
+
+const ERROR_NUMBERS: Record<string, number> = {
+  ERR_FAILED: -2,
+  ERR_ABORTED: -3,
+  ERR_FILE_NOT_FOUND: -6,
+  ERR_BLOCKED_BY_CLIENT: -20,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_NAME_NOT_RESOLVED: -105,
+  ERR_INTERNET_DISCONNECTED: -106,
+};
+
+function loadError(text: string, url: string): Error & { code: string; errno: number } {
+  const code = text.replace(/^net::/, '');
+  const errno = ERROR_NUMBERS[code] ?? -2;
+  return Object.assign(new Error(`${code} (${errno}) loading '${url}'`), { code, errno });
+}
+
+const all = new Map<number, WebContents>();
+let nextId = 0;
+
+/** Set by the application object, which announces every new page. */
+export const creation = { announce: (_contents: WebContents) => {} };
+
+export interface ContentsSetup {
+  page: Promise<Page>;
+  session: Session;
+  preferences: WebPreferences;
+  holdClose: boolean;
+}
+
+export class WebContents extends EventEmitter {
+  readonly id = ++nextId;
+  readonly session: Session;
+  readonly mainFrame = new WebFrameMain(null, 'main');
+  readonly preferences: WebPreferences;
+  /** The page's DevTools session, once it is set up. */
+  readonly target: Promise<Target>;
+  private readonly frames = createFrameTree(this.mainFrame);
+  private readonly bridge: Bridge;
+  private mainFrameId = '';
+  private destroyed = false;
+  private crashed = false;
+  private loading = false;
+  private title = '';
+  private windowOpenHandler: WindowOpenHandler | null = null;
+  private load: { url: string; committed: boolean; resolve(): void; reject(error: Error): void } | undefined;
+  /** The navigation that the main process itself asked for; page rules don't apply to it. */
+  private ownNavigation: string | undefined;
+
+  static getAllWebContents = () => [...all.values()];
+  static fromId = (id: number) => all.get(id);
+  static getFocusedWebContents = () => [...all.values()].find((contents) => contents.focused) ?? null;
+
+  focused = false;
+
+  constructor({ page, session, preferences, holdClose }: ContentsSetup) {
+    super();
+    this.session = session;
+    this.preferences = preferences;
+    this.bridge = createBridge({ preload: preferences.preload, holdClose, onNote: (note) => this.hear(note) });
+    this.target = page.then((opened) => this.adopt(opened));
+    this.target.catch(() => this.markDestroyed());
+    all.set(this.id, this);
+    creation.announce(this);
+  }
+
+  private adopt({ session: target, targetId }: Page): Target {
+    this.mainFrameId = targetId;
+    target.onClosed(() => this.markDestroyed());
+    this.frames.follow(target);
+    this.followLoading(target);
+    target.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => this.report(type, args, stackTrace));
+    target.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      const { text, exception, url, lineNumber } = exceptionDetails;
+      this.emitMessage('error', `${text} ${exception?.description ?? ''}`.trim(), lineNumber, url ?? '');
+    });
+    target.on('Log.entryAdded', ({ entry }) => this.emitMessage(entry.level, entry.text, entry.lineNumber ?? 0, entry.url ?? ''));
+    target.on('Inspector.targetCrashed', () => this.die('crashed', 1));
+    for (const domain of ['Page', 'Runtime', 'Log', 'Inspector']) target.post(`${domain}.enable`);
+    this.bridge.install(target);
+    this.intercept(target);
+    target.post('Runtime.runIfWaitingForDebugger');
+    return target;
+  }
+
+  /** Frames of other sites and workers have sessions of their own, with the same network rules. */
+  private intercept(target: Target) {
+    const owner: NetworkOwner = {
+      session: this.session,
+      mainFrameId: this.mainFrameId,
+      details: { webContents: this, webContentsId: this.id },
+      frame: (id) => this.frames.get(id, this.mainFrameId),
+      mayLoad: (request) => this.mayLoad(request),
+    };
+    interceptRequests(target, owner);
+    target.on('Target.attachedToTarget', ({ sessionId, targetInfo }: Params) => {
+      const child = target.child(sessionId);
+      if (targetInfo.type === 'iframe') {
+        this.frames.follow(child);
+        child.post('Page.enable');
+      }
+      this.intercept(child);
+      child.post('Runtime.runIfWaitingForDebugger');
+    });
+    target.post('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  }
+
+  private mayLoad({ url, frameId, redirected }: DocumentRequest): boolean {
+    const isMainFrame = frameId === this.mainFrameId;
+    const details = { url, isMainFrame, isSameDocument: false, frame: this.frames.get(frameId, this.mainFrameId) ?? null };
+    if (isMainFrame) {
+      if (this.ownNavigation !== undefined) {
+        if (!redirected) return true;
+        return allowed(this, 'will-redirect', details, url, false, true);
+      }
+      // A page may always load itself anew.
+      if (!redirected && url === this.mainFrame.url) return true;
+      return allowed(this, redirected ? 'will-redirect' : 'will-navigate', details, url, false, true);
+    }
+    return allowed(this, 'will-frame-navigate', details, url, false, false);
+  }
+
+  private followLoading(target: Target) {
+    const main = (frameId: string) => frameId === this.mainFrameId;
+    target.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      const isSameDocument = /sameDocument/i.test(navigationType);
+      const known = fromStandIn(url);
+      this.emit('did-start-navigation', cancellable({ url: known, isSameDocument, isMainFrame: main(frameId) }), known, isSameDocument, main(frameId));
+    });
+    target.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (!main(frameId) || this.loading) return;
+      this.loading = true;
+      this.emit('did-start-loading');
+    });
+    target.on('Page.frameNavigated', ({ frame }) => {
+      if (!main(frame.id) || isBlank(frame.url + (frame.urlFragment ?? ''))) return;
+      this.crashed = false;
+      this.ownNavigation = undefined;
+      if (this.load) this.load.committed = true;
+      if (frame.unreachableUrl) this.failLoad('ERR_FAILED', fromStandIn(frame.unreachableUrl));
+      else this.emit('did-navigate', cancellable(), this.mainFrame.url, 200, 'OK');
+    });
+    target.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (main(frameId)) this.mainFrame.url = fromStandIn(url);
+      this.emit('did-navigate-in-page', cancellable(), fromStandIn(url), main(frameId));
+    });
+    target.on('Page.domContentEventFired', () => this.emit('dom-ready', cancellable()));
+    target.on('Page.loadEventFired', () => {
+      if (this.load ? !this.load.committed : !this.mainFrame.url) return;
+      const { load } = this;
+      this.load = undefined;
+      this.emit('did-finish-load', cancellable());
+      load?.resolve();
+    });
+    target.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (!main(frameId)) return;
+      this.loading = false;
+      this.emit('did-stop-loading');
+    });
+  }
+
+  private failLoad(text: string, url: string) {
+    const { load } = this;
+    this.load = undefined;
+    this.ownNavigation = undefined;
+    const error = loadError(text, url);
+    this.emit('did-fail-load', cancellable(), error.errno, error.code, url, true);
+    load?.reject(error);
+  }
+
+  private report(type: string, args: Params[], stackTrace: Params | undefined) {
+    const text = args.map(({ value, unserializableValue, description }) => (value === undefined ? (unserializableValue ?? description ?? 'undefined') : String(value))).join(' ');
+    const place = stackTrace?.callFrames[0];
+    this.emitMessage(type, text, place?.lineNumber ?? 0, place?.url ?? '');
+  }
+
+  private emitMessage(type: string, message: string, line: number, source: string) {
+    const level = type === 'error' ? 'error' : type === 'warning' ? 'warning' : type === 'debug' || type === 'verbose' ? 'debug' : 'info';
+    const lineNumber = line + 1;
+    const sourceId = fromStandIn(source);
+    const details = cancellable({ message, level, lineNumber, sourceId, frame: this.mainFrame });
+    this.emit('console-message', details, ['debug', 'info', 'warning', 'error'].indexOf(level), message, lineNumber, sourceId);
+  }
+
+  private hear(note: FromPage) {
+    const event = (): IpcEvent => ({
+      type: 'frame',
+      sender: this,
+      senderFrame: this.mainFrame,
+      reply: (channel, ...args) => this.send(channel, ...args),
+    });
+    switch (note.kind) {
+      case 'invoke':
+        ipcMain.answer(note.channel, event(), note.args).then(
+          (value) => this.answer(note.id, note.channel, value),
+          (error) => this.refuse(note.id, note.channel, error),
+        );
+        return;
+      case 'send':
+        ipcMain.emit(note.channel, event(), ...note.args);
+        return;
+      case 'open':
+        this.requestWindow(note.url, note.name, note.features);
+        return;
+      case 'key':
+        this.emit('-key', note satisfies KeyPress);
+        return;
+      case 'capture':
+        void this.mayCapture(note.kinds).then((value) => this.bridge.post({ kind: 'reply', id: note.id, value }));
+        return;
+      case 'files':
+        this.bridge.filePaths(note.id, note.count).then(
+          (value) => this.bridge.post({ kind: 'reply', id: note.id, value }),
+          () => this.bridge.post({ kind: 'reply', id: note.id, value: [] }),
+        );
+    }
+  }
+
+  private answer(id: number, channel: string, value: unknown) {
+    try {
+      this.bridge.post({ kind: 'answer', id, value });
+    } catch (error) {
+      this.refuse(id, channel, error);
+    }
+  }
+
+  private refuse(id: number, channel: string, error: unknown) {
+    this.bridge.post({ kind: 'answer', id, error: `Error invoking remote method '${channel}': ${error}` });
+  }
+
+  private async mayCapture(kinds: string[]): Promise<boolean> {
+    const screen = kinds.includes('screen');
+    return this.session.permits(this, screen ? 'display-capture' : 'media', screen ? [] : (kinds as ('audio' | 'video')[]));
+  }
+
+  /** A page asks for another window. None is ever opened by the page itself. */
+  requestWindow(url: string, frameName: string, features: string): void {
+    const answer = this.windowOpenHandler?.({ url, frameName, features, disposition: 'foreground-tab' });
+    if (answer?.action !== 'deny') console.error(`[desktop] a page asked for a window of its own for ${url}; this layer opens none.`);
+  }
+
+  private die(reason: string, exitCode: number) {
+    if (this.crashed || this.destroyed) return;
+    this.crashed = true;
+    this.emit('render-process-gone', cancellable(), { reason, exitCode });
+  }
+
+  private markDestroyed() {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    all.delete(this.id);
+    this.mainFrame.detached = true;
+    this.load?.reject(loadError('ERR_ABORTED', this.load.url));
+    this.emit('destroyed');
+  }
+
+  isDestroyed = () => this.destroyed;
+  isCrashed = () => this.crashed;
+  isLoading = () => this.loading;
+  isLoadingMainFrame = () => this.loading;
+  isFocused = () => this.focused;
+  getURL = () => this.mainFrame.url;
+  getTitle = () => this.title;
+
+  noteTitle(title: string): void {
+    this.title = title;
+  }
+
+  async loadURL(url: string): Promise<void> {
+    this.load?.reject(loadError('ERR_ABORTED', this.load.url));
+    const finished = new Promise<void>((resolve, reject) => {
+      this.load = { url, committed: false, resolve, reject };
+    });
+    const { load } = this;
+    const target = await this.target;
+    this.ownNavigation = url;
+    target
+      .send('Page.navigate', { url: toStandIn(url) })
+      .then(({ errorText, loaderId }) => {
+        if (this.load !== load) return;
+        if (errorText) this.failLoad(errorText, url);
+        else if (!loaderId) load?.resolve();
+      })
+      .catch((error) => load?.reject(error));
+    return finished;
+  }
+
+  loadFile(file: string, { query, search, hash }: { query?: Record<string, string>; search?: string; hash?: string } = {}): Promise<void> {
+    const url = pathToFileURL(file);
+    if (query) url.search = new URLSearchParams(query).toString();
+    if (search) url.search = search;
+    if (hash) url.hash = hash;
+    return this.loadURL(url.href);
+  }
+
+  private post(method: string, params?: Params): void {
+    this.target.then(
+      (target) => target.post(method, params),
+      () => undefined,
+    );
+  }
+
+  reload(): void {
+    this.ownNavigation = this.mainFrame.url;
+    this.post('Page.reload');
+  }
+
+  reloadIgnoringCache(): void {
+    this.ownNavigation = this.mainFrame.url;
+    this.post('Page.reload', { ignoreCache: true });
+  }
+
+  stop(): void {
+    this.post('Page.stopLoading');
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (!this.destroyed) this.bridge.post({ kind: 'push', channel, args });
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    const target = await this.target;
+    if (this.loading && this.mainFrame.url) await new Promise((resolve) => this.once('did-stop-loading', () => resolve(undefined)));
+    const { result, exceptionDetails } = await target.send('Runtime.evaluate', { expression: code, awaitPromise: true, returnByValue: true, userGesture });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? String(exceptionDetails.exception?.value ?? exceptionDetails.text));
+    return result.unserializableValue === undefined ? result.value : result.type === 'bigint' ? BigInt(result.unserializableValue.slice(0, -1)) : Number(result.unserializableValue);
+  }
+
+  async insertCSS(css: string): Promise<string> {
+    const code = `{ const style = document.createElement('style'); style.textContent = ${JSON.stringify(css)}; document.documentElement.append(style); }`;
+    await this.executeJavaScript(code);
+    return '';
+  }
+
+  async capturePage(rect?: Rectangle): Promise<NativeImage> {
+    const target = await this.target;
+    const clip = rect && { ...rect, scale: 1 };
+    const { data } = await target.send('Page.captureScreenshot', { format: 'png', clip });
+    return nativeImage.createFromBuffer(Buffer.from(data, 'base64'));
+  }
+
+  setWindowOpenHandler(handler: WindowOpenHandler | null): void {
+    this.windowOpenHandler = handler;
+  }
+
+  focus(): void {
+    this.post('Page.bringToFront');
+  }
+
+  close(): void {
+    this.post('Page.close');
+  }
+
+  openDevTools(): void {
+    console.error('[desktop] Chromium shows no developer tools for this window; start with AV_REMOTE_DEBUGGING_PORT and open them from another browser.');
+  }
+
+  closeDevTools(): void {
+    // None can be open.
+  }
+
+  isDevToolsOpened = () => false;
+}

@@ -1,0 +1,184 @@
+// Runs in the window's isolated world: the bridge script's `require('electron')`, its channel to the main process, and
+// the ears of this layer in the page. Page scripts can't reach anything here.
+import { decode, encode } from '../values';
+import { createCrossing } from './crossing';
+import type { FromPage, ToPage } from './notes';
+
+type Listener = (event: unknown, ...args: unknown[]) => void;
+type Preload = (require: (name: string) => unknown, module: { exports: object }, exports: object, process: object) => void;
+
+interface Options {
+  mine: string;
+  theirs: string;
+  binding: string;
+  process: object;
+  /** The window asks before it closes, so that the application can keep it. */
+  holdClose: boolean;
+}
+
+const EDITING = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Tab)$/;
+
+function createChannels(post: (note: FromPage) => void) {
+  const listeners = new Map<string, Listener[]>();
+  const requests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  let nextId = 0;
+
+  const ipcRenderer = {
+    invoke: (channel: string, ...args: unknown[]) =>
+      new Promise((resolve, reject) => {
+        const id = ++nextId;
+        post({ kind: 'invoke', id, channel, args });
+        requests.set(id, { resolve, reject });
+      }),
+    send: (channel: string, ...args: unknown[]) => post({ kind: 'send', channel, args }),
+    sendSync() {
+      throw new Error('sendSync is not available in this desktop layer; use invoke.');
+    },
+    on(channel: string, listener: Listener) {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+      return ipcRenderer;
+    },
+    once(channel: string, listener: Listener) {
+      const once: Listener = (...args) => {
+        ipcRenderer.removeListener(channel, once);
+        listener(...args);
+      };
+      return ipcRenderer.on(channel, once);
+    },
+    removeListener(channel: string, listener: Listener) {
+      const list = [...(listeners.get(channel) ?? [])];
+      const index = list.lastIndexOf(listener);
+      if (index >= 0) list.splice(index, 1);
+      listeners.set(channel, list);
+      return ipcRenderer;
+    },
+    removeAllListeners(channel?: string) {
+      if (channel === undefined) listeners.clear();
+      else listeners.delete(channel);
+      return ipcRenderer;
+    },
+    listenerCount: (channel: string) => listeners.get(channel)?.length ?? 0,
+  };
+
+  function receive(note: ToPage) {
+    if (note.kind === 'answer') {
+      const request = requests.get(note.id);
+      requests.delete(note.id);
+      if (note.error !== undefined) request?.reject(new Error(note.error));
+      else request?.resolve(note.value);
+      return;
+    }
+    for (const listener of listeners.get(note.channel) ?? []) {
+      try {
+        listener({ sender: ipcRenderer, ports: [] }, ...note.args);
+      } catch (error) {
+        // One broken listener must not keep the push from the others.
+        console.error(error);
+      }
+    }
+  }
+  return { ipcRenderer: Object.assign(ipcRenderer, { addListener: ipcRenderer.on, off: ipcRenderer.removeListener }), receive };
+}
+
+/** Links that ask for a window of their own. Page handlers come first, as in a browser. */
+function watchLinks(post: (note: FromPage) => void) {
+  const follow = (event: MouseEvent) => {
+    const link = event.composedPath().find((node): node is HTMLAnchorElement => node instanceof HTMLAnchorElement && node.href !== '');
+    if (!link || event.defaultPrevented || event.button > 1 || link.hasAttribute('download')) return;
+    const named = link.target !== '' && !['_self', '_top', '_parent'].includes(link.target);
+    if (!named && !event.ctrlKey && !event.metaKey && !event.shiftKey && event.button !== 1) return;
+    event.preventDefault();
+    post({ kind: 'open', url: link.href, name: link.target, features: '' });
+  };
+  window.addEventListener('click', follow);
+  window.addEventListener('auxclick', follow);
+}
+
+/** Keys that the page left alone go to the application's menu instead of the browser's own commands. */
+function watchKeys(post: (note: FromPage) => void) {
+  window.addEventListener('keydown', (event) => {
+    const { key, code, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
+    const command = control || meta || alt || /^F\d+$/.test(key);
+    if (event.defaultPrevented || event.isComposing || !command) return;
+    post({ kind: 'key', key, code, control, alt, shift, meta });
+    if (!EDITING.test(code)) event.preventDefault();
+  });
+}
+
+/** Closing asks the page first. A navigation asks too, but says so beforehand. */
+function holdClosing() {
+  let leaving = false;
+  const events = (window as unknown as { navigation?: EventTarget }).navigation;
+  events?.addEventListener('navigate', (event) => {
+    const { hashChange, destination } = event as Event & { hashChange: boolean; destination: { sameDocument: boolean } };
+    if (hashChange || destination.sameDocument) return;
+    leaving = true;
+    setTimeout(() => {
+      leaving = false;
+    }, 1000);
+  });
+  window.addEventListener('beforeunload', (event) => {
+    if (!leaving) event.preventDefault();
+  });
+}
+
+export function start(options: Options, preload?: Preload): void {
+  if (window.top !== window) return;
+  const binding = (globalThis as unknown as Record<string, (text: string) => void>)[options.binding];
+  const post = (note: FromPage) => binding(encode(note));
+  const paths = new WeakMap<File, string>();
+  const crossing = createCrossing(options.mine, options.theirs, { of: (file) => paths.get(file), learn: (file, path) => paths.set(file, path) });
+  const { ipcRenderer, receive } = createChannels(post);
+
+  const held = new Map<number, File[]>();
+  const questions = new Map<number, (value: unknown) => void>();
+  let nextId = 0;
+  const ask = <T>(note: (id: number) => FromPage) =>
+    new Promise<T>((resolve) => {
+      const id = ++nextId;
+      questions.set(id, resolve as (value: unknown) => void);
+      post(note(id));
+    });
+
+  Object.assign(globalThis, {
+    avReceive(text: string) {
+      const note = decode(text) as ToPage | { kind: 'reply'; id: number; value: unknown };
+      if (note.kind !== 'reply') return receive(note);
+      held.delete(note.id);
+      questions.get(note.id)?.(note.value);
+      questions.delete(note.id);
+    },
+    avHeldFile: (id: number, index: number) => held.get(id)?.[index],
+  });
+
+  crossing.enter(null, {
+    openWindow: (url: string, name: string, features: string) => post({ kind: 'open', url, name, features }),
+    mayCapture: (kinds: string[]) => ask<boolean>((id) => ({ kind: 'capture', id, kinds })),
+    filePaths: (files: File[]) =>
+      ask<string[]>((id) => {
+        held.set(id, files);
+        return { kind: 'files', id, count: files.length };
+      }),
+  });
+  watchLinks(post);
+  watchKeys(post);
+  if (options.holdClose) holdClosing();
+  post({ kind: 'ready' });
+
+  if (!preload) return;
+  const electron = {
+    ipcRenderer,
+    contextBridge: {
+      exposeInMainWorld(name: string, value: unknown) {
+        crossing.enter(name, value);
+      },
+    },
+    webUtils: { getPathForFile: (file: File) => paths.get(file) ?? '' },
+  };
+  const module = { exports: {} };
+  const require = (name: string) => {
+    if (name === 'electron' || name === 'electron/renderer') return electron;
+    throw new Error(`A bridge script can't load "${name}" here; bundle it.`);
+  };
+  preload(require, module, module.exports, options.process);
+}

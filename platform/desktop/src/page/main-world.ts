@@ -1,0 +1,104 @@
+// Runs in the page's own world before any of its scripts: holds the objects that the bridge script exposes, and puts
+// the window's rules (new windows, microphone and screen, dropped files) in front of the browser's own.
+import { createCrossing } from './crossing';
+
+/** What the bridge's side offers to this script; see bridge-world.ts. */
+interface Layer {
+  openWindow(url: string, name: string, features: string): void;
+  mayCapture(kinds: string[]): Promise<boolean>;
+  filePaths(files: File[]): Promise<string[]>;
+}
+
+function freeze<T>(value: T): T {
+  if (typeof value === 'object' && value !== null && !ArrayBuffer.isView(value)) {
+    for (const item of Object.values(value)) freeze(item);
+    Object.freeze(value);
+  }
+  return value;
+}
+
+function guardCapture(layer: () => Layer | undefined) {
+  if (typeof MediaDevices === 'undefined') return;
+  for (const name of ['getUserMedia', 'getDisplayMedia'] as const) {
+    const original = MediaDevices.prototype[name] as (this: MediaDevices, constraints?: MediaStreamConstraints) => Promise<MediaStream>;
+    const guarded = async function (this: MediaDevices, constraints?: MediaStreamConstraints) {
+      const kinds = name === 'getDisplayMedia' ? ['screen'] : [constraints?.audio && 'audio', constraints?.video && 'video'].filter((kind) => typeof kind === 'string');
+      if (!(await layer()?.mayCapture(kinds))) throw new DOMException('Permission denied', 'NotAllowedError');
+      return original.call(this, constraints);
+    };
+    Object.defineProperty(MediaDevices.prototype, name, { value: guarded, enumerable: true });
+  }
+}
+
+/** A file's path is known to the browser only, which answers later; the event waits for it, so that the bridge can answer at once. */
+function holdFileEvents(paths: WeakMap<File, string>, layer: () => Layer | undefined) {
+  const released = new WeakSet<Event>();
+
+  async function learn(files: File[]) {
+    const found = (await layer()?.filePaths(files)) ?? [];
+    files.forEach((file, index) => {
+      paths.set(file, found[index] ?? '');
+    });
+  }
+  const release = (target: EventTarget, event: Event) => {
+    released.add(event);
+    target.dispatchEvent(event);
+  };
+
+  window.addEventListener(
+    'drop',
+    (event) => {
+      const files = [...(event.dataTransfer?.files ?? [])];
+      if (released.has(event) || files.length === 0) return;
+      event.stopImmediatePropagation();
+      event.preventDefault();
+      const target = event.composedPath()[0];
+      const dataTransfer = new DataTransfer();
+      for (const file of files) dataTransfer.items.add(file);
+      const copies = [...dataTransfer.files];
+      const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event;
+      const place = { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey };
+      void learn(copies).finally(() => release(target, new DragEvent('drop', { bubbles: true, cancelable: true, composed: true, dataTransfer, ...place })));
+    },
+    true,
+  );
+
+  window.addEventListener(
+    'change',
+    (event) => {
+      const target = event.composedPath()[0];
+      if (released.has(event) || !(target instanceof HTMLInputElement) || target.type !== 'file' || !target.files?.length) return;
+      event.stopImmediatePropagation();
+      void learn([...target.files]).finally(() => release(target, new Event('change', { bubbles: true })));
+    },
+    true,
+  );
+
+  // A file let go where the page takes none would otherwise replace the page.
+  window.addEventListener('dragover', (event) => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'none';
+  });
+}
+
+export function start(mine: string, theirs: string): void {
+  let layer: Layer | undefined;
+  guardCapture(() => layer);
+  if (window.top !== window) return;
+
+  const paths = new WeakMap<File, string>();
+  const crossing = createCrossing(mine, theirs, { of: (file) => paths.get(file), learn: (file, path) => paths.set(file, path) });
+  crossing.open((name, value) => {
+    if (name === null) layer = value as Layer;
+    else Object.defineProperty(window, name as string, { value: freeze(value), enumerable: true });
+  });
+  holdFileEvents(paths, () => layer);
+
+  const open = window.open.bind(window);
+  window.open = (url = 'about:blank', name = '', features = '') => {
+    if (['_self', '_top', '_parent'].includes(name)) return open(url, name, features);
+    layer?.openWindow(new URL(url, document.baseURI).href, name, features);
+    return null;
+  };
+}

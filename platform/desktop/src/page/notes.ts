@@ -1,0 +1,24 @@
+// What a page's bridge world and the main process say to each other.
+
+export type FromPage =
+  | { kind: 'ready' }
+  | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
+  | { kind: 'send'; channel: string; args: unknown[] }
+  | { kind: 'open'; url: string; name: string; features: string }
+  | { kind: 'capture'; id: number; kinds: string[] }
+  | { kind: 'files'; id: number; count: number }
+  | ({ kind: 'key' } & KeyPress);
+
+export type ToPage =
+  | { kind: 'answer'; id: number; value?: unknown; error?: string }
+  | { kind: 'push'; channel: string; args: unknown[] }
+  | { kind: 'reply'; id: number; value: unknown };
+
+export interface KeyPress {
+  key: string;
+  code: string;
+  control: boolean;
+  alt: boolean;
+  shift: boolean;
+  meta: boolean;
+}

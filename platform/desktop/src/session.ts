@@ -1,0 +1,137 @@
+// Rules for the network and the permissions of a group of pages; a partition has its own store and its own rules.
+import { EventEmitter } from 'node:events';
+import { isCustom, schemeNames, schemeOf } from './schemes';
+import type { WebContents } from './contents/contents';
+
+type HandleRequest = (request: Request) => Response | Promise<Response>;
+type Headers = Record<string, string>;
+
+export interface RequestDetails {
+  id: number;
+  url: string;
+  method: string;
+  resourceType: string;
+  webContentsId: number | undefined;
+  webContents: WebContents | undefined;
+  frame: unknown;
+  referrer: string;
+  timestamp: number;
+  requestHeaders: Headers;
+}
+export interface RequestAnswer {
+  cancel?: boolean;
+  redirectURL?: string;
+  requestHeaders?: Headers;
+}
+export type RequestListener = (details: RequestDetails, callback: (answer: RequestAnswer) => void) => void;
+
+interface Hook {
+  urls: string[];
+  matches(url: string): boolean;
+  listener: RequestListener;
+}
+
+/** `<all_urls>` or `scheme://host/path` with `*` standing for anything. */
+export function urlMatcher(patterns: string[]): (url: string) => boolean {
+  const expressions = patterns.map((pattern) => {
+    if (pattern === '<all_urls>' || pattern === '*://*/*') return /^/;
+    const escaped = pattern.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '.*');
+    return new RegExp(`^${escaped}$`);
+  });
+  return (url) => expressions.some((expression) => expression.test(url));
+}
+
+export type PermissionRequest = (
+  contents: WebContents | null,
+  permission: string,
+  callback: (granted: boolean) => void,
+  details: { requestingUrl: string; isMainFrame: boolean; mediaTypes?: ('audio' | 'video')[]; securityOrigin?: string },
+) => void;
+export type PermissionCheck = (
+  contents: WebContents | null,
+  permission: string,
+  origin: string,
+  details: { requestingUrl?: string; isMainFrame: boolean; mediaType?: 'audio' | 'video' | 'unknown'; securityOrigin?: string },
+) => boolean;
+
+export class Session extends EventEmitter {
+  readonly handlers = new Map<string, HandleRequest>();
+  readonly hooks: { beforeRequest?: Hook; beforeSendHeaders?: Hook } = {};
+  permissionRequest: PermissionRequest | null = null;
+  permissionCheck: PermissionCheck | null = null;
+
+  constructor(
+    /** Empty for the application's own lasting store. */
+    readonly partition: string,
+    private readonly store: (session: Session) => Promise<StoreControl | undefined>,
+  ) {
+    super();
+  }
+
+  readonly protocol = {
+    handle: (scheme: string, handler: HandleRequest) => {
+      if (!schemeNames().includes(scheme)) throw new Error(`The scheme "${scheme}" must be registered as privileged before the application is ready.`);
+      if (this.handlers.has(scheme)) throw new Error(`The scheme "${scheme}" is already handled.`);
+      this.handlers.set(scheme, handler);
+    },
+    unhandle: (scheme: string) => {
+      if (!this.handlers.delete(scheme)) throw new Error(`The scheme "${scheme}" is not handled.`);
+    },
+    isProtocolHandled: (scheme: string) => this.handlers.has(scheme),
+  };
+
+  readonly webRequest = {
+    onBeforeRequest: (...args: [{ urls: string[] } | RequestListener | null, (RequestListener | null)?]) => this.hook('beforeRequest', args),
+    onBeforeSendHeaders: (...args: [{ urls: string[] } | RequestListener | null, (RequestListener | null)?]) => this.hook('beforeSendHeaders', args),
+  };
+
+  private hook(name: keyof Session['hooks'], [first, second]: [{ urls: string[] } | RequestListener | null, (RequestListener | null)?]) {
+    const filtered = typeof first === 'object' && first !== null;
+    const listener = filtered ? second : first;
+    const urls = filtered && first.urls.length ? first.urls : ['<all_urls>'];
+    this.hooks[name] = listener ? { urls, matches: urlMatcher(urls), listener: listener as RequestListener } : undefined;
+    this.emit('-rules');
+  }
+
+  setPermissionRequestHandler(handler: PermissionRequest | null): void {
+    this.permissionRequest = handler;
+  }
+
+  setPermissionCheckHandler(handler: PermissionCheck | null): void {
+    this.permissionCheck = handler;
+  }
+
+  /** Asks the application's two permission rules; without rules everything is granted, as in Electron. */
+  async permits(contents: WebContents, permission: string, kinds: ('audio' | 'video')[]): Promise<boolean> {
+    const requestingUrl = contents.mainFrame.url;
+    const securityOrigin = `${contents.mainFrame.origin}/`;
+    for (const mediaType of kinds) {
+      const check = this.permissionCheck;
+      if (check && !check(contents, permission, securityOrigin, { requestingUrl, isMainFrame: true, mediaType, securityOrigin })) return false;
+    }
+    const request = this.permissionRequest;
+    if (!request) return true;
+    return new Promise((resolve) => {
+      request(contents, permission, (granted) => resolve(granted === true), { requestingUrl, isMainFrame: true, mediaTypes: kinds, securityOrigin });
+    });
+  }
+
+  async clearCache(): Promise<void> {
+    await (await this.store(this))?.clearCache();
+  }
+
+  async clearStorageData(options: { origin?: string } = {}): Promise<void> {
+    await (await this.store(this))?.clearStorage(options.origin);
+  }
+
+  /** Answers a request for one of the application's own schemes. */
+  async answer(request: Request): Promise<Response | undefined> {
+    return isCustom(request.url) ? await this.handlers.get(schemeOf(request.url))?.(request) : undefined;
+  }
+}
+
+/** What a running browser can do for a session's store. */
+export interface StoreControl {
+  clearCache(): Promise<void>;
+  clearStorage(origin?: string): Promise<void>;
+}

@@ -1,0 +1,314 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute, resolve } from 'node:path';
+import type { PermissionRule, WireDiff } from '@agent-vantle/contract/wire';
+import { readAttachment } from './attachments';
+import { newId } from './identifiers';
+import { gone, Refusal } from './refusal';
+import type { KeptFile, StoredSession, UserMessage, Waiting } from './store/records';
+import { ToolError } from './tool';
+import { createChanges } from './turn/changes';
+import { asError } from './turn/errors';
+import { runTurn, type TurnServices } from './turn/turn';
+
+export interface Prompt {
+  text: string;
+  files?: { uri: string; name?: string }[];
+  delivery?: Waiting['delivery'];
+}
+
+export interface Chats {
+  create(options: { directory: string; model?: string; agent?: string; parentID?: string; title?: string }): Promise<StoredSession>;
+  get(id: string): StoredSession;
+  change(id: string, fields: Partial<Pick<StoredSession, 'title' | 'permissions' | 'model' | 'agent'>>): StoredSession;
+  move(id: string, directory: string): Promise<StoredSession>;
+  remove(id: string): Promise<void>;
+  /** Stored when this resolves; the turn runs on. */
+  prompt(id: string, prompt: Prompt): Promise<UserMessage>;
+  interrupt(id: string, reason?: string): Promise<void>;
+  compact(id: string): void;
+  /** Chats that work or have a prompt waiting for its turn. */
+  active(): string[];
+  /** The chat and every helper below it. */
+  isWithin(id: string): (sessionID: string) => boolean;
+  diff(id: string): Promise<WireDiff[]>;
+  stageRevert(id: string, messageID: string, files: boolean): Promise<WireDiff[]>;
+  commitRevert(id: string): void;
+  close(): Promise<void>;
+}
+
+type Outcome = { type: 'succeeded' } | { type: 'failed'; message: string } | { type: 'interrupted' };
+
+interface Worker {
+  controller: AbortController;
+  reason: string;
+  /** Only a summary is being written: no turn has begun. */
+  summaryOnly: boolean;
+  summaryWanted: boolean;
+  done: Promise<Outcome>;
+}
+
+async function folder(directory: string): Promise<string> {
+  if (!isAbsolute(directory)) throw new Refusal(400, 'The folder must be given by its full path.');
+  const info = await stat(directory).catch(() => null);
+  if (!info?.isDirectory()) throw new Refusal(400, 'The folder does not exist.');
+  return resolve(directory);
+}
+
+export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
+  const { store, events, configuration } = services;
+  const workers = new Map<string, Worker>();
+  const changes = createChanges(services);
+  let closing = false;
+
+  function get(id: string): StoredSession {
+    const session = store.session(id);
+    if (!session) throw gone('chat');
+    return session;
+  }
+
+  const children = (id: string) => [...store.sessions()].filter((session) => session.parentID === id);
+
+  function isWithin(id: string) {
+    return (sessionID: string) => {
+      for (let at: string | undefined = sessionID; at; at = store.session(at)?.parentID) if (at === id) return true;
+      return false;
+    };
+  }
+
+  async function create({ directory, model, agent, parentID, title }: Parameters<Chats['create']>[0]): Promise<StoredSession> {
+    if (agent && !configuration.agents[agent]) throw new Refusal(400, `There is no agent named "${agent}".`);
+    const now = Date.now();
+    const session: StoredSession = {
+      id: newId('ses'),
+      title: title || `New session - ${new Date(now).toISOString()}`,
+      location: { directory: await folder(directory) },
+      ...(model ? { model: { id: model, providerID: 'agentvantle' } } : {}),
+      ...(agent ? { agent } : {}),
+      ...(parentID ? { parentID } : {}),
+      time: { created: now, updated: now },
+      usage: { input: 0, output: 0, reasoning: 0, cache: { read: 0 } },
+    };
+    store.save(session);
+    events.publish({
+      type: 'session.created',
+      data: { sessionID: session.id, location: session.location, model: session.model, agent: session.agent, parentID, title: session.title },
+    });
+    return session;
+  }
+
+  function start(id: string, summaryOnly: boolean, stopped = false): Worker {
+    const worker: Worker = { controller: new AbortController(), reason: 'user', summaryOnly, summaryWanted: false, done: Promise.resolve({ type: 'succeeded' }) };
+    workers.set(id, worker);
+    if (stopped) worker.controller.abort();
+    worker.done = summaryOnly ? writeSummary(id, worker) : work(id, worker);
+    return worker;
+  }
+
+  /** Begins what waits, if nothing runs: called whenever a message came in or something ended. */
+  function next(id: string, stopped = false): Worker | undefined {
+    return workers.get(id) ?? (!closing && store.session(id) && store.log(id).waiting.length ? start(id, false, stopped) : undefined);
+  }
+
+  async function writeSummary(id: string, worker: Worker): Promise<Outcome> {
+    // Let the caller have its answer first.
+    await Promise.resolve();
+    await services.summarise(get(id), store.log(id), 'manual', worker.controller.signal).catch((error) => services.log(`summary: ${(error as Error).message}`));
+    workers.delete(id);
+    next(id, worker.controller.signal.aborted);
+    return { type: 'succeeded' };
+  }
+
+  /** One turn: from the oldest waiting message to its end frame, sent when everything is stored. */
+  async function work(id: string, worker: Worker): Promise<Outcome> {
+    const { signal } = worker.controller;
+    const log = store.log(id);
+    const at = { sessionID: id };
+    let outcome: Outcome = { type: 'succeeded' };
+    let ending: Parameters<typeof events.publish>[0] = { type: 'session.execution.succeeded', data: at };
+    const attempt = (write: () => void) => {
+      try {
+        write();
+      } catch (error) {
+        services.log(`store: ${(error as Error).message}`);
+      }
+    };
+
+    events.publish({ type: 'session.execution.started', data: at });
+    try {
+      store.working(id, true);
+      const session = get(id);
+      if (session.revert) commitRevert(id);
+      log.take(log.waiting[0]!.message.id);
+      store.save({ ...get(id), time: { ...session.time, updated: Date.now() } });
+      const summaryWanted = () => {
+        const wanted = worker.summaryWanted;
+        worker.summaryWanted = false;
+        return wanted;
+      };
+      await runTurn({ ...services, runHelper }, id, summaryWanted, signal);
+    } catch (cause) {
+      const now = { created: Date.now() };
+      if (signal.aborted) {
+        outcome = { type: 'interrupted' };
+        ending = { type: 'session.execution.interrupted', data: { ...at, reason: worker.reason } };
+        attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', time: now }));
+        // Notes for the stopped work must not start it again; prompts of their own come next.
+        for (const { message, delivery } of log.waiting) if (delivery === 'steer') attempt(() => log.take(message.id));
+      } else {
+        const error = asError(cause);
+        services.log(`turn failed: ${error.type}: ${error.message}`);
+        outcome = { type: 'failed', message: error.message };
+        ending = { type: 'session.execution.failed', data: { ...at, error } };
+        attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'failed', error, time: now }));
+      }
+    }
+    if (signal.aborted) await services.native.shells.stop(id);
+    attempt(() => store.working(id, false));
+    workers.delete(id);
+    events.publish(ending);
+    if (worker.summaryWanted && !closing) start(id, true);
+    else next(id);
+    return outcome;
+  }
+
+  const runHelper: TurnServices['runHelper'] = async (parent, { agent, description, prompt }, signal) => {
+    const definition = configuration.agents[agent];
+    if (!definition) throw new ToolError(`There is no helper named "${agent}".`, 'unknown_helper');
+    const model = definition.model?.model ?? store.session(parent.id)?.model?.id;
+    const helper = await create({ directory: parent.location.directory, model, agent, parentID: parent.id, title: description });
+    signal.throwIfAborted();
+    accept(helper.id, { text: prompt, files: [] }, 'queue');
+    const stop = () => void interrupt(helper.id, 'parent');
+    signal.addEventListener('abort', stop, { once: true });
+    try {
+      const outcome = await workers.get(helper.id)!.done;
+      if (outcome.type === 'failed') throw new ToolError(`The helper failed: ${outcome.message}`, 'helper_failed');
+      if (outcome.type === 'interrupted') throw new ToolError('The helper was stopped before it finished.', 'interrupted');
+      const last = store.log(helper.id).messages.findLast((message) => message.type === 'assistant');
+      const text = last?.type === 'assistant' ? last.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n') : '';
+      return text || 'The helper finished without a report.';
+    } finally {
+      signal.removeEventListener('abort', stop);
+    }
+  };
+
+  function accept(id: string, { text, files }: { text: string; files: KeptFile[] }, delivery: Waiting['delivery']): UserMessage {
+    const message: UserMessage = {
+      id: newId('msg'),
+      type: 'user',
+      text,
+      ...(files.length ? { files: files.map(({ name, mime }) => ({ name, mime })), kept: { files } } : {}),
+      time: { created: Date.now() },
+    };
+    // After Stop a new message is new work, even while the old turn is still ending.
+    const running = workers.get(id);
+    const joins = delivery === 'steer' && running && !running.controller.signal.aborted;
+    store.log(id).wait({ message, delivery: joins || !running ? delivery : 'queue' });
+    next(id);
+    return message;
+  }
+
+  async function interrupt(id: string, reason = 'user'): Promise<void> {
+    get(id);
+    const worker = workers.get(id);
+    const helpers = children(id).map((child) => interrupt(child.id, 'parent'));
+    if (worker && !worker.controller.signal.aborted) {
+      worker.reason = reason;
+      worker.controller.abort();
+    }
+    await Promise.all([worker?.done, ...helpers]);
+  }
+
+  function idle(id: string) {
+    if (workers.has(id)) throw new Refusal(409, 'The chat is working. Stop it first.', 'busy');
+  }
+
+  function commitRevert(id: string) {
+    const { revert, ...session } = get(id);
+    if (!revert) throw new Refusal(400, 'There is nothing to undo.');
+    store.log(id).cut(revert.messageID);
+    store.save(session);
+    events.publish({ type: 'session.revert.committed', data: { sessionID: id } });
+  }
+
+  return {
+    create,
+    get,
+    isWithin,
+    interrupt,
+    change(id, fields) {
+      if (fields.agent && !configuration.agents[fields.agent]) throw new Refusal(400, `There is no agent named "${fields.agent}".`);
+      const session = { ...get(id), ...fields };
+      store.save(session);
+      const at = { sessionID: id };
+      if (fields.title !== undefined) events.publish({ type: 'session.renamed', data: { ...at, title: fields.title } });
+      if (fields.model) events.publish({ type: 'session.model.selected', data: { ...at, model: { id: fields.model.id } } });
+      if (fields.agent) events.publish({ type: 'session.agent.selected', data: { ...at, agent: fields.agent } });
+      return session;
+    },
+    async move(id, directory) {
+      const location = { directory: await folder(directory) };
+      const session = { ...get(id), location };
+      store.save(session);
+      return session;
+    },
+    async remove(id) {
+      await interrupt(id, 'deleted');
+      // Prompts that waited behind the turn go with the chat.
+      for (const { message } of store.log(id).waiting) store.log(id).take(message.id);
+      for (const child of children(id)) await this.remove(child.id);
+      await workers.get(id)?.done;
+      if (!store.session(id)) return;
+      store.remove(id);
+      events.publish({ type: 'session.deleted', data: { sessionID: id } });
+    },
+    async prompt(id, { text, files = [], delivery = 'steer' }) {
+      get(id);
+      const kept = await Promise.all(files.map((file) => readAttachment(file, store.keepFile)));
+      get(id);
+      return accept(id, { text, files: kept }, delivery);
+    },
+    compact(id) {
+      get(id);
+      const worker = workers.get(id);
+      if (!worker) start(id, true);
+      else if (!worker.summaryOnly) worker.summaryWanted = true;
+    },
+    active: () => [...workers].filter(([id, worker]) => !worker.summaryOnly || store.log(id).waiting.length > 0).map(([id]) => id),
+    diff: (id) => changes.diff(get(id).id),
+    async stageRevert(id, messageID, files) {
+      idle(id);
+      if (!store.log(id).messages.some((message) => message.id === messageID && message.type === 'user')) throw gone('message');
+      const rows = files ? await changes.undo(id, messageID) : [];
+      store.save({ ...get(id), revert: { messageID } });
+      return rows;
+    },
+    commitRevert(id) {
+      idle(id);
+      commitRevert(id);
+    },
+    async close() {
+      closing = true;
+      await Promise.all([...workers.keys()].map((id) => interrupt(id, 'shutdown')));
+    },
+  };
+}
+
+/** Marks the turns that a killed process left open, so that no chat claims to be working still. */
+export function markCutOff({ store }: Pick<TurnServices, 'store'>): void {
+  for (const id of store.cutOff) {
+    const log = store.log(id);
+    const now = Date.now();
+    const error = { type: 'interrupted', message: 'The assistant stopped before this step finished.' };
+    for (const message of log.messages) {
+      if (message.type !== 'assistant' || message.time.completed) continue;
+      message.content.forEach((part, index) => {
+        if (part.type !== 'tool' || part.state.status === 'completed' || part.state.status === 'error') return;
+        log.setPart(message.id, index, { ...part, state: { ...part.state, status: 'error', error }, time: { ...part.time, completed: now } });
+      });
+      log.update(message.id, { finish: 'interrupted', time: { ...message.time, completed: now } });
+    }
+    log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', error, time: { created: now } });
+    store.working(id, false);
+  }
+}

@@ -1,0 +1,91 @@
+import type { EngineConfig, WireAgent, WireMcpServer, WireModelConfig } from '@agent-vantle/contract/wire';
+import { PROVIDER_ID } from '@agent-vantle/contract/wire';
+import { builtInAgents } from './agents';
+
+export interface Model {
+  id: string;
+  context: number;
+  output: number;
+  images: boolean;
+  video: boolean;
+  /** The field in which the model wants its reasoning back. */
+  reasoningField?: string;
+}
+
+export interface Provider {
+  baseURL: string;
+  apiKey: string;
+  /** Silence allowed on a model's answer, in ms. */
+  timeout: number;
+}
+
+export interface Configuration {
+  raw: EngineConfig;
+  provider: Provider | null;
+  defaultModel: string;
+  smallModel: string;
+  defaultAgent: string;
+  agents: Record<string, WireAgent>;
+  servers: Record<string, WireMcpServer>;
+  /** A model outside the list gets the usual limits: the service may offer one that this start did not know. */
+  model(id: string): Model;
+}
+
+/** "{env:NAME}" anywhere in the document stands for a variable, so that secrets never lie in the document itself. */
+function resolve(value: unknown, env: NodeJS.ProcessEnv): unknown {
+  if (typeof value === 'string') return value.replace(/\{env:(\w+)\}/g, (_, name: string) => env[name] ?? '');
+  if (Array.isArray(value)) return value.map((each) => resolve(each, env));
+  if (value && typeof value === 'object') return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, resolve(each, env)]));
+  return value;
+}
+
+const bareModel = (reference: string | undefined) => reference?.replace(`${PROVIDER_ID}/`, '');
+
+function describe(id: string, entry: WireModelConfig | undefined, video: boolean): Model {
+  return {
+    id,
+    context: entry?.limit?.context ?? 200_000,
+    output: entry?.limit?.output ?? 32_768,
+    images: entry?.attachment !== false,
+    video: video && (entry?.modalities?.input.includes('video') ?? false),
+    reasoningField: entry?.interleaved?.field,
+  };
+}
+
+export function readConfiguration(env: NodeJS.ProcessEnv): Configuration {
+  let document: unknown;
+  try {
+    document = JSON.parse(env.VANTLE_CONFIG_CONTENT || '{}');
+  } catch {
+    throw new Error('VANTLE_CONFIG_CONTENT is not valid JSON.');
+  }
+  if (!document || typeof document !== 'object' || Array.isArray(document)) throw new Error('VANTLE_CONFIG_CONTENT must hold an object.');
+  const raw = resolve(document, env) as EngineConfig;
+  const provider = raw.provider?.[PROVIDER_ID] ?? Object.values(raw.provider ?? {})[0];
+  const models = provider?.models ?? {};
+  const defaultModel = bareModel(raw.model) ?? Object.keys(models)[0] ?? 'vantle-flash';
+  const agents = { ...builtInAgents({ planIsReadOnly: !raw.plugins?.includes('-vantle.plan') }) };
+  for (const [name, agent] of Object.entries(raw.agents ?? {})) {
+    const known = agents[name];
+    agents[name] = { ...known, ...agent, permissions: [...(known?.permissions ?? []), ...(agent.permissions ?? [])] };
+  }
+  return {
+    raw,
+    provider: provider
+      ? { baseURL: provider.options.baseURL.replace(/\/+$/, ''), apiKey: provider.options.apiKey, timeout: provider.options.timeout ?? 600_000 }
+      : null,
+    defaultModel,
+    smallModel: bareModel(raw.small_model) ?? defaultModel,
+    defaultAgent: raw.default_agent ?? 'build',
+    agents: Object.fromEntries(Object.entries(agents).filter(([, agent]) => !agent.disabled)),
+    servers: raw.mcp?.servers ?? {},
+    model: (id) => describe(id, models[id], env.VANTLE_VIDEO_INPUT === '1'),
+  };
+}
+
+/** Agents that others may start, with what they are for. `title` and the like have no description and are no helpers. */
+export function helpersOf(agents: Record<string, WireAgent>): { name: string; description: string }[] {
+  return Object.entries(agents)
+    .filter(([, agent]) => agent.mode !== 'primary' && !agent.hidden && agent.description)
+    .map(([name, agent]) => ({ name, description: agent.description! }));
+}

@@ -1,0 +1,5 @@
+import type { Snapshots } from '../tool';
+
+export function createSnapshots(options: { dataRoot: string }): Snapshots {
+  throw new Error(`being written (${options.dataRoot})`);
+}

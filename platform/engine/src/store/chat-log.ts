@@ -1,0 +1,109 @@
+import type { WireContent } from '@agent-vantle/contract/wire';
+import type { Journal } from './journal';
+import type { AssistantMessage, StoredMessage, Waiting } from './records';
+
+type Entry =
+  | { put: StoredMessage }
+  | { of: string; at: number; part: WireContent }
+  | { of: string; at: number; add: string }
+  | { of: string; set: Partial<Pick<AssistantMessage, 'finish' | 'tokens' | 'snapshot' | 'time' | 'kept'>> }
+  | { drop: string }
+  | { cut: string }
+  | { wait: Waiting }
+  | { take: string };
+
+/** One chat's messages in order, and those accepted while it works. Every change is on disk when the call returns. */
+export interface ChatLog {
+  readonly messages: readonly StoredMessage[];
+  readonly waiting: readonly Waiting[];
+  /** Adds a message, or replaces the one with its id. */
+  put(message: StoredMessage): void;
+  setPart(message: string, index: number, part: WireContent): void;
+  addText(message: string, index: number, text: string): void;
+  update(message: string, fields: Partial<Pick<AssistantMessage, 'finish' | 'tokens' | 'snapshot' | 'time' | 'kept'>>): void;
+  drop(message: string): void;
+  /** Removes a message and all after it. */
+  cut(message: string): void;
+  /** Keeps a message for later; nothing is kept when this throws. */
+  wait(waiting: Waiting): void;
+  /** Moves a waiting message to the end of the history. */
+  take(message: string): void;
+  remove(): void;
+}
+
+export function createChatLog(journal: Journal<Entry>): ChatLog {
+  let messages: StoredMessage[] = [];
+  let waiting: Waiting[] = [];
+  /** After a failed write the file lacks what memory holds: the next write puts all of it there. */
+  let behind = false;
+
+  const find = (id: string) => messages.findLast((each) => each.id === id);
+  const answer = (id: string) => {
+    const message = find(id);
+    return message?.type === 'assistant' ? message : undefined;
+  };
+
+  function apply(entry: Entry): void {
+    if ('put' in entry) {
+      const index = messages.findLastIndex((each) => each.id === entry.put.id);
+      if (index < 0) messages.push(entry.put);
+      else messages[index] = entry.put;
+    } else if ('part' in entry) {
+      const content = answer(entry.of)?.content;
+      if (content) content[Math.min(entry.at, content.length)] = entry.part;
+    } else if ('add' in entry) {
+      const part = answer(entry.of)?.content[entry.at];
+      if (part && part.type !== 'tool') part.text += entry.add;
+    } else if ('set' in entry) {
+      const message = find(entry.of);
+      if (message) Object.assign(message, entry.set);
+    } else if ('drop' in entry) {
+      messages = messages.filter((each) => each.id !== entry.drop);
+    } else if ('cut' in entry) {
+      const index = messages.findIndex((each) => each.id === entry.cut);
+      if (index >= 0) messages = messages.slice(0, index);
+    } else if ('wait' in entry) {
+      waiting.push(entry.wait);
+    } else {
+      const taken = waiting.find((each) => each.message.id === entry.take);
+      waiting = waiting.filter((each) => each !== taken);
+      if (taken) messages.push(taken.message);
+    }
+  }
+
+  const whole = (): Entry[] => [...messages.map((put) => ({ put })), ...waiting.map((wait) => ({ wait }))];
+
+  const entries = journal.read();
+  for (const entry of entries) apply(entry);
+  if (entries.length > 500 && entries.length > messages.length * 4) journal.rewrite(whole());
+
+  function change(entry: Entry): void {
+    apply(entry);
+    const repair = behind;
+    behind = true;
+    if (repair) journal.rewrite(whole());
+    else journal.append(entry);
+    behind = false;
+  }
+
+  return {
+    get messages() {
+      return messages;
+    },
+    get waiting() {
+      return waiting;
+    },
+    put: (put) => change({ put }),
+    setPart: (of, at, part) => change({ of, at, part }),
+    addText: (of, at, add) => change({ of, at, add }),
+    update: (of, set) => change({ of, set }),
+    drop: (drop) => change({ drop }),
+    cut: (cut) => change({ cut }),
+    wait(wait) {
+      journal.append({ wait });
+      apply({ wait });
+    },
+    take: (take) => change({ take }),
+    remove: () => journal.remove(),
+  };
+}

@@ -1,0 +1,72 @@
+import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, renameSync, rmSync, writeFileSync, writeSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+/** A file of JSON lines that only grows. A process may be killed at any byte: only the line being written is lost. */
+export interface Journal<T> {
+  read(): T[];
+  append(...entries: T[]): void;
+  /** Puts a shorter history in the place of the present one, all or nothing. */
+  rewrite(entries: T[]): void;
+  remove(): void;
+}
+
+const lines = (entries: unknown[]) => entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
+
+export function createJournal<T>(file: string): Journal<T> {
+  /** The file may end in half a line, left by a kill or a full disk: the next entry must start on a new one. */
+  let torn: boolean | null = null;
+
+  function open(): number {
+    try {
+      return openSync(file, 'a+', 0o600);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+      mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+      return openSync(file, 'a+', 0o600);
+    }
+  }
+
+  function endsInHalfLine(target: number): boolean {
+    const { size } = fstatSync(target);
+    const last = Buffer.alloc(1);
+    return size > 0 && readSync(target, last, 0, 1, size - 1) === 1 && last[0] !== 0x0a;
+  }
+
+  return {
+    read() {
+      if (!existsSync(file)) return [];
+      const entries: T[] = [];
+      for (const line of readFileSync(file, 'utf8').split('\n')) {
+        if (!line) continue;
+        try {
+          entries.push(JSON.parse(line));
+        } catch {
+          // Half a line, or one damaged on disk: it must not take the rest of the chat with it.
+        }
+      }
+      return entries;
+    },
+    append(...entries) {
+      const target = open();
+      try {
+        torn ??= endsInHalfLine(target);
+        const bytes = Buffer.from((torn ? '\n' : '') + lines(entries));
+        torn = true;
+        for (let written = 0; written < bytes.length; ) written += writeSync(target, bytes, written);
+        torn = false;
+      } finally {
+        closeSync(target);
+      }
+    },
+    rewrite(entries) {
+      const next = `${file}.next`;
+      writeFileSync(next, lines(entries), { mode: 0o600 });
+      renameSync(next, file);
+      torn = false;
+    },
+    remove() {
+      rmSync(file, { force: true });
+      torn = null;
+    },
+  };
+}

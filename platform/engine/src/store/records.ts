@@ -1,0 +1,47 @@
+import type { PermissionRule, WireMessage, WireSession, WireTokens } from '@agent-vantle/contract/wire';
+
+/** A file that came with a prompt, copied aside so that the chat stays whole when the original goes. */
+export interface KeptFile {
+  name: string;
+  mime: string;
+  /** Name below the store's `files` folder; absent for files that the agent opens by path. */
+  copy?: string;
+  path?: string;
+}
+
+/** State names of the folder before and after a step that may have changed it. */
+export interface FolderStates {
+  directory: string;
+  from: string;
+  to?: string;
+}
+
+/** What the engine remembers beside a record; never sent out. */
+export interface Kept {
+  files?: KeptFile[];
+  states?: FolderStates;
+}
+
+export type StoredMessage = WireMessage & { kept?: Kept };
+export type AssistantMessage = Extract<StoredMessage, { type: 'assistant' }>;
+export type UserMessage = Extract<StoredMessage, { type: 'user' }>;
+
+export interface StoredSession extends WireSession {
+  usage: WireTokens;
+  /** What "always" answers allowed, in this chat and its helpers. */
+  remembered?: PermissionRule[];
+}
+
+/** A message that was accepted while the chat worked. */
+export interface Waiting {
+  message: UserMessage;
+  delivery: 'queue' | 'steer';
+}
+
+export function wireSession({ usage: _, remembered: __, ...session }: StoredSession): WireSession {
+  return session;
+}
+
+export function wireMessage({ kept: _, ...message }: StoredMessage): WireMessage {
+  return message;
+}

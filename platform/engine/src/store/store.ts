@@ -1,0 +1,89 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type ChatLog, createChatLog } from './chat-log';
+import { createJournal } from './journal';
+import type { StoredSession } from './records';
+
+type Entry = { put: StoredSession } | { drop: string } | { working: string } | { resting: string };
+
+export interface Store {
+  sessions(): Iterable<StoredSession>;
+  session(id: string): StoredSession | undefined;
+  save(session: StoredSession): void;
+  remove(id: string): void;
+  log(id: string): ChatLog;
+  /** Marks a turn as running, so that the next start finds out about one that was cut off. */
+  working(id: string, on: boolean): void;
+  /** Chats whose turn was running when the last process died. */
+  cutOff: string[];
+  /** Keeps a copy of a file's bytes and gives its name. */
+  keepFile(bytes: Buffer): string;
+  readFile(name: string): Buffer;
+}
+
+const CACHED_CHATS = 16;
+
+/** Everything lies below one folder: an index of chats, one log for each, and the files that came with prompts. */
+export function createStore(folder: string): Store {
+  const index = createJournal<Entry>(join(folder, 'chats.jsonl'));
+  const sessions = new Map<string, StoredSession>();
+  const working = new Set<string>();
+  /** Two logs of one chat would drift apart: one that is still in use anywhere is found again. */
+  const logs = new Map<string, WeakRef<ChatLog>>();
+  let recent: ChatLog[] = [];
+
+  const entries = index.read();
+  for (const entry of entries) {
+    if ('put' in entry) sessions.set(entry.put.id, entry.put);
+    else if ('drop' in entry) {
+      sessions.delete(entry.drop);
+      working.delete(entry.drop);
+    } else if ('working' in entry) working.add(entry.working);
+    else working.delete(entry.resting);
+  }
+  const cutOff = [...working].filter((id) => sessions.has(id));
+  if (entries.length > 200 + sessions.size * 2) index.rewrite([...[...sessions.values()].map((put) => ({ put })), ...cutOff.map((id) => ({ working: id }))]);
+
+  return {
+    cutOff,
+    sessions: () => sessions.values(),
+    session: (id) => sessions.get(id),
+    save(session) {
+      index.append({ put: session });
+      sessions.set(session.id, session);
+    },
+    remove(id) {
+      index.append({ drop: id });
+      sessions.delete(id);
+      this.log(id).remove();
+      logs.delete(id);
+    },
+    log(id) {
+      let log = logs.get(id)?.deref();
+      if (!log) {
+        log = createChatLog(createJournal(join(folder, 'chats', `${id}.jsonl`)));
+        logs.set(id, new WeakRef(log));
+      }
+      recent = [log, ...recent.filter((each) => each !== log)].slice(0, CACHED_CHATS);
+      return log;
+    },
+    working(id, on) {
+      if (working.has(id) === on) return;
+      if (on) working.add(id);
+      else working.delete(id);
+      index.append(on ? { working: id } : { resting: id });
+    },
+    keepFile(bytes) {
+      const name = createHash('sha256').update(bytes).digest('hex');
+      const file = join(folder, 'files', name);
+      if (!existsSync(file)) {
+        mkdirSync(join(folder, 'files'), { recursive: true, mode: 0o700 });
+        writeFileSync(`${file}.next`, bytes, { mode: 0o600 });
+        renameSync(`${file}.next`, file);
+      }
+      return name;
+    },
+    readFile: (name) => readFileSync(join(folder, 'files', name)),
+  };
+}

@@ -1,0 +1,95 @@
+import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
+import { fileChange } from './file-change';
+import { flag, schema, text } from './input';
+import { reach } from './places';
+import { replaceText } from './replace-text';
+import { contentOf, createTurns, decode, encode, readable, replaceFile, type TextFile } from './text-file';
+
+const FILE = { type: 'string', description: 'Absolute path of the file (a relative one counts from the chat folder).' };
+
+/** Writing and editing share the way from a path to a saved file: consent with the change in view, then all or nothing. */
+export function changeTools(directory: string): Tool[] {
+  const inTurn = createTurns();
+
+  async function change(
+    context: ToolContext,
+    path: string,
+    make: (before: TextFile | null, name: string, exists: boolean) => { after: TextFile; said: string },
+  ): Promise<ToolResult> {
+    const place = await reach(context, path);
+    return inTurn(place.path, async () => {
+      const load = () =>
+        contentOf(place.path).catch((error) => {
+          throw readable(error, place.name);
+        });
+      const data = await load();
+      const before = data && decode(data);
+      const { after, said } = make(before, place.name, data !== null);
+      const shown = fileChange(place.name, data && (before?.text ?? ''), after.text);
+      await context.permit({ action: 'edit', resources: [place.name], save: ['*'], metadata: { files: [shown] } });
+
+      context.signal.throwIfAborted();
+      // The person may have taken minutes to agree, and agreed to this change of that content.
+      const now = await load();
+      if (data === null ? now !== null : !now?.equals(data)) {
+        throw new ToolError(`${place.name} was changed by someone else meanwhile, so nothing was saved. Read it again and repeat the change.`, 'file_changed');
+      }
+      await replaceFile(place.path, encode(after)).catch((error) => {
+        throw readable(error, place.name);
+      });
+      return { content: [{ type: 'text', text: `${said} (+${shown.additions} -${shown.deletions} lines)` }] };
+    });
+  }
+
+  return [
+    {
+      name: 'write',
+      action: 'edit',
+      description: `Writes a whole file: creates it, with the folders it needs, or replaces all it held.
+
+- To change part of a file use edit: it is shorter and loses nothing.
+- Read an existing file before you replace it.
+- Working folder: ${directory}. Create only files that the task needs.`,
+      parameters: schema({ filePath: FILE, content: { type: 'string', description: 'The complete text of the file.' } }, ['filePath', 'content']),
+      async run(input, context) {
+        const content = text(input, 'content', 'text');
+        return change(context, text(input, 'filePath', 'path', 'file_path'), (before, name, exists) => ({
+          after: { text: content, encoding: before?.encoding ?? 'utf8' },
+          said: exists ? `Replaced ${name}` : `Wrote ${name}`,
+        }));
+      },
+    },
+    {
+      name: 'edit',
+      action: 'edit',
+      description: `Replaces an exact piece of text in a file.
+
+- Read the file first. Copy "oldString" from it exactly, with indentation, but without the line numbers that read puts before each line.
+- "oldString" must fit one place only: take in lines around it when needed. With "replaceAll" every place is changed, as for a new name.
+- Several changes in one file: one call each, in the same step if you like. They are made one after the other.
+- Nothing is changed when the text isn't found or fits several places: the error says what to do.`,
+      parameters: schema(
+        {
+          filePath: FILE,
+          oldString: { type: 'string', description: 'The text to replace, exactly as it is in the file.' },
+          newString: { type: 'string', description: 'The text to put there; empty to delete.' },
+          replaceAll: { type: 'boolean', description: 'Replace every occurrence (default false).' },
+        },
+        ['filePath', 'oldString', 'newString'],
+      ),
+      async run(input, context) {
+        const from = text(input, 'oldString', 'old_string');
+        const to = text(input, 'newString', 'new_string');
+        const all = flag(input, 'replaceAll') || flag(input, 'replace_all');
+        return change(context, text(input, 'filePath', 'path', 'file_path'), (before, name) => {
+          if (!before) throw new ToolError(`${name} does not exist or is no text file: edit changes existing text. Use write to create a file.`, 'not_found');
+          const { text: after, lines } = replaceText(before.text, { from, to, all, name });
+          return {
+            after: { ...before, text: after },
+            said: lines.length === 1 ? `Changed ${name} at line ${lines[0]}` : `Changed ${name} in ${lines.length} places`,
+          };
+        });
+      },
+    },
+  ];
+}

@@ -1,0 +1,95 @@
+import { stat } from 'node:fs/promises';
+import { dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
+import { invocation, type Part, readCommand } from './command-words';
+import { isWithin, real, written } from './places';
+
+const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/.*)?)$/;
+const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applications', 'C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)'];
+/** Commands that only pass text on: what stands in it isn't opened. */
+const WRITERS = new Set(['cat', 'tee']);
+
+const existing = (path: string) =>
+  stat(path).then(
+    (found) => (found.isDirectory() ? 'folder' : 'file'),
+    () => null,
+  );
+
+/** Unlike a path given to a file tool, ".." here follows the links before it, as the system does. */
+async function follow(base: string, word: string): Promise<string> {
+  if (!/(^|[\\/])\.\.([\\/]|$)/.test(word)) return real(resolve(base, word));
+  let place = isAbsolute(word) ? parse(word).root : base;
+  for (const step of word.slice(isAbsolute(word) ? parse(word).root.length : 0).split(sep === '\\' ? /[\\/]/ : '/')) {
+    place = step === '..' ? dirname(await real(place)) : join(place, step);
+  }
+  return real(place);
+}
+
+function withVariables(word: string, env: NodeJS.ProcessEnv, base: string): string {
+  return word
+    .replace(/\$(?:env:)?(\w+)|\$\{(\w+)\}|%(\w+)%/gi, (all, plain, braced, percent) => {
+      const name = plain ?? braced ?? percent;
+      return name === 'PWD' ? base : (env[name] ?? all);
+    });
+}
+
+/** Everything in a word that may name a place: also what follows "=", "@" or a short option. */
+function* namesIn(word: string): Generator<string> {
+  yield word;
+  const value = word.indexOf('=');
+  if (value >= 0) yield word.slice(value + 1);
+  const attached = /^(?:-\w|@)((?:[/~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
+  if (attached) yield attached[1]!;
+}
+
+/**
+ * Folders outside the chat's own that a command names, by an absolute path, by climbing out or through a link.
+ * Programs in their usual places may be started; the `open` folders may be used.
+ */
+export async function outsideFolders(
+  command: string,
+  options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[] },
+): Promise<string[]> {
+  const root = await real(options.directory);
+  const open = await Promise.all([root, ...options.open].map((folder) => real(folder)));
+  const found = new Set<string>();
+
+  const home = (name: string) => (/^(~|file:)/.test(name) ? written('/', name) : name);
+  const judge = async (name: string, base: string, isProgram: boolean) => {
+    if (!name || name.length > 4096 || name.includes('\0') || /^(?!file:)[a-z][a-z\d+.-]+:\/\//i.test(name)) return;
+    const path = home(name);
+    if (HARMLESS.test(path)) return;
+    // A program inside the folder may itself be a link to one of the system's.
+    if (isProgram && [root, ...PROGRAMS].some((folder) => isWithin(resolve(base, path), folder))) return;
+    const place = await follow(base, path);
+    if (open.some((folder) => isWithin(place, folder))) return;
+    const kind = await existing(place);
+    // "/api/users" in an expression: nothing is there, and nobody makes folders beside the system's own.
+    if (!kind && sep === '/' && !(await existing(join('/', place.split('/')[1]!)))) return;
+    found.add(kind === 'folder' ? place : dirname(place));
+  };
+
+  const walk = async (parts: readonly Part[], from: string, depth: number): Promise<void> => {
+    let base = from;
+    for (const part of parts) {
+      const [program, ...rest] = invocation(part);
+      for (const word of part.words) {
+        const text = withVariables(word.text, options.env, base);
+        const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
+        // A program's text, a quoted command or a sentence: look at the words inside.
+        if (!isPath && /[\s'"()`;|]/.test(text) && depth < 3) await walk(readCommand(text), base, depth + 1);
+        if (!text.includes('\n')) for (const name of namesIn(text)) await judge(name, base, word === program);
+      }
+      const isWritten = part.keepsFolder && WRITERS.has(program?.text ?? '');
+      if (part.input && !isWritten && depth < 3) await walk(readCommand(part.input), base, depth + 1);
+      if (program?.text === 'cd' && part.keepsFolder) {
+        const target = await follow(base, home(withVariables(rest.at(-1)?.text ?? '~', options.env, base)));
+        if ((await existing(target)) === 'folder') base = target;
+      }
+    }
+  };
+  await walk(readCommand(command), options.directory, 0);
+
+  // One question for a folder covers what lies in it.
+  const folders = [...found];
+  return folders.filter((folder) => !folders.some((other) => other !== folder && isWithin(folder, other)));
+}

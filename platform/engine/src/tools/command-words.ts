@@ -1,0 +1,167 @@
+/**
+ * Reads a shell command closely enough to judge it: its single commands and the words each one names.
+ * It doesn't replace the shell: what a program makes of its arguments stays unknown.
+ */
+
+export interface Word {
+  text: string;
+  /** Target or source of a redirection. */
+  redirect: boolean;
+}
+
+export interface Part {
+  text: string;
+  words: Word[];
+  /** Text handed to the command with "<<". */
+  input: string;
+  /** Runs in the same shell as the part after it, so a changed folder stays. */
+  keepsFolder: boolean;
+}
+
+const KEYWORDS = new Set(['if', 'then', 'elif', 'else', 'while', 'until', 'do', 'time', '!', '{', '}', 'fi', 'done', 'esac']);
+const ASSIGNMENT = /^[A-Za-z_]\w*\+?=/;
+
+/** End of a "$(...)" or backquoted command, from the place after its opening. */
+function closing(text: string, from: number, close: ')' | '`'): number {
+  let depth = 1;
+  for (let at = from; at < text.length; at++) {
+    const char = text[at]!;
+    if (char === '\\') at++;
+    else if (char === "'" && close === ')') {
+      const end = text.indexOf("'", at + 1);
+      if (end < 0) return text.length;
+      at = end;
+    } else if (char === close && --depth === 0) return at;
+    else if (char === '(' && close === ')') depth++;
+  }
+  return text.length;
+}
+
+export function readCommand(source: string, depth = 0): Part[] {
+  const parts: Part[] = [];
+  const nested: Part[] = [];
+  const heredocs: { end: string; tabs: boolean; live: boolean; part: Part }[] = [];
+  const escapes = process.platform !== 'win32';
+  let part: Part = { text: '', words: [], input: '', keepsFolder: true };
+  let start = 0;
+  let word = '';
+  let inWord = false;
+  let quoted = false;
+  let redirect = false;
+  let heredoc: { tabs: boolean } | null = null;
+
+  const inner = (text: string) => {
+    if (depth < 4) nested.push(...readCommand(text, depth + 1).map((each) => ({ ...each, keepsFolder: false })));
+  };
+  const endWord = () => {
+    if (!inWord) return;
+    if (heredoc) heredocs.push({ end: word, tabs: heredoc.tabs, live: !quoted, part });
+    else part.words.push({ text: word, redirect });
+    word = '';
+    inWord = quoted = redirect = false;
+    heredoc = null;
+  };
+  const endPart = (at: number, keepsFolder: boolean) => {
+    endWord();
+    part.text = source.slice(start, at).trim();
+    part.keepsFolder = keepsFolder;
+    if (part.words.length) parts.push(part);
+    part = { text: '', words: [], input: '', keepsFolder: true };
+  };
+  const add = (text: string) => {
+    word += text;
+    inWord = true;
+  };
+
+  for (let at = 0; at < source.length; at++) {
+    const char = source[at]!;
+    const next = source[at + 1];
+    if (char === '\\' && escapes) {
+      if (next !== '\n') add(next ?? '');
+      at++;
+    } else if (char === "'") {
+      const end = source.indexOf("'", at + 1);
+      add(source.slice(at + 1, end < 0 ? undefined : end));
+      quoted = true;
+      at = end < 0 ? source.length : end;
+    } else if (char === '"') {
+      add('');
+      quoted = true;
+      for (at++; at < source.length && source[at] !== '"'; at++) {
+        if (source[at] === '\\' && escapes) {
+          at++;
+          if (!'"\\$`\n'.includes(source[at] ?? '')) word += '\\';
+          if (source[at] !== '\n') word += source[at] ?? '';
+        } else if ((source[at] === '$' && source[at + 1] === '(') || source[at] === '`') {
+          const close = source[at] === '`' ? '`' : ')';
+          const from = at + (close === ')' ? 2 : 1);
+          at = closing(source, from, close);
+          inner(source.slice(from, at));
+        } else word += source[at];
+      }
+    } else if ((char === '$' && next === '(') || char === '`') {
+      const close = char === '`' ? '`' : ')';
+      const from = at + (close === ')' ? 2 : 1);
+      at = closing(source, from, close);
+      inner(source.slice(from, at));
+      add('');
+    } else if (char === '#' && !inWord) {
+      const end = source.indexOf('\n', at);
+      at = (end < 0 ? source.length : end) - 1;
+    } else if (char === '>' || char === '<' || (char === '&' && next === '>')) {
+      if (/^\d+$/.test(word)) {
+        word = '';
+        inWord = false;
+      }
+      endWord();
+      const sign = /^(&>>?|<<<|<<-?|<>|<&|>>|>&|>\||[<>])/.exec(source.slice(at, at + 3))![0];
+      at += sign.length - 1;
+      if (sign === '<<' || sign === '<<-') heredoc = { tabs: sign === '<<-' };
+      else redirect = true;
+    } else if (char === '\n' || char === ';' || char === '|' || char === '&' || char === '(' || char === ')') {
+      const isAnd = char === '&' && next === '&';
+      const isOr = char === '|' && next === '|';
+      endPart(at, char === '\n' || char === ';' || isAnd);
+      if (isAnd || isOr) at++;
+      start = at + 1;
+      while (char === '\n' && heredocs.length) {
+        const { end, tabs, live, part: owner } = heredocs.shift()!;
+        const from = at + 1;
+        let line = from;
+        for (; line < source.length; line = source.indexOf('\n', line) + 1 || source.length) {
+          const text = source.slice(line, source.indexOf('\n', line) < 0 ? undefined : source.indexOf('\n', line));
+          if ((tabs ? text.replace(/^\t+/, '') : text) === end) break;
+        }
+        owner.input += source.slice(from, line);
+        if (live) for (const match of owner.input.matchAll(/(?<!\\)\$\(/g)) inner(owner.input.slice(match.index + 2, closing(owner.input, match.index + 2, ')')));
+        const after = source.indexOf('\n', line);
+        at = after < 0 ? source.length : after;
+        start = at + 1;
+      }
+    } else if (/\s/.test(char)) endWord();
+    else add(char);
+  }
+  endPart(source.length, true);
+  return [...parts, ...nested];
+}
+
+/** The words from the program's name on, without keywords and variables set for it. */
+export function invocation(part: Part): Word[] {
+  const words = part.words.filter((each) => !each.redirect);
+  const first = words.findIndex((each) => !KEYWORDS.has(each.text) && !ASSIGNMENT.test(each.text));
+  return first < 0 ? [] : words.slice(first);
+}
+
+/** Programs that run or destroy whatever they are told to: a yes to one call is no yes to all. */
+const EXACT = new Set('sh bash zsh dash fish ksh sudo su doas env xargs eval exec source . nohup timeout ssh rm rmdir dd find'.split(' '));
+
+/** Patterns for "always": all calls of the same program. */
+export function patternsToSave(parts: readonly Part[]): string[] {
+  const patterns = parts.flatMap((part) => {
+    const [program, ...rest] = invocation(part);
+    if (!program) return [];
+    if (EXACT.has(program.text) || /\s|^$/.test(program.text)) return [part.text];
+    return rest.length || part.words.some((each) => each.redirect) ? [`${program.text} *`] : [`${program.text} *`, program.text];
+  });
+  return [...new Set(patterns)];
+}

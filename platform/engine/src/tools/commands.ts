@@ -1,0 +1,189 @@
+import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { StringDecoder } from 'node:string_decoder';
+import type { WireShell } from '@agent-vantle/contract/wire';
+import type { ShellRegistry } from '../tool';
+import type { OutputFolder } from './output';
+import { createOutputLog, type OutputLog } from './output-log';
+import { endProcesses, MARK } from './processes';
+
+export interface Finished {
+  exit: number | null;
+  signal: NodeJS.Signals | null;
+  reason: 'ended' | 'timeout' | 'aborted';
+  size: number;
+  /** Any part of what was printed until now. */
+  read(cursor: number, limit: number): string;
+  /** A file with everything printed; null when there was no room for one. */
+  file(): string | null;
+  /** Something the command started goes on and still writes to its output. */
+  background: boolean;
+  /** Lets go of the output; its file stays only when named in the result. */
+  release(): void;
+}
+
+export interface Commands extends ShellRegistry {
+  readonly shell: string;
+  run(options: { command: string; directory: string; sessionID: string; timeout: number; signal: AbortSignal }): Promise<Finished>;
+}
+
+interface Running extends WireShell {
+  directory: string;
+  pid: number;
+  log: OutputLog;
+}
+
+// Nobody can answer a question or leave a pager here: programs must not wait for one.
+const UNATTENDED = { TERM: 'dumb', PAGER: 'cat', GIT_PAGER: 'cat', GIT_EDITOR: 'true', GIT_TERMINAL_PROMPT: '0', NO_COLOR: '1' };
+
+/** A plain shell rather than the person's own: that is what models write commands for. */
+export function chooseShell(wanted: string | undefined): string {
+  if (wanted) return wanted;
+  if (process.platform === 'win32') return 'powershell.exe';
+  return ['/bin/bash', '/usr/bin/bash', '/usr/local/bin/bash'].find((path) => existsSync(path)) ?? '/bin/sh';
+}
+
+function startOf(shell: string, command: string): { file: string; args: string[]; verbatim?: boolean } {
+  const name = basename(shell)
+    .toLowerCase()
+    .replace(/\.exe$/, '');
+  if (name === 'cmd') return { file: shell, args: ['/d', '/s', '/c', `"${command}"`], verbatim: true };
+  if (name === 'powershell' || name === 'pwsh') return { file: shell, args: ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command] };
+  if (process.platform === 'win32') return { file: shell, args: ['-c', command] };
+  // One pipe for both streams keeps errors between the lines they belong to.
+  return { file: '/bin/sh', args: ['-c', 'exec "$@" 2>&1', 'sh', shell, '-c', command] };
+}
+
+export function createCommands({ env, shell: wanted, output }: { env: NodeJS.ProcessEnv; shell?: string; output: OutputFolder }): Commands {
+  const shell = chooseShell(wanted);
+  const running = new Map<string, Running>();
+  /** Process groups whose command has ended but left something behind, such as a server for later steps. */
+  const left = new Map<number, string>();
+
+  const groupLives = (pid: number) => {
+    try {
+      process.kill(-pid, 0);
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  // A number without a group may soon belong to a stranger.
+  const forgetEnded = () => {
+    for (const pid of left.keys()) if (!groupLives(pid)) left.delete(pid);
+  };
+
+  return {
+    shell,
+    list: (directory) =>
+      [...running.values()]
+        .filter((each) => !directory || each.directory === directory)
+        .map(({ id, command, metadata, time }) => ({ id, command, metadata, time })),
+
+    output(id, cursor, limit) {
+      const found = running.get(id);
+      return found ? { size: found.log.size, output: found.log.read(cursor, limit) } : null;
+    },
+
+    async stop(sessionID) {
+      const isMeant = (owner: string) => !sessionID || owner === sessionID;
+      forgetEnded();
+      const groups = [...running.values()].filter((each) => isMeant(each.metadata.sessionID)).map((each) => each.pid);
+      for (const [pid, owner] of left) if (isMeant(owner)) groups.push(pid);
+      const prefix = `${process.pid}/${sessionID ? `${sessionID}/` : ''}`;
+      await endProcesses(groups, (mark) => mark.startsWith(prefix));
+      forgetEnded();
+    },
+
+    run({ command, directory, sessionID, timeout, signal }) {
+      const id = `sh_${randomBytes(10).toString('hex')}`;
+      const mark = `${process.pid}/${sessionID}/${id}`;
+      const log = createOutputLog(() => join(output.path(), `${id}.txt`));
+      const { file, args, verbatim } = startOf(shell, command);
+
+      return new Promise<Finished>((resolve, reject) => {
+        const child = spawn(file, args, {
+          cwd: directory,
+          env: { ...env, ...UNATTENDED, PWD: directory, [MARK]: mark },
+          stdio: ['ignore', 'pipe', 'pipe'],
+          detached: process.platform !== 'win32',
+          windowsHide: true,
+          windowsVerbatimArguments: verbatim,
+        });
+        let reason: Finished['reason'] = 'ended';
+        let lastData = Date.now();
+        let ending: Promise<void> | undefined;
+        let closed = false;
+        let released = false;
+        let named = false;
+
+        for (const stream of [child.stdout, child.stderr]) {
+          const decoder = new StringDecoder('utf8');
+          stream.on('data', (data: Buffer) => {
+            lastData = Date.now();
+            log.add(decoder.write(data));
+          });
+          stream.on('end', () => log.add(decoder.end()));
+          stream.on('error', () => undefined); // "close" follows
+        }
+
+        const end = (why: 'timeout' | 'aborted') => {
+          if (reason !== 'ended') return;
+          reason = why;
+          ending = endProcesses(child.pid ? [child.pid] : [], (each) => each === mark);
+        };
+        const timer = setTimeout(() => end('timeout'), timeout);
+        const onAbort = () => end('aborted');
+        const finish = () => {
+          clearTimeout(timer);
+          signal.removeEventListener('abort', onAbort);
+          running.delete(id);
+        };
+
+        child.once('error', (error) => {
+          finish();
+          log.close(false);
+          reject(error);
+        });
+        child.once('close', () => {
+          closed = true;
+          if (released) log.close(named);
+        });
+        child.once('exit', async (exit, by) => {
+          // What the command printed last may still be on its way; a server left in the background never closes the pipe.
+          const ended = Date.now();
+          while (!closed && Date.now() - lastData < 100 && Date.now() - ended < 1000) await new Promise((done) => setTimeout(done, 10));
+          await ending;
+          finish();
+          forgetEnded();
+          if (child.pid && process.platform !== 'win32' && groupLives(child.pid)) left.set(child.pid, sessionID);
+          resolve({
+            exit,
+            signal: by,
+            reason,
+            size: log.size,
+            read: log.read,
+            background: !closed && reason === 'ended',
+            file() {
+              const path = log.file();
+              named ||= path !== null;
+              return path;
+            },
+            release() {
+              released = true;
+              if (closed) log.close(named);
+            },
+          });
+        });
+
+        if (child.pid) {
+          running.set(id, { id, command, metadata: { sessionID }, time: { started: Date.now() }, directory, pid: child.pid, log });
+        }
+        if (signal.aborted) onAbort();
+        else signal.addEventListener('abort', onAbort, { once: true });
+      });
+    },
+  };
+}

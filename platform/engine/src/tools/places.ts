@@ -1,0 +1,81 @@
+import { lstat, readlink, realpath } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { type ToolContext, ToolError } from '../tool';
+
+export const slashes = (path: string) => (sep === '\\' ? path.replaceAll('\\', '/') : path);
+
+export function isWithin(path: string, folder: string): boolean {
+  const way = relative(folder, path);
+  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
+}
+
+/** The path as a person or a model writes it: relative to the chat's folder, with "~", or as a file address. */
+export function written(directory: string, path: string): string {
+  if (path.includes('\0')) throw new ToolError('A path cannot hold a zero character.', 'invalid_input');
+  if (path === '~' || path.startsWith('~/') || path.startsWith('~\\')) return join(homedir(), path.slice(1));
+  if (path.startsWith('file://')) {
+    try {
+      return fileURLToPath(path);
+    } catch {
+      throw new ToolError(`"${path}" is no usable file address: give a plain path.`, 'invalid_input');
+    }
+  }
+  return resolve(directory, path);
+}
+
+/** Where a path really leads, links resolved; the part that doesn't exist yet is kept as written. */
+export async function real(path: string, hops = 0): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch {
+    const parent = dirname(path);
+    if (parent === path) return path;
+    const place = join(await real(parent, hops), basename(path));
+    // A link to something that doesn't exist yet: writing through it creates its target.
+    const isLink = await lstat(place).then(
+      (found) => found.isSymbolicLink(),
+      () => false,
+    );
+    if (!isLink) return place;
+    if (hops > 20) throw new ToolError(`${path} is a link that leads in a circle.`, 'invalid_path');
+    return real(resolve(dirname(place), await readlink(place)), hops + 1);
+  }
+}
+
+export interface Place {
+  /** Links resolved: this is what is opened, so the file asked about is the file used. */
+  path: string;
+  /** How results and permission rules name it: relative to the chat's folder when inside, with forward slashes. */
+  name: string;
+  inside: boolean;
+}
+
+export async function locate(directory: string, path: string): Promise<Place> {
+  const root = await real(directory);
+  const place = await real(written(directory, path));
+  const inside = isWithin(place, root);
+  return { path: place, name: slashes(inside ? relative(root, place) : place) || '.', inside };
+}
+
+export const folderPattern = (folder: string) => `${slashes(folder).replace(/\/$/, '')}/*`;
+
+export async function askForFolders(context: ToolContext, folders: string[]): Promise<void> {
+  if (!folders.length) return;
+  const resources = [...new Set(folders)].map(folderPattern);
+  await context.permit({ action: 'external_directory', resources, save: resources });
+}
+
+/** Finds a path for a tool and asks first when it lies outside the chat's folder and the folders open to the agent. */
+export async function reach(context: ToolContext, path: string, open: readonly string[] = []): Promise<Place> {
+  const place = await locate(context.directory, path);
+  if (place.inside) return place;
+  for (const folder of open) if (isWithin(place.path, await real(folder))) return place;
+  const isFolder = await lstat(place.path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+  await askForFolders(context, [isFolder ? place.path : dirname(place.path)]);
+  return place;
+}

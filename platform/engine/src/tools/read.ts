@@ -1,0 +1,152 @@
+import { createReadStream } from 'node:fs';
+import { open, readdir, readFile, stat } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { type Tool, ToolError, type ToolResult } from '../tool';
+import { count, schema, text } from './input';
+import { LIMIT } from './output';
+import { reach } from './places';
+import { decode, readable } from './text-file';
+
+const LINES = 2000;
+const LINE_LENGTH = 2000;
+const TEXT_LIMIT = LIMIT * 2;
+/** Larger pictures go by address: one frame of the stream must hold the result. */
+const INLINE_IMAGE = 2 * 1024 * 1024;
+const MAX_IMAGE = 20 * 1024 * 1024;
+
+function imageType(head: Buffer): string | null {
+  const starts = (bytes: string, at = 0) => head.toString('latin1', at, at + bytes.length) === bytes;
+  if (starts('\x89PNG')) return 'image/png';
+  if (starts('\xff\xd8\xff')) return 'image/jpeg';
+  if (starts('GIF8')) return 'image/gif';
+  if (starts('RIFF') && starts('WEBP', 8)) return 'image/webp';
+  return null;
+}
+
+/** Names in the folder that a slip of the pen may have meant. */
+async function alike(path: string): Promise<string[]> {
+  const wanted = basename(path).toLowerCase();
+  const stem = wanted.replace(/\.[^.]*$/, '');
+  const names = await readdir(dirname(path)).catch(() => []);
+  return names.filter((name) => name.toLowerCase().includes(stem) || stem.includes(name.toLowerCase().replace(/\.[^.]*$/, '') || '\0')).slice(0, 5);
+}
+
+async function head(path: string): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const { bytesRead, buffer } = await file.read(Buffer.alloc(8192), 0, 8192, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Lines cut to length as they come in: a file may be one line of a gigabyte. */
+async function* linesOf(chunks: AsyncIterable<string>): AsyncGenerator<string> {
+  let line = '';
+  let dropped = 0;
+  const add = (text: string) => {
+    const room = Math.max(0, LINE_LENGTH - line.length);
+    line += text.slice(0, room);
+    dropped += Math.max(0, text.length - room);
+  };
+  const whole = () => (dropped ? `${line} [... ${dropped} more characters in this line]` : line.replace(/\r$/, ''));
+  for await (const chunk of chunks) {
+    const pieces = chunk.split('\n');
+    for (const piece of pieces.slice(0, -1)) {
+      add(piece);
+      yield whole();
+      line = '';
+      dropped = 0;
+    }
+    add(pieces.at(-1)!);
+  }
+  if (line) yield whole();
+}
+
+async function numbered(lines: AsyncIterable<string>, from: number, limit: number): Promise<{ shown: string[]; more: boolean; total: number }> {
+  const shown: string[] = [];
+  let size = 0;
+  let number = 0;
+  for await (const line of lines) {
+    number++;
+    if (number < from) continue;
+    if (shown.length >= limit || size > TEXT_LIMIT) return { shown, more: true, total: number };
+    shown.push(`${number}\t${line}`);
+    size += line.length;
+  }
+  return { shown, more: false, total: number };
+}
+
+export function readTool(directory: string, openFolders: () => readonly string[]): Tool {
+  return {
+    name: 'read',
+    action: 'read',
+    description: `Reads a file: text with line numbers, or a picture (PNG, JPEG, GIF, WebP) for you to look at.
+
+- Gives up to ${LINES} lines from the start. For a longer file set "offset" (first line) and "limit"; the answer says when there is more.
+- Each line begins with its number and a tab, which are not part of the file.
+- Read several files in one step when you need them. For the files of a folder use list, to search use grep.
+- Other binary files (documents, archives, video) cannot be read here.
+- Working folder: ${directory}.`,
+    parameters: schema(
+      {
+        filePath: { type: 'string', description: 'Absolute path of the file (a relative one counts from the chat folder).' },
+        offset: { type: 'integer', description: 'First line to read, counted from 1.' },
+        limit: { type: 'integer', description: `How many lines, at most ${LINES}.` },
+      },
+      ['filePath'],
+    ),
+
+    async run(input, context): Promise<ToolResult> {
+      const offset = count(input, 'offset', { fallback: 1, min: 1, max: Number.MAX_SAFE_INTEGER });
+      const limit = count(input, 'limit', { fallback: LINES, min: 1, max: LINES });
+      const place = await reach(context, text(input, 'filePath', 'path', 'file_path'), openFolders());
+      await context.permit({ action: 'read', resources: [place.name], save: ['*'] });
+
+      try {
+        const found = await stat(place.path).catch(async (error) => {
+          const near = error.code === 'ENOENT' ? await alike(place.path) : [];
+          if (!near.length) throw error;
+          throw new ToolError(`${place.name} does not exist. In that folder there is: ${near.join(', ')}.`, 'not_found');
+        });
+        if (found.isDirectory()) throw new ToolError(`${place.name} is a folder: use list to see what is in it.`, 'is_folder');
+        if (!found.isFile()) throw new ToolError(`${place.name} is a device or pipe, not a file.`, 'not_a_file');
+
+        const start = await head(place.path);
+        const mime = imageType(start);
+        if (mime) {
+          if (found.size > MAX_IMAGE) throw new ToolError(`${place.name} is too large to look at (${Math.round(found.size / 1e6)} MB): make a smaller copy first.`, 'too_large');
+          const uri = found.size > INLINE_IMAGE ? `file://${place.path}` : `data:${mime};base64,${(await readFile(place.path)).toString('base64')}`;
+          return {
+            content: [
+              { type: 'text', text: `Picture ${place.name}, ${Math.ceil(found.size / 1024)} KB.` },
+              { type: 'file', uri, mime, name: basename(place.path) },
+            ],
+          };
+        }
+
+        const kind = decode(start);
+        if (!kind) {
+          throw new ToolError(
+            `${place.name} is a binary file (${Math.ceil(found.size / 1024)} KB) and cannot be read as text. Use a tool made for its kind, or a command that extracts what you need.`,
+            'binary_file',
+          );
+        }
+        if (found.size === 0) return { content: [{ type: 'text', text: `${place.name} is empty.` }] };
+
+        const stream = createReadStream(place.path, { encoding: kind.encoding === 'utf16le' ? 'utf16le' : 'utf8', signal: context.signal });
+        const { shown, more, total } = await numbered(linesOf(stream), offset, limit);
+        if (!shown.length) throw new ToolError(`${place.name} has only ${total} lines: there is nothing from line ${offset} on.`, 'past_end');
+        if (offset === 1) shown[0] = shown[0]!.replace('\ufeff', '');
+        const next = offset + shown.length;
+        const note = more ? `\n\n[There is more: go on with offset ${next}.]` : '';
+        return { content: [{ type: 'text', text: shown.join('\n') + note }], metadata: more ? { truncated: true } : {} };
+      } catch (error) {
+        if (error instanceof ToolError) throw error;
+        throw readable(error, place.name);
+      }
+    },
+  };
+}
+

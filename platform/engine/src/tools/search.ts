@@ -1,0 +1,236 @@
+import { createReadStream } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { basename, dirname, join, sep } from 'node:path';
+import { createInterface } from 'node:readline';
+import picomatch from 'picomatch';
+import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
+import { count, flag, optionalText, schema, text } from './input';
+import { type Place, reach, slashes } from './places';
+import { readable } from './text-file';
+import { filesBelow, linesOf, type Search, searchArguments, skippedIn } from './walk';
+
+const PATHS = 200;
+const MATCHES = 200;
+/** Enough to sort and count; past it the search is too wide to be of use. */
+const ENOUGH = 5000;
+const MATCH_LENGTH = 300;
+
+const FOLDER = { type: 'string', description: 'Folder to search; the chat folder when left out.' };
+const answer = (text: string, truncated: boolean): ToolResult => ({ content: [{ type: 'text', text }], metadata: truncated ? { truncated } : {} });
+
+async function folderOrFile(context: ToolContext, input: Record<string, unknown>, open: readonly string[]): Promise<Place & { isFolder: boolean }> {
+  const place = await reach(context, optionalText(input, 'path') || '.', open);
+  const found = await stat(place.path).catch((error) => {
+    throw readable(error, place.name);
+  });
+  return { ...place, isFolder: found.isDirectory() };
+}
+
+/** As the other tools take paths: relative to the chat's folder, or absolute. */
+const named = (place: Place, file: string) => (place.name === '.' ? file : `${place.name.replace(/\/$/, '')}/${file}`);
+
+export function matcher(pattern: string): (path: string) => boolean {
+  // Without a slash the name alone counts, at any depth.
+  const matches = picomatch(pattern.replace(/^\.\//, ''), { dot: true, basename: !pattern.includes('/') });
+  return (path) => matches(path);
+}
+
+interface Match {
+  file: string;
+  line: number;
+  text: string;
+}
+
+const invalidPattern = (reason: string) =>
+  new ToolError(`"pattern" is no valid regular expression: ${reason.trim()} Put a backslash before characters meant literally, such as ( [ { . * + ?`, 'invalid_pattern');
+
+// Settings files with keys are read one at a time, under the rules for reading.
+const KEYS = /(^|\/)\.env(\.(?!example$)[^/]*)?$/;
+
+async function* matchesWithProgram(root: string, file: string | null, options: { pattern: string; include?: string; ignoreCase: boolean }, search: Search, signal: AbortSignal) {
+  const args = ['--line-number', '--no-heading', '--with-filename', '--null', '--color=never', `--max-columns=${MATCH_LENGTH}`, '--max-columns-preview'];
+  const lines = linesOf(
+    search,
+    [...args, ...(options.ignoreCase ? ['--ignore-case'] : []), ...searchArguments(root), '--regexp', options.pattern, '--', file ?? '.'],
+    root,
+    signal,
+  );
+  const wanted = options.include ? matcher(options.include) : () => true;
+  while (true) {
+    const next = await lines.next();
+    if (next.done) {
+      if (next.value.exit === 2 && next.value.errors) throw invalidPattern(next.value.errors.replace(/^rg: /, ''));
+      return;
+    }
+    const found = /^(.*?)\0(\d+):(.*)$/s.exec(next.value);
+    if (!found) continue;
+    const path = slashes(found[1]!).replace(/^\.\//, '');
+    if (file || (wanted(path) && !KEYS.test(path))) yield { file: path, line: Number(found[2]), text: found[3]! };
+  }
+}
+
+async function* matchesByHand(root: string, file: string | null, options: { pattern: string; include?: string; ignoreCase: boolean }, search: Search, signal: AbortSignal) {
+  let expression: RegExp;
+  try {
+    expression = new RegExp(options.pattern, options.ignoreCase ? 'i' : '');
+  } catch (error) {
+    throw invalidPattern((error as Error).message);
+  }
+  const wanted = options.include ? matcher(options.include) : () => true;
+  for await (const path of file ? [file] : filesBelow(root, search, signal)) {
+    if (!file && (!wanted(path) || KEYS.test(path))) continue;
+    const stream = createReadStream(join(root, path), { encoding: 'utf8' });
+    let number = 0;
+    try {
+      for await (const line of createInterface({ input: stream })) {
+        signal.throwIfAborted();
+        if (line.includes('\0')) break; // no text
+        number++;
+        if (expression.test(line)) yield { file: path, line: number, text: line.slice(0, MATCH_LENGTH) };
+      }
+    } catch (error) {
+      if (signal.aborted) throw error;
+      // One unreadable file doesn't end the search.
+    } finally {
+      stream.destroy();
+    }
+  }
+}
+
+export function searchTools(directory: string, search: Search, open: () => readonly string[]): Tool[] {
+  return [
+    {
+      name: 'glob',
+      action: 'glob',
+      description: `Finds files by name, the most recently changed first.
+
+- Patterns: "*.md" (at any depth), "src/**/*.{ts,tsx}", "**/report*".
+- Files that .gitignore names, node_modules and .git are left out.
+- To search inside files use grep. Run several searches in one step when you are not sure of the name.
+- Searches ${directory} unless you set "path".`,
+      parameters: schema({ pattern: { type: 'string', description: 'Pattern that the path must match.' }, path: FOLDER }, ['pattern']),
+      async run(input, context) {
+        const pattern = text(input, 'pattern');
+        const place = await folderOrFile(context, input, open());
+        if (!place.isFolder) throw new ToolError(`${place.name} is a file: "path" must be a folder.`, 'invalid_input');
+        await context.permit({ action: 'glob', resources: [pattern], save: ['*'] });
+
+        const isWanted = matcher(pattern.startsWith(place.path + sep) ? pattern.slice(place.path.length + 1) : pattern);
+        const paths: string[] = [];
+        for await (const path of filesBelow(place.path, search, context.signal)) {
+          if (isWanted(path)) paths.push(path);
+          if (paths.length >= ENOUGH) break;
+        }
+        context.signal.throwIfAborted();
+        if (!paths.length) return answer(`No file in ${place.name === '.' ? 'the folder' : place.name} matches ${pattern}.`, false);
+        const changed = await Promise.all(
+          paths.map(async (path) => ({
+            path,
+            time: await stat(join(place.path, path)).then(
+              (found) => found.mtimeMs,
+              () => 0,
+            ),
+          })),
+        );
+        changed.sort((a, b) => b.time - a.time || a.path.localeCompare(b.path));
+        const shown = changed.slice(0, PATHS).map((each) => named(place, each.path));
+        const more = paths.length > PATHS;
+        const total = paths.length >= ENOUGH ? `more than ${ENOUGH}` : paths.length;
+        return answer(shown.join('\n') + (more ? `\n\n[${PATHS} of ${total} files. Use a narrower pattern or "path" for the rest.]` : ''), more);
+      },
+    },
+    {
+      name: 'grep',
+      action: 'grep',
+      description: `Searches the text of files for a regular expression and gives file, line number and line of each match.
+
+- Matches within one line: "function\\s+save", "TODO|FIXME". Put a backslash before ( [ { . * + ? when you mean them literally.
+- Narrow the search with "include" ("*.ts") and "path" (a folder or one file).
+- Files that .gitignore names, node_modules, binary files and .env files are left out.
+- Searches ${directory} unless you set "path".`,
+      parameters: schema(
+        {
+          pattern: { type: 'string', description: 'Regular expression.' },
+          path: { type: 'string', description: 'Folder or file to search; the chat folder when left out.' },
+          include: { type: 'string', description: 'Only files whose path matches this pattern, such as "*.{ts,tsx}".' },
+          ignoreCase: { type: 'boolean', description: 'Treat capitals and small letters alike (default false).' },
+        },
+        ['pattern'],
+      ),
+      async run(input, context) {
+        const options = { pattern: text(input, 'pattern'), include: optionalText(input, 'include', 'glob') || undefined, ignoreCase: flag(input, 'ignoreCase') };
+        const place = await folderOrFile(context, input, open());
+        await context.permit({ action: 'grep', resources: [options.pattern], save: ['*'] });
+        if (!place.isFolder) await context.permit({ action: 'read', resources: [place.name], save: ['*'] });
+
+        const [root, file] = place.isFolder ? [place.path, null] : [dirname(place.path), basename(place.path)];
+        const found: Match[] = [];
+        for await (const match of (search.program ? matchesWithProgram : matchesByHand)(root, file, options, search, context.signal)) {
+          found.push(match);
+          if (found.length >= ENOUGH) break;
+        }
+        context.signal.throwIfAborted();
+        if (!found.length) return answer(`No line matches ${options.pattern}${options.include ? ` in files named ${options.include}` : ''}.`, false);
+
+        found.sort((a, b) => a.file.localeCompare(b.file) || a.line - b.line);
+        const lines: string[] = [];
+        let last = '';
+        for (const match of found.slice(0, MATCHES)) {
+          const name = file ? place.name : named(place, match.file);
+          if (name !== last) lines.push(`${last ? '\n' : ''}${name}`);
+          last = name;
+          lines.push(`${match.line}: ${match.text}`);
+        }
+        const more = found.length > MATCHES;
+        const total = found.length >= ENOUGH ? `more than ${ENOUGH}` : found.length;
+        return answer(lines.join('\n') + (more ? `\n\n[${MATCHES} of ${total} matches. Narrow the search with "include", "path" or the pattern.]` : ''), more);
+      },
+    },
+    {
+      name: 'list',
+      action: 'list',
+      description: `Lists what is in a folder: folders end with "/", files show their size.
+
+- With "depth" also what lies below. Start with this to get to know a folder; to find files by name use glob.
+- Lists ${directory} unless you set "path".`,
+      parameters: schema({ path: FOLDER, depth: { type: 'integer', description: 'How many levels to show, 1 (default) to 5.' } }, []),
+      async run(input, context) {
+        const depth = count(input, 'depth', { fallback: 1, min: 1, max: 5 });
+        const place = await folderOrFile(context, input, open());
+        if (!place.isFolder) throw new ToolError(`${place.name} is a file: use read to see its text.`, 'is_file');
+        await context.permit({ action: 'list', resources: [place.name], save: ['*'] });
+        const { lines, more } = await listFolder(place, depth, context.signal);
+        return answer(`${lines.join('\n') || 'The folder is empty.'}${more ? '\n\n[There is more: list a folder further down, or use glob.]' : ''}`, more);
+      },
+    },
+  ];
+}
+
+const size = (bytes: number) => (bytes < 1024 ? `${bytes} B` : bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`);
+
+async function listFolder(place: Place, depth: number, signal: AbortSignal): Promise<{ lines: string[]; more: boolean }> {
+  const lines: string[] = [];
+  const closed = new Set(skippedIn(place.path));
+  let more = false;
+  const visit = async (folder: string, level: number) => {
+    signal.throwIfAborted();
+    const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
+      if (level === 0) throw readable(error, place.name);
+      return [];
+    });
+    entries.sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name));
+    for (const entry of entries) {
+      if (lines.length >= 500) {
+        more = true;
+        return;
+      }
+      const path = join(folder, entry.name);
+      const found = await stat(path).catch(() => null); // a link to nowhere
+      const label = entry.isSymbolicLink() ? ' (link)' : '';
+      lines.push(`${'  '.repeat(level)}${entry.name}${found?.isDirectory() ? '/' : found ? `  ${size(found.size)}` : ''}${label}`);
+      if (entry.isDirectory() && level + 1 < depth && !closed.has(entry.name)) await visit(path, level + 1);
+    }
+  };
+  await visit(place.path, 0);
+  return { lines, more };
+}

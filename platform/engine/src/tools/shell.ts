@@ -1,0 +1,97 @@
+import { basename } from 'node:path';
+import { type Tool, ToolError } from '../tool';
+import { outsideFolders } from './command-places';
+import { patternsToSave, readCommand } from './command-words';
+import type { Commands, Finished } from './commands';
+import { count, schema, text } from './input';
+import { LIMIT, type OutputFolder, shorten } from './output';
+import { askForFolders } from './places';
+
+const DEFAULT_TIMEOUT = 120_000;
+const MAX_TIMEOUT = 3_600_000;
+
+const escapeCodes = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g;
+
+function printed(done: Finished): { text: string; truncated: boolean } {
+  const clean = (part: string) => part.replace(escapeCodes, '');
+  if (done.size <= LIMIT) return { text: clean(done.read(0, LIMIT)).trimEnd(), truncated: false };
+  const half = LIMIT / 2;
+  return { text: clean(shorten(done.read(0, half), done.read(done.size - half, half), done.size - LIMIT, done.file())).trimEnd(), truncated: true };
+}
+
+export function shellTool({
+  directory,
+  commands,
+  env,
+  output,
+  open,
+}: {
+  directory: string;
+  commands: Commands;
+  env: NodeJS.ProcessEnv;
+  output: OutputFolder;
+  open: readonly string[];
+}): Tool {
+  return {
+    name: 'shell',
+    action: 'shell',
+    description: `Runs a command with ${basename(commands.shell)} and gives what it printed and its exit code.
+
+- Every call starts anew in the chat's folder, ${directory}: a changed folder or variable doesn't last. Write paths relative to it; paths outside need the person's consent.
+- For files use the tools made for them: read, write, edit, glob, grep and list, not cat, sed, find or grep.
+- Nobody can type an answer: pass flags such as --yes, and no command that opens an editor, a pager or a window.
+- Put quotes around paths with spaces. Join steps that depend on each other with &&; send independent commands as calls of their own in the same step.
+- The time limit is ${DEFAULT_TIMEOUT / 1000} seconds unless you set "timeout" (milliseconds, up to ${MAX_TIMEOUT}): set it for installs, builds, renders and long tests.
+- Start a server or watcher in the background, with its output in a file: "npm run dev > server.log 2>&1 &".
+- Long output is cut in the middle; the answer then names a file that holds all of it.`,
+    parameters: schema(
+      {
+        command: { type: 'string', description: 'The command line to run.' },
+        description: {
+          type: 'string',
+          description: 'What the command does, for the person, in 3 to 10 words and their language: "Run the unit tests".',
+        },
+        timeout: { type: 'integer', description: `Time limit in milliseconds, ${DEFAULT_TIMEOUT} when left out, at most ${MAX_TIMEOUT}.` },
+      },
+      ['command'],
+    ),
+
+    async run(input, context) {
+      const command = text(input, 'command');
+      if (!command.trim()) throw new ToolError('"command" is empty.', 'invalid_input');
+      if (command.includes('\0')) throw new ToolError('A command cannot hold a zero character.', 'invalid_input');
+      const timeout = count(input, 'timeout', { fallback: DEFAULT_TIMEOUT, min: 1000, max: MAX_TIMEOUT });
+
+      await askForFolders(context, await outsideFolders(command, { directory: context.directory, env, open: [...open, ...output.open()] }));
+      const parts = readCommand(command);
+      // The single commands are judged, too: a rule for "git *" says nothing about what follows "git status &&".
+      const resources = [...new Set([command, ...(parts.length > 1 ? parts.map((part) => part.text) : [])])];
+      await context.permit({ action: 'shell', resources, save: patternsToSave(parts) });
+
+      const done = await commands.run({ command, directory: context.directory, sessionID: context.sessionID, timeout, signal: context.signal }).catch((error) => {
+        throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
+      });
+      try {
+        const { text: shown, truncated } = printed(done);
+        if (done.reason === 'aborted') {
+          throw new ToolError('The command was stopped because the turn was interrupted.', 'interrupted', shown ? [{ type: 'text', text: shown }] : undefined);
+        }
+        const notes: string[] = [];
+        if (done.reason === 'timeout') {
+          notes.push(`Stopped after its time limit of ${timeout / 1000} seconds. Set a longer "timeout", or start it in the background if it is meant to keep running.`);
+        } else if (done.signal) notes.push(`Ended by signal ${done.signal}.`);
+        else if (done.exit) notes.push(`Exit code ${done.exit}.`);
+        if (done.background) {
+          const file = done.file();
+          notes.push(`A process goes on in the background.${file ? ` What it prints from now on is added to ${file}.` : ''}`);
+        }
+        // 124 is what a command stopped by a time limit gives by custom.
+        const exit = done.reason === 'timeout' ? 124 : (done.exit ?? 1);
+        const parts = [shown || (notes.length ? '' : 'Done; nothing was printed.'), notes.length ? `[${notes.join(' ')}]` : ''];
+        return { content: [{ type: 'text', text: parts.filter(Boolean).join('\n\n') }], metadata: { exit, ...(truncated && { truncated }) } };
+      } finally {
+        done.release();
+      }
+    },
+  };
+}

@@ -1,0 +1,70 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { WireSkill } from '@agent-vantle/contract/wire';
+import { parse } from 'yaml';
+import { type Tool, ToolError } from '../tool';
+import { schema, text } from './input';
+
+export interface Skill extends WireSkill {
+  file: string;
+  text: string;
+}
+
+const FRONT = /^\ufeff?---\r?\n([\s\S]*?)\r?\n---\s*(?:\r?\n|$)/;
+
+export function readFrontMatter(source: string): { fields: Record<string, unknown>; body: string } {
+  const found = FRONT.exec(source);
+  if (!found) return { fields: {}, body: source };
+  const body = source.slice(found[0].length);
+  try {
+    const fields = parse(found[1]!);
+    if (fields && typeof fields === 'object') return { fields, body };
+  } catch {
+    // Descriptions are often written without quotes although they hold a colon: take the lines as they are.
+  }
+  return { fields: Object.fromEntries([...found[1]!.matchAll(/^(\w+):[ \t]*(.*)$/gm)].map((line) => [line[1], line[2]!.trim()])), body };
+}
+
+/** The first folder that has a skill wins. */
+export async function findSkills(roots: readonly string[]): Promise<Skill[]> {
+  const skills = new Map<string, Skill>();
+  for (const root of roots) {
+    const names = await readdir(root).catch(() => []); // not there yet: no skills
+    const found = await Promise.all(
+      names.sort().map(async (id) => {
+        const file = join(root, id, 'SKILL.md');
+        const source = await readFile(file, 'utf8').catch(() => null);
+        if (source === null) return null;
+        const { fields, body } = readFrontMatter(source);
+        const name = typeof fields.name === 'string' && fields.name ? fields.name : id;
+        const description = typeof fields.description === 'string' ? fields.description.replace(/\s+/g, ' ').trim() : '';
+        return { id, name, description, file, text: body.trim() };
+      }),
+    );
+    for (const skill of found) if (skill && !skills.has(skill.id)) skills.set(skill.id, skill);
+  }
+  return [...skills.values()];
+}
+
+export function skillTool(skills: Skill[], roots: readonly string[]): Tool {
+  const list = skills.map((skill) => `- ${skill.id}: ${skill.description.slice(0, 500)}`).join('\n');
+  return {
+    name: 'skill',
+    action: 'skill',
+    description: `Loads a skill: instructions, often with scripts and samples, for one kind of work. When a skill fits the task, load it before you start that part, and follow it.
+
+Skills there are:
+${list}`,
+    parameters: schema({ name: { type: 'string', description: 'Name of the skill, as in the list.' } }, ['name']),
+    async run(input, context) {
+      const name = text(input, 'name', 'skill', 'id').replace(/^\//, '');
+      // Read anew: a skill may have been added or changed since the list was made.
+      const known = await findSkills(roots);
+      const skill = known.find((each) => each.id === name) ?? known.find((each) => each.name === name);
+      if (!skill) throw new ToolError(`There is no skill "${name}". There are: ${known.map((each) => each.id).join(', ') || 'none'}.`, 'not_found');
+      await context.permit({ action: 'skill', resources: [skill.id], save: [skill.id] });
+      const folder = dirname(skill.file);
+      return { content: [{ type: 'text', text: `Skill ${skill.id}. Its folder is ${folder}: paths in the text below count from there.\n\n${skill.text}` }] };
+    },
+  };
+}

@@ -1,0 +1,78 @@
+import { randomBytes } from 'node:crypto';
+import { chmod, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { ToolError } from '../tool';
+
+export interface TextFile {
+  text: string;
+  encoding: 'utf8' | 'utf8-bom' | 'utf16le';
+}
+
+/** Null for what is no text. */
+export function decode(data: Buffer): TextFile | null {
+  if (data[0] === 0xff && data[1] === 0xfe) return { text: data.toString('utf16le', 2), encoding: 'utf16le' };
+  if (data.subarray(0, 8192).includes(0)) return null;
+  const bom = data[0] === 0xef && data[1] === 0xbb && data[2] === 0xbf;
+  return { text: data.toString('utf8', bom ? 3 : 0), encoding: bom ? 'utf8-bom' : 'utf8' };
+}
+
+export function encode({ text, encoding }: TextFile): Buffer {
+  if (encoding === 'utf16le') return Buffer.from(`\ufeff${text}`, 'utf16le');
+  return Buffer.from(encoding === 'utf8-bom' ? `\ufeff${text}` : text, 'utf8');
+}
+
+export const readable = (error: unknown, name: string): ToolError => {
+  const { code, message } = error as NodeJS.ErrnoException;
+  const reasons: Record<string, string> = {
+    EACCES: `No right to open ${name}.`,
+    EPERM: `No right to open ${name}.`,
+    EISDIR: `${name} is a folder, not a file.`,
+    ENOTDIR: `A part of the path ${name} is a file, not a folder.`,
+    ENOENT: `${name} does not exist.`,
+    ENOSPC: `The disk is full: ${name} was not saved.`,
+    EROFS: `${name} is on a disk that cannot be written.`,
+    ENAMETOOLONG: `The path is too long: ${name.slice(0, 100)}...`,
+  };
+  return new ToolError(reasons[code ?? ''] ?? `${name}: ${message}`, code === 'ENOENT' ? 'not_found' : 'file_error');
+};
+
+export async function contentOf(path: string): Promise<Buffer | null> {
+  return readFile(path).catch((error) => {
+    if (error.code === 'ENOENT') return null;
+    throw error;
+  });
+}
+
+/** All or nothing: an interruption never leaves half a file. */
+export async function replaceFile(path: string, data: Buffer): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  const mode = await stat(path).then(
+    (found) => found.mode & 0o7777,
+    () => null,
+  );
+  const temporary = join(dirname(path), `.${randomBytes(6).toString('hex')}.tmp`);
+  try {
+    await writeFile(temporary, data, { flag: 'wx' });
+    if (mode !== null) await chmod(temporary, mode);
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    // A folder may forbid new files and still allow changing those that are there.
+    if (mode === null || !['EACCES', 'EPERM', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
+    await writeFile(path, data);
+  }
+}
+
+/** Calls of one step run side by side: two changes of one file must follow each other, each seeing the one before. */
+export function createTurns(): <T>(path: string, task: () => Promise<T>) => Promise<T> {
+  const last = new Map<string, Promise<unknown>>();
+  return async (path, task) => {
+    const mine = (last.get(path) ?? Promise.resolve()).then(task, task);
+    last.set(path, mine);
+    try {
+      return await mine;
+    } finally {
+      if (last.get(path) === mine) last.delete(path);
+    }
+  };
+}

@@ -1,0 +1,65 @@
+import type { PermissionRule } from '@agent-vantle/contract/wire';
+import type { Configuration } from '../configuration';
+import { decide, rulesFromMap } from '../permissions';
+import type { Requests } from '../requests';
+import type { StoredSession } from '../store/records';
+import type { Store } from '../store/store';
+import { ToolError, type ToolContext } from '../tool';
+
+type Request = Parameters<ToolContext['permit']>[0];
+
+/** Says what a chat's agent may do: by the rules, by what the person allowed before, or by asking. */
+export interface Authority {
+  rules(session: StoredSession, agent: string): PermissionRule[];
+  permit(session: StoredSession, agent: string, request: Request, toolCallID: string, signal: AbortSignal): Promise<void>;
+  /** Keeps an "always" answer, for the chat that the person sees and all its helpers. */
+  remember(sessionID: string, action: string, patterns: string[]): void;
+  /** Whether a waiting request would pass by now. */
+  passes(sessionID: string, action: string, resources: string[]): boolean;
+}
+
+export function createAuthority({ store, configuration, requests }: { store: Store; configuration: Configuration; requests: Requests }): Authority {
+  const general = rulesFromMap(configuration.raw.permission);
+
+  /** The chat and those that started it, the outermost first. */
+  function family(session: StoredSession): StoredSession[] {
+    const chain = [session];
+    for (let parent = session.parentID; parent && chain.length < 20; ) {
+      const found = store.session(parent);
+      if (!found) break;
+      chain.unshift(found);
+      parent = found.parentID;
+    }
+    return chain;
+  }
+
+  const rules = (session: StoredSession, agent: string) => [
+    ...general,
+    ...(configuration.agents[agent]?.permissions ?? []),
+    ...family(session).flatMap((each) => each.permissions ?? []),
+  ];
+
+  return {
+    rules,
+    async permit(chat, agent, request, toolCallID, signal) {
+      const session = store.session(chat.id) ?? chat;
+      const effect = decide(rules(session, agent), family(session)[0]!.remembered ?? [], request.action, request.resources);
+      if (effect === 'allow') return;
+      const what = `${request.action}: ${request.resources.join(', ').slice(0, 300)}`;
+      if (effect === 'deny') throw new ToolError(`This is not allowed here (${what}). Do not try to get around it; go on without it or ask the person.`, 'permission_denied');
+      const { decision, message } = await requests.askPermission({ save: request.resources, ...request, sessionID: session.id, toolCallID }, signal);
+      if (decision === 'reject') throw new ToolError(message?.trim() || 'The person refused this step. Go on without it or ask for an alternative.', 'permission_rejected');
+    },
+    remember(sessionID, action, patterns) {
+      const session = store.session(sessionID);
+      if (!session) return;
+      const root = family(session)[0]!;
+      store.save({ ...root, remembered: [...(root.remembered ?? []), ...patterns.map((resource) => ({ action, resource, effect: 'allow' as const }))] });
+    },
+    passes(sessionID, action, resources) {
+      const session = store.session(sessionID);
+      if (!session) return false;
+      return decide(rules(session, session.agent ?? configuration.defaultAgent), family(session)[0]!.remembered ?? [], action, resources) === 'allow';
+    },
+  };
+}

@@ -1,0 +1,73 @@
+import type { WireError } from '@agent-vantle/contract/wire';
+import type { Requests } from '../requests';
+import type { StoredSession } from '../store/records';
+import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
+import type { Answer, Call } from './answer';
+import type { Authority } from './authority';
+
+/** How long an interrupted tool may take to hand over what it has. */
+const GRACE = 400;
+const REPEATS = 3;
+
+export const INTERRUPTED: WireError = { type: 'interrupted', message: 'The turn was interrupted before this step finished.' };
+
+export type RunHelper = (parent: StoredSession, options: Parameters<ToolContext['runHelper']>[0], signal: AbortSignal) => Promise<string>;
+
+/** Runs the calls of a step side by side. One for each turn: it notices an agent that repeats itself. */
+export function createCallRunner({ authority, requests, runHelper }: { authority: Authority; requests: Requests; runHelper: RunHelper }) {
+  let previous = '';
+  let repeats = 0;
+
+  function repeated(call: Call): boolean {
+    const signature = `${call.name} ${JSON.stringify(call.input)}`;
+    repeats = signature === previous ? repeats + 1 : 1;
+    previous = signature;
+    return repeats >= REPEATS;
+  }
+
+  async function run(call: Call, tool: Tool | undefined, looping: boolean, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal) {
+    const permit: ToolContext['permit'] = (request) => authority.permit(session, agent, request, call.id, signal);
+    let result: ToolResult;
+    try {
+      if (call.problem) throw new ToolError(call.problem, 'invalid_input');
+      if (!tool) throw new ToolError(`There is no tool named "${call.name}" here.`, 'unknown_tool');
+      if (looping) {
+        await permit({ action: 'doom_loop', resources: [call.name], message: `The same ${call.name} step was called ${REPEATS} times in a row.` });
+        repeats = 0;
+      }
+      const running = tool.run(call.input, {
+        sessionID: session.id,
+        callID: call.id,
+        agent,
+        directory: session.location.directory,
+        signal,
+        permit,
+        ask: (form) => requests.askForm({ ...form, sessionID: session.id, toolCallID: call.id }, signal),
+        runHelper: (options) => runHelper(session, options, signal),
+      });
+      result = await withGrace(running, signal);
+    } catch (error) {
+      if (error instanceof ToolError) return answer.fail(call, { type: error.type, message: error.message }, withoutEmpty(error));
+      if (signal.aborted) return answer.fail(call, INTERRUPTED);
+      return answer.fail(call, { type: 'tool_error', message: (error as Error)?.message || 'The tool failed.' });
+    }
+    answer.succeed(call, result);
+  }
+
+  return {
+    run: (calls: Call[], tools: Map<string, Tool>, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal) =>
+      Promise.all(calls.map((call) => run(call, tools.get(call.name), repeated(call), session, agent, answer, signal))),
+  };
+}
+
+const withoutEmpty = ({ content, metadata }: ToolError) => ({ ...(content ? { content } : {}), ...(metadata ? { metadata } : {}) });
+
+/** A tool that ignores the interruption does not hold up the turn's end. */
+function withGrace<T>(running: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const stop = () => setTimeout(() => reject(new ToolError(INTERRUPTED.message, INTERRUPTED.type)), GRACE).unref();
+    if (signal.aborted) stop();
+    else signal.addEventListener('abort', stop, { once: true });
+    running.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
+  });
+}

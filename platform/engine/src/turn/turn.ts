@@ -1,0 +1,223 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { WireTokens } from '@agent-vantle/contract/wire';
+import type { Configuration, Model } from '../configuration';
+import type { EventStream } from '../events';
+import type { ModelClient, ModelEnd } from '../model/client';
+import { ModelFailure } from '../model/failure';
+import { modelMessages } from '../model/messages';
+import { isOffered } from '../permissions';
+import type { Requests } from '../requests';
+import type { ChatLog } from '../store/chat-log';
+import type { StoredSession } from '../store/records';
+import type { Store } from '../store/store';
+import type { McpHub, NativeTools, Snapshots, Tool } from '../tool';
+import { type Answer, createAnswer } from './answer';
+import type { Authority } from './authority';
+import { createCallRunner, INTERRUPTED, type RunHelper } from './calls';
+import { type StepChanges, watchStep } from './changes';
+import { asError } from './errors';
+import { environmentNote } from './surroundings';
+
+export interface TurnServices {
+  store: Store;
+  events: EventStream;
+  configuration: Configuration;
+  model: ModelClient;
+  native: NativeTools;
+  servers: McpHub;
+  snapshots: Snapshots;
+  requests: Requests;
+  authority: Authority;
+  summarise(session: StoredSession, log: ChatLog, reason: string, signal: AbortSignal): Promise<void>;
+  runHelper: RunHelper;
+  log(message: string): void;
+  /** First wait before a failed model call is tried again, in ms. */
+  retryDelay: number;
+}
+
+const TRIES = 6;
+const LONGEST_WAIT = 60_000;
+/** How long an interrupted turn waits to learn which files its last step changed. */
+const LATE_CHANGES = 500;
+/** Tools that leave the folder as it is; everything else may change it. */
+const LOOKING = new Set(['read', 'glob', 'grep', 'list', 'skill', 'question']);
+
+const LAST_STEP = 'This is the last step of this run: no more tools can be used. Say what is done, what you found and what remains open.';
+
+const size = (tokens: WireTokens) => tokens.input + tokens.cache.read + tokens.output;
+
+/** Works on one prompt until the agent has nothing more to do. Throws when it fails or is interrupted. */
+export async function runTurn(services: TurnServices, sessionID: string, summaryWanted: () => boolean, signal: AbortSignal): Promise<void> {
+  const { store, events, configuration } = services;
+  const log = store.log(sessionID);
+  const runner = createCallRunner(services);
+  let mayShorten = configuration.raw.compaction?.auto !== false;
+  let summarisedForSize = false;
+
+  const current = () => {
+    const session = store.session(sessionID)!;
+    const agent = session.agent && configuration.agents[session.agent] ? session.agent : configuration.defaultAgent;
+    const definition = configuration.agents[agent] ?? {};
+    return { session, agent, definition, model: configuration.model(session.model?.id ?? definition.model?.model ?? configuration.defaultModel) };
+  };
+
+  /** Messages that steer the work come in between two steps. */
+  function joinSteering() {
+    for (const { message, delivery } of log.waiting) if (delivery === 'steer') log.take(message.id);
+  }
+
+  const isFull = (model: Model) => {
+    const last = log.messages.findLast((each) => each.type === 'compaction' || (each.type === 'assistant' && each.tokens));
+    return last?.type === 'assistant' && size(last.tokens!) > model.context - model.output;
+  };
+
+  async function summarise(reason: string) {
+    await services.summarise(current().session, log, reason, signal);
+  }
+
+  for (let step = 1; ; step++) {
+    signal.throwIfAborted();
+    joinSteering();
+    if (summaryWanted()) await summarise('manual').catch(() => signal.throwIfAborted());
+    if (mayShorten && isFull(current().model)) {
+      await summarise('auto').catch(() => {
+        signal.throwIfAborted();
+        // The model may still take it; when it does not, the step says so.
+        mayShorten = false;
+      });
+    }
+
+    const last = step >= (current().definition.steps ?? Number.POSITIVE_INFINITY);
+    const goesOn = await takeStep(last);
+    if (!goesOn && !log.waiting.some(({ delivery }) => delivery === 'steer')) return;
+  }
+
+  /** One answer of the model and the tools it calls; true when the model wants to see their results. */
+  async function takeStep(last: boolean): Promise<boolean> {
+    for (let attempt = 1; ; attempt++) {
+      const { session, agent, definition, model } = current();
+      const rules = services.authority.rules(session, agent);
+      const { directory } = session.location;
+      const offered = [...(await services.native.for(agent, directory)), ...(await services.servers.tools(directory))].filter((tool) => isOffered(rules, tool.action));
+      const tools = new Map(offered.map((tool) => [tool.name, tool]));
+      signal.throwIfAborted();
+
+      const messages = modelMessages([definition.system, environmentNote(directory)].filter(Boolean).join('\n\n'), log.messages, model, store.readFile);
+      if (last) messages.push({ role: 'user', content: LAST_STEP });
+      const used = new Set(log.messages.flatMap((message) => (message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? part.id : [])) : [])));
+      const answer = createAnswer({ log, events, sessionID, model: model.id, agent, isTaken: (id) => used.has(id) });
+      const changes = watchStep(services.snapshots, directory);
+      const listener = {
+        text: answer.text,
+        reasoning: answer.reasoning,
+        call(index: number, piece: { id?: string; name?: string; input?: string }) {
+          answer.call(index, piece);
+          // The folder's state is taken while the model still writes the call's input.
+          if (piece.name && !LOOKING.has(piece.name)) void changes.before().catch(() => {});
+        },
+      };
+
+      let end: ModelEnd;
+      try {
+        end = await services.model.stream(
+          {
+            model: model.id,
+            messages,
+            maxTokens: model.output,
+            tools: offered.map(({ name, description, parameters }) => ({ type: 'function', function: { name, description, parameters } })),
+            noCalls: last,
+            sessionID,
+          },
+          listener,
+          signal,
+        );
+      } catch (error) {
+        await abandon(answer, error, attempt);
+        continue;
+      }
+
+      try {
+        return await useAnswer(answer, end, tools, changes, last);
+      } catch (error) {
+        answer.close(asError(error, signal));
+        if (!signal.aborted) finish(answer, 'error');
+        throw error;
+      }
+    }
+  }
+
+  /** Ends a failed attempt and waits until the next may start; throws when there is no next. */
+  async function abandon(answer: Answer, cause: unknown, attempt: number) {
+    const error = asError(cause, signal);
+    answer.close(signal.aborted ? INTERRUPTED : error);
+    finish(answer, signal.aborted ? 'interrupted' : 'error');
+    signal.throwIfAborted();
+    events.publish({ type: 'session.step.failed', data: { sessionID, assistantMessageID: answer.id, error } });
+    if (!(cause instanceof ModelFailure) || cause.remedy === 'stop') throw cause;
+    if (cause.remedy === 'compact') {
+      if (summarisedForSize) throw cause;
+      summarisedForSize = true;
+      await summarise('overflow').catch(() => {
+        signal.throwIfAborted();
+        throw cause;
+      });
+    } else {
+      if (attempt >= TRIES) throw cause;
+      const delay = Math.min(cause.retryAfter ?? services.retryDelay * 2 ** (attempt - 1), LONGEST_WAIT);
+      events.publish({ type: 'session.retry.scheduled', data: { sessionID, attempt, at: Date.now() + delay, delay, error } });
+      await wait(delay, undefined, { signal });
+    }
+    // The next attempt answers afresh: half an answer before it would stand in the chat twice.
+    log.drop(answer.id);
+  }
+
+  function finish(answer: Answer, reason: string, tokens?: WireTokens) {
+    const created = log.messages.findLast((each) => each.id === answer.id)?.time.created ?? Date.now();
+    log.update(answer.id, { finish: reason, ...(tokens ? { tokens } : {}), time: { created, completed: Date.now() } });
+  }
+
+  async function useAnswer(answer: Answer, end: ModelEnd, tools: Map<string, Tool>, changes: StepChanges, last: boolean): Promise<boolean> {
+    const calls = answer.calls(end.finish === 'length');
+    const { session, agent } = current();
+    const mayChange = calls.some((call) => !LOOKING.has(call.name));
+    if (mayChange) await changes.before().catch((error: Error) => services.log(`folder state: ${error.message}`));
+    if (calls.length) await runner.run(calls, last ? new Map() : tools, session, agent, answer, signal);
+
+    finish(answer, signal.aborted ? 'interrupted' : end.finish, end.tokens);
+    if (end.tokens) addUsage(end.tokens);
+    const files = mayChange ? await noteChanges(answer, changes) : [];
+    events.publish({ type: 'session.step.ended', data: { sessionID, assistantMessageID: answer.id, ...(files.length ? { files } : {}) } });
+    if (end.tokens) events.publish({ type: 'session.usage.updated', data: { sessionID, tokens: store.session(sessionID)!.usage } });
+    signal.throwIfAborted();
+    return calls.length > 0 && !last;
+  }
+
+  function addUsage(tokens: WireTokens) {
+    const session = store.session(sessionID)!;
+    const { usage } = session;
+    store.save({
+      ...session,
+      usage: {
+        input: usage.input + tokens.input,
+        output: usage.output + tokens.output,
+        reasoning: usage.reasoning + tokens.reasoning,
+        cache: { read: usage.cache.read + tokens.cache.read },
+      },
+      time: { ...session.time, updated: Date.now() },
+    });
+  }
+
+  async function noteChanges(answer: Answer, changes: StepChanges): Promise<string[]> {
+    const noting = changes.after().then(
+      (result) => {
+        if (result) log.update(answer.id, { kept: { states: result.states }, ...(result.files.length ? { snapshot: { files: result.files } } : {}) });
+        return result?.files ?? [];
+      },
+      (error: Error) => {
+        services.log(`folder state: ${error.message}`);
+        return [];
+      },
+    );
+    return signal.aborted ? Promise.race([noting, wait(LATE_CHANGES, [] as string[])]) : noting;
+  }
+}

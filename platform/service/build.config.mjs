@@ -1,0 +1,20 @@
+import { build } from 'esbuild';
+
+export default {
+  inputs: ['platform/service/src', 'platform/service/package.json'],
+  outputs: ['platform/service/build/service.mjs'],
+  async run({ root }) {
+    await build({
+      absWorkingDir: root,
+      entryPoints: ['platform/service/src/service.ts'],
+      outfile: 'platform/service/build/service.mjs',
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      target: 'node20',
+      // The certificate library is CommonJS and asks for Node's own modules.
+      banner: { js: "import { createRequire } from 'node:module';\nconst require = createRequire(import.meta.url);" },
+      logLevel: 'warning',
+    });
+  },
+};

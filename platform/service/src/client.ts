@@ -1,0 +1,79 @@
+/** For tests and start scripts: starts the built service and speaks to its controls. */
+import { spawn } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { request } from 'node:https';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+import type { Fault } from './controls';
+import type { SeenRequest } from './gateway/gateway';
+import type { ScriptTarget } from './gateway/script';
+
+export type ServiceControls = ReturnType<typeof createControls>;
+
+export function createControls(address: string, caFile: string) {
+  const ca = readFileSync(caFile);
+
+  const ask = <T>(method: string, path: string, body?: object) =>
+    new Promise<T>((resolve, reject) => {
+      const call = request(`${address}${path}`, { method, ca, agent: false }, (response) => {
+        let text = '';
+        response.setEncoding('utf8').on('data', (part) => {
+          text += part;
+        });
+        response.on('error', reject).on('end', () => {
+          const answer = JSON.parse(text);
+          if (response.statusCode === 200) resolve(answer);
+          else reject(new Error(answer.error.message));
+        });
+      });
+      call.on('error', reject).end(body && JSON.stringify(body));
+    });
+
+  return {
+    /** A good key of a test account, as a sign-in would give it. */
+    key: (account: string) => ask<{ apiKey: string }>('POST', '/key', { account }).then((answer) => answer.apiKey),
+    revoke: (account: string) => ask('POST', '/revoke', { account }),
+    approve: (code: string, account = 'paid') => ask('POST', '/device', { code, account }),
+    deny: (code: string) => ask('POST', '/device', { code }),
+    /** `answer` holds fields that replace those of the usage answer. */
+    usage: (account: string, change: { used?: number; answer?: Record<string, unknown>; memory?: string }) => ask('POST', '/usage', { account, ...change }),
+    announcements: (items: object[]) => ask('POST', '/announcements', { items }),
+    fault: (fault: Fault) => ask('POST', '/fault', fault),
+    clearFaults: () => ask('DELETE', '/fault'),
+    /** The model's next turns, in the language of `gateway/script.ts`. */
+    script: (script: string, target: ScriptTarget = {}) => ask('POST', '/script', { ...target, script }),
+    clearScripts: () => ask('DELETE', '/script'),
+    requests: (chat?: string) => ask<{ requests: SeenRequest[]; turnsLeft: number }>('GET', `/requests${chat ? `?chat=${encodeURIComponent(chat)}` : ''}`),
+    reports: () => ask<{ reports: { account: string; report: unknown }[]; ledger: number }>('GET', '/reports'),
+  };
+}
+
+export interface LaunchedService {
+  origin: string;
+  /** To be named in NODE_EXTRA_CA_CERTS of whatever calls the service. */
+  ca: string;
+  controls: ServiceControls;
+  stop(): Promise<void>;
+}
+
+const PROGRAM = fileURLToPath(new URL('../build/service.mjs', import.meta.url));
+
+/** The service ends with this process, also when it is killed. */
+export async function launchService({ data, env }: { data: string; env?: NodeJS.ProcessEnv }): Promise<LaunchedService> {
+  const child = spawn(process.execPath, [PROGRAM, '--data', data, '--tied'], { env: { ...process.env, ...env }, stdio: ['pipe', 'pipe', 'inherit'] });
+  const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()));
+  const line = await Promise.race([
+    new Promise<string>((resolve) => createInterface(child.stdout).once('line', resolve)),
+    ended.then(() => Promise.reject(new Error('The development service ended before it was ready.'))),
+  ]);
+  const { origin, ca, controls } = JSON.parse(line) as { origin: string; ca: string; controls: string };
+  return {
+    origin,
+    ca,
+    controls: createControls(controls, ca),
+    stop() {
+      child.stdin.end();
+      return ended;
+    },
+  };
+}

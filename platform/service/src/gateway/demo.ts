@@ -1,0 +1,147 @@
+/**
+ * The model that answers when none is connected. It says so, and carries out a few plain file tasks with the
+ * tools it is offered, one step an answer, so that the whole program can be tried without a network.
+ */
+import { type ChatMessage, type ChatRequest, contentText, personsRequest, type ToolSpec } from './chat-request';
+import type { Turn } from './script';
+
+interface Task {
+  about: string;
+  /** Tools that can do it, best first, with the input for each. */
+  tools: [name: string, input: Record<string, string>][];
+}
+
+const INTRO = `I'm the built-in demonstration of Agent Vantle's development service: no language model is connected, so I can't think about your request. I can carry out a few simple tasks in this folder:
+
+- "write hello.txt with Hello there"
+- "list the files" or "read hello.txt"
+- "replace Hello with Goodbye in hello.txt"
+- "search for Hello"
+- "run \`npm test\`"
+
+To work with a real model, start the service with \`AV_SERVICE_MODEL_URL\`, \`AV_SERVICE_MODEL_KEY\` and \`AV_SERVICE_MODEL\`.`;
+
+const VERBS = 'write|create|make|save|list|show|read|open|print|run|execute|replace|change|search|find';
+
+const TASKS: [RegExp, (match: string[]) => Task][] = [
+  [
+    /^(?:write|create|make|save)\s+(?:an? |the )?(?:new )?(?:text )?(?:file )?(?:called |named )?(\S+)\s+(?:with|containing|saying|that says)(?: the (?:text|content|words))?:?\s+([\s\S]+)$/i,
+    ([, path, content]) => ({ about: `Write ${path}`, tools: [['write', { path: path!, content: content! }]] }),
+  ],
+  [
+    /^(?:list|show)(?: me)?(?: all)?(?: the| my)? (?:files|folder)(?: (?:here|in (?:this|the) folder))?$/i,
+    () => ({
+      about: 'List the files',
+      tools: [
+        ['list', { path: '.' }],
+        ['glob', { pattern: '*' }],
+        ['shell', { command: 'ls' }],
+      ],
+    }),
+  ],
+  [
+    /^(?:run|execute)(?: the)?(?: command)?:?\s+([\s\S]+)$/i,
+    ([, command]) => ({
+      about: `Run ${command}`,
+      tools: [
+        ['shell', { command: command! }],
+        ['bash', { command: command! }],
+      ],
+    }),
+  ],
+  [
+    /^(?:replace|change)\s+(.+?)\s+(?:with|to|by)\s+(.+?)\s+in\s+(?:the file )?(\S+)$/i,
+    ([, oldString, newString, path]) => ({ about: `Edit ${path}`, tools: [['edit', { path: path!, oldString: oldString!, newString: newString! }]] }),
+  ],
+  [/^(?:search|find)(?: the files)?(?: for)?\s+(.+)$/i, ([, pattern]) => ({ about: `Search for ${pattern}`, tools: [['grep', { pattern: pattern! }]] })],
+  [/^(?:read|open|show|print)(?: me)?(?: the)?(?: file)?\s+(\S+)$/i, ([, path]) => ({ about: `Read ${path}`, tools: [['read', { path: path! }]] })],
+];
+
+/** Splits "write a.txt with x, then read it" into its tasks; quoted text stays whole. */
+export function readTasks(request: string): { tasks: Task[]; unknown: string[] } {
+  const quotes: string[] = [];
+  const masked = request.replace(/```\w*\n?([\s\S]*?)```|`([^`]+)`|"([^"]+)"|“([^”]+)”/g, (_all, ...groups) => {
+    quotes.push(groups.slice(0, 4).find((group) => typeof group === 'string') ?? '');
+    return `\u0001${quotes.length - 1}\u0001`;
+  });
+  const restore = (text: string) => text.replace(/\u0001(\d+)\u0001/g, (_all, index) => quotes[Number(index)]!);
+  const clauses = masked
+    .split(new RegExp(`\\s*(?:\\n+|[,;.]?\\s+(?:and then|then|and)\\s+(?=(?:${VERBS})\\b)|[,;.]\\s+(?=(?:${VERBS})\\b))`, 'i'))
+    .map((clause) =>
+      clause
+        .trim()
+        .replace(/^(?:[-*]|\d+\.)\s+|^(?:please|can you|could you|now)\s+/gi, '')
+        .replace(/[.?!]$/, ''),
+    )
+    .filter(Boolean);
+  const tasks: Task[] = [];
+  const unknown: string[] = [];
+  for (const clause of clauses) {
+    const form = TASKS.find(([pattern]) => pattern.test(clause));
+    if (form) tasks.push(form[1](form[0].exec(clause)!.map((part) => (part === undefined ? part : restore(part)) as string)));
+    else unknown.push(restore(clause));
+  }
+  return { tasks, unknown };
+}
+
+const ARGUMENT_NAMES: Record<string, string[]> = {
+  path: ['filePath', 'path', 'file_path'],
+  oldString: ['oldString', 'old_string'],
+  newString: ['newString', 'new_string'],
+};
+
+function call(task: Task, offered: ToolSpec[]): Turn | null {
+  for (const [name, input] of task.tools) {
+    const tool = offered.find((candidate) => candidate.name === name);
+    if (!tool) continue;
+    const named = Object.entries(input).map(([key, value]) => [ARGUMENT_NAMES[key]?.find((option) => tool.properties.includes(option)) ?? key, value]);
+    if (tool.properties.includes('description')) named.push(['description', task.about]);
+    return [{ do: 'call', tool: name, input: JSON.stringify(Object.fromEntries(named)) }];
+  }
+  return null;
+}
+
+function quote(output: string): string {
+  const text = output.trim();
+  if (!text) return 'no output';
+  const shown = text.length > 1500 ? `${text.slice(0, 1500)}\n…` : text;
+  return `\n\n\`\`\`\n${shown.replaceAll('```', "'''")}\n\`\`\`\n`;
+}
+
+function report(tasks: Task[], results: string[], unknown: string[]): string {
+  const lines = tasks.map(({ about }, index) => `**${about}**: ${results[index] === undefined ? 'no tool for it is offered here.' : quote(results[index])}`);
+  const skipped = unknown.length ? `\n\nI did not understand: ${unknown.map((text) => `"${text}"`).join(', ')}. No language model is connected.` : '';
+  return `Here is what the tools answered.\n\n${lines.join('\n\n')}${skipped}`;
+}
+
+/** The results of this request's tool calls, in order. */
+function resultsSince(messages: ChatMessage[], index: number): string[] {
+  return messages.slice(index + 1).flatMap((message) => (message.role === 'tool' ? [contentText(message.content)] : []));
+}
+
+function digest(messages: ChatMessage[]): string {
+  const asked = messages.filter((message) => message.role === 'user').slice(0, -1);
+  const lines = asked.map((message) => `- ${personsRequest([message]).text.slice(0, 300)}`).filter((line) => line.length > 2);
+  return `What the person asked so far:\n${lines.slice(-30).join('\n') || '- nothing yet'}`;
+}
+
+export function demoTurn(request: ChatRequest, purpose: string | null): Turn {
+  const { text, index } = personsRequest(request.messages);
+  if (purpose === 'session-title') return [{ do: 'say', text: text.split(/\s+/).slice(0, 6).join(' ') }];
+  if (request.tools.length === 0 && /summar/i.test(text)) return [{ do: 'say', text: digest(request.messages) }];
+
+  const { tasks, unknown } = readTasks(text);
+  if (tasks.length === 0)
+    return [
+      { do: 'pace', ms: 12 },
+      { do: 'say', text: INTRO },
+    ];
+  const results = resultsSince(request.messages, index);
+  const next = tasks[results.length];
+  const step = next && call(next, request.tools);
+  if (step) return [{ do: 'pace', ms: 12 }, { do: 'say', text: `${next.about}.` }, ...step];
+  return [
+    { do: 'pace', ms: 12 },
+    { do: 'say', text: report(tasks, results, unknown) },
+  ];
+}

@@ -1,0 +1,98 @@
+/** Puts the service together and answers its requests. */
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { accountApi } from './account-api';
+import { createAccounts } from './accounts';
+import { loadCertificate } from './certificate';
+import { controlRoutes, createFaults } from './controls';
+import { createDeviceSignIn } from './device';
+import type { OwnModel } from './gateway/forward';
+import { createModelGateway } from './gateway/gateway';
+import { errorAnswer } from './gateway/play';
+import { createScripts } from './gateway/script';
+import { type Call, callOf, type Handler, Refused, send } from './http';
+import { sitePages } from './pages';
+import { openStore } from './state';
+
+export interface RunningService {
+  origin: string;
+  /** Certificate file to trust, for NODE_EXTRA_CA_CERTS. */
+  ca: string;
+  /** Base address of the test controls; whoever knows it can change accounts. */
+  controls: string;
+  close(): Promise<void>;
+}
+
+export async function startService({ data, port = 0, own = null }: { data: string; port?: number; own?: OwnModel | null }): Promise<RunningService> {
+  const certificate = await loadCertificate(data);
+  const store = openStore(join(data, 'state.json'));
+  const accounts = createAccounts(store);
+  const scripts = createScripts();
+  const faults = createFaults();
+  let origin = '';
+  const device = createDeviceSignIn({ accounts, origin: () => origin });
+  const gateway = createModelGateway({ accounts, scripts, own });
+  const secretPath = `/controls/${randomBytes(18).toString('base64url')}`;
+
+  const routes = new Map<string, Handler>(
+    Object.entries({
+      'POST /api/device/start': device.start,
+      'POST /api/device/poll': device.poll,
+      'GET /device': device.page,
+      'POST /device': device.submit,
+      'POST /v1/chat/completions': gateway.complete,
+      ...accountApi({ accounts, store }),
+      ...sitePages(accounts),
+    }),
+  );
+  const controls = new Map(Object.entries(controlRoutes({ accounts, store, device, scripts, faults, seen: gateway.seen })));
+
+  async function answer(call: Call): Promise<void> {
+    const { pathname } = call.url;
+    const controlled = pathname.startsWith(`${secretPath}/`);
+    if (!controlled) {
+      const fault = faults.take(pathname);
+      if (fault?.delayMs) await sleep(fault.delayMs);
+      if (fault?.status) {
+        const headers: Record<string, string> = fault.retryAfter ? { 'retry-after': String(fault.retryAfter) } : {};
+        return send(call.response, { status: fault.status, json: errorAnswer(fault.code ?? '', 'Refused on request of a test.'), headers });
+      }
+    }
+    const handler = controlled ? controls.get(`${call.method} ${pathname.slice(secretPath.length)}`) : routes.get(`${call.method} ${pathname}`);
+    if (!handler) throw new Refused(404, 'not_found', 'Nothing is here.');
+    const result = await handler(call);
+    if (result) send(call.response, result);
+  }
+
+  const server = createServer({ key: certificate.key, cert: certificate.cert }, (request, response) => {
+    answer(callOf(request, response)).catch((error: unknown) => {
+      if (response.destroyed) return;
+      if (response.headersSent) {
+        response.destroy();
+        return;
+      }
+      const refused = error instanceof Refused ? error : new Refused(500, 'service_error', 'The development service failed.');
+      if (refused !== error) console.error(error);
+      send(response, { status: refused.status, json: errorAnswer(refused.code, refused.message) });
+    });
+  });
+  server.requestTimeout = 0;
+  server.listen(port, '127.0.0.1');
+  await once(server, 'listening');
+  origin = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  return {
+    origin,
+    ca: certificate.caFile,
+    controls: `${origin}${secretPath}`,
+    async close() {
+      const closed = new Promise<void>((resolve) => server.close(() => resolve()));
+      server.closeAllConnections();
+      await closed;
+    },
+  };
+}
