@@ -50,6 +50,8 @@ export interface AccountSnapshot {
 
 export interface Account {
   status(): Promise<AccountStatus>;
+  /** The status without an account. */
+  signedOut(): AccountStatus;
   /** What is known without asking the service. */
   snapshot(): AccountSnapshot;
   signOut(): SignOutResult;
@@ -62,7 +64,7 @@ interface AccountParts {
 }
 
 export function createAccount({ config, usage, now = Date.now }: AccountParts): Account {
-  function signedOutStatus(): AccountStatus {
+  function signedOut(): AccountStatus {
     const { provider } = config.read();
     return {
       signedIn: false,
@@ -103,8 +105,10 @@ export function createAccount({ config, usage, now = Date.now }: AccountParts): 
   }
 
   return {
+    signedOut,
+
     async status() {
-      const status = signedOutStatus();
+      const status = signedOut();
       const key = config.readKey(PROVIDER_ID);
       if (!key) return status;
       const stored = accountRecord(config.read());

@@ -33,7 +33,8 @@ export type RunningLogin = Pick<Flow, 'userCode' | 'verifyUrl' | 'expiresAt'>;
 
 export interface DeviceLogin {
   start(onUpdate?: Reporter): Promise<DeviceLoginStart>;
-  cancel(): { ok: true; cancelled: boolean };
+  /** Whether there was a sign-in to stop; its listener hears nothing. */
+  cancel(): boolean;
   current(): RunningLogin | null;
   /** Gives the running sign-in a new listener, for a window that was loaded anew. */
   attach(onUpdate?: Reporter): RunningLogin | null;
@@ -58,7 +59,7 @@ function positive(value: unknown, otherwise: number): number {
 }
 
 export function createDeviceLogin({ config, request, openExternal, version, now = Date.now, site = SITE, log = () => {} }: DeviceLoginParts): DeviceLogin {
-  const host = new URL(site).host;
+  const host = new URL(site).hostname;
   let running: Flow | null = null;
 
   async function post(path: string, body: object): Promise<Answer> {
@@ -184,10 +185,10 @@ export function createDeviceLogin({ config, request, openExternal, version, now 
   const current = (): RunningLogin | null =>
     running && !running.done ? { userCode: running.userCode, verifyUrl: running.verifyUrl, expiresAt: running.expiresAt } : null;
 
-  function cancel(): { ok: true; cancelled: boolean } {
-    const cancelled = running !== null;
-    if (running) stop(running);
-    return { ok: true, cancelled };
+  function cancel(): boolean {
+    const flow = running;
+    if (flow) stop(flow);
+    return flow !== null;
   }
 
   return {

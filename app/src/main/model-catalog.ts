@@ -7,6 +7,8 @@ import type { Config } from './config';
 import { getProvider, type ModelAvailability, type ModelEntry, type ModelProvider } from './providers';
 import type { RequestService } from './service-request';
 
+export type { ModelEntry } from './providers';
+
 const LIFETIME_MS = 6 * 60 * 60 * 1000;
 const FETCHED = new Set(['agentvantle', 'agentrouter', 'openrouter']);
 const SUMMARY_FIELDS = ['description', 'summary', 'tagline', 'note', 'blurb'];

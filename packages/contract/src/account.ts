@@ -46,7 +46,7 @@ export interface UsageNotice {
   level: 'info' | 'warning' | 'critical';
   threshold: number | null;
   message: string;
-  at: string;
+  at: string | null;
   [extra: string]: unknown;
 }
 

@@ -13,6 +13,7 @@ import {
   Clock,
   CodeXml,
   Copy,
+  createLucideIcon,
   Download,
   Ellipsis,
   ExternalLink,
@@ -138,19 +139,28 @@ const DRAWINGS = {
 export type IconName = keyof typeof DRAWINGS;
 export const ICON_NAMES = Object.keys(DRAWINGS) as IconName[];
 
+const EmptyBox = createLucideIcon('empty', []);
+
 const naming = (label?: string) => (label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true });
 
 /** A line drawing in the current text colour; without a label it is decoration. */
 export function Icon({ name, className, label }: { name: IconName; className?: string; label?: string }) {
-  const Drawing = Object.hasOwn(DRAWINGS, name) ? DRAWINGS[name] : null;
-  const shared = { className: className ? `av-icon ${className}` : 'av-icon', focusable: false, ...naming(label) };
-  return Drawing ? <Drawing strokeWidth={1.75} {...shared} /> : <svg viewBox="0 0 24 24" width={24} height={24} {...shared} />;
+  const Drawing = Object.hasOwn(DRAWINGS, name) ? DRAWINGS[name] : EmptyBox;
+  return <Drawing strokeWidth={1.75} className={className ? `av-icon ${className}` : 'av-icon'} focusable={false} {...naming(label)} />;
 }
 
 /** The product mark: six petals around an open centre, alike after every sixth of a turn. */
 export function Mark({ className, label }: { className?: string; label?: string }) {
   return (
-    <svg viewBox="0 0 24 24" width={24} height={24} fill="currentColor" focusable={false} className={className ? `av-mark ${className}` : 'av-mark'} {...naming(label)}>
+    <svg
+      viewBox="0 0 24 24"
+      width={24}
+      height={24}
+      fill="currentColor"
+      focusable={false}
+      className={className ? `av-mark ${className}` : 'av-mark'}
+      {...naming(label)}
+    >
       {[0, 60, 120, 180, 240, 300].map((turn) => (
         <path key={turn} transform={`rotate(${turn} 12 12)`} d="M12 9.4C10.2 7.7 9.6 5 12 1.6 14.4 5 13.8 7.7 12 9.4Z" />
       ))}

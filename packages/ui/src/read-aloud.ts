@@ -63,7 +63,10 @@ function speechAudio(piece: string, voice: string): Promise<string | null> {
 
 function speakWithSystem(text: string, onEnd: () => void): void {
   const speech = window.speechSynthesis;
-  if (!speech || typeof SpeechSynthesisUtterance === 'undefined') return onEnd();
+  if (!speech || typeof SpeechSynthesisUtterance === 'undefined') {
+    onEnd();
+    return;
+  }
   const spoken = speechText(text);
   const utterance = new SpeechSynthesisUtterance(spoken.text);
   utterance.lang = spoken.lang;

@@ -1,4 +1,5 @@
 // The application's life: its name and folders, one instance, ready, and the order in which it ends.
+import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { createBrowsers } from './browsers';
 import { allowed, cancellable } from './events';
@@ -15,12 +16,14 @@ export interface ClosableWindow {
 
 export interface AppManifest {
   folder: string;
+  /** The program that starts an application folder on this layer. */
+  launcher: string;
   name: string;
   version: string;
 }
 
 class App extends EventEmitter {
-  private manifest: AppManifest = { folder: process.cwd(), name: 'Electron', version: '0.0.0' };
+  private manifest: AppManifest = { folder: process.cwd(), launcher: process.argv[1], name: 'Electron', version: '0.0.0' };
   private readonly paths = createPaths(process.env, () => this.manifest.name);
   private readonly lock = createInstanceLock(
     () => this.paths.get('userData'),
@@ -106,8 +109,7 @@ class App extends EventEmitter {
 
   /** Each attempt asks anew, and a window that stays ends the attempt. */
   private async tryQuit(): Promise<void> {
-    if (this.ending || !allowed(this, 'before-quit')) return;
-    if (this.quitting) return;
+    if (this.ending || this.quitting || !allowed(this, 'before-quit')) return;
     this.quitting = true;
     for (const window of [...this.windows]) {
       if (await window.requestClose()) continue;
@@ -137,10 +139,9 @@ class App extends EventEmitter {
   }
 
   relaunch({ args = process.argv.slice(1) }: { args?: string[] } = {}): void {
-    this.once('quit', () => {
-      this.lock.release();
-      relaunchAfter(process.pid, args);
-    });
+    const { launcher } = this.manifest;
+    // By then the lock and the browser's store are free.
+    process.once('exit', () => spawn(process.execPath, [launcher, ...args], { detached: true, stdio: 'ignore' }).unref());
   }
 
   /** A window has gone; the last one may end the application. */

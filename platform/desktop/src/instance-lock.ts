@@ -72,14 +72,9 @@ export function createInstanceLock(folder: () => string, onLaunch: (launch: Laun
       for (const name of readdirSync(inbox).sort()) {
         if (!name.endsWith('.json')) continue;
         const file = join(inbox, name);
-        try {
-          const launch = JSON.parse(readFileSync(file, 'utf8')) as Launch;
-          rmSync(file);
-          onLaunch(launch);
-        } catch (error) {
-          console.error(`[desktop] a second launch could not be read: ${error}`);
-          rmSync(file, { force: true });
-        }
+        const text = readFileSync(file, 'utf8');
+        rmSync(file);
+        onLaunch(JSON.parse(text) as Launch);
       }
     };
     // What lies there was meant for an instance that is gone.

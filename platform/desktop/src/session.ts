@@ -1,5 +1,7 @@
 // Rules for the network and the permissions of a group of pages; a partition has its own store and its own rules.
 import { EventEmitter } from 'node:events';
+import type { Browser } from './chromium/browser';
+import type { Session as Target } from './chromium/connection';
 import { isCustom, schemeNames, schemeOf } from './schemes';
 import type { WebContents } from './contents/contents';
 
@@ -57,13 +59,15 @@ export type PermissionCheck = (
 export class Session extends EventEmitter {
   readonly handlers = new Map<string, HandleRequest>();
   readonly hooks: { beforeRequest?: Hook; beforeSendHeaders?: Hook } = {};
+  /** The pages that are open in it. */
+  readonly pages = new Set<Target>();
+  private store: { browser: Browser; id: Promise<string> } | undefined;
   permissionRequest: PermissionRequest | null = null;
   permissionCheck: PermissionCheck | null = null;
 
   constructor(
     /** Empty for the application's own lasting store. */
     readonly partition: string,
-    private readonly store: (session: Session) => Promise<StoreControl | undefined>,
   ) {
     super();
   }
@@ -116,22 +120,34 @@ export class Session extends EventEmitter {
     });
   }
 
-  async clearCache(): Promise<void> {
-    await (await this.store(this))?.clearCache();
+  /** The partition's own store in a running browser; it goes when the browser does. */
+  async context(browser: Browser): Promise<string> {
+    if (this.store?.browser !== browser) {
+      const id = browser.root.send('Target.createBrowserContext').then(({ browserContextId }) => browserContextId as string);
+      this.store = { browser, id };
+    }
+    return this.store.id;
   }
 
-  async clearStorageData(options: { origin?: string } = {}): Promise<void> {
-    await (await this.store(this))?.clearStorage(options.origin);
+  async clearCache(): Promise<void> {
+    const [page] = this.pages;
+    await page?.send('Network.clearBrowserCache');
+  }
+
+  async clearStorageData(): Promise<void> {
+    const [page] = this.pages;
+    if (page) {
+      await page.send('Network.clearBrowserCookies');
+      await page.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' });
+    } else if (this.store) {
+      const { browser, id } = this.store;
+      this.store = undefined;
+      await browser.root.send('Target.disposeBrowserContext', { browserContextId: await id });
+    }
   }
 
   /** Answers a request for one of the application's own schemes. */
   async answer(request: Request): Promise<Response | undefined> {
     return isCustom(request.url) ? await this.handlers.get(schemeOf(request.url))?.(request) : undefined;
   }
-}
-
-/** What a running browser can do for a session's store. */
-export interface StoreControl {
-  clearCache(): Promise<void>;
-  clearStorage(origin?: string): Promise<void>;
 }

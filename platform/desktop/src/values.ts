@@ -2,7 +2,7 @@
 // Ordinary JSON stays as it is. Everything else becomes an object with the key below.
 
 const TAG = '$av';
-const typedArrays = {
+const typedArrays: Record<string, new (buffer: ArrayBuffer) => ArrayBufferView> = {
   Int8Array,
   Uint8Array,
   Uint8ClampedArray,
@@ -103,7 +103,7 @@ export function decode(text: string, mapText: TextMap = (item) => item): unknown
   function revive(type: string, value: unknown): unknown {
     if (type in typedArrays) {
       const { buffer } = textToBytes(value as string);
-      return new typedArrays[type as keyof typeof typedArrays](buffer);
+      return new typedArrays[type](buffer);
     }
     switch (type) {
       case 'undefined':

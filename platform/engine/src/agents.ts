@@ -42,18 +42,16 @@ export function builtInAgents({ planIsReadOnly }: { planIsReadOnly: boolean }): 
     general: {
       mode: 'subagent',
       system: GENERAL,
-      description: 'Carries out a self-contained task of several steps in a fresh context: research across many files, or a change that needs no further questions.',
+      description:
+        'Carries out a self-contained task of several steps in a fresh context: research across many files, or a change that needs no further questions.',
       permissions: [noHelpers],
     },
     explore: {
       mode: 'subagent',
       system: EXPLORE,
-      description: 'Fast read-only search: finds files by pattern, code by keyword, or how something works. Say how thorough it should be: quick, medium or very thorough.',
-      permissions: [
-        { action: 'edit', resource: '*', effect: 'deny' },
-        { action: 'shell', resource: '*', effect: 'deny' },
-        noHelpers,
-      ],
+      description:
+        'Fast read-only search: finds files by pattern, code by keyword, or how something works. Say how thorough it should be: quick, medium or very thorough.',
+      permissions: [{ action: 'edit', resource: '*', effect: 'deny' }, { action: 'shell', resource: '*', effect: 'deny' }, noHelpers],
     },
   };
 }

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
-import type { PermissionRule, WireDiff } from '@agent-vantle/contract/wire';
+import type { WireDiff } from '@agent-vantle/contract/wire';
 import { readAttachment } from './attachments';
 import { newId } from './identifiers';
 import { gone, Refusal } from './refusal';
@@ -97,7 +97,13 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
   }
 
   function start(id: string, summaryOnly: boolean, stopped = false): Worker {
-    const worker: Worker = { controller: new AbortController(), reason: 'user', summaryOnly, summaryWanted: false, done: Promise.resolve({ type: 'succeeded' }) };
+    const worker: Worker = {
+      controller: new AbortController(),
+      reason: 'user',
+      summaryOnly,
+      summaryWanted: false,
+      done: Promise.resolve({ type: 'succeeded' }),
+    };
     workers.set(id, worker);
     if (stopped) worker.controller.abort();
     worker.done = summaryOnly ? writeSummary(id, worker) : work(id, worker);
@@ -133,12 +139,13 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
       }
     };
 
+    const first = log.waiting[0]!;
     events.publish({ type: 'session.execution.started', data: at });
     try {
       store.working(id, true);
       const session = get(id);
       if (session.revert) commitRevert(id);
-      log.take(log.waiting[0]!.message.id);
+      log.take(first.message.id);
       store.save({ ...get(id), time: { ...session.time, updated: Date.now() } });
       const summaryWanted = () => {
         const wanted = worker.summaryWanted;
@@ -148,6 +155,8 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
       await runTurn({ ...services, runHelper }, id, summaryWanted, signal);
     } catch (cause) {
       const now = { created: Date.now() };
+      // Left waiting, it would start the same failing turn again at once.
+      if (log.waiting.includes(first)) attempt(() => log.take(first.message.id));
       if (signal.aborted) {
         outcome = { type: 'interrupted' };
         ending = { type: 'session.execution.interrupted', data: { ...at, reason: worker.reason } };
@@ -181,7 +190,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
     const stop = () => void interrupt(helper.id, 'parent');
     signal.addEventListener('abort', stop, { once: true });
     try {
-      const outcome = await workers.get(helper.id)!.done;
+      const outcome = (await workers.get(helper.id)?.done) ?? { type: 'interrupted' as const };
       if (outcome.type === 'failed') throw new ToolError(`The helper failed: ${outcome.message}`, 'helper_failed');
       if (outcome.type === 'interrupted') throw new ToolError('The helper was stopped before it finished.', 'interrupted');
       const last = store.log(helper.id).messages.findLast((message) => message.type === 'assistant');

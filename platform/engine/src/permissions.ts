@@ -30,9 +30,7 @@ const actionMatches = (pattern: string, action: string) => matches(pattern === '
 
 export function rulesFromMap(map: PermissionMap = {}): PermissionRule[] {
   return Object.entries(map).flatMap(([action, effect]) =>
-    typeof effect === 'string'
-      ? [{ action, resource: '*', effect }]
-      : Object.entries(effect).map(([resource, value]) => ({ action, resource, effect: value })),
+    typeof effect === 'string' ? [{ action, resource: '*', effect }] : Object.entries(effect).map(([resource, value]) => ({ action, resource, effect: value })),
   );
 }
 

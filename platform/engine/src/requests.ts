@@ -59,8 +59,7 @@ export function createRequests(events: EventStream): Requests {
 
   const replied = (sessionID: string, requestID: string, decision: Decision) =>
     events.publish({ type: 'permission.replied', data: { sessionID, requestID, reply: decision, decision } });
-  const closeForm = (sessionID: string, id: string, type: 'form.replied' | 'form.cancelled') =>
-    events.publish({ type, data: { sessionID, id, formID: id } });
+  const closeForm = (sessionID: string, id: string, type: 'form.replied' | 'form.cancelled') => events.publish({ type, data: { sessionID, id, formID: id } });
 
   return {
     permissions: (inChat) => [...permissions.values()].map((each) => each.record).filter((record) => inChat(record.sessionID)),

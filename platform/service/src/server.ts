@@ -27,6 +27,9 @@ export interface RunningService {
   close(): Promise<void>;
 }
 
+/** The web site's interfaces name an error by one text, the model interface by a record. */
+const errorFor = (path: string, code: string, message: string) => (path.startsWith('/api/') ? { error: message } : errorAnswer(code, message));
+
 export async function startService({ data, port = 0, own = null }: { data: string; port?: number; own?: OwnModel | null }): Promise<RunningService> {
   const certificate = await loadCertificate(data);
   const store = openStore(join(data, 'state.json'));
@@ -59,7 +62,7 @@ export async function startService({ data, port = 0, own = null }: { data: strin
       if (fault?.delayMs) await sleep(fault.delayMs);
       if (fault?.status) {
         const headers: Record<string, string> = fault.retryAfter ? { 'retry-after': String(fault.retryAfter) } : {};
-        return send(call.response, { status: fault.status, json: errorAnswer(fault.code ?? '', 'Refused on request of a test.'), headers });
+        return send(call.response, { status: fault.status, json: errorFor(pathname, fault.code ?? '', 'Refused on request of a test.'), headers });
       }
     }
     const handler = controlled ? controls.get(`${call.method} ${pathname.slice(secretPath.length)}`) : routes.get(`${call.method} ${pathname}`);
@@ -77,7 +80,7 @@ export async function startService({ data, port = 0, own = null }: { data: strin
       }
       const refused = error instanceof Refused ? error : new Refused(500, 'service_error', 'The development service failed.');
       if (refused !== error) console.error(error);
-      send(response, { status: refused.status, json: errorAnswer(refused.code, refused.message) });
+      send(response, { status: refused.status, json: errorFor(request.url ?? '', refused.code, refused.message) });
     });
   });
   server.requestTimeout = 0;

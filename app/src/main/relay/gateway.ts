@@ -124,14 +124,13 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
 
   async function passOn(answer: Response, response: ServerResponse, gone: AbortSignal, onAnswer: (answer: unknown) => void): Promise<void> {
     const type = answer.headers.get('content-type') ?? 'application/json';
-    const head = { 'content-type': type, 'cache-control': 'no-store' };
     if (!type.includes('text/event-stream')) {
       const body = await answer.text();
-      response.writeHead(answer.status, head).end(body);
+      response.setHeader('content-type', type).end(body);
       onAnswer(parse(body));
       return;
     }
-    response.writeHead(answer.status, head).flushHeaders();
+    response.setHeader('content-type', type).flushHeaders();
     const stream = createAnswerStream({ onAnswer, onRefusal: report });
     for await (const chunk of answer.body!) {
       const ready = stream.push(chunk);

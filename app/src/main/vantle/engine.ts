@@ -5,7 +5,8 @@ import { delimiter, join } from 'node:path';
 import type { App } from 'electron';
 import type { ClientIdentity } from '../client-identity';
 import type { Config } from '../config';
-import type { ModelCatalog, ModelEntry } from '../model-catalog';
+import type { ModelCatalog } from '../model-catalog';
+import type { ModelEntry } from '../providers';
 import { createGateway, usageLog } from '../relay';
 import { locate, verify } from './engine-binary';
 import { createEngineHost } from './host';
@@ -43,11 +44,12 @@ export function catalogFor(models: ModelEntry[]): CatalogRow[] {
 
 /** The tool servers that ship with the application; those of later subsystems join here. */
 function builtinServers(appRoot: string, node: NodeRuntime): BuiltinServer[] {
-  return ['tasks', 'web'].map((name) => ({
+  const server = (name: string, settings: string[] = []) => ({
     id: `agent-vantle-${name}`,
     command: [node.bin, join(appRoot, 'build', 'servers', `${name}.mjs`)],
-    env: node.env,
-  }));
+    env: { ...node.env, ...Object.fromEntries(settings.flatMap((key) => (process.env[key] ? [[key, process.env[key]]] : []))) },
+  });
+  return [server('tasks'), server('web', ['AV_SEARCH_URL', 'AV_SEARCH_KEY'])];
 }
 
 /** Where the person's skills live, shared with other agents on this computer. */

@@ -2,9 +2,7 @@
 
 const LONGEST = 8000;
 const FRENCH_SHARE = 0.15;
-const FRENCH_WORDS = new Set(
-  "le la les des une est pour dans avec vous nous pas qui que sur mais c'est ce du au aux et je tu il elle".split(' '),
-);
+const FRENCH_WORDS = new Set("le la les des une est pour dans avec vous nous pas qui que sur mais c'est ce du au aux et je tu il elle".split(' '));
 
 export type SpokenLanguage = 'ar' | 'fr-FR' | 'en-US';
 

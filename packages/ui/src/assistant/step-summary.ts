@@ -2,19 +2,7 @@
 import { toolName } from '@agent-vantle/contract';
 import { EN_STRINGS, type UiStrings } from '../strings';
 
-export type StepKind =
-  | 'read'
-  | 'write'
-  | 'shell'
-  | 'web'
-  | 'docCreate'
-  | 'docEdit'
-  | 'images'
-  | 'imageSearch'
-  | 'share'
-  | 'browser'
-  | 'skill'
-  | 'helper';
+export type StepKind = 'read' | 'write' | 'shell' | 'web' | 'docCreate' | 'docEdit' | 'images' | 'imageSearch' | 'share' | 'browser' | 'skill' | 'helper';
 
 export type StepWords = Record<StepKind, string> & { usedApp(name: string): string; more(list: string, n: number): string };
 

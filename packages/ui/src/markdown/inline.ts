@@ -84,21 +84,25 @@ export function parseInline(text: string, insideLink = false): InlineNode[] {
     return true;
   };
 
+  const take = (pattern: RegExp, add: (found: RegExpExecArray) => void): boolean => {
+    const found = matchAt(pattern, text, at);
+    if (!found) return false;
+    add(found);
+    at += found[0].length;
+    return true;
+  };
+  const bareLink = () => take(BARE_LINK, ([, address]) => nodes.push({ type: 'link', href: safeHref(address!), children: [{ type: 'text', text: address! }] }));
+
   while (at < text.length) {
     const char = text[at]!;
-    let found: RegExpExecArray | null = null;
-    if (char === '\\' && (found = matchAt(ESCAPE, text, at))) addText(found[1]!);
-    else if (char === '`' && (found = matchAt(CODE, text, at))) nodes.push({ type: 'code', text: found[2]!.trim() });
-    else if (char === ' ' && (found = matchAt(BREAK, text, at))) nodes.push({ type: 'break' });
-    else if ((char === '*' || char === '_') && emphasis()) continue;
-    else if ((char === '[' || char === '!') && link()) continue;
-    else if (/[<h]/i.test(char) && !insideLink && (found = matchAt(BARE_LINK, text, at)))
-      nodes.push({ type: 'link', href: safeHref(found[1]!), children: [{ type: 'text', text: found[1]! }] });
-    else {
-      found = matchAt(PLAIN, text, at)!;
-      addText(found[0]);
-    }
-    at += found[0].length;
+    const taken =
+      (char === '\\' && take(ESCAPE, ([, escaped]) => addText(escaped!))) ||
+      (char === '`' && take(CODE, ([, , code]) => nodes.push({ type: 'code', text: code!.trim() }))) ||
+      (char === ' ' && take(BREAK, () => nodes.push({ type: 'break' }))) ||
+      ((char === '*' || char === '_') && emphasis()) ||
+      ((char === '[' || char === '!') && link()) ||
+      (/[<h]/i.test(char) && !insideLink && bareLink());
+    if (!taken) take(PLAIN, ([plain]) => addText(plain));
   }
   return nodes;
 }

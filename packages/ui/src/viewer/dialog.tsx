@@ -1,6 +1,7 @@
 import { ZoomIn, ZoomOut } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { Icon, type IconName } from '../icon';
+import { useModal } from '../modal';
 import type { ViewerCopy, ViewerHost, ViewerItem } from './context';
 import { frameOf, type Size, type View, ZOOM_STEP } from './geometry';
 import { pageIsRtl, useStageGestures } from './gestures';
@@ -70,8 +71,8 @@ interface DialogProps {
 }
 
 export function ImageViewerDialog({ items, start, copy, host, onClose }: DialogProps) {
-  const dialog = useRef<HTMLDialogElement>(null);
   const closeButton = useRef<HTMLButtonElement>(null);
+  const dialog = useModal(closeButton);
   const stage = useRef<HTMLDivElement>(null);
   const strip = useRef<HTMLDivElement>(null);
   const [index, setIndex] = useState(start);
@@ -96,7 +97,7 @@ export function ImageViewerDialog({ items, start, copy, host, onClose }: DialogP
     const element = dialog.current;
     if (element?.open && typeof element.close === 'function') element.close();
     else onClose();
-  }, [onClose]);
+  }, [dialog, onClose]);
 
   const goTo = (next: number) => {
     if (next === index) return;
@@ -107,19 +108,6 @@ export function ImageViewerDialog({ items, start, copy, host, onClose }: DialogP
   const step = (by: 1 | -1) => many && goTo((index + by + items.length) % items.length);
   const zoomBy = (factor: number) => ready && setView(frame.zoomTo(view, zoom * factor));
   const { dragging, handlers } = useStageGestures({ stage, frame, view, setView, measured: ready, step, close });
-
-  useEffect(() => {
-    const element = dialog.current!;
-    try {
-      element.showModal();
-    } catch {
-      element.setAttribute('open', ''); // Without modal dialogs it still shows over the page.
-    }
-    closeButton.current?.focus({ preventScroll: true });
-    return () => {
-      if (element.open) element.close?.();
-    };
-  }, []);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the strip follows the picture shown
   useEffect(() => {
@@ -189,7 +177,14 @@ export function ImageViewerDialog({ items, start, copy, host, onClose }: DialogP
   );
 
   return (
-    <dialog ref={dialog} className="av-viewer" aria-label={copy.dialog} onClose={onClose} onCancel={(event) => event.target !== event.currentTarget} onKeyDown={onKeyDown}>
+    <dialog
+      ref={dialog}
+      className="av-viewer"
+      data-theme="dark"
+      aria-label={copy.dialog}
+      onClose={() => dialog.current && !dialog.current.open && onClose()}
+      onKeyDown={onKeyDown}
+    >
       <header className="av-viewer__bar">
         <p className="av-viewer__title" dir="auto" title={file.name}>
           {many && (
@@ -267,7 +262,6 @@ export function ImageViewerDialog({ items, start, copy, host, onClose }: DialogP
         </p>
       )}
       {many && items.some((one) => one.thumb) && (
-        // biome-ignore lint/a11y/useSemanticElements: a fieldset is a group of form fields
         <div ref={strip} role="group" aria-label={copy.filmstrip ?? 'All pictures'} className="av-viewer__strip">
           {items.map((one, at) => (
             <button

@@ -121,7 +121,7 @@ export function useStageGestures(options: Options) {
     if (!measured) return;
     const isFullSize = Math.abs(frame.zoomOf(view) - 1) < 0.001;
     const zoom = !isFullSize ? 1 : frame.fit < 1 ? frame.fit : 2;
-    setView(frame.zoomTo(view, zoom, fromCentre({ x: event.clientX, y: event.clientY })));
+    setView(frame.zoomTo(view, zoom, fromCentre(stage.current!, { x: event.clientX, y: event.clientY })));
   };
 
   return { dragging, handlers: { onPointerDown, onPointerMove, onPointerUp: onPointerEnd, onPointerCancel: onPointerEnd, onDoubleClick } };

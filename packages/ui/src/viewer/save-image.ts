@@ -14,11 +14,7 @@ const EXTENSIONS: Record<string, string> = {
 const LONGEST_NAME = 120;
 const KEPT_FOR_MS = 60_000;
 
-const extensionAt = (address: string) =>
-  /\.(png|jpe?g|gif|webp|avif|svg)$/i
-    .exec(address.split(/[?#]/)[0]!)?.[1]
-    ?.toLowerCase()
-    .replace('jpeg', 'jpg');
+const extensionAt = (address: string) => /\.(png|jpe?g|gif|webp|avif|svg)$/i.exec(address.split(/[?#]/)[0]!)?.[1]?.toLowerCase().replace('jpeg', 'jpg');
 
 /** A file name that every system accepts, with an extension. */
 export function imageFileName(file: UiFile, src: string): string {

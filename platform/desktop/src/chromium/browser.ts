@@ -60,14 +60,17 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     started.stderr?.on('data', (text: Buffer) => {
       complaint = (complaint + text).slice(-2000);
     });
+    const { root: session, end } = createConnection(started.stdio[3] as Writable, started.stdio[4] as Readable);
+    root = session;
+    const finish = (code: number | null, signal: string | null) => {
+      for (const listener of endListeners) listener({ expected: closing, code, signal, complaint });
+      end();
+    };
+    started.on('exit', finish);
     started.on('error', (error) => {
       complaint = error.message;
+      if (started.pid === undefined) finish(null, null);
     });
-    started.on('close', (code, signal) => {
-      for (const listener of endListeners) listener({ expected: closing, code, signal, complaint });
-    });
-    const session = createConnection(started.stdio[3] as Writable, started.stdio[4] as Readable);
-    root = session;
     session.on('Target.attachedToTarget', (target) => adopt(session, target as Target));
     session.post('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     return session;
@@ -142,8 +145,8 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     async close(patience = 3000) {
       closing = true;
       const process = child;
-      if (!process || process.exitCode !== null || process.signalCode !== null) return;
-      const ended = new Promise<void>((resolve) => process.once('close', () => resolve()));
+      if (!process?.pid || process.exitCode !== null || process.signalCode !== null) return;
+      const ended = new Promise<void>((resolve) => process.once('exit', () => resolve()));
       root?.post('Browser.close');
       const timer = setTimeout(() => browser.kill(), patience);
       await ended;

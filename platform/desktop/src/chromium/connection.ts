@@ -51,8 +51,7 @@ export function createMessageReader(onMessage: (message: Buffer) => void): (chun
   };
 }
 
-/** The returned session is the browser itself. */
-export function createConnection(output: Writable, input: Readable): Session {
+export function createConnection(output: Writable, input: Readable): { root: Session; end(): void } {
   const waiting = new Map<number, Waiting>();
   const sessions = new Map<string | undefined, ReturnType<typeof createSession>>();
   let nextId = 0;
@@ -134,16 +133,15 @@ export function createConnection(output: Writable, input: Readable): Session {
     }
   });
   input.on('data', receive);
+  // A broken pipe means a browser that is ending; its exit closes the sessions.
+  for (const stream of [input, output]) stream.on('error', () => undefined);
 
-  const end = () => {
-    if (ended) return;
-    ended = true;
-    for (const session of [...sessions.values()].reverse()) session.close();
-    sessions.clear();
+  return {
+    root: root.session,
+    end() {
+      ended = true;
+      for (const session of [...sessions.values()].reverse()) session.close();
+      sessions.clear();
+    },
   };
-  input.on('close', end);
-  input.on('error', end);
-  output.on('error', end);
-
-  return root.session;
 }

@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { arch, platform } from 'node:process';
 import type { Session } from '../chromium/connection';
 import type { FromPage, ToPage } from '../page/notes';
+import { createJoiner, cut } from '../pieces';
 import { fromStandIn, toStandIn } from '../schemes';
 import { decode, encode } from '../values';
 
@@ -35,7 +36,9 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
   const [mine, theirs, binding] = [`${secret}-bridge`, `${secret}-page`, `av${secret}`];
   let target: Session | undefined;
   let context: number | undefined;
+  let speaker: number | undefined;
   let waiting: ToPage[] = [];
+  const joiner = createJoiner(receive);
 
   const call = (name: string, args: unknown[], returnByValue = true) =>
     target!.send('Runtime.callFunctionOn', {
@@ -46,15 +49,17 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
     });
 
   function deliver(note: ToPage) {
-    call('avReceive', [encode(note, toStandIn)]).catch(() => {
-      // The document went away with its listeners; nobody is left to tell.
-    });
+    for (const piece of cut(encode(note, toStandIn))) {
+      call('avReceive', [piece]).catch(() => {
+        // The document went away with its listeners; nobody is left to tell.
+      });
+    }
   }
 
-  function receive(executionContextId: number, text: string) {
+  function receive(text: string) {
     const note = decode(text, fromStandIn) as FromPage;
     if (note.kind === 'ready') {
-      context = executionContextId;
+      context = speaker;
       const queued = waiting;
       waiting = [];
       for (const item of queued) deliver(item);
@@ -66,7 +71,11 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
     install(session) {
       target = session;
       session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-        if (name === binding) receive(executionContextId, payload);
+        if (name !== binding) return;
+        // A new document never continues what the last one began.
+        if (executionContextId !== speaker) joiner.reset();
+        speaker = executionContextId;
+        joiner.add(payload);
       });
       session.on('Runtime.executionContextsCleared', () => {
         context = undefined;

@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import { pathToFileURL } from 'node:url';
 import { isBlank, type Page } from '../chromium/browser';
 import type { Params, Session as Target } from '../chromium/connection';
+import { app } from '../app';
 import { allowed, cancellable } from '../events';
 import { type IpcEvent, ipcMain } from '../ipc-main';
 import type { FromPage, KeyPress } from '../page/notes';
@@ -53,9 +54,6 @@ function loadError(text: string, url: string): Error & { code: string; errno: nu
 const all = new Map<number, WebContents>();
 let nextId = 0;
 
-/** Set by the application object, which announces every new page. */
-export const creation = { announce: (_contents: WebContents) => {} };
-
 export interface ContentsSetup {
   page: Promise<Page>;
   session: Session;
@@ -72,6 +70,7 @@ export class WebContents extends EventEmitter {
   readonly target: Promise<Target>;
   private readonly frames = createFrameTree(this.mainFrame);
   private readonly bridge: Bridge;
+  private readonly holdClose: boolean;
   private mainFrameId = '';
   private destroyed = false;
   private crashed = false;
@@ -92,16 +91,21 @@ export class WebContents extends EventEmitter {
     super();
     this.session = session;
     this.preferences = preferences;
+    this.holdClose = holdClose;
     this.bridge = createBridge({ preload: preferences.preload, holdClose, onNote: (note) => this.hear(note) });
     this.target = page.then((opened) => this.adopt(opened));
     this.target.catch(() => this.markDestroyed());
     all.set(this.id, this);
-    creation.announce(this);
+    app.emit('web-contents-created', cancellable(), this);
   }
 
   private adopt({ session: target, targetId }: Page): Target {
     this.mainFrameId = targetId;
-    target.onClosed(() => this.markDestroyed());
+    this.session.pages.add(target);
+    target.onClosed(() => {
+      this.session.pages.delete(target);
+      this.markDestroyed();
+    });
     this.frames.follow(target);
     this.followLoading(target);
     target.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => this.report(type, args, stackTrace));
@@ -110,6 +114,7 @@ export class WebContents extends EventEmitter {
       this.emitMessage('error', `${text} ${exception?.description ?? ''}`.trim(), lineNumber, url ?? '');
     });
     target.on('Log.entryAdded', ({ entry }) => this.emitMessage(entry.level, entry.text, entry.lineNumber ?? 0, entry.url ?? ''));
+    target.on('Page.javascriptDialogOpening', (dialog) => this.answerDialog(target, dialog));
     target.on('Inspector.targetCrashed', () => this.die('crashed', 1));
     for (const domain of ['Page', 'Runtime', 'Log', 'Inspector']) target.post(`${domain}.enable`);
     this.bridge.install(target);
@@ -153,6 +158,19 @@ export class WebContents extends EventEmitter {
       return allowed(this, redirected ? 'will-redirect' : 'will-navigate', details, url, false, true);
     }
     return allowed(this, 'will-frame-navigate', details, url, false, false);
+  }
+
+  /** Set by the window: may it go away now? */
+  mayClose: () => boolean = () => true;
+
+  private answerDialog(target: Target, { type, hasBrowserHandler }: Params) {
+    if (type !== 'beforeunload') {
+      // Without a visible browser nobody could answer, and the page would stand still for good.
+      if (!hasBrowserHandler) target.post('Page.handleJavaScriptDialog', { accept: false });
+      return;
+    }
+    const leaving = this.ownNavigation !== undefined || (this.holdClose ? this.mayClose() : !allowed(this, 'will-prevent-unload'));
+    target.post('Page.handleJavaScriptDialog', { accept: leaving });
   }
 
   private followLoading(target: Target) {
@@ -236,6 +254,9 @@ export class WebContents extends EventEmitter {
         return;
       case 'open':
         this.requestWindow(note.url, note.name, note.features);
+        return;
+      case 'window':
+        this.emit('-window', note.change);
         return;
       case 'key':
         this.emit('-key', note satisfies KeyPress);

@@ -1,5 +1,6 @@
 // Runs in the window's isolated world: the bridge script's `require('electron')`, its channel to the main process, and
 // the ears of this layer in the page. Page scripts can't reach anything here.
+import { createJoiner, cut } from '../pieces';
 import { decode, encode } from '../values';
 import { createCrossing } from './crossing';
 import type { FromPage, ToPage } from './notes';
@@ -60,7 +61,7 @@ function createChannels(post: (note: FromPage) => void) {
     listenerCount: (channel: string) => listeners.get(channel)?.length ?? 0,
   };
 
-  function receive(note: ToPage) {
+  function receive(note: Exclude<ToPage, { kind: 'reply' }>) {
     if (note.kind === 'answer') {
       const request = requests.get(note.id);
       requests.delete(note.id);
@@ -125,7 +126,9 @@ function holdClosing() {
 export function start(options: Options, preload?: Preload): void {
   if (window.top !== window) return;
   const binding = (globalThis as unknown as Record<string, (text: string) => void>)[options.binding];
-  const post = (note: FromPage) => binding(encode(note));
+  const post = (note: FromPage) => {
+    for (const piece of cut(encode(note))) binding(piece);
+  };
   const paths = new WeakMap<File, string>();
   const crossing = createCrossing(options.mine, options.theirs, { of: (file) => paths.get(file), learn: (file, path) => paths.set(file, path) });
   const { ipcRenderer, receive } = createChannels(post);
@@ -141,13 +144,13 @@ export function start(options: Options, preload?: Preload): void {
     });
 
   Object.assign(globalThis, {
-    avReceive(text: string) {
-      const note = decode(text) as ToPage | { kind: 'reply'; id: number; value: unknown };
+    avReceive: createJoiner((text) => {
+      const note = decode(text) as ToPage;
       if (note.kind !== 'reply') return receive(note);
       held.delete(note.id);
       questions.get(note.id)?.(note.value);
       questions.delete(note.id);
-    },
+    }).add,
     avHeldFile: (id: number, index: number) => held.get(id)?.[index],
   });
 
@@ -160,6 +163,9 @@ export function start(options: Options, preload?: Preload): void {
         return { kind: 'files', id, count: files.length };
       }),
   });
+  for (const change of ['focus', 'blur', 'resize'] as const) {
+    window.addEventListener(change, (event) => event.target === window && post({ kind: 'window', change }));
+  }
   watchLinks(post);
   watchKeys(post);
   if (options.holdClose) holdClosing();

@@ -7,6 +7,7 @@ export type FromPage =
   | { kind: 'open'; url: string; name: string; features: string }
   | { kind: 'capture'; id: number; kinds: string[] }
   | { kind: 'files'; id: number; count: number }
+  | { kind: 'window'; change: 'focus' | 'blur' | 'resize' }
   | ({ kind: 'key' } & KeyPress);
 
 export type ToPage =

@@ -1,5 +1,7 @@
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
 import type { McpHub } from '../tool';
+import { createOutputFolder } from '../tools/output';
+import { connectServer, type Server } from './server';
 
 export interface McpHubOptions {
   /** The engine's whole environment: the hub itself takes out what a server must not see. */
@@ -7,8 +9,71 @@ export interface McpHubOptions {
   /** Configured servers, "{env:NAME}" references already resolved. */
   servers: Record<string, WireMcpServer>;
   log(message: string): void;
+  /** Milliseconds a server may take to answer its first request. */
+  startLimit?: number;
+  /** Milliseconds from a server's start that a step waits for its tools; later ones join at a later step. */
+  patience?: number;
 }
 
-export function createMcpHub(options: McpHubOptions): McpHub {
-  throw new Error(`being written (${Object.keys(options).length})`);
+/** One set of connections for each folder, made when the folder is first used. */
+export function createMcpHub({ env, servers, log, startLimit = 60_000, patience = 5_000 }: McpHubOptions): McpHub {
+  const folders = new Map<string, Map<string, Server>>();
+  const listeners = new Set<(directory: string, server: string) => void>();
+  const output = createOutputFolder();
+  let closed = false;
+
+  const make = (directory: string, name: string, config: WireMcpServer) =>
+    connectServer({
+      name,
+      config,
+      directory,
+      env,
+      output,
+      startLimit,
+      log,
+      onChange: () => {
+        for (const listener of listeners) listener(directory, name);
+      },
+    });
+
+  function setOf(directory: string): Map<string, Server> {
+    const known = folders.get(directory);
+    if (known) return known;
+    const set = new Map<string, Server>();
+    folders.set(directory, set);
+    if (!closed) for (const [name, config] of Object.entries(servers)) set.set(name, make(directory, name, config));
+    return set;
+  }
+
+  return {
+    async tools(directory) {
+      const set = [...setOf(directory).values()];
+      await Promise.all(set.map((server) => server.settled(patience)));
+      return set.flatMap((server) => server.tools());
+    },
+    status: (directory) => [...setOf(directory)].map(([name, server]) => ({ name, status: server.status() })),
+    put(directory, name, config) {
+      const set = setOf(directory);
+      void set.get(name)?.stop();
+      set.set(name, make(directory, name, config));
+    },
+    async remove(directory, name) {
+      const set = setOf(directory);
+      const server = set.get(name);
+      set.delete(name);
+      await server?.stop();
+      if (server) for (const listener of listeners) listener(directory, name);
+    },
+    connect: (directory, name) => setOf(directory).get(name)?.start(),
+    async disconnect(directory, name) {
+      await setOf(directory).get(name)?.stop();
+    },
+    onChange: (listener) => void listeners.add(listener),
+    async close() {
+      closed = true;
+      const all = [...folders.values()].flatMap((set) => [...set.values()]);
+      folders.clear();
+      await Promise.all(all.map((server) => server.stop()));
+    },
+  };
 }

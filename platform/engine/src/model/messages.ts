@@ -2,10 +2,7 @@ import type { WireContent, WireToolContent } from '@agent-vantle/contract/wire';
 import type { Model } from '../configuration';
 import type { AssistantMessage, KeptFile, StoredMessage, UserMessage } from '../store/records';
 
-export type ModelPart =
-  | { type: 'text'; text: string }
-  | { type: 'image_url'; image_url: { url: string } }
-  | { type: 'video_url'; video_url: { url: string } };
+export type ModelPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } } | { type: 'video_url'; video_url: { url: string } };
 
 export type ModelMessage =
   | { role: 'system'; content: string }
@@ -82,8 +79,16 @@ function fileParts(file: KeptFile, model: Model, read: (name: string) => Buffer)
     return [{ type: 'text', text: `The attached file "${file.name}" is no longer stored.` }];
   }
   const url = `data:${file.mime};base64,`;
-  if (kind === 'image') return [{ type: 'text', text: `Attached picture "${file.name}"${place}:` }, { type: 'image_url', image_url: { url: url + bytes.toString('base64') } }];
-  if (kind === 'video') return [{ type: 'text', text: `Attached video "${file.name}"${place}:` }, { type: 'video_url', video_url: { url: url + bytes.toString('base64') } }];
+  if (kind === 'image')
+    return [
+      { type: 'text', text: `Attached picture "${file.name}"${place}:` },
+      { type: 'image_url', image_url: { url: url + bytes.toString('base64') } },
+    ];
+  if (kind === 'video')
+    return [
+      { type: 'text', text: `Attached video "${file.name}"${place}:` },
+      { type: 'video_url', video_url: { url: url + bytes.toString('base64') } },
+    ];
   return [{ type: 'text', text: `Attached file "${file.name}"${place}:\n<file>\n${bytes.toString('utf8')}\n</file>` }];
 }
 

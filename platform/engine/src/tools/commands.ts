@@ -92,14 +92,14 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
       forgetEnded();
       const groups = [...running.values()].filter((each) => isMeant(each.metadata.sessionID)).map((each) => each.pid);
       for (const [pid, owner] of left) if (isMeant(owner)) groups.push(pid);
-      const prefix = `${process.pid}/${sessionID ? `${sessionID}/` : ''}`;
+      const prefix = `${process.pid}/chat/${sessionID ? `${sessionID}/` : ''}`;
       await endProcesses(groups, (mark) => mark.startsWith(prefix));
       forgetEnded();
     },
 
     run({ command, directory, sessionID, timeout, signal }) {
       const id = `sh_${randomBytes(10).toString('hex')}`;
-      const mark = `${process.pid}/${sessionID}/${id}`;
+      const mark = `${process.pid}/chat/${sessionID}/${id}`;
       const log = createOutputLog(() => join(output.path(), `${id}.txt`));
       const { file, args, verbatim } = startOf(shell, command);
 

@@ -14,7 +14,7 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
   const output = createOutputFolder();
   const commands = createCommands({ env: env.childEnv, shell: env.shell, output });
   const search = findSearchProgram(env.childEnv);
-  const openFolders = () => [...env.skillPaths, ...output.open()];
+  const openFolders = () => [...env.skillPaths, output.path()];
   // One set of file tools for a folder: changes of the same file wait for each other, whichever chat makes them.
   const changing = new Map<string, Tool[]>();
   void endOrphans();
@@ -29,7 +29,7 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
       const helpers = env.helpers(agent);
       if (!changing.has(directory)) changing.set(directory, changeTools(directory));
       return [
-        shellTool({ directory, commands, env: env.childEnv, open: env.skillPaths, output }),
+        shellTool({ directory, commands, env: env.childEnv, openFolders }),
         readTool(directory, openFolders),
         ...changing.get(directory)!,
         ...searchTools(directory, await search, openFolders),

@@ -1,21 +1,19 @@
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs';
 import { readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-const PREFIX = 'agent-vantle-output-';
 const KEPT_FOR = 7 * 24 * 3_600_000;
+export const LIMIT = 30_000;
 
-/** Where texts too long for the conversation are kept whole, readable by the agent without a question. */
+/** Where texts too long for the conversation are kept whole; the agent may read there without a question. */
 export interface OutputFolder {
   path(): string;
-  /** Folders to read from without asking: none before the first long text. */
-  open(): string[];
   /** The text itself when short enough, else its two ends and the name of the file with all of it. */
   fit(text: string, name: string): Promise<{ text: string; truncated: boolean }>;
+  keep(data: string | Buffer, name: string, ending?: string): Promise<string>;
 }
-
-export const LIMIT = 30_000;
 
 /** Both ends count: a command says what it does first and how it ended last. */
 export function shorten(head: string, tail: string, left: number, file: string | null): string {
@@ -23,39 +21,45 @@ export function shorten(head: string, tail: string, left: number, file: string |
   return `${head}\n\n[... ${left.toLocaleString('en')} characters left out here.${where} ...]\n\n${tail}`;
 }
 
+/** The same folder for every engine of a person: chats name its files for days. */
 export function createOutputFolder(parent = tmpdir()): OutputFolder {
-  let folder: string | null = null;
-  let number = 0;
+  const user = process.getuid?.() ?? 'files';
+  let folder = join(parent, `agent-vantle-output-${user}`);
+  let isOld = true;
 
   const path = () => {
-    if (folder) {
-      mkdirSync(folder, { recursive: true, mode: 0o700 });
-      return folder;
-    }
-    folder = mkdtempSync(join(parent, PREFIX));
-    void removeOld(parent);
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const found = lstatSync(folder);
+    // The temporary folder is open to all users: one that somebody else made there is not ours to write to.
+    const isOurs = found.isDirectory() && (process.getuid === undefined || (found.uid === user && (found.mode & 0o077) === 0));
+    if (!isOurs) folder = mkdtempSync(`${folder}-`);
+    if (isOld) void removeOld(folder);
+    isOld = false;
     return folder;
+  };
+
+  const keep: OutputFolder['keep'] = async (data, name, ending = '') => {
+    const file = join(path(), `${name}-${randomBytes(6).toString('hex')}${ending}`);
+    await writeFile(file, data, { mode: 0o600 });
+    return file;
   };
 
   return {
     path,
-    open: () => (folder ? [folder] : []),
+    keep,
     async fit(text, name) {
       if (text.length <= LIMIT) return { text, truncated: false };
-      const file = join(path(), `${name}-${++number}.txt`);
-      await writeFile(file, text, { mode: 0o600 });
+      const saved = await keep(text, name, '.txt').catch(() => null); // a full disk: the two ends are still worth having
       const half = LIMIT / 2;
-      return { text: shorten(text.slice(0, half), text.slice(-half), text.length - LIMIT, file), truncated: true };
+      return { text: shorten(text.slice(0, half), text.slice(-half), text.length - LIMIT, saved), truncated: true };
     },
   };
 }
 
-/** Chats may name these files for days, so they outlive the engine, but not for ever. */
-async function removeOld(parent: string): Promise<void> {
-  const names = await readdir(parent).catch(() => []);
-  for (const name of names.filter((each) => each.startsWith(PREFIX))) {
-    const path = join(parent, name);
-    const found = await stat(path).catch(() => null);
-    if (found && Date.now() - found.mtimeMs > KEPT_FOR) await rm(path, { recursive: true, force: true }).catch(() => undefined); // another user's
+async function removeOld(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    const path = join(folder, name);
+    const found = await stat(path).catch(() => null); // removed by another engine
+    if (found && Date.now() - found.mtimeMs > KEPT_FOR) await rm(path, { force: true });
   }
 }

@@ -126,8 +126,8 @@ export const questionTool: Tool = {
       return {
         key: `answer${index + 1}`,
         type: each.multiple === true && options.length ? 'multiselect' : 'string',
-        title: each.question,
-        ...(each.header && { description: each.header }),
+        ...(each.header && { title: each.header }),
+        description: each.question,
         required: true,
         custom: each.custom !== false || !options.length,
         ...(options.length && { options }),

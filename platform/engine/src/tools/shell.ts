@@ -4,7 +4,7 @@ import { outsideFolders } from './command-places';
 import { patternsToSave, readCommand } from './command-words';
 import type { Commands, Finished } from './commands';
 import { count, schema, text } from './input';
-import { LIMIT, type OutputFolder, shorten } from './output';
+import { LIMIT, shorten } from './output';
 import { askForFolders } from './places';
 
 const DEFAULT_TIMEOUT = 120_000;
@@ -23,14 +23,12 @@ export function shellTool({
   directory,
   commands,
   env,
-  output,
-  open,
+  openFolders,
 }: {
   directory: string;
   commands: Commands;
   env: NodeJS.ProcessEnv;
-  output: OutputFolder;
-  open: readonly string[];
+  openFolders: () => readonly string[];
 }): Tool {
   return {
     name: 'shell',
@@ -62,7 +60,7 @@ export function shellTool({
       if (command.includes('\0')) throw new ToolError('A command cannot hold a zero character.', 'invalid_input');
       const timeout = count(input, 'timeout', { fallback: DEFAULT_TIMEOUT, min: 1000, max: MAX_TIMEOUT });
 
-      await askForFolders(context, await outsideFolders(command, { directory: context.directory, env, open: [...open, ...output.open()] }));
+      await askForFolders(context, await outsideFolders(command, { directory: context.directory, env, open: openFolders() }));
       const parts = readCommand(command);
       // The single commands are judged, too: a rule for "git *" says nothing about what follows "git status &&".
       const resources = [...new Set([command, ...(parts.length > 1 ? parts.map((part) => part.text) : [])])];

@@ -1,16 +1,18 @@
 import type { PermissionRule } from '@agent-vantle/contract/wire';
 import type { Configuration } from '../configuration';
-import { decide, rulesFromMap } from '../permissions';
+import { decide, effectOf, rulesFromMap } from '../permissions';
 import type { Requests } from '../requests';
 import type { StoredSession } from '../store/records';
 import type { Store } from '../store/store';
-import { ToolError, type ToolContext } from '../tool';
+import { type ToolContext, ToolError } from '../tool';
 
 type Request = Parameters<ToolContext['permit']>[0];
 
 /** Says what a chat's agent may do: by the rules, by what the person allowed before, or by asking. */
 export interface Authority {
   rules(session: StoredSession, agent: string): PermissionRule[];
+  /** Whether an agent may do this at all, whatever a single chat says. */
+  mayEver(agent: string, action: string, resource: string): boolean;
   permit(session: StoredSession, agent: string, request: Request, toolCallID: string, signal: AbortSignal): Promise<void>;
   /** Keeps an "always" answer, for the chat that the person sees and all its helpers. */
   remember(sessionID: string, action: string, patterns: string[]): void;
@@ -41,14 +43,17 @@ export function createAuthority({ store, configuration, requests }: { store: Sto
 
   return {
     rules,
+    mayEver: (agent, action, resource) => effectOf([...general, ...(configuration.agents[agent]?.permissions ?? [])], action, resource) !== 'deny',
     async permit(chat, agent, request, toolCallID, signal) {
       const session = store.session(chat.id) ?? chat;
       const effect = decide(rules(session, agent), family(session)[0]!.remembered ?? [], request.action, request.resources);
       if (effect === 'allow') return;
       const what = `${request.action}: ${request.resources.join(', ').slice(0, 300)}`;
-      if (effect === 'deny') throw new ToolError(`This is not allowed here (${what}). Do not try to get around it; go on without it or ask the person.`, 'permission_denied');
+      if (effect === 'deny')
+        throw new ToolError(`This is not allowed here (${what}). Do not try to get around it; go on without it or ask the person.`, 'permission_denied');
       const { decision, message } = await requests.askPermission({ save: request.resources, ...request, sessionID: session.id, toolCallID }, signal);
-      if (decision === 'reject') throw new ToolError(message?.trim() || 'The person refused this step. Go on without it or ask for an alternative.', 'permission_rejected');
+      if (decision === 'reject')
+        throw new ToolError(message?.trim() || 'The person refused this step. Go on without it or ask for an alternative.', 'permission_rejected');
     },
     remember(sessionID, action, patterns) {
       const session = store.session(sessionID);

@@ -1,6 +1,6 @@
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import type { Store } from '../store/store';
 import type { FolderStates, StoredMessage } from '../store/records';
+import type { Store } from '../store/store';
 import type { Snapshots } from '../tool';
 
 /** Notes the folder's state around the steps that may change it. */

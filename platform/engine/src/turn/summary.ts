@@ -69,7 +69,13 @@ export function createSummariser({ configuration, model, events }: { configurati
         };
         for (let attempt = 1; ; attempt++) {
           summary = '';
-          const listener = { text: (delta: string) => void (summary += delta), reasoning() {}, call() {} };
+          const listener = {
+            text(delta: string) {
+              summary += delta;
+            },
+            reasoning() {},
+            call() {},
+          };
           try {
             await model.stream(request, listener, signal);
             if (summary.trim()) break;

@@ -98,13 +98,17 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       const { session, agent, definition, model } = current();
       const rules = services.authority.rules(session, agent);
       const { directory } = session.location;
-      const offered = [...(await services.native.for(agent, directory)), ...(await services.servers.tools(directory))].filter((tool) => isOffered(rules, tool.action));
+      const offered = [...(await services.native.for(agent, directory)), ...(await services.servers.tools(directory))].filter((tool) =>
+        isOffered(rules, tool.action),
+      );
       const tools = new Map(offered.map((tool) => [tool.name, tool]));
       signal.throwIfAborted();
 
       const messages = modelMessages([definition.system, environmentNote(directory)].filter(Boolean).join('\n\n'), log.messages, model, store.readFile);
       if (last) messages.push({ role: 'user', content: LAST_STEP });
-      const used = new Set(log.messages.flatMap((message) => (message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? part.id : [])) : [])));
+      const used = new Set(
+        log.messages.flatMap((message) => (message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? part.id : [])) : [])),
+      );
       const answer = createAnswer({ log, events, sessionID, model: model.id, agent, isTaken: (id) => used.has(id) });
       const changes = watchStep(services.snapshots, directory);
       const listener = {

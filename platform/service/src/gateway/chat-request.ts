@@ -47,9 +47,10 @@ export function readChatRequest(body: unknown): ChatRequest | null {
   };
 }
 
-const HIDDEN = /<(work_mode|harness_note|system-reminder)>[\s\S]*?(?:<\/\1>|$)/g;
+/** Notes that the application adds for the model. */
+export const HIDDEN = /<(work_mode|harness_note|system-reminder)>[\s\S]*?(?:<\/\1>|$)/g;
 
-/** What the person asked last, without the notes that the application adds for the model. */
+/** What the person asked last, without such notes. */
 export function personsRequest(messages: ChatMessage[]): { text: string; index: number } {
   for (let index = messages.length - 1; index >= 0; index -= 1) {
     const message = messages[index]!;

@@ -2,7 +2,7 @@
  * The model that answers when none is connected. It says so, and carries out a few plain file tasks with the
  * tools it is offered, one step an answer, so that the whole program can be tried without a network.
  */
-import { type ChatMessage, type ChatRequest, contentText, personsRequest, type ToolSpec } from './chat-request';
+import { type ChatMessage, type ChatRequest, contentText, HIDDEN, personsRequest, type ToolSpec } from './chat-request';
 import type { Turn } from './script';
 
 interface Task {
@@ -119,16 +119,18 @@ function resultsSince(messages: ChatMessage[], index: number): string[] {
   return messages.slice(index + 1).flatMap((message) => (message.role === 'tool' ? [contentText(message.content)] : []));
 }
 
-function digest(messages: ChatMessage[]): string {
-  const asked = messages.filter((message) => message.role === 'user').slice(0, -1);
-  const lines = asked.map((message) => `- ${personsRequest([message]).text.slice(0, 300)}`).filter((line) => line.length > 2);
-  return `What the person asked so far:\n${lines.slice(-30).join('\n') || '- nothing yet'}`;
+/** Without a model nothing is condensed: the person's own words stand in for a summary. */
+function digest(conversation: string): string {
+  const asked = [...conversation.matchAll(/^\[Person\]\n([\s\S]*?)(?=\n\n\[|$(?![\s\S]))/gm)].map(
+    ([, text]) => `- ${text!.replace(HIDDEN, '').trim().slice(0, 300)}`,
+  );
+  return `No language model is connected, so this is only what the person asked:\n${asked.slice(-30).join('\n') || '- nothing yet'}`;
 }
 
 export function demoTurn(request: ChatRequest, purpose: string | null): Turn {
   const { text, index } = personsRequest(request.messages);
   if (purpose === 'session-title') return [{ do: 'say', text: text.split(/\s+/).slice(0, 6).join(' ') }];
-  if (request.tools.length === 0 && /summar/i.test(text)) return [{ do: 'say', text: digest(request.messages) }];
+  if (purpose === 'summary') return [{ do: 'say', text: digest(text) }];
 
   const { tasks, unknown } = readTasks(text);
   if (tasks.length === 0)

@@ -11,11 +11,11 @@ import { connectorsOf } from './connector-list';
 import { checkId, refuse } from './errors';
 import type { Events } from './events';
 import type { Steer } from './notes';
-import type { EngineHost } from './options';
+import type { ApprovalOperations } from './options';
 import type { ChatMemory, HostState } from './state';
 import type { StepLog } from './step-log';
 
-export interface Approvals extends EngineHost['approvals'] {
+export interface Approvals extends ApprovalOperations {
   /** Answers a request where no person is needed; false leaves it to them. */
   answerAlone(event: EventOf<'approval.requested'>): boolean;
   /** Takes note of the places that a message names, attaches or asks to look into. */

@@ -41,9 +41,7 @@ export function createChatApps(state: HostState, { call }: Calls): ChatApps {
     const named = connectors.filter((connector) => isNamedIn(request, connector)).map(({ id }) => id);
     const apps = new Set([...(stored.read()[chat] ?? []), ...named, ...(state.usedConnectors.get(chat) ?? [])]);
     remember(chat, apps);
-    const permissions = connectors
-      .filter(({ id }) => !apps.has(id))
-      .map(({ id }): PermissionRule => ({ action: `${id}_*`, resource: '*', effect: 'deny' }));
+    const permissions = connectors.filter(({ id }) => !apps.has(id)).map(({ id }): PermissionRule => ({ action: `${id}_*`, resource: '*', effect: 'deny' }));
     try {
       await call('PATCH', sessionPath(chat), { body: { permissions } });
     } catch (error) {

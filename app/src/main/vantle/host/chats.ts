@@ -4,10 +4,10 @@ import { PROVIDER_ID, type WireDiff, type WireMessage, type WireSession } from '
 import { normaliseDiff, normaliseMessages, normaliseSession } from '../normalize';
 import { type Calls, sessionPath } from './calls';
 import { checkDir, checkId, isModelId, refuse } from './errors';
-import type { EngineHost } from './options';
+import type { ChatOperations } from './options';
 import type { HostState } from './state';
 
-export interface Chats extends Omit<EngineHost['sessions'], 'promptAsync' | 'abort' | 'todos' | 'runOutput'> {
+export interface Chats extends Omit<ChatOperations, 'promptAsync' | 'abort' | 'todos' | 'runOutput'> {
   /** The chat's folder, or null when the engine names none. */
   folderOf(chat: string): Promise<string | null>;
   /** The chat's latest messages only, which suffice to see how large it has become. */

@@ -1,13 +1,7 @@
 /** Assembles what the engine is started with: models, permissions, agents and tool servers in one document. */
-import {
-  compileConfig,
-  EXTERNAL_SKILLS_PLUGIN,
-  type ModelMap,
-  REMOVED_PLUGINS,
-  SMALL_MODEL,
-  WORK_ROUTE_MODELS,
-} from '@agent-vantle/engine-host/configuration';
+
 import type { EngineConfig, PermissionMap } from '@agent-vantle/contract/wire';
+import { compileConfig, EXTERNAL_SKILLS_PLUGIN, type ModelMap, REMOVED_PLUGINS, SMALL_MODEL, WORK_ROUTE_MODELS } from '@agent-vantle/engine-host/configuration';
 import type { SessionMemory } from '../memory';
 import { HIDDEN_SKILLS } from '../normalize';
 import { approvalPermission, connectorPermission } from './approval-policy';
@@ -81,16 +75,25 @@ function permissions({ approval, connectorApproval, disabledSkills }: HostSettin
     ...byMode,
     webfetch: 'deny',
     'agent-vantle-web_web_fetch': 'allow',
-    ...all(['page_check', 'render_pdf', 'brand_analyze'].map((tool) => `agent-vantle-browser_${tool}`), 'allow' as const),
+    ...all(
+      ['page_check', 'render_pdf', 'brand_analyze'].map((tool) => `agent-vantle-browser_${tool}`),
+      'allow' as const,
+    ),
     'agent-vantle-web_web_search': 'allow',
     external_directory: 'ask',
     doom_loop: 'ask',
     subagent: 'allow',
     execute: 'deny',
     'agent-vantle-documents_document_read': 'allow',
-    ...all(DOCUMENT_WRITE_TOOLS.map((tool) => `agent-vantle-documents_${tool}`), byMode.write ?? 'ask'),
+    ...all(
+      DOCUMENT_WRITE_TOOLS.map((tool) => `agent-vantle-documents_${tool}`),
+      byMode.write ?? 'ask',
+    ),
     ...all(readTools, 'allow' as const),
-    ...all(['creations_wait', 'creation_status'].map((tool) => `magnific_${tool}`), 'allow' as const),
+    ...all(
+      ['creations_wait', 'creation_status'].map((tool) => `magnific_${tool}`),
+      'allow' as const,
+    ),
     ...connectorPermission(connectorApproval),
   };
 }

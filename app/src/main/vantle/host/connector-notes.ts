@@ -4,7 +4,8 @@ import type { Connector } from './connector-list';
 
 export type ConnectorNews = 'connected' | 'reconnected' | 'disconnected' | 'failed' | 'removed' | 'expired';
 
-const firstTools = (tools: string[] | null, count: number) => (tools?.length ? `${tools.slice(0, count).join(', ')}${tools.length > count ? ', ...' : ''}` : '');
+const firstTools = (tools: string[] | null, count: number) =>
+  tools?.length ? `${tools.slice(0, count).join(', ')}${tools.length > count ? ', ...' : ''}` : '';
 
 export function newsNote({ id, name }: Connector, news: ConnectorNews, tools: string[] | null, reason: string | null): string {
   const own = `its tools (names beginning "${id}_")`;

@@ -12,7 +12,7 @@ import { appsNote } from './connector-notes';
 import { messageOf, refuse } from './errors';
 import type { Events } from './events';
 import type { Steer } from './notes';
-import type { EngineHost } from './options';
+import type { ConnectorOperations } from './options';
 import { createServerSync, DEFAULT_LOCATION } from './server-sync';
 import type { HostState, ServerMap } from './state';
 import type { StepLog } from './step-log';
@@ -32,7 +32,7 @@ interface Connection {
 }
 
 export interface Connectors {
-  mcp: EngineHost['mcp'];
+  mcp: ConnectorOperations;
   /** Gives the folder's engine location the current servers. */
   syncFolder(folder: string | null): Promise<void>;
   /** Before a prompt: waits a moment for apps that are starting, logs them once, and answers what the agent is told. */
@@ -111,9 +111,7 @@ export function createConnectors({ state, events, calls, steer, steps, router }:
     else {
       const tools = (answer.tools ?? []).slice(0, MOST_TOOLS).map(String);
       if (known) known.tools = tools;
-      const summary = tools.length
-        ? `${tools.length} tools in ${Date.now() - started} ms: ${tools.slice(0, 40).join(', ')}`
-        : 'connected, no tools available';
+      const summary = tools.length ? `${tools.length} tools in ${Date.now() - started} ms: ${tools.slice(0, 40).join(', ')}` : 'connected, no tools available';
       state.log(`connector ${id}: ${summary}`);
     }
     publish();
@@ -134,7 +132,7 @@ export function createConnectors({ state, events, calls, steer, steps, router }:
     state.log(`connector ${id}: reconnecting (attempt ${known.attempt})`);
     await everywhere((folder) => servers.connect(id, folder));
     await poll();
-    if (connections.get(id) === known && known.status !== 'connected') scheduleRetry(id);
+    if (connections.get(id)?.status !== 'connected') scheduleRetry(id);
   }
 
   function scheduleRetry(id: string): void {
@@ -165,7 +163,7 @@ export function createConnectors({ state, events, calls, steer, steps, router }:
     publish();
   }
 
-  async function status(folder?: string): ReturnType<EngineHost['mcp']['status']> {
+  async function status(folder?: string): ReturnType<ConnectorOperations['status']> {
     const rows = await calls.data<WireMcpStatus[]>('GET', '/api/mcp', { query: loc(folder) });
     const found = (Array.isArray(rows) ? rows : []).map(({ name, status: reported }) => ({
       name,

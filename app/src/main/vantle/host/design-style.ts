@@ -12,7 +12,7 @@ const INSTRUCTION =
 
 const TEMPLATE =
   'For a website or landing page start from the template given below: keep its layout, sections, tokens and motion, replace the sample brand, ' +
-  'copy and numbers with the person\'s, put real images where it marks data-slot, and drop or repeat sections only as the content needs.';
+  "copy and numbers with the person's, put real images where it marks data-slot, and drop or repeat sections only as the content needs.";
 
 export type DesignStyle = (chat: string, style: string | undefined) => Promise<string>;
 

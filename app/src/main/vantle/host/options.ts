@@ -87,10 +87,7 @@ export type HostPatch = Partial<HostSettings> & { catalog?: CatalogRow[] | null 
 
 /** An "always" answer that outlives the run; the runtime stores it. */
 export type GrantRecord =
-  | { kind: 'tool'; action: string }
-  | { kind: 'connector'; id: string }
-  | { kind: 'folder'; folders: string[] }
-  | { kind: 'site'; site: string };
+  { kind: 'tool'; action: string } | { kind: 'connector'; id: string } | { kind: 'folder'; folders: string[] } | { kind: 'site'; site: string };
 
 export interface ConnectionCheck {
   ok: boolean;
@@ -233,6 +230,55 @@ export interface PtyConnection {
 
 export type PromptInput = Omit<PromptRequest, 'id' | 'files'> & { files?: (string | { path: string; name?: string })[] };
 
+export interface ChatOperations {
+  list(folder?: string): Promise<Session[]>;
+  create(options: { directory: string; model?: string; agent?: string }): Promise<Session>;
+  get(chat: string): Promise<Session>;
+  messages(chat: string): Promise<Message[]>;
+  promptAsync(chat: string, input: PromptInput): Promise<{ accepted: true }>;
+  abort(chat: string): Promise<void>;
+  remove(chat: string): Promise<void>;
+  rename(chat: string, title: string): Promise<void>;
+  move(chat: string, folder: string): Promise<void>;
+  setModel(chat: string, model: string): Promise<void>;
+  setAgent(chat: string, agent: string): Promise<void>;
+  compact(chat: string): Promise<void>;
+  diff(chat: string): Promise<FileChange[]>;
+  todos(chat: string): Promise<Todo[]>;
+  runOutput(chat: string, command?: string): Promise<RunOutput | null>;
+  undo(chat: string, options: { messageId: string }): Promise<{ files: FileChange[] }>;
+}
+
+export interface ApprovalOperations {
+  list(chat: string): Promise<Approval[]>;
+  reply(chat: string, requestId: string, decision: ApprovalDecision, message?: string, scope?: ApprovalScope): Promise<void>;
+  send(chat: string, requestId: string, decision: ApprovalDecision, message?: string): Promise<void>;
+  setAcceptAll(chat: string, on: boolean): boolean;
+}
+
+export interface QuestionOperations {
+  list(chat: string): Promise<Question[]>;
+  reply(chat: string, questionId: string, answers: string[][]): Promise<void>;
+  dismiss(chat: string, questionId: string): Promise<void>;
+}
+
+export interface TerminalOperations {
+  create(options: { directory: string; cols?: number; rows?: number }): Promise<{ id: string; pid: number | null }>;
+  connect(id: string): Promise<PtyConnection>;
+  resize(id: string, size: { cols?: number; rows?: number }): Promise<void>;
+  remove(id: string): Promise<void>;
+  list(): Promise<{ id: string; status: string; cwd: string }[]>;
+}
+
+export interface ConnectorOperations {
+  status(folder?: string): Promise<{ name: string; status: string; error?: string }[]>;
+  connectors(): ConnectorView[];
+  probe(id: string, folder?: string): Promise<string>;
+  reconnect(id: string): Promise<ConnectorView | null>;
+  test(id: string): Promise<ConnectionCheck>;
+  authExpired(id: string): void;
+}
+
 export interface EngineHost {
   API_VERSION: typeof API_VERSION;
   start(): Promise<void>;
@@ -244,52 +290,13 @@ export interface EngineHost {
   busyCount(): number;
   activeFolder(): string | null;
   relayOrigin(): string | null;
-  sessions: {
-    list(folder?: string): Promise<Session[]>;
-    create(options: { directory: string; model?: string; agent?: string }): Promise<Session>;
-    get(chat: string): Promise<Session>;
-    messages(chat: string): Promise<Message[]>;
-    promptAsync(chat: string, input: PromptInput): Promise<{ accepted: true }>;
-    abort(chat: string): Promise<void>;
-    remove(chat: string): Promise<void>;
-    rename(chat: string, title: string): Promise<void>;
-    move(chat: string, folder: string): Promise<void>;
-    setModel(chat: string, model: string): Promise<void>;
-    setAgent(chat: string, agent: string): Promise<void>;
-    compact(chat: string): Promise<void>;
-    diff(chat: string): Promise<FileChange[]>;
-    todos(chat: string): Promise<Todo[]>;
-    runOutput(chat: string, command?: string): Promise<RunOutput | null>;
-    undo(chat: string, options: { messageId: string }): Promise<{ files: FileChange[] }>;
-  };
-  approvals: {
-    list(chat: string): Promise<Approval[]>;
-    reply(chat: string, requestId: string, decision: ApprovalDecision, message?: string, scope?: ApprovalScope): Promise<void>;
-    send(chat: string, requestId: string, decision: ApprovalDecision, message?: string): Promise<void>;
-    setAcceptAll(chat: string, on: boolean): boolean;
-  };
-  questions: {
-    list(chat: string): Promise<Question[]>;
-    reply(chat: string, questionId: string, answers: string[][]): Promise<void>;
-    dismiss(chat: string, questionId: string): Promise<void>;
-  };
-  pty: {
-    create(options: { directory: string; cols?: number; rows?: number }): Promise<{ id: string; pid: number | null }>;
-    connect(id: string): Promise<PtyConnection>;
-    resize(id: string, size: { cols?: number; rows?: number }): Promise<void>;
-    remove(id: string): Promise<void>;
-    list(): Promise<{ id: string; status: string; cwd: string }[]>;
-  };
+  sessions: ChatOperations;
+  approvals: ApprovalOperations;
+  questions: QuestionOperations;
+  pty: TerminalOperations;
   skills: { list(folder?: string): Promise<{ id: string; name: string; description: string }[]> };
   steps: { list(chat: string): StepLine[] };
-  mcp: {
-    status(folder?: string): Promise<{ name: string; status: string; error?: string }[]>;
-    connectors(): ConnectorView[];
-    probe(id: string, folder?: string): Promise<string>;
-    reconnect(id: string): Promise<ConnectorView | null>;
-    test(id: string): Promise<ConnectionCheck>;
-    authExpired(id: string): void;
-  };
+  mcp: ConnectorOperations;
   /** True when the service says the new request belongs to another subject than the chat. */
   topicCheck(check: { title: string; recent: string[]; request: string }): Promise<boolean>;
   voice(step: string, payload?: Record<string, unknown>): Promise<{ status: number; body: Record<string, unknown> }>;

@@ -1,6 +1,6 @@
 /** The chats' plans: each chat's own, and the one the person sees, with the steps of its helpers inside. */
 import type { Todo } from '@agent-vantle/contract';
-import { chatPlan, type ChildRouter } from '../child-sessions';
+import { type ChildRouter, chatPlan } from '../child-sessions';
 import { keepSteps, todosFromMessages } from '../normalize';
 import type { Chats } from './chats';
 import type { Events } from './events';

@@ -12,7 +12,7 @@ import type { DesignStyle } from './design-style';
 import { checkId, isModelId, messageOf, refuse } from './errors';
 import { languageLine, personLanguage } from './language';
 import { PROMPT_TIMEOUT_MS } from './notes';
-import type { EngineHost } from './options';
+import type { ChatOperations } from './options';
 import { RULE_BOOK } from './persona';
 import { type Plans, planLines } from './plans';
 import type { ServiceSteps } from './service-steps';
@@ -62,7 +62,7 @@ function planNote(plan: Todo[]): string {
   );
 }
 
-export function createPrompt(needs: PromptNeeds): EngineHost['sessions']['promptAsync'] {
+export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] {
   const { state, calls, chats, approvals, connectors, titles, plans, service, designStyle } = needs;
 
   async function summariseFirst(chat: string): Promise<void> {

@@ -5,11 +5,11 @@ import type { ChildRouter } from '../child-sessions';
 import { formAnswer, questionFrom } from '../normalize';
 import { type Calls, sessionPath } from './calls';
 import { checkId, EngineHostError, messageOf } from './errors';
-import type { EngineHost } from './options';
+import type { QuestionOperations } from './options';
 import type { HostState } from './state';
 import type { StepLog } from './step-log';
 
-export interface Questions extends EngineHost['questions'] {
+export interface Questions extends QuestionOperations {
   /** Keeps a new question with its keys and sets its time; answers what the window may see. */
   asked(chat: string | undefined, question: Question): Question;
   resolved(questionId: string): void;

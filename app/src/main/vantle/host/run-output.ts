@@ -3,14 +3,14 @@ import type { WireShell } from '@agent-vantle/contract/wire';
 import { type Calls, loc } from './calls';
 import type { Chats } from './chats';
 import { checkId } from './errors';
-import type { EngineHost } from './options';
+import type { ChatOperations } from './options';
 import { RecentMap } from './state';
 
 const HEAD = 4096;
 const TAIL = 6144;
 const SHELL_ID = /^sh_[A-Za-z0-9]{1,100}$/;
 
-export function createRunOutput({ data }: Calls, { folderOf }: Chats): EngineHost['sessions']['runOutput'] {
+export function createRunOutput({ data }: Calls, { folderOf }: Chats): ChatOperations['runOutput'] {
   // The bar asks again and again; a beginning that is complete never changes.
   const heads = new RecentMap<string, string>(50);
 

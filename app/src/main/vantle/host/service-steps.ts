@@ -34,7 +34,8 @@ export function createServiceSteps(state: HostState, steps: StepLog, steer: Stee
     });
   }
 
-  const jsonOf = async (answer: Response): Promise<Record<string, unknown>> => ((await answer.json().catch(() => null)) as Record<string, unknown> | null) ?? {};
+  const jsonOf = async (answer: Response): Promise<Record<string, unknown>> =>
+    ((await answer.json().catch(() => null)) as Record<string, unknown> | null) ?? {};
 
   function keepTranscript(payload: Record<string, unknown>): VoiceAnswer {
     const spoken = (Array.isArray(payload.lines) ? payload.lines : []) as Partial<VoiceLine>[];

@@ -4,8 +4,8 @@
  */
 import { mkdirSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import { PRODUCTION_API } from '@agent-vantle/contract';
 import type { Approval, EngineState, Question, Todo } from '@agent-vantle/contract';
+import { PRODUCTION_API } from '@agent-vantle/contract';
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
 import type { ChatPolicy } from './approval-policy';
 import { refuse } from './errors';

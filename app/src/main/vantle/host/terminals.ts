@@ -4,7 +4,7 @@ import type { WirePty } from '@agent-vantle/contract/wire';
 import { WebSocket } from 'ws';
 import { type Calls, loc } from './calls';
 import { checkDir, checkId, EngineHostError } from './errors';
-import type { EngineHost, PtyConnection } from './options';
+import type { PtyConnection, TerminalOperations } from './options';
 import type { HostState } from './state';
 
 const LONGEST_INPUT = 65_536;
@@ -21,11 +21,11 @@ function opened(socket: WebSocket): Promise<void> {
   });
 }
 
-export function createTerminals(state: HostState, { call, data }: Calls): EngineHost['pty'] {
+export function createTerminals(state: HostState, { call, data }: Calls): TerminalOperations {
   const folders = new Map<string, string>();
   const path = (id: string) => `/api/pty/${encodeURIComponent(checkId(id, 'terminal'))}`;
 
-  const resize: EngineHost['pty']['resize'] = async (id, { cols, rows }) => {
+  const resize: TerminalOperations['resize'] = async (id, { cols, rows }) => {
     await call('PUT', path(id), { query: loc(folders.get(id)), body: { size: { cols: held(cols, 80, 1000), rows: held(rows, 24, 500) } } });
   };
 

@@ -17,6 +17,11 @@ export interface SendOptions {
   now?: boolean;
   quote?: Quote;
   skipTopic?: boolean;
+  /**
+   * Asked when the message was not sent: whether the composer it came from is still on screen and puts the words back
+   * itself. Without it the store keeps them in the composer, or in the draft, of the chat they belong to.
+   */
+  restores?: () => boolean;
 }
 
 export interface SendingActions {
@@ -50,7 +55,6 @@ export interface ChatActions {
   pinSession(chatId: string, pinned: boolean): Promise<void>;
   toggleArchived(): Promise<void>;
   compact(chatId: string): Promise<void>;
-  recordFeedback(chatId: string, messageId: string, rating: 1 | -1, comment?: string, modelLabel?: string): void;
   openPreview(target: PreviewTarget): void;
   setPanel(panel: Panel): void;
 }
@@ -73,6 +77,7 @@ export interface TurnActions {
   retryLast(chatId: string, replacedAnswer: string): Promise<void>;
   /** Earlier answers of the chat's current turn, oldest first. */
   answerVersions(chatId: string): string[];
+  recordFeedback(chatId: string, messageId: string, rating: 1 | -1, comment?: string, modelLabel?: string): void;
 }
 
 export interface FolderActions {

@@ -92,10 +92,12 @@ export interface OfflineMessage {
   files: AttachedFile[];
   /** The chat it was written in; null for the new-chat screen. */
   sessionId: string | null;
+  /** Where a new chat was to work. */
+  folder?: string;
   quote?: Quote;
 }
 
-/** Asks the composer to take a text; a new nonce makes the same text count again. */
+/** Asks the open composer to take a text, before what it holds already; a new nonce makes the same text count again. */
 export interface DraftRequest {
   text: string;
   nonce: number;

@@ -24,11 +24,15 @@ export interface Turns {
   /** Marks the chat busy from now on; settle with the outcome of the prompt. */
   sending(chatId: string): (accepted: boolean) => void;
   isRunning(chatId: string): boolean;
+  /** While a turn is being taken back, the chat's queue waits. Call the answer to let it go. */
+  hold(chatId: string): () => void;
+  isHeld(chatId: string): boolean;
   reset(): void;
 }
 
 export function createTurns(page: Page): Turns {
   const turns = new Map<string, Turn>();
+  const holds = new Map<string, number>();
   const of = (chatId: string) => {
     const turn = turns.get(chatId) ?? { running: false, starts: 0, sending: 0, expected: false, endedAt: 0 };
     turns.set(chatId, turn);
@@ -69,6 +73,11 @@ export function createTurns(page: Page): Turns {
       };
     },
     isRunning: (chatId) => turns.get(chatId)?.running ?? false,
+    hold(chatId) {
+      holds.set(chatId, (holds.get(chatId) ?? 0) + 1);
+      return () => holds.set(chatId, holds.get(chatId)! - 1);
+    },
+    isHeld: (chatId) => (holds.get(chatId) ?? 0) > 0,
     reset: () => turns.clear(),
   };
 }

@@ -1,0 +1,229 @@
+/** The order of start-up and shut-down. What happens in each step stands in the module it calls. */
+import { readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { APP_SCHEME, type EngineEvent, PRODUCT_NAME, type UsageAlert } from '@agent-vantle/contract';
+import { app, BrowserWindow, dialog, ipcMain, Menu, Notification, nativeImage, protocol, safeStorage, shell, Tray, type Tray as TrayIcon } from 'electron';
+import { createAccount } from './account';
+import { createBootLog } from './boot-log';
+import { createClientIdentity } from './client-identity';
+import { createConfig, homeFolder } from './config';
+import { createDeepLinks } from './deep-links';
+import { createDeviceLogin } from './device-login';
+import { createErrorSender, createReporter } from './error-reporter';
+import { installHostChannels } from './host-channels';
+import { installLaterChannels } from './later-channels';
+import { buildMenu, createTray, type MenuActions } from './menus';
+import { createModelCatalog } from './model-catalog';
+import { APP_ID, createNotifications } from './notifications';
+import { createOrphans } from './orphans';
+import { externalOrigins } from './policies/addresses';
+import { fromArgv, PROTOCOL, parse } from './policies/deep-link';
+import { firstParty, listProviders, SITE } from './providers';
+import { redact } from './redact';
+import { createRequests, messageOf } from './requests';
+import { createSecureKeys } from './secure-keys';
+import { createRequestService } from './service-request';
+import { createSmoke } from './smoke';
+import { createUsage } from './usage';
+import { createUsageAlerts } from './usage-alerts';
+import { createUsagePoll } from './usage-poll';
+import { createAppProtocol, PRIVILEGES } from './vantle/app-protocol';
+import { skillsFolder } from './vantle/engine';
+import { createVantleRuntime } from './vantle/runtime';
+import { createSessionIndex } from './vantle/session-index';
+import { createWebConversations } from './web-conversations';
+import { createMainWindow, type MainWindow } from './window';
+
+const SMOKE = process.env.AV_SMOKE === '1';
+const DEVTOOLS = !app.isPackaged || process.env.AV_DEVTOOLS === '1';
+const FIRST_POLL_MS = 10_000;
+const POLL_MS = 30_000;
+
+// --- at load: nothing here waits for the desktop to be ready
+if (!DEVTOOLS) app.on('web-contents-created', (_event, page) => page.on('devtools-opened', () => page.closeDevTools()));
+app.setName(PRODUCT_NAME);
+if (process.platform === 'win32') app.setAppUserModelId(APP_ID);
+protocol.registerSchemesAsPrivileged([{ scheme: APP_SCHEME, privileges: PRIVILEGES }]);
+
+const home = homeFolder();
+if (process.env.AV_HOME) app.setPath('userData', join(home, 'desktop'));
+if (!app.requestSingleInstanceLock()) app.exit(0);
+
+const appRoot = app.getAppPath();
+const resourcesDir = app.isPackaged ? process.resourcesPath : resolve(appRoot, '..', 'resources');
+const manifest = JSON.parse(readFileSync(join(appRoot, 'package.json'), 'utf8')) as { vantleEngine?: { line: string; tag: string } };
+const engineTag = manifest.vantleEngine?.tag ?? '';
+
+const log = createBootLog({ home, version: app.getVersion(), smoke: SMOKE });
+const warn = (text: string) => console.error(`[agent-vantle] ${redact(text)}`);
+const config = createConfig({ home, keys: createSecureKeys({ dir: join(home, 'keys'), storage: () => safeStorage, warn }) });
+const orphans = createOrphans({ home });
+const gatewayOrigin = firstParty().upstream;
+const identity = createClientIdentity({ version: app.getVersion(), origins: [gatewayOrigin, SITE] });
+identity.setLogger(log);
+const accountKey = () => config.readKey('agentvantle');
+const reporter = createReporter({ send: createErrorSender({ origin: () => gatewayOrigin, key: accountKey, headersFor: identity.headersFor }) });
+
+let mainWindow: MainWindow | null = null;
+let tray: TrayIcon | null = null;
+let quitting = false;
+const getWindow = () => mainWindow?.get() ?? null;
+
+const requests = createRequests({ ipcMain, getWindow });
+const pushEvent = (event: EngineEvent) => requests.push('vantle:event', event);
+const notifications = createNotifications({ Notification, icon: join(appRoot, 'assets', 'icon.png'), openExternal: shell.openExternal });
+const pages = createAppProtocol({ root: join(appRoot, 'src', 'renderer-app', 'dist'), textSize: () => config.read().textSize });
+const askService = createRequestService(identity);
+const usage = createUsage({ config, request: askService });
+
+const runtime = createVantleRuntime({
+  app,
+  dialog,
+  shell,
+  requests,
+  config,
+  notifications,
+  orphans,
+  reporter,
+  identity,
+  catalog: createModelCatalog({ config, request: askService }),
+  index: createSessionIndex(join(home, 'engine', 'session-index.json')),
+  getWindow,
+  resourcesDir,
+  log,
+  gatewayOrigin,
+  expectedEngine: manifest.vantleEngine,
+  mediaUrl: pages.mediaUrl,
+});
+
+function openSettings(section: string): { ok: boolean } {
+  if (!getWindow()) return { ok: false };
+  pushEvent({ type: 'app.navigate', at: Date.now(), data: { page: `settings/${section || 'account'}` } });
+  return { ok: true };
+}
+
+installHostChannels({
+  requests,
+  app,
+  dialog,
+  shell,
+  nativeImage,
+  config,
+  account: createAccount({ config, usage }),
+  deviceLogin: createDeviceLogin({ config, request: askService, openExternal: shell.openExternal, version: app.getVersion(), log }),
+  notifications,
+  runtime,
+  getWindow,
+  openSettings,
+  site: SITE,
+  externalOrigins: externalOrigins([SITE, gatewayOrigin, ...listProviders().map(({ consoleUrl }) => consoleUrl)]),
+  engineTag,
+  log,
+});
+installLaterChannels(requests);
+
+const links = createDeepLinks({
+  conversations: createWebConversations({ site: SITE, identity, key: accountKey }),
+  notifications,
+  show: () => {
+    mainWindow?.show();
+    return getWindow() !== null;
+  },
+  push: pushEvent,
+  log,
+});
+
+const pollUsage = createUsagePoll({
+  key: accountKey,
+  fetchUsage: usage.fetchUsage,
+  alerts: createUsageAlerts({ readSeen: () => config.read().usageNoticesSeen, writeSeen: (seen) => config.write({ usageNoticesSeen: seen }) }),
+  notifications,
+  push: (alert: UsageAlert) => {
+    requests.push('shell:usageAlert', alert);
+    return getWindow() !== null;
+  },
+  dashboard: `${SITE}/dashboard`,
+});
+
+function stopAll(): void {
+  runtime.stopSync();
+  orphans.killAll();
+}
+const smoke = createSmoke({ home, getWindow, runtime, stop: stopAll, exit: (code) => app.exit(code) });
+
+const actions: MenuActions = {
+  show: () => mainWindow?.show(),
+  openSettings,
+  restartEngine: () => void runtime.restart(),
+  quit: () => {
+    quitting = true;
+    app.quit();
+  },
+};
+
+// --- events of the process
+app.on('second-instance', (_event, argv) => {
+  mainWindow?.show();
+  void links.open(fromArgv(argv));
+});
+app.on('open-url', (event, address) => {
+  event.preventDefault();
+  void links.open(parse(address));
+});
+app.on('activate', () => mainWindow?.show());
+app.on('render-process-gone', (_event, _page, { reason, exitCode }) => {
+  if (reason === 'clean-exit') return;
+  reporter.report({ kind: 'main_exception', code: 'renderer_gone', message: `A window process stopped: ${reason}.`, detail: `exit ${exitCode}` });
+});
+app.on('child-process-gone', (_event, { type, reason, name = '', exitCode }) => {
+  if (reason === 'clean-exit' || reason === 'killed') return;
+  reporter.report({ kind: 'main_exception', code: 'child_gone', message: `A ${type} process stopped: ${reason}.`, detail: `${name} exit ${exitCode}` });
+});
+app.on('window-all-closed', async () => {
+  if (quitting) return;
+  await runtime.stop();
+  app.quit();
+});
+app.on('before-quit', () => {
+  quitting = true;
+  tray?.destroy();
+  tray = null;
+  stopAll();
+});
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit());
+
+/** Registers the running program as the system's handler of the application's links. */
+function registerLinks(): void {
+  const script = process.defaultApp ? process.argv[1] : undefined;
+  if (script) app.setAsDefaultProtocolClient(PROTOCOL, process.execPath, [resolve(script)]);
+  else app.setAsDefaultProtocolClient(PROTOCOL);
+}
+
+async function boot(): Promise<void> {
+  try {
+    if (!SMOKE) orphans.reap(log);
+    await runtime.start();
+    if (SMOKE) await smoke.probe();
+  } catch (error) {
+    const message = messageOf(error);
+    if (SMOKE) return smoke.end(1, `engine: ${message}`);
+    log(`The engine did not start: ${message}`);
+    reporter.report({ kind: 'engine_crash', code: 'engine_start_failed', message: 'The engine did not start.', detail: message });
+  }
+}
+
+app.whenReady().then(() => {
+  notifications.init({ getWindow, enabled: config.read().notifications !== false });
+  if (!SMOKE) registerLinks();
+  pages.register(protocol);
+  log(`Engine: vantle ${engineTag}`);
+  mainWindow = createMainWindow({ BrowserWindow, shell, appRoot, smoke: SMOKE, devtools: DEVTOOLS, isQuitting: () => quitting });
+  buildMenu({ Menu, shell, skillsFolder: skillsFolder(), devtools: DEVTOOLS, actions });
+  tray = createTray({ Tray, Menu, nativeImage, appRoot, actions });
+  void boot();
+  void links.open(links.pending() ?? fromArgv(process.argv));
+  // The next round tries again.
+  const poll = () => pollUsage().catch((error) => log(`usage: ${messageOf(error)}`));
+  setTimeout(poll, FIRST_POLL_MS);
+  setInterval(poll, POLL_MS);
+});

@@ -1,0 +1,407 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ToolPart } from '@agent-vantle/contract';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { HELPERS_DONE } from '../child-sessions';
+import { type Bench, startBench } from './testing/bench';
+
+const shell = (command: string) => ({ calls: [{ name: 'shell', input: { command } }] });
+const write = (filePath: string, content: string) => ({ calls: [{ name: 'write', input: { filePath, content } }] });
+const lastWords = (asked: { messages: { content: unknown }[] }) => JSON.stringify(asked.messages.at(-1)?.content);
+
+async function until(what: string, met: () => unknown): Promise<void> {
+  for (const end = Date.now() + 15_000; Date.now() < end; await sleep(10)) if (await met()) return;
+  throw new Error(`in vain: ${what}`);
+}
+
+async function toolParts(bench: Bench, chat: string): Promise<ToolPart[]> {
+  return (await bench.host.sessions.messages(chat)).flatMap(({ parts }) => parts.filter((part) => part.kind === 'tool'));
+}
+
+describe('a chat', () => {
+  let bench: Bench;
+  beforeAll(async () => {
+    bench = await startBench();
+    await bench.host.start();
+  }, 60_000);
+  afterAll(() => bench.close());
+
+  it('is named after its first message, then by the model, and keeps the name that the person gives', async () => {
+    const { host } = bench;
+    const chat = await bench.chat();
+    bench.say({ text: 'Hello.', pace: 100 });
+    await bench.ask(chat, 'Plan a trip to Doha for next spring with the family');
+    const titles = () => bench.events.flatMap((event) => (event.type === 'session.updated' && event.sessionId === chat ? (event.data.session.title ?? []) : []));
+    await until('a better title', async () => (await host.sessions.get(chat)).title === 'A better title');
+    expect(titles()).toContain('Plan a trip to Doha for');
+
+    await host.sessions.rename(chat, 'x'.repeat(300));
+    await bench.ask(chat, 'And now the hotels');
+    expect((await host.sessions.get(chat)).title).toBe('x'.repeat(120));
+  });
+
+  it('queues a message behind the running turn, steers one into it, and stops', async () => {
+    const { host } = bench;
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say(shell('sleep 0.6'), (asked) => ({ text: lastWords(asked).includes('hurry') ? 'Hurrying.' : 'Not told.' }), { text: 'The queued one.' });
+    await host.sessions.promptAsync(chat, { text: 'Work slowly' });
+    await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+    await host.sessions.promptAsync(chat, { text: 'And then this' });
+    await host.sessions.promptAsync(chat, { text: 'Please hurry', now: true });
+    await until('two finished turns', () => bench.events.slice(from).filter(({ type, sessionId }) => type === 'turn.completed' && sessionId === chat).length === 2);
+    const said = (await host.sessions.messages(chat)).flatMap(({ parts }) => parts.flatMap((part) => (part.kind === 'text' ? part.text : [])));
+    expect(said).toEqual(['Hurrying.', 'The queued one.']);
+
+    bench.say(shell('sleep 30'));
+    const stopping = bench.events.length;
+    await host.sessions.promptAsync(chat, { text: 'Sleep' });
+    await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', stopping);
+    expect(host.busyCount()).toBe(1);
+    await expect(host.sessions.undo(chat, { messageId: 'msg_1' })).rejects.toThrow('Stop the reply before undoing.');
+    await host.sessions.abort(chat);
+    await bench.event('turn.interrupted', ({ sessionId }) => sessionId === chat, stopping);
+    expect(host.busyCount()).toBe(0);
+  });
+
+  it('shows the output of its running command', async () => {
+    const { host } = bench;
+    const chat = await bench.chat();
+    const command = "seq -f 'line %04g' 1 2000; sleep 30";
+    bench.say(shell(command));
+    await host.sessions.promptAsync(chat, { text: 'Count' });
+    await until('the output', async () => ((await host.sessions.runOutput(chat, command))?.size ?? 0) >= 20_000);
+    const output = await host.sessions.runOutput(chat, command);
+    expect(output?.head.startsWith('line 0001\n')).toBe(true);
+    expect(output?.head).toHaveLength(4096);
+    expect(output?.tail.endsWith('line 2000\n')).toBe(true);
+    expect(output?.tail).toHaveLength(6144);
+    await host.sessions.abort(chat);
+    await until('its end', async () => (await host.sessions.runOutput(chat, command)) === null);
+  });
+
+  it('gives back the files when a turn is undone, then moves and goes', async () => {
+    const { host, project } = bench;
+    const directory = join(project, 'undo');
+    await mkdir(directory);
+    writeFileSync(join(directory, 'kept.txt'), 'before');
+    const chat = await bench.chat({ directory });
+    const from = bench.events.length;
+    bench.say(write('kept.txt', 'after'), shell('echo new > made.txt'), { text: 'Changed.' });
+    await bench.ask(chat, 'Change the files');
+    const changed = await bench.event('files.changed', ({ sessionId, data }) => sessionId === chat && data.files.length === 2, from);
+    expect(changed.data.files.map(({ path, status, patch }) => [path, status, patch])).toEqual(
+      expect.arrayContaining([
+        ['kept.txt', 'modified', undefined],
+        ['made.txt', 'added', undefined],
+      ]),
+    );
+
+    const [first] = await host.sessions.messages(chat);
+    const { files } = await host.sessions.undo(chat, { messageId: first?.id ?? '' });
+    expect(files).toHaveLength(2);
+    expect(readFileSync(join(directory, 'kept.txt'), 'utf8')).toBe('before');
+    expect(existsSync(join(directory, 'made.txt'))).toBe(false);
+    expect(await host.sessions.messages(chat)).toEqual([]);
+
+    await host.sessions.move(chat, project);
+    expect((await host.sessions.get(chat)).directory).toBe(project);
+    await host.sessions.remove(chat);
+    expect((await host.sessions.list()).map(({ id }) => id)).not.toContain(chat);
+    await expect(host.sessions.messages(chat)).rejects.toMatchObject({ code: 'not_found', message: 'That item no longer exists.' });
+  });
+
+  it('hands attachments over, the large ones by their path', async () => {
+    const { host, project, home } = bench;
+    const directory = join(project, 'attached');
+    await mkdir(directory);
+    const small = join(home, 'a#b 50%.txt');
+    const large = join(home, 'film.bin');
+    writeFileSync(small, 'the password is swordfish');
+    writeFileSync(large, Buffer.alloc(5 * 1024 * 1024));
+    const chat = await bench.chat({ directory });
+    bench.say((asked) => ({ text: JSON.stringify(asked.messages).includes('swordfish') ? 'Read.' : 'Nothing there.' }));
+    const from = bench.events.length;
+    await host.sessions.promptAsync(chat, { text: 'Look', files: [{ path: small }, large] });
+    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
+    const [message, answer] = await host.sessions.messages(chat);
+    expect(message).toMatchObject({ text: expect.stringContaining(`saved at: ${join(directory, 'film.bin')}. Open it`), files: [{ name: 'a#b 50%.txt' }] });
+    expect(answer?.parts).toMatchObject([{ text: 'Read.' }]);
+  });
+
+  it('has its plan told to the window and to the agent', async () => {
+    const { host } = bench;
+    const chat = await bench.chat();
+    const plan = (...todos: [string, string][]) => ({ calls: [{ name: 'todo_update', input: { todos: todos.map(([content, status]) => ({ content, status })) } }] });
+    const from = bench.events.length;
+    bench.say(plan(['Draw', 'in_progress'], ['Print', 'pending']), plan(['Draw', 'completed']), { text: 'Half done.' });
+    await bench.ask(chat, 'Make a poster');
+    const plans = bench.events.slice(from).flatMap((event) => (event.type === 'plan.updated' ? [event.data.todos.map(({ content, status }) => `${content} ${status}`)] : []));
+    expect(plans).toEqual([
+      ['Draw in_progress', 'Print pending'],
+      ['Draw completed', 'Print cancelled'],
+    ]);
+    bench.say((asked) => ({ text: lastWords(asked).includes('[x] Draw') ? 'I know the plan.' : 'What plan?' }));
+    await bench.ask(chat, 'Go on');
+    expect((await host.sessions.messages(chat)).at(-1)?.parts).toMatchObject([{ text: 'I know the plan.' }]);
+  });
+});
+
+describe('what the person allows', () => {
+  let bench: Bench;
+  beforeAll(async () => {
+    bench = await startBench({ settings: { approval: 'ask' }, questionWaitMs: 400 });
+    await bench.host.start();
+  }, 60_000);
+  afterAll(() => bench.close());
+
+  it('runs nothing before the answer, and the agent goes on after a refusal', async () => {
+    const { host, project } = bench;
+    const chat = await bench.chat();
+    const marker = join(project, 'marker');
+    bench.say(shell('touch marker'), (asked) => ({ text: JSON.stringify(asked.messages).includes('Use a file tool') ? 'I will.' : 'Hm.' }));
+    const from = bench.events.length;
+    await host.sessions.promptAsync(chat, { text: 'Leave a mark' });
+    const { data } = await bench.event('approval.requested', ({ sessionId }) => sessionId === chat, from);
+    expect(data).toMatchObject({ action: 'shell', resources: ['touch marker'], title: 'Run a command' });
+    expect(await host.approvals.list(chat)).toHaveLength(1);
+    expect(existsSync(marker)).toBe(false);
+
+    await host.approvals.reply(chat, data.requestId, 'reject', 'Use a file tool');
+    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
+    expect(existsSync(marker)).toBe(false);
+    expect(await toolParts(bench, chat)).toMatchObject([{ status: 'error' }]);
+    expect(host.steps.list(chat)).toContainEqual(
+      expect.objectContaining({ kind: 'approval', decision: 'denied', scope: 'once', automatic: false, input: expect.objectContaining({ command: 'touch marker' }) }),
+    );
+  });
+
+  it('asks once for what is allowed for the whole chat', async () => {
+    const { host, project } = bench;
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say(shell('touch one'), shell('touch two'), { text: 'Both.' });
+    await host.sessions.promptAsync(chat, { text: 'Twice' });
+    const { data } = await bench.event('approval.requested', ({ sessionId }) => sessionId === chat, from);
+    await host.approvals.reply(chat, data.requestId, 'always', undefined, 'chat');
+    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
+    expect(existsSync(join(project, 'two'))).toBe(true);
+    expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(1);
+  });
+
+  it('refuses paths outside the chat unasked, until a message asks to look there', async () => {
+    const { host } = bench;
+    await host.configure({ approval: 'edit' });
+    const chat = await bench.chat();
+    bench.say(shell('cat /etc/hostname'), { text: 'No.' });
+    await bench.ask(chat, 'What is this machine called?');
+    bench.say(shell('cat /etc/hostname'), { text: 'Yes.' });
+    await bench.ask(chat, 'Look everywhere on my computer');
+    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['error', 'completed']);
+    expect(host.steps.list(chat)).toEqual(
+      expect.arrayContaining([
+        expect.objectContaining({ kind: 'approval', decision: 'denied', scope: 'outside', automatic: true }),
+        expect.objectContaining({ kind: 'approval', decision: 'allowed', scope: 'folder', automatic: true }),
+      ]),
+    );
+  });
+
+  it('brings questions and answers across, and answers by itself when nobody does', async () => {
+    const { host } = bench;
+    const chat = await bench.chat();
+    const question = (asked: string) => ({
+      calls: [{ name: 'question', input: { questions: [{ question: asked, header: 'Colour', options: [{ label: 'Red' }, { label: 'Blue', recommended: true }] }] } }],
+    });
+    const from = bench.events.length;
+    bench.say(question('Which colour?'), { text: 'Fine.' });
+    await host.sessions.promptAsync(chat, { text: 'Paint it' });
+    const { data } = await bench.event('question.requested', ({ sessionId }) => sessionId === chat, from);
+    expect(data).not.toHaveProperty('keys');
+    expect(data.questions[0]?.options.map(({ label }) => label)).toEqual(['Blue', 'Red']);
+    await host.questions.reply(chat, data.questionId, [['Red']]);
+    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
+    await expect(host.questions.reply(chat, data.questionId, [['Red']])).rejects.toThrow('That question was already answered.');
+
+    bench.say(question('And the frame?'), { text: 'Fine.' });
+    await bench.ask(chat, 'Frame it');
+    const [first, second] = await toolParts(bench, chat);
+    expect(first?.output).toContain('Red');
+    expect(second?.output).toContain('Blue');
+    await until('its step', () => host.steps.list(chat).some((step) => step.kind === 'answered' && step.answers[0]?.[0] === 'Blue'));
+  });
+});
+
+describe('an engine that goes', () => {
+  let bench: Bench;
+  beforeAll(async () => {
+    bench = await startBench();
+  });
+  afterAll(() => bench.close());
+
+  it('survives being killed in a turn, fails clearly after the fourth time, and can be started again', async () => {
+    const { host } = bench;
+    await host.start();
+    const chat = await bench.chat();
+    await bench.ask(chat, 'Remember this');
+    bench.say(shell('sleep 30'));
+    for (let kill = 1; kill <= 4; kill += 1) {
+      const from = bench.events.length;
+      if (kill === 1) {
+        await host.sessions.promptAsync(chat, { text: 'Work' });
+        await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+      }
+      process.kill(host.health().pid as number, 'SIGKILL');
+      await bench.event('engine.state', ({ data }) => data.state === (kill < 4 ? 'restarting' : 'failed'), from);
+      if (kill === 1) {
+        expect((await bench.event('turn.interrupted', undefined, from)).data).toEqual({ reason: 'engine_restart' });
+        await expect(host.sessions.messages(chat)).rejects.toMatchObject({ code: 'not_started' });
+      }
+      if (kill < 4) await bench.event('engine.state', ({ data }) => data.state === 'ready', from);
+      if (kill === 1) {
+        bench.say({ text: 'Still here.' });
+        await bench.ask(chat, 'Are you there?');
+        expect((await host.sessions.messages(chat)).map(({ role }) => role)).toContain('assistant');
+      }
+    }
+    expect(host.health()).toMatchObject({ state: 'failed', pid: null, lastError: 'The engine could not be started.' });
+    await host.start();
+    expect(host.health()).toMatchObject({ state: 'ready', lastError: null });
+    await bench.ask(chat, 'And now?');
+  }, 60_000);
+
+  it('carries on after the application was closed in the middle of a turn', async () => {
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say(shell('sleep 30'));
+    await bench.host.sessions.promptAsync(chat, { text: 'A long task' });
+    await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+    await bench.host.stop();
+
+    bench.say((asked) => ({ text: lastWords(asked).includes('The app restarted (an update) while you were working') ? 'Carrying on.' : 'Lost.' }));
+    const next = bench.events.length;
+    await bench.reopen().start();
+    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, next);
+    expect((await bench.host.sessions.messages(chat)).at(-1)?.parts).toMatchObject([{ text: 'Carrying on.' }]);
+  }, 60_000);
+
+  it('shows nothing of one account to another', async () => {
+    const { host } = bench;
+    bench.signIn('Ada@Example.org ');
+    const chat = await bench.chat();
+    bench.say({ text: 'Ada.', pace: 300 });
+    await host.sessions.promptAsync(chat, { text: 'Mine' });
+    bench.signIn('bob@example.org');
+    const from = bench.events.length;
+    expect(await host.sessions.list()).toEqual([]);
+    await expect(host.sessions.messages(chat)).rejects.toMatchObject({ code: 'forbidden', message: 'This conversation belongs to another account.' });
+    await until('the end of the turn', () => host.busyCount() === 0);
+    expect(bench.events.slice(from).filter(({ sessionId }) => sessionId === chat)).toEqual([]);
+    bench.signIn('ada@example.org');
+    expect((await host.sessions.list()).map(({ id }) => id)).toEqual([chat]);
+  });
+
+  it('restarts for settings only between turns', async () => {
+    const { host } = bench;
+    const chat = await bench.chat();
+    const { pid } = host.health();
+    const from = bench.events.length;
+    bench.say(shell('sleep 0.5'), { text: 'Done.' });
+    await host.sessions.promptAsync(chat, { text: 'Work' });
+    await bench.event('turn.started', undefined, from);
+    expect(await host.configure({ model: 'vantle-pro' })).toEqual({ restarted: false });
+    expect(await host.configure({ approval: 'ask' })).toEqual({ restarted: false, pending: true });
+    await bench.event('turn.completed', undefined, from);
+    await bench.event('engine.state', ({ data }) => data.state === 'ready' && data.pid !== pid, from);
+  });
+
+  it('is stopped while it starts without leaving a process', async () => {
+    const host = bench.reopen();
+    const started = host.start().catch((error) => error);
+    await sleep(60);
+    await host.stop();
+    expect(await started).toMatchObject({ code: 'engine_unavailable' });
+    expect(host.health()).toMatchObject({ state: 'stopped', pid: null });
+  });
+});
+
+describe('connectors', () => {
+  const secret = 'sk-connector-0123456789-wxyz';
+  const notes = { id: 'my-notes', command: [process.execPath, join(import.meta.dirname, 'testing/connector.mjs')], env: { API_KEY: secret } };
+  let bench: Bench;
+  beforeAll(async () => {
+    bench = await startBench({ connectorCatalog: [{ id: 'my-notes', name: 'Notebook' }] });
+    await bench.host.start();
+  }, 60_000);
+  afterAll(() => bench.close());
+
+  it('come and go in the running engine, and keep their secrets', async () => {
+    const { host } = bench;
+    const { pid } = host.health();
+    expect(await host.configure({ mcpServers: [notes] })).toEqual({ restarted: false, live: true });
+    await until('the connection', () => host.mcp.connectors()[0]?.status === 'connected');
+
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say({ calls: [{ name: 'my-notes_lookup', input: {} }] }, shell('env'), { text: 'Looked.' });
+    await host.sessions.promptAsync(chat, { text: 'Ask the Notebook' });
+    const { data } = await bench.event('approval.requested', ({ sessionId }) => sessionId === chat, from);
+    expect(data.action).toBe('my-notes_lookup');
+    await host.approvals.reply(chat, data.requestId, 'once');
+    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
+    const [looked, environment] = await toolParts(bench, chat);
+    expect(looked?.output).toContain('key ends in wxyz');
+    expect(environment?.output).toContain('PATH=');
+    expect(environment?.output).not.toMatch(/sk-connector|relay-secret|VANTLE_PASSWORD|AV_MCP_/);
+
+    expect(await host.configure({ mcpServers: [] })).toEqual({ restarted: false, live: true });
+    expect(host.mcp.connectors()).toEqual([]);
+    expect(host.health().pid).toBe(pid);
+    expect(bench.log.join('\n')).not.toContain(secret);
+  });
+
+  it('stand in the engine configuration by name only', async () => {
+    await bench.host.configure({ mcpServers: [notes] });
+    await bench.host.stop();
+    await bench.host.start();
+    const environ = readFileSync(`/proc/${bench.host.health().pid}/environ`, 'utf8').split('\0');
+    const config = environ.find((entry) => entry.startsWith('VANTLE_CONFIG_CONTENT='));
+    expect(config).toContain('{env:AV_MCP_MY_NOTES_API_KEY}');
+    expect(config).not.toContain(secret);
+    expect(environ).toContain(`AV_MCP_MY_NOTES_API_KEY=${secret}`);
+  });
+
+  it('are off in a chat that never named them', async () => {
+    const chat = await bench.chat();
+    bench.say((asked) => ({ text: `offered: ${asked.tools?.some(({ function: tool }) => tool.name === 'my-notes_lookup')}` }));
+    await bench.ask(chat, 'Just talk');
+    expect((await bench.host.sessions.messages(chat)).at(-1)?.parts).toMatchObject([{ text: 'offered: false' }]);
+  });
+});
+
+describe('helper agents', () => {
+  let bench: Bench;
+  beforeAll(async () => {
+    bench = await startBench({ settings: { approval: 'ask', agentsMode: 'team' } });
+    await bench.host.start();
+  }, 60_000);
+  afterAll(() => bench.close());
+
+  it('ask the person in the chat that started them', async () => {
+    const { host, project } = bench;
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say({ calls: [{ name: 'subagent', input: { agent: 'builder', description: 'Touch it', prompt: 'Touch the file.' } }] }, shell('touch helped'), { text: 'Touched.' }, { text: 'All done.' });
+    await host.sessions.promptAsync(chat, { text: 'Have it touched' });
+    const { sessionId, data } = await bench.event('approval.requested', undefined, from);
+    expect(sessionId).toBe(chat);
+    expect(data.fromSessionId).toMatch(/^ses_/);
+    expect(await host.approvals.list(chat)).toMatchObject([{ requestId: data.requestId }]);
+    await host.approvals.reply(chat, data.requestId, 'once');
+    await bench.event('turn.completed', (event) => event.sessionId === chat, from);
+    expect(existsSync(join(project, 'helped'))).toBe(true);
+    expect(bench.events.slice(from).filter((event) => event.sessionId === data.fromSessionId && !event.child)).toEqual([]);
+    expect(JSON.stringify(bench.model.asked)).not.toContain(HELPERS_DONE);
+  });
+});

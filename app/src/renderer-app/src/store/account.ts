@@ -1,0 +1,101 @@
+/** Signing in and out. Either way, nothing of the previous account stays in the window. */
+import type { DeviceLoginStart, DeviceLoginUpdate } from '@agent-vantle/contract';
+import { t } from '../i18n';
+import type { AccountActions } from './actions';
+import type { Cards } from './cards';
+import type { Page } from './page';
+import type { Refreshes } from './refreshes';
+import type { Turns } from './turns';
+
+export type Account = ReturnType<typeof createAccount>;
+
+export function createAccount(page: Page, refreshes: Refreshes, cards: Cards, turns: Turns) {
+  const { getState, setState, ask, toast } = page;
+
+  async function resetForAccount(): Promise<void> {
+    const working = Object.entries(getState().busy).flatMap(([chatId, busy]) => (busy ? [chatId] : []));
+    for (const chatId of working) await ask((engine) => engine.abort(chatId)).catch(() => undefined); // its end is not waited for
+    refreshes.stopApp();
+    turns.reset();
+    cards.forgetAllowed();
+    setState({
+      sessions: [],
+      archived: [],
+      activeId: null,
+      messages: {},
+      live: {},
+      busy: {},
+      errors: {},
+      approvals: {},
+      questions: {},
+      answers: {},
+      plans: {},
+      changes: {},
+      steps: {},
+      compacting: {},
+      sendQueue: {},
+      drafted: {},
+      unseen: {},
+      runProgress: {},
+      queued: [],
+      bubbles: [],
+      topicHold: null,
+      quote: null,
+      folderAsk: null,
+      draft: null,
+      preview: null,
+      panel: null,
+      view: { name: 'chat' },
+    });
+    await refreshes.refreshSessions();
+  }
+
+  function showWaiting({ userCode, verifyUrl }: { userCode: string; verifyUrl: string }): void {
+    setState({ signIn: { phase: 'waiting', code: userCode, url: verifyUrl } });
+  }
+
+  const signInFailed = (sentence: string) => setState({ signIn: { phase: 'error', error: sentence } });
+
+  async function onDeviceLogin(update: DeviceLoginUpdate | undefined): Promise<void> {
+    if (!update) return;
+    if (update.status !== 'approved') {
+      signInFailed((update.status === 'error' && update.error) || t('Sign-in did not finish. Try again.'));
+      return;
+    }
+    setState({ signIn: { phase: 'approved' }, action: null });
+    await Promise.all([refreshes.refreshAccount().then(resetForAccount), refreshes.refreshModels(true)]);
+  }
+
+  const actions: AccountActions = {
+    async startSignIn() {
+      setState({ signIn: { phase: 'starting' } });
+      const otherwise = t('Sign-in did not start. Check your connection and try again.');
+      const answer = await page
+        .host()
+        .deviceLoginStart()
+        .catch((error): DeviceLoginStart => ({ ok: false, error: error?.message }));
+      if (answer.ok) showWaiting(answer);
+      else signInFailed(answer.error || otherwise);
+    },
+    async cancelSignIn() {
+      await refreshes.quietly(async () => void (await page.host().deviceLoginCancel()));
+      setState({ signIn: { phase: 'idle' } });
+    },
+    async signOut(options) {
+      const result = await page
+        .host()
+        .accountSignOut(options)
+        .catch((error) => ({ ok: false, error: error?.message, chatsKept: 0 }));
+      if (!result?.ok) {
+        // The key is still on this computer, so the window must not say otherwise.
+        toast(result?.error || t('Something went wrong.'));
+        return;
+      }
+      setState({ account: { signedIn: false } as never, signIn: { phase: 'idle' } });
+      await resetForAccount();
+      if (result.chatsKept) toast(t('{n} chats could not be deleted from this computer.', { n: result.chatsKept }));
+    },
+  };
+
+  return { ...actions, onDeviceLogin };
+}

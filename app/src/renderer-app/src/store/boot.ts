@@ -1,0 +1,71 @@
+/** Start-up: subscribes to the main process, then fills the record. */
+import type { EngineEvent, UsageAlert } from '@agent-vantle/contract';
+import { SITE } from '../bridge';
+import type { Account } from './account';
+import type { Chats } from './chats';
+import { themeOf } from './events';
+import type { Page } from './page';
+import type { Queue } from './queue';
+import type { Refreshes } from './refreshes';
+import type { QueuedMessage, UsageAlertState } from './state';
+import type { TurnEnd } from './turn-end';
+import { startUsageRefresh } from './usage-refresh';
+
+export function usageAlertOf(alert: UsageAlert): UsageAlertState {
+  const payment = alert.action === 'payment' && typeof alert.url === 'string' && alert.url.startsWith(`${SITE}/`);
+  return {
+    level: Number(alert.level) || 80,
+    label: String(alert.label ?? ''),
+    ...(typeof alert.message === 'string' && alert.message ? { message: alert.message } : {}),
+    ...(payment ? { action: 'payment' as const, url: alert.url! } : {}),
+  };
+}
+
+export function createEngineReady(page: Page, refreshes: Refreshes, chats: Chats, queue: Queue) {
+  return async function onEngineReady(): Promise<void> {
+    refreshes.warmFolder(page.getState().folder);
+    await refreshes.refreshSessions();
+    void queue.flushQueued();
+    void refreshes.loadConnectors();
+    const { activeId } = page.getState();
+    if (activeId) await chats.loadChat(activeId);
+  };
+}
+
+export interface BootParts {
+  account: Account;
+  refreshes: Refreshes;
+  turnEnd: TurnEnd;
+  handleEvent: (event: EngineEvent) => void;
+  onEngineReady: () => Promise<void>;
+}
+
+export function createBoot(page: Page, { account, refreshes, turnEnd, handleEvent, onEngineReady }: BootParts) {
+  const { getState, setState, ask, host, saved } = page;
+  return async function boot(): Promise<void> {
+    setState({ sendQueue: saved.readRecord<QueuedMessage[]>('av-send-queue') });
+    host().engine.onEvent(handleEvent);
+    host().engine.onApp((app) => setState({ app }));
+    host().onUsageAlert((alert) => setState({ usageAlert: usageAlertOf(alert) }));
+    host().onDeviceLogin((update) => void account.onDeviceLogin(update));
+
+    const { health: before } = getState();
+    const appearance = host()
+      .themeGet()
+      .catch(() => undefined);
+    const [{ health, appVersion, platform, settings }, theme] = await Promise.all([ask((engine) => engine.state()), appearance]);
+    // An event that arrived meanwhile knows the engine's state better than this answer.
+    const heard = getState().health !== before;
+    setState({ ...(heard ? {} : { health }), appVersion, platform, settings, theme: themeOf(theme?.appearance), folder: settings?.lastFolder ?? null });
+    await refreshes.refreshAccount();
+    turnEnd.startWatching();
+    startUsageRefresh(
+      () => void refreshes.refreshAccount(),
+      () => Object.values(getState().busy).some(Boolean),
+    );
+    void refreshes.refreshFolders();
+    void refreshes.refreshModels();
+    if (!heard && health.state === 'ready') await onEngineReady();
+    setState({ ready: true });
+  };
+}

@@ -1,0 +1,175 @@
+/** Applies every pushed event to the record. */
+import type { EngineEvent, EngineEventType, EventOf, Session } from '@agent-vantle/contract';
+import { t } from '../i18n';
+import { applyLive } from '../thread/live';
+import type { Cards } from './cards';
+import type { Chats } from './chats';
+import type { Drafts } from './drafts';
+import { type Page, withChat } from './page';
+import type { Refreshes } from './refreshes';
+import type { Theme } from './state';
+import type { TurnEnd } from './turn-end';
+import type { Turns } from './turns';
+
+const MOST_STEP_LINES = 500;
+
+export const themeOf = (appearance: unknown): Theme => (appearance === 'light' || appearance === 'dark' ? appearance : 'system');
+
+export interface EventParts {
+  cards: Cards;
+  chats: Chats;
+  drafts: Drafts;
+  refreshes: Refreshes;
+  turns: Turns;
+  turnEnd: TurnEnd;
+  onEngineReady: () => Promise<void>;
+}
+
+type WindowHandlers = { [T in EngineEventType]?: (event: EventOf<T>) => void };
+type ChatHandlers = { [T in EngineEventType]?: (chatId: string, event: EventOf<T>) => void };
+
+export function createEventHandler(page: Page, { cards, chats, drafts, refreshes, turns, turnEnd, onEngineReady }: EventParts) {
+  const { getState, setState } = page;
+
+  function mergeSession(incoming: Partial<Session> & { id?: string }, created: boolean): void {
+    const { id } = incoming;
+    if (!id || incoming.parentId) return;
+    const given = Object.fromEntries(Object.entries(incoming).filter(([, value]) => value !== undefined && value !== ''));
+    setState((state) => {
+      const known = state.sessions.some((session) => session.id === id);
+      if (known) return { sessions: state.sessions.map((session) => (session.id === id ? { ...session, ...given } : session)) };
+      if (!created && !incoming.directory) return {};
+      return { sessions: [{ ...incoming, busy: state.busy[id] ?? false } as Session, ...state.sessions] };
+    });
+  }
+
+  const setError = (chatId: string, message: string | null) => setState((state) => ({ errors: withChat(state.errors, chatId, message) }));
+
+  const applyStream = (chatId: string, event: EngineEvent) =>
+    setState((state) => {
+      const live = state.live[chatId] ?? [];
+      const next = applyLive(live, event);
+      return next === live ? {} : { live: withChat(state.live, chatId, next) };
+    });
+
+  function endTurn(chatId: string, reason?: string): void {
+    if (reason === 'engine_restart')
+      setError(chatId, t('The engine stopped while working and restarted. What was done is kept: send "continue" to carry on.'));
+    void turnEnd.finishTurn(chatId);
+  }
+
+  const ofWindow: WindowHandlers = {
+    'engine.state': ({ data }) => {
+      const before = getState().health.state;
+      setState({ health: data });
+      if (data.state === 'ready' && before !== 'ready') void onEngineReady();
+    },
+    'session.created': ({ data }) => mergeSession(data?.session ?? {}, true),
+    'session.updated': ({ data }) => mergeSession(data?.session ?? {}, false),
+    'account.action_required': ({ data }) => {
+      const { activeId } = getState();
+      setState({ action: { ...data, ...(activeId ? { sessionId: activeId } : {}) } });
+      if (data.action === 'sign-in') void refreshes.refreshAccount();
+    },
+    'app.navigate': ({ data }) => {
+      const page = String(data?.page ?? '');
+      if (page.startsWith('settings/')) setState({ view: { name: 'settings', page: page.slice('settings/'.length) || 'account' } });
+    },
+    'app.seed': ({ data }) => {
+      chats.newChat();
+      drafts.request(data?.text ?? '');
+    },
+    'app.appearance': () =>
+      void refreshes.quietly(async () => {
+        setState({ theme: themeOf((await page.host().themeGet())?.appearance) });
+      }),
+    'connectors.state': ({ data }) => {
+      const connectors = data?.connectors ?? [];
+      const expired = new Set(connectors.filter(({ status }) => status === 'expired').map(({ id }) => id));
+      setState(({ reconnect }) => ({ connectors, reconnect: reconnect.filter((id) => expired.has(id)) }));
+    },
+    'connector.auth_required': ({ data }) => {
+      const id = data?.id;
+      if (typeof id === 'string') setState(({ reconnect }) => ({ reconnect: [...new Set([...reconnect, id])] }));
+    },
+    'settings.updated': ({ data }) => setState({ settings: data }),
+    'tool.needed': ({ data, sessionId }) => {
+      if (typeof data?.id === 'string' && !getState().toolNeed) setState({ toolNeed: { ...data, ...(sessionId ? { sessionId } : {}) } });
+    },
+  };
+
+  const ofChat: ChatHandlers = {
+    'session.deleted': (chatId) => setState((state) => ({ sessions: state.sessions.filter((session) => session.id !== chatId) })),
+    'turn.started': (chatId) => {
+      turns.started(chatId);
+      setError(chatId, null);
+    },
+    'turn.delta': applyStream,
+    'turn.part': applyStream,
+    'turn.completed': (chatId, { data }) => endTurn(chatId, (data as { reason?: string } | undefined)?.reason),
+    'turn.interrupted': (chatId, { data }) => endTurn(chatId, data?.reason),
+    'turn.failed': (chatId, { data }) => {
+      if (data?.step) return; // the turn goes on
+      setError(chatId, data?.error?.message || null);
+      endTurn(chatId);
+    },
+    'approval.requested': (chatId, { data }) => {
+      if (cards.isAllowedAlready(chatId, data.action)) {
+        void cards.replyApproval(chatId, data.requestId, 'once');
+        return;
+      }
+      setState(({ approvals }) => ({
+        approvals: withChat(approvals, chatId, [...(approvals[chatId] ?? []).filter((card) => card.requestId !== data.requestId), data]),
+      }));
+      turnEnd.pushBubble(chatId, 'action');
+    },
+    'approval.resolved': (chatId, { data }) =>
+      setState(({ approvals }) => ({
+        approvals: withChat(
+          approvals,
+          chatId,
+          (approvals[chatId] ?? []).filter((card) => card.requestId !== data.requestId),
+        ),
+      })),
+    'question.requested': (chatId, { data }) =>
+      setState(({ questions }) => ({
+        questions: withChat(questions, chatId, [...(questions[chatId] ?? []).filter((card) => card.questionId !== data.questionId), data]),
+      })),
+    'question.resolved': (chatId, { data }) =>
+      setState(({ questions }) => ({
+        questions: withChat(
+          questions,
+          chatId,
+          (questions[chatId] ?? []).filter((card) => card.questionId !== data.questionId),
+        ),
+      })),
+    'plan.updated': (chatId, { data }) => setState(({ plans }) => ({ plans: withChat(plans, chatId, data?.todos ?? []) })),
+    'files.changed': (chatId, { data }) => {
+      if (data?.files?.length) setState(({ changes }) => ({ changes: withChat(changes, chatId, data.files) }));
+      else void chats.loadChanges(chatId);
+    },
+    'context.compacting': (chatId) => setState(({ compacting }) => ({ compacting: withChat(compacting, chatId, true) })),
+    'context.compacted': (chatId) => {
+      setState(({ compacting }) => ({ compacting: withChat(compacting, chatId, false) }));
+      chats.reloadSoon(chatId);
+    },
+    'step.logged': (chatId, { data }) =>
+      setState(({ steps }) => ({ steps: withChat(steps, chatId, [...(steps[chatId] ?? []), data].slice(-MOST_STEP_LINES)) })),
+  };
+
+  return function handleEvent(event: EngineEvent): void {
+    const { sessionId } = event;
+    // A helper agent works inside its own chat; what it needs of the person arrives as the root chat's.
+    if (event.child) return;
+    if (sessionId) turnEnd.heardFrom(sessionId);
+    if (event.type === 'ui.open_session') {
+      if (sessionId) void chats.openSession(sessionId);
+      return;
+    }
+    // Each handler takes the event of its own type; the table is typed above.
+    const onWindow = ofWindow[event.type] as ((event: EngineEvent) => void) | undefined;
+    const onChat = ofChat[event.type] as ((chatId: string, event: EngineEvent) => void) | undefined;
+    onWindow?.(event);
+    if (sessionId) onChat?.(sessionId, event);
+  };
+}

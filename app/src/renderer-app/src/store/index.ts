@@ -1,0 +1,110 @@
+/** The window's one store. Views read it with `useStore` and act through the operations below. */
+import { useEffect, useRef } from 'react';
+import { host } from '../bridge';
+import { CONNECTORS } from '../connector-catalog';
+import { createUseStore } from './reading';
+import type { Quote } from './state';
+import { createWindowStore } from './window-store';
+
+export type { Actions, SendOptions, TokenUse } from './actions';
+export { draftKey } from './drafts';
+export { offlineHere } from './queue';
+export { EMPTY, shallowEqual, stableReader } from './reading';
+export type * from './state';
+export { latestTokens } from './tokens';
+export { USAGE_LIVE_MS } from './usage-refresh';
+
+const store = createWindowStore({ host, connectors: CONNECTORS });
+
+export const useStore = createUseStore(store);
+
+export const {
+  getState,
+  setState,
+  boot,
+  handleEvent,
+  toast,
+  refreshSessions,
+  refreshFolders,
+  refreshModels,
+  refreshAccount,
+  loadConnectors,
+  send,
+  withQuote,
+  replyTo,
+  typedAnswer,
+  cancelQueued,
+  removeQueued,
+  moveQueued,
+  clearQueued,
+  editQueued,
+  runQueuedNow,
+  openSession,
+  loadMessages,
+  loadChanges,
+  newChat,
+  newChatIn,
+  stop,
+  renameSession,
+  archiveSession,
+  deleteSession,
+  pinSession,
+  toggleArchived,
+  compact,
+  openPreview,
+  setPanel,
+  replyApproval,
+  chooseImage,
+  isImageApproval,
+  answerQuestion,
+  dismissQuestion,
+  setAcceptAll,
+  acceptAllFor,
+  undoLastTurn,
+  editMessage,
+  retryLast,
+  answerVersions,
+  recordFeedback,
+  chooseFolder,
+  useFolder,
+  disconnectFolder,
+  folderExists,
+  revealFolder,
+  terminalAt,
+  copyFolderPath,
+  relinkChat,
+  relinkFolder,
+  savedPlacement,
+  setSavedPlacement,
+  suggestedFolderName,
+  answerFolder,
+  chatModelFor,
+  pickModel,
+  workRouted,
+  workModeFor,
+  chooseWorkMode,
+  saveSettings,
+  setTextSize,
+  startSignIn,
+  cancelSignIn,
+  signOut,
+} = store;
+
+/**
+ * The composer's way to send: with the quote in front, and with the words kept when they could not go out, also when
+ * the composer has left the screen by then. Each chat needs a composer of its own (a `key` with the chat's id).
+ */
+export function useComposerSend(quote: Quote | null): (content: { text: string; files: { path: string; name: string }[] }) => Promise<boolean> {
+  const onScreen = useRef(false);
+  useEffect(() => {
+    onScreen.current = true;
+    return () => {
+      onScreen.current = false;
+    };
+  }, []);
+  return async ({ text, files }) => {
+    const sent = await send(withQuote(text, quote), files, { restores: () => onScreen.current, ...(quote ? { quote } : {}) });
+    if (sent && quote && getState().quote === quote) setState({ quote: null });
+    return sent;
+  };
+}

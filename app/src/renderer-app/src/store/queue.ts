@@ -1,0 +1,115 @@
+/** Messages that wait: for the agent to finish in their chat, or for the engine to be ready. */
+import { t } from '../i18n';
+import type { QueueActions } from './actions';
+import type { Drafts } from './drafts';
+import { type Page, withChat } from './page';
+import type { Sending } from './sending';
+import type { OfflineMessage, QueuedMessage, State } from './state';
+import type { Turns } from './turns';
+
+const MOST_RETRIES = 5;
+
+export type Queue = ReturnType<typeof createQueue>;
+
+/** The message that waits for the engine in the place on screen. */
+export const offlineHere = (state: Pick<State, 'queued' | 'activeId'>): OfflineMessage | null =>
+  state.queued.find((message) => message.sessionId === state.activeId) ?? null;
+
+export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: Drafts) {
+  const { getState, setState, toast, fail } = page;
+  const underway = new Set<string>();
+  /** Chats whose queue could not go on because the engine was away. */
+  const waiting = new Set<string>();
+
+  const queueOf = (chatId: string): QueuedMessage[] => getState().sendQueue?.[chatId] ?? [];
+  const change = (chatId: string, next: (queue: QueuedMessage[]) => QueuedMessage[]) =>
+    setState((state) => ({ sendQueue: withChat(state.sendQueue, chatId, next(state.sendQueue?.[chatId] ?? [])) }));
+
+  function take(chatId: string, itemId: string): { item: QueuedMessage; at: number } | null {
+    const at = queueOf(chatId).findIndex(({ id }) => id === itemId);
+    if (at < 0) return null;
+    const item = queueOf(chatId)[at]!;
+    change(chatId, (queue) => queue.filter(({ id }) => id !== itemId));
+    return { item, at };
+  }
+
+  const putFirst = (chatId: string, item: QueuedMessage) => change(chatId, (queue) => [item, ...queue.filter(({ id }) => id !== item.id)]);
+
+  /** Sends the chat's first waiting message. The engine may refuse one just after a turn's end, so a refusal is tried again. */
+  async function sendNextQueued(chatId: string, retries = 0): Promise<void> {
+    const item = queueOf(chatId)[0];
+    if (!item || underway.has(chatId) || turns.isHeld(chatId) || getState().busy[chatId]) return;
+    if (getState().health.state !== 'ready') {
+      waiting.add(chatId);
+      return;
+    }
+    underway.add(chatId);
+    change(chatId, (queue) => queue.filter(({ id }) => id !== item.id));
+    const result = await sending.deliver({ ...item, chatId }, { topic: chatId === getState().activeId });
+    underway.delete(chatId);
+    if (result.sent) return;
+    putFirst(chatId, item);
+    if (retries < MOST_RETRIES) setTimeout(() => void sendNextQueued(chatId, retries + 1), 1_000 * (retries + 1));
+    else fail(result.error);
+  }
+
+  /** The engine is ready: what was written while it was away goes to the chat it was written for. */
+  async function flushQueued(): Promise<void> {
+    const { queued } = getState();
+    setState({ queued: [] });
+    for (const chatId of waiting) void sendNextQueued(chatId);
+    waiting.clear();
+    for (const { sessionId, folder, text, files, quote } of queued) {
+      if (sessionId && (sessionId !== getState().activeId || getState().busy[sessionId])) {
+        sending.enqueue(sessionId, text, files, quote);
+        void sendNextQueued(sessionId);
+        continue;
+      }
+      const result = await sending.deliver({ chatId: sessionId, folder, text, files, ...(quote ? { quote } : {}) }, { topic: true });
+      if (result.sent) continue;
+      if (result.error) fail(result.error);
+      drafts.putBack(result.chatId, text, files);
+    }
+  }
+
+  const actions: QueueActions = {
+    cancelQueued() {
+      const message = offlineHere(getState());
+      if (!message) return;
+      setState(({ queued }) => ({ queued: queued.filter((other) => other !== message) }));
+      drafts.request(message.text, message.files);
+    },
+    removeQueued(chatId, itemId) {
+      const taken = take(chatId, itemId);
+      if (!taken) return;
+      toast(t('Queued message removed.'), t('Undo'), () => change(chatId, (queue) => queue.toSpliced(taken.at, 0, taken.item)));
+    },
+    moveQueued(chatId, from, to) {
+      change(chatId, (queue) => {
+        const item = queue[from];
+        return item ? queue.toSpliced(from, 1).toSpliced(to, 0, item) : queue;
+      });
+    },
+    clearQueued(chatId) {
+      const before = queueOf(chatId);
+      if (before.length === 0) return;
+      change(chatId, () => []);
+      // What was queued since stays, behind what comes back.
+      toast(t('Queue cleared.'), t('Undo'), () => change(chatId, (queue) => [...before, ...queue]));
+    },
+    editQueued(chatId, itemId) {
+      const taken = take(chatId, itemId);
+      if (taken) drafts.putBack(chatId, taken.item.text, taken.item.files);
+    },
+    async runQueuedNow(chatId, itemId) {
+      const taken = take(chatId, itemId);
+      if (!taken) return;
+      const result = await sending.deliver({ ...taken.item, chatId }, { now: true });
+      if (result.sent) return;
+      putFirst(chatId, taken.item);
+      fail(result.error);
+    },
+  };
+
+  return { ...actions, sendNextQueued, flushQueued };
+}

@@ -1,0 +1,62 @@
+/** The store's modules, put together. Each owns its part of the record and takes the others it builds on. */
+import { createAccount } from './account';
+import type { Actions } from './actions';
+import { createBoot, createEngineReady } from './boot';
+import { createCards } from './cards';
+import { createChats } from './chats';
+import { createChoices } from './choices';
+import { createDrafts } from './drafts';
+import { createEventHandler } from './events';
+import { createFolders } from './folders';
+import { createHealthReports } from './health-reports';
+import { createPage, type Page, type PageParts } from './page';
+import { createQueue } from './queue';
+import { createRefreshes } from './refreshes';
+import { createSending } from './sending';
+import { createTurnEdits } from './turn-edits';
+import { createTurnEnd } from './turn-end';
+import { createTurns } from './turns';
+
+export interface StoreParts extends PageParts {
+  /** The connector catalog, in its fixed order. */
+  connectors: readonly { id: string }[];
+}
+
+export type WindowStore = Pick<Page, 'getState' | 'setState' | 'subscribe'> & Actions;
+
+export function createWindowStore({ connectors, ...parts }: StoreParts): WindowStore {
+  const page = createPage(parts);
+  const turns = createTurns(page);
+  const drafts = createDrafts(page);
+  const health = createHealthReports(page);
+  const refreshes = createRefreshes(page, turns);
+  const folders = createFolders(page, refreshes);
+  const choices = createChoices(page);
+  const chats = createChats(page, refreshes, drafts, folders.useFolder);
+  const cards = createCards(page, chats, connectors);
+  const sending = createSending(page, { turns, cards, choices, folders, drafts, health });
+  const queue = createQueue(page, sending, turns, drafts);
+  const edits = createTurnEdits(page, { chats, sending, queue, turns, drafts });
+  const turnEnd = createTurnEnd(page, { chats, queue, turns, refreshes, health });
+  const onEngineReady = createEngineReady(page, refreshes, chats, queue);
+  const handleEvent = createEventHandler(page, { cards, chats, drafts, refreshes, turns, turnEnd, onEngineReady });
+  const account = createAccount(page, refreshes, cards, turns);
+  const boot = createBoot(page, { account, refreshes, turnEnd, handleEvent, onEngineReady });
+  return {
+    getState: page.getState,
+    setState: page.setState,
+    subscribe: page.subscribe,
+    toast: page.toast,
+    boot,
+    handleEvent,
+    ...refreshes,
+    ...folders,
+    ...choices,
+    ...chats,
+    ...cards,
+    ...sending,
+    ...queue,
+    ...edits,
+    ...account,
+  };
+}

@@ -1,0 +1,124 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { registerTasks } from './tasks/tools';
+import { isPublic, publicAddress } from './web/addresses';
+import { fetchPage } from './web/fetch-page';
+import { pageText } from './web/page-text';
+import { search } from './web/search';
+
+describe('tasks', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'av-tasks-'));
+  const client = new Client({ name: 'test', version: '1' });
+  const call = async (name: string, args: object) => {
+    const { content, isError } = await client.callTool({ name, arguments: args as Record<string, unknown> });
+    return { text: (content as { text: string }[])[0].text, isError: isError === true };
+  };
+  beforeAll(async () => {
+    const server = new McpServer({ name: 'tasks', version: '1' });
+    registerTasks(server, folder);
+    const [ours, theirs] = InMemoryTransport.createLinkedPair();
+    await Promise.all([server.connect(theirs), client.connect(ours)]);
+  });
+
+  test('a missing or empty result is not handed over', async () => {
+    writeFileSync(join(folder, 'report.md'), 'done');
+    writeFileSync(join(folder, 'empty.md'), '');
+    const refused = await call('deliverables', { files: ['report.md', 'empty.md', 'gone.pdf'] });
+    expect(refused.isError).toBe(true);
+    expect(refused.text).toContain('- empty.md is empty\n- gone.pdf does not exist');
+    expect(await call('deliverables', { files: ['report.md'] })).toEqual({ text: `Handed over:\n${join(folder, 'report.md')}`, isError: false });
+  });
+
+  test('pictures are numbered, documents listed, build folders left out', async () => {
+    mkdirSync(join(folder, 'node_modules'));
+    writeFileSync(join(folder, 'node_modules', 'logo.png'), 'x');
+    writeFileSync(join(folder, 'photo.PNG'), 'x');
+    const { text } = await call('show_images', {});
+    expect(text).toContain(`1. ${join(folder, 'photo.PNG')}`);
+    expect(text).toContain(`- ${join(folder, 'report.md')}`);
+    expect(text).not.toContain('logo.png');
+  });
+
+  test('a proposal can be read back whole, whatever it contains', async () => {
+    const proposal = { name: 'weekly-report', description: 'For reports', instructions: 'Write </skill_proposal> nowhere.' };
+    const { text } = await call('skill_propose', proposal);
+    expect(JSON.parse(/<skill_proposal>([\s\S]*?)<\/skill_proposal>/.exec(text)![1])).toEqual(proposal);
+  });
+});
+
+describe('addresses', () => {
+  test.each([
+    ['93.184.215.14', true],
+    ['2606:2800:21f:cb07::1', true],
+    ['127.0.0.1', false],
+    ['10.1.2.3', false],
+    ['172.31.0.1', false],
+    ['169.254.169.254', false],
+    ['::1', false],
+    ['::ffff:127.0.0.1', false],
+    ['fd00::1', false],
+    ['fe80::1', false],
+    ['2002:7f00:1::', false],
+    ['not an address', false],
+  ])('%s is public: %s', (address, expected) => expect(isPublic(address)).toBe(expected));
+
+  test('one inner address among several is enough to refuse a host', async () => {
+    const lookup = async () => [
+      { address: '93.184.215.14', family: 4 },
+      { address: '127.0.0.1', family: 4 },
+    ];
+    await expect(publicAddress('rebind.example', lookup)).rejects.toThrow('Only public web pages');
+    await expect(fetchPage('http://127.0.0.1:1/')).rejects.toThrow('Only public web pages');
+    await expect(fetchPage('http://[::1]/')).rejects.toThrow('Only public web pages');
+    await expect(fetchPage('http://2130706433/')).rejects.toThrow('Only public web pages');
+    await expect(fetchPage('file:///etc/passwd')).rejects.toThrow('Only http and https');
+  });
+});
+
+describe('pages', () => {
+  let site: Server;
+  let origin: string;
+  beforeAll(async () => {
+    site = createServer((request, response) => {
+      if (request.url === '/moved') return response.writeHead(302, { location: 'http://inner.test/secret' }).end();
+      if (request.url === '/picture') return response.writeHead(200, { 'content-type': 'image/png' }).end('x');
+      response.writeHead(200, { 'content-type': 'text/html' }).end('<title>A page</title><p>Hello <a href="/next">there</a></p>');
+    });
+    await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
+    origin = `http://site.test:${(site.address() as AddressInfo).port}`;
+  });
+  afterAll(() => site.close());
+  const resolve: typeof publicAddress = async (host) => {
+    if (host !== 'site.test') throw new Error(`${host} refused`);
+    return { address: '127.0.0.1', family: 4 };
+  };
+
+  test('a page is read as text; redirects are checked anew', async () => {
+    expect(await fetchPage(`${origin}/`, { resolve })).toEqual({ address: `${origin}/`, title: 'A page', text: `Hello [there](${origin}/next)` });
+    await expect(fetchPage(`${origin}/moved`, { resolve })).rejects.toThrow('inner.test refused');
+    await expect(fetchPage(`${origin}/picture`, { resolve })).rejects.toThrow('not a page with text');
+  });
+
+  test('scripts and menus go, structure stays', () => {
+    const { text } = pageText('<nav>Menu</nav><h2>Prices</h2><script>alert(1)</script><ul><li>One</li><li>Two</li></ul><pre>a\n  b</pre>', 'https://x.example');
+    expect(text).toBe('## Prices\n\n- One\n\n- Two\n\na\n  b');
+  });
+});
+
+test('search says what it needs, and reads what it gets', async () => {
+  await expect(search('x', {})).rejects.toThrow('AV_SEARCH_URL');
+  const asked: string[] = [];
+  const request = (async (address: URL) => {
+    asked.push(address.href);
+    return Response.json({ results: [{ url: 'https://a.example', title: 'A', content: 'c' }, { title: 'no address' }] });
+  }) as unknown as typeof fetch;
+  expect(await search('two words', { url: 'https://s.example/search?lang=en' }, request)).toEqual([{ title: 'A', url: 'https://a.example', snippet: 'c' }]);
+  expect(asked).toEqual(['https://s.example/search?lang=en&q=two+words&format=json']);
+});

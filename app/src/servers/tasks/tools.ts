@@ -1,0 +1,95 @@
+/** What the agent tells the person through the application: its plan, its results, pictures to choose from, a skill to keep. */
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { z } from 'zod';
+import { findPictures, galleryText } from './pictures';
+
+const MAX_INSTRUCTIONS = 16_384;
+
+const say = (text: string, isError = false) => ({ content: [{ type: 'text' as const, text }], isError });
+
+const STATUS = z.enum(['pending', 'in_progress', 'completed', 'cancelled']);
+
+export function registerTasks(server: McpServer, folder: string): void {
+  server.registerTool(
+    'todo_update',
+    {
+      title: 'Update the plan',
+      description:
+        'Shows the person your plan for this task and where you are in it. Use it for work of three steps or more: call it once before you start with every step, then again whenever a step begins or ends. Always send the whole list. Keep one step in_progress at a time, and mark it completed as soon as it is done, not at the end. Write steps as short results the person cares about ("Draft the budget table"), not as tool calls. Not for single questions or one-step tasks.',
+      inputSchema: {
+        todos: z
+          .array(
+            z.object({
+              id: z.string().max(40).optional().describe('Keep the same id for the same step.'),
+              content: z.string().min(1).max(500).describe('The step in a few words.'),
+              status: STATUS,
+            }),
+          )
+          .max(50),
+      },
+    },
+    ({ todos }) => {
+      const count = (status: z.infer<typeof STATUS>) => todos.filter((todo) => todo.status === status).length;
+      const open = count('pending') + count('in_progress');
+      return say(`The plan shows ${todos.length} steps: ${count('completed')} done, ${open} to go.`);
+    },
+  );
+
+  server.registerTool(
+    'deliverables',
+    {
+      title: 'Hand over the results',
+      description:
+        'Names the finished files that the person asked for, so that the application shows them as the result of this task. Call it once, at the end, after you checked the files. List only what was asked for: no drafts, scripts, notes or other working files. Paths are relative to the project folder or absolute.',
+      inputSchema: { files: z.array(z.string().min(1).max(4096)).min(1).max(50) },
+    },
+    async ({ files }) => {
+      const checked = await Promise.all(
+        files.map(async (file) => {
+          const path = resolve(folder, file);
+          const stats = await stat(path).catch(() => null);
+          return { file, path, problem: !stats ? 'does not exist' : stats.isFile() && stats.size === 0 ? 'is empty' : null };
+        }),
+      );
+      const broken = checked.filter(({ problem }) => problem);
+      if (broken.length > 0) {
+        const list = broken.map(({ file, problem }) => `- ${file} ${problem}`).join('\n');
+        return say(`Nothing was handed over. Correct these and call again with the whole list:\n${list}`, true);
+      }
+      return say(`Handed over:\n${checked.map(({ path }) => path).join('\n')}`);
+    },
+  );
+
+  server.registerTool(
+    'show_images',
+    {
+      title: 'Show pictures to choose from',
+      description:
+        "Shows the pictures in a folder as a numbered gallery in the conversation, so that the person can look at them and choose. Use it when they ask to see, list or pick from their images. You get the same numbers and paths, so you can refer to 'picture 3'.",
+      inputSchema: { folder: z.string().max(4096).optional().describe('Defaults to the project folder.') },
+    },
+    async ({ folder: asked }) => say(galleryText(await findPictures(resolve(folder, asked ?? '.')))),
+  );
+
+  server.registerTool(
+    'skill_propose',
+    {
+      title: 'Propose a skill',
+      description:
+        'Offers the person a skill to keep: written instructions that you can load in later chats. Use it when they ask to save a way of working, or to create, improve or change a skill. Nothing is saved by this call: the person reads the proposal in the conversation and decides.',
+      inputSchema: {
+        name: z
+          .string()
+          .regex(/^[a-z0-9]+(-[a-z0-9]+)*$/, 'Use lower-case words joined by hyphens.')
+          .max(64),
+        description: z.string().min(1).max(240).describe('When to use the skill, in one sentence.'),
+        instructions: z.string().min(1).max(MAX_INSTRUCTIONS).describe('The steps, in Markdown, complete enough to follow without this conversation.'),
+      },
+    },
+    (proposal) =>
+      // "<" is written as an escape so that no text inside can end the mark early.
+      say(`The person can now read and save this skill.\n<skill_proposal>${JSON.stringify(proposal).replaceAll('<', '\\u003c')}</skill_proposal>`),
+  );
+}

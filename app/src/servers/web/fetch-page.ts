@@ -1,0 +1,93 @@
+/** Reads one public web page, following redirects only to other public addresses. */
+import { Agent, request } from 'undici';
+import { type Lookup, publicAddress } from './addresses';
+import { pageText } from './page-text';
+
+const MAX_REDIRECTS = 5;
+const MAX_BYTES = 5 * 1024 * 1024;
+const TIMEOUT_MS = 30_000;
+const TEXT = /^(text\/|application\/(json|xml|xhtml\+xml|javascript|rss\+xml|atom\+xml|ld\+json))/i;
+
+export interface Page {
+  address: string;
+  title: string;
+  text: string;
+}
+
+export interface FetchPageOptions {
+  lookup?: Lookup;
+  /** Gives the address to connect to, or throws; tests put a server of their own here. */
+  resolve?: typeof publicAddress;
+}
+
+async function readBody(body: AsyncIterable<Uint8Array>): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body) {
+    size += chunk.length;
+    // A long page is cut, not refused: its beginning is usually what matters.
+    chunks.push(chunk);
+    if (size >= MAX_BYTES) break;
+  }
+  return Buffer.concat(chunks).subarray(0, MAX_BYTES);
+}
+
+export async function fetchPage(given: string, { lookup, resolve = publicAddress }: FetchPageOptions = {}): Promise<Page> {
+  let address = given;
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
+    if (!URL.canParse(address)) throw new Error(`"${address}" is not a web address.`);
+    const url = new URL(address);
+    if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new Error('Only http and https addresses can be read.');
+    if (url.username || url.password) throw new Error('Addresses with a user name or password are not read.');
+    const target = await resolve(url.hostname, lookup);
+    const dispatcher = new Agent({
+      connect: {
+        lookup: (_host, options, done) => {
+          if (options.all) (done as (error: null, found: { address: string; family: number }[]) => void)(null, [target]);
+          else done(null, target.address, target.family);
+        },
+      },
+    });
+    try {
+      const answer = await request(url, {
+        dispatcher,
+        signal,
+        headers: { 'user-agent': 'agent-vantle', accept: 'text/html,application/xhtml+xml,text/plain,application/json;q=0.9,*/*;q=0.5' },
+      });
+      // Leaving a body unread ends it with an error that nobody waits for.
+      answer.body.on('error', () => {});
+      const location = answer.headers.location;
+      if (answer.statusCode >= 300 && answer.statusCode < 400 && typeof location === 'string') {
+        await answer.body.dump();
+        address = new URL(location, url).href;
+        continue;
+      }
+      if (answer.statusCode >= 400) {
+        await answer.body.dump();
+        throw new Error(`${url.href} answered with status ${answer.statusCode}.`);
+      }
+      const type = String(answer.headers['content-type'] ?? 'text/html');
+      if (!TEXT.test(type)) {
+        answer.body.destroy();
+        throw new Error(`${url.href} is not a page with text (${type.split(';')[0]}). Download it with a command if you need the file.`);
+      }
+      const bytes = await readBody(answer.body);
+      const charset = /charset="?([\w-]+)/i.exec(type)?.[1] ?? 'utf-8';
+      const content = decoder(charset).decode(bytes);
+      return { address: url.href, ...(/html/i.test(type) ? pageText(content, url.href) : { title: '', text: content }) };
+    } finally {
+      await dispatcher.destroy();
+    }
+  }
+  throw new Error(`${given} redirects too often.`);
+}
+
+function decoder(charset: string): InstanceType<typeof TextDecoder> {
+  try {
+    return new TextDecoder(charset);
+  } catch {
+    // An unknown name: most pages are UTF-8 whatever they say.
+    return new TextDecoder();
+  }
+}

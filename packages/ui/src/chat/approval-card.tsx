@@ -1,0 +1,62 @@
+import type { ApprovalDecision, ApprovalScope, FileChange } from '@agent-vantle/contract';
+import { useId } from 'react';
+import { Icon, type IconName } from '../icon';
+import { useUiStrings } from '../strings';
+import { DiffList } from './diff';
+import { useFocusOnShow } from './focus-on-show';
+
+export interface ApprovalRequest {
+  /** The permission kind the engine asks about. */
+  action: string;
+  title: string;
+  /** Exactly what would run. The title may be the agent's own description, which nobody checked. */
+  command?: string;
+  /** Display name of the connected app that the step belongs to. */
+  connector?: string;
+  files?: FileChange[];
+}
+
+interface ApprovalCardProps {
+  request: ApprovalRequest;
+  busy?: boolean;
+  onReply(decision: ApprovalDecision, scope?: ApprovalScope | 'all'): void;
+}
+
+const ICONS: Record<string, IconName> = { shell: 'terminal', bash: 'terminal', edit: 'pencil', write: 'pencil', webfetch: 'globe' };
+
+export function ApprovalCard({ request, busy, onReply }: ApprovalCardProps) {
+  const strings = useUiStrings();
+  const title = useId();
+  const allow = useFocusOnShow<HTMLButtonElement>();
+  const { action, connector, command, files } = request;
+  return (
+    <section role="group" aria-labelledby={title} className="av-card av-ask">
+      <p className="av-ask__status">
+        <Icon name="clock" />
+        <span className="av-grow">{connector ? `${connector} · ${strings.needsApproval}` : strings.needsApproval}</span>
+        <Icon name={Object.hasOwn(ICONS, action) ? ICONS[action]! : 'shield'} />
+      </p>
+      <p id={title} className="av-ask__title" dir="auto">
+        {request.title}
+      </p>
+      {command && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long command is scrolled with the keyboard
+        <pre className="av-command" dir="ltr" tabIndex={0}>
+          <code>{command}</code>
+        </pre>
+      )}
+      <div className="av-card__actions">
+        <button type="button" className="av-btn is-ghost" disabled={busy} onClick={() => onReply('reject')}>
+          {strings.deny}
+        </button>
+        <button type="button" className="av-btn" disabled={busy} onClick={() => onReply('always', 'all')}>
+          {strings.allowAll}
+        </button>
+        <button ref={allow} type="button" className="av-btn is-accent" disabled={busy} onClick={() => onReply('once')}>
+          {connector ? strings.allow : strings.allowOnce}
+        </button>
+      </div>
+      {Boolean(files?.length) && <DiffList files={files!} compact />}
+    </section>
+  );
+}

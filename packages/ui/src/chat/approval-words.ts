@@ -1,0 +1,175 @@
+/** A step in plain words: what the agent wants to do, before the person allows it. */
+import { toolName } from '@agent-vantle/contract';
+
+export interface StepWords {
+  title: string;
+  /** The same sentence with placeholders, for a caller that translates. */
+  template?: string;
+  params?: Record<string, string>;
+  /** What allowing it always would cover. */
+  scope: string | null;
+  /** No rule knew the step. */
+  fallback: boolean;
+  connector?: string;
+  site?: string;
+  folder?: string;
+}
+
+interface StepOptions {
+  connectors?: readonly { id: string; name: string }[];
+  resources?: readonly string[];
+}
+
+type Input = Record<string, unknown>;
+
+const VERB_CLASSES: { verbs: string; withThing: string; alone: string }[] = [
+  { verbs: 'generate create make render animate tts music sfx soundfx speak dubbing', withThing: 'Create {thing} with {name}', alone: 'Create with {name}' },
+  {
+    verbs: 'upscale relight reimagine restyle expand retouch extend modify variations convert resize crop cut speed zoom',
+    withThing: 'Edit {thing} with {name}',
+    alone: 'Edit with {name}',
+  },
+  { verbs: 'delete remove destroy drop trash cancel', withThing: 'Delete {thing} in {name}', alone: 'Delete something in {name}' },
+  { verbs: 'send email post reply comment', withThing: 'Send {thing} with {name}', alone: 'Send something with {name}' },
+  { verbs: 'publish share deliver', withThing: 'Publish {thing} with {name}', alone: 'Publish something with {name}' },
+  { verbs: 'pay purchase buy charge checkout order transfer', withThing: 'Pay with {name}', alone: 'Pay with {name}' },
+  {
+    verbs: 'update edit patch rename move set assign unassign add upload finalize run apply',
+    withThing: 'Change {thing} in {name}',
+    alone: 'Change something in {name}',
+  },
+  {
+    verbs: 'list search get show read view find status wait balance profile simulate inspect metadata state analyze report',
+    withThing: 'Look at {thing} in {name}',
+    alone: 'Look at {name}',
+  },
+];
+const CLASS_OF_VERB = new Map(VERB_CLASSES.flatMap((entry) => entry.verbs.split(' ').map((verb) => [verb, entry] as const)));
+
+/** Services recognised inside the name of a tool that belongs to no connector. */
+const STEP_SERVICES: [string, string][] = [
+  ['magnific', 'Magnific'],
+  ['higgsfield', 'Higgsfield'],
+  ['canva', 'Canva'],
+  ['drive', 'Google Drive'],
+  ['gmail', 'Gmail'],
+  ['notion', 'Notion'],
+  ['github', 'GitHub'],
+  ['slack', 'Slack'],
+];
+
+const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value));
+const fileNameOf = (value: unknown) => textOf(value).split(/[\\/]/).findLast(Boolean) ?? '';
+const looksLikePattern = (text: string) => text.trim() === '' || /[*?[\]{}]/.test(text);
+const fill = (template: string, params: Record<string, string>) => template.replace(/\{(\w+)\}/g, (whole, name) => params[name] ?? whole);
+
+function urlHost(value: unknown): string {
+  try {
+    return new URL(textOf(value)).hostname.replace(/^www\./, '');
+  } catch {
+    return '';
+  }
+}
+
+function clipLabel(value: unknown, most = 40): string {
+  const text = textOf(value).replace(/\s+/g, ' ').trim();
+  return text.length > most ? `${text.slice(0, most - 1)}…` : text;
+}
+
+const countOf = (input: Input) => Number(input.num_images ?? input.count ?? input.n ?? 0);
+const imagesIn = (input: Input) => (countOf(input) > 1 ? `${countOf(input)} images` : 'an image');
+
+export function connectorWords(action: string, input: Input, name: string): Required<Pick<StepWords, 'title' | 'template' | 'params'>> {
+  const words = action.toLowerCase().split(/[_-]+/).filter(Boolean);
+  const verb = words.find((word) => CLASS_OF_VERB.has(word));
+  const kind = verb ? CLASS_OF_VERB.get(verb)! : undefined;
+  const rest = words.toSpliced(verb ? words.indexOf(verb) : words.length, 1);
+  let thing = rest.filter((word) => !/^(?:models3d|scene3d|v\d+)$/.test(word)).join(' ');
+  if (kind?.withThing.startsWith('Create') && /^images?$/.test(thing)) thing = imagesIn(input);
+  const template = kind ? (thing ? kind.withThing : kind.alone) : 'Use {name}';
+  const params = { name, thing };
+  return { template, params, title: fill(template, params) };
+}
+
+const plain = (title: string, scope: string | null): StepWords => ({ title, scope, fallback: false });
+
+function browserWords(name: string, input: Input): StepWords {
+  const scope = 'using the browser';
+  const host = /navigate|open|goto|go_to|visit|tab_new/.test(name) ? urlHost(input.url) : '';
+  if (host) {
+    const template = 'Open {site} in the browser';
+    return { ...plain(fill(template, { site: host }), scope), template, params: { site: host }, site: host };
+  }
+  if (/click|press|tap/.test(name)) {
+    const label = clipLabel(input.element ?? input.text ?? input.name ?? input.label);
+    return plain(looksLikePattern(label) ? 'Click on the open page' : `Click "${label}" on the open page`, scope);
+  }
+  if (/type|fill|input/.test(name)) return plain('Type into the open page', scope);
+  if (/screenshot|snapshot|read|content|text/.test(name)) return plain('Look at the open page', scope);
+  if (/download/.test(name)) return plain('Download a file from the open page', scope);
+  return plain('Use the browser', scope);
+}
+
+function serviceWords(name: string, input: Input, service: string): StepWords {
+  if (/image|generate|create/.test(name)) return plain(`Generate ${imagesIn(input)} with ${service}`, service);
+  return plain(name.includes('video') ? `Make a video with ${service}` : `Use ${service}`, service);
+}
+
+function folderWords(resources: readonly string[]): StepWords {
+  const folder = resources.map((resource) => textOf(resource).replace(/[\\/]\*+$/, '').replace(/\*.*$/s, '')).find(Boolean);
+  if (!folder) return plain('Work with files outside the project folder', null);
+  const template = 'Use files in {folder}, outside the project folder';
+  return { ...plain(fill(template, { folder }), null), template, params: { folder }, folder };
+}
+
+function exactWords(name: string, input: Input, save: readonly string[], resources: readonly string[]): StepWords | undefined {
+  const file = fileNameOf(input.filePath ?? input.path);
+  switch (name) {
+    case 'read':
+    case 'view':
+    case 'cat':
+      return plain(`Read ${file || 'a file'}`, 'reading files in this project');
+    case 'glob':
+    case 'grep':
+    case 'list':
+    case 'ls':
+      return plain('Search the project files', 'searching the project files');
+    case 'write':
+      return plain(`Create ${file || 'a file'}`, 'changing files in this project');
+    case 'edit':
+    case 'patch':
+    case 'multiedit':
+      return plain(`Change ${file || 'a file'}`, 'changing files in this project');
+    case 'bash':
+    case 'shell': {
+      const description = clipLabel(input.description, 80);
+      const command = save.map((pattern) => pattern.match(/^([\w.-]+)\s+\*$/)?.[1]).find(Boolean);
+      const title = description ? description.charAt(0).toUpperCase() + description.slice(1) : 'Run a command in the project folder';
+      return plain(title, command ? `running ${command} commands` : null);
+    }
+    case 'webfetch':
+    case 'web_fetch':
+    case 'fetch':
+      return plain(`Read ${urlHost(input.url) || 'a web page'}`, 'reading web pages');
+    case 'external_directory':
+      return folderWords(resources);
+    case 'doom_loop':
+      return plain('Repeat the same step again', null);
+  }
+  return undefined;
+}
+
+export function describeStep(tool: string, input: Input = {}, save: readonly string[] = [], { connectors = [], resources = [] }: StepOptions = {}): StepWords {
+  const spellings = ({ id }: { id: string }) => [`${id}_`, `${id.replaceAll('-', '_')}_`];
+  const connector = connectors.find((entry) => spellings(entry).some((prefix) => tool.startsWith(prefix)));
+  if (connector) {
+    const words = connectorWords(tool.slice(connector.id.length + 1), input, connector.name);
+    return { ...words, scope: connector.name, fallback: false, connector: connector.name };
+  }
+  const name = toolName(tool).toLowerCase();
+  if (name.startsWith('browser_') || name === 'navigate' || name === 'open_url' || tool.startsWith('agent-vantle-browser_')) return browserWords(name, input);
+  const service = STEP_SERVICES.find(([key]) => name.includes(key))?.[1];
+  if (service) return serviceWords(name, input, service);
+  const words = name.replace(/[_-]+/g, ' ').trim() || 'this tool';
+  return exactWords(name, input, save, resources) ?? { title: `Allow ${words} for this step`, scope: null, fallback: true };
+}

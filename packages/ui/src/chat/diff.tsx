@@ -1,0 +1,93 @@
+import type { FileChange } from '@agent-vantle/contract';
+import { type ReactNode, useId, useMemo, useState } from 'react';
+import { Icon } from '../icon';
+import { IconButton } from '../icon-button';
+import { useUiStrings } from '../strings';
+
+const BOOKKEEPING = /^(?:diff --git|index |new file mode|deleted file mode|similarity index|rename (?:from|to) )/;
+const KINDS = [
+  ['file', /^(?:\+\+\+|---)/],
+  ['hunk', /^@@/],
+  ['add', /^\+/],
+  ['del', /^-/],
+] as const;
+
+export function DiffView({ patch }: { patch: string }) {
+  const lines = useMemo(
+    () =>
+      patch
+        .replace(/\n$/, '')
+        .split(/\r?\n/)
+        .filter((line) => !BOOKKEEPING.test(line))
+        .map((text) => ({ text, kind: KINDS.find(([, start]) => start.test(text))?.[0] ?? 'ctx' })),
+    [patch],
+  );
+  return (
+    <pre className="av-diff" dir="ltr">
+      <code>
+        {lines.map(({ text, kind }, index) => (
+          <span key={`${index}`} className={`is-${kind}`}>
+            {`${text}\n`}
+          </span>
+        ))}
+      </code>
+    </pre>
+  );
+}
+
+interface DiffListProps {
+  files: FileChange[];
+  compact?: boolean;
+  onOpen?(file: FileChange): void;
+  /** Extra controls at the end of a file's line. */
+  actions?(file: FileChange): ReactNode;
+}
+
+/** Changed files, one line each; a line opens to the file's diff. */
+export function DiffList({ files, compact, onOpen, actions }: DiffListProps) {
+  const strings = useUiStrings();
+  const id = useId();
+  const [open, setOpen] = useState<string | null>(compact && files.length === 1 ? files[0]!.path : null);
+  if (!files.length) return <p className="av-muted">{strings.noChanges}</p>;
+
+  const badges = { added: [strings.added, 'is-good'], deleted: [strings.deleted, 'is-danger'], modified: [strings.modified, ''] } as const;
+  return (
+    <ul className={compact ? 'av-changes is-compact' : 'av-changes'}>
+      {files.map((file, index) => {
+        const isOpen = open === file.path && Boolean(file.patch);
+        const [word, tone] = badges[file.status] ?? badges.modified;
+        return (
+          <li key={file.path}>
+            <div className="av-changes__line">
+              <button
+                type="button"
+                className="av-changes__file"
+                aria-expanded={isOpen}
+                aria-controls={isOpen ? `${id}-${index}` : undefined}
+                disabled={!file.patch}
+                title={file.path}
+                onClick={() => setOpen(isOpen ? null : file.path)}
+              >
+                <Icon name="chev-right" className="av-fold" />
+                <span className="av-cut-start" dir="ltr">
+                  <bdi>{file.path}</bdi>
+                </span>
+              </button>
+              <span className={`av-badge ${tone}`}>{word}</span>
+              <span className="av-changes__counts av-number" dir="ltr">
+                <span className="is-add">+{file.additions}</span> <span className="is-del">-{file.deletions}</span>
+              </span>
+              {onOpen && <IconButton icon="external" label={strings.preview(file.path)} className="is-small" onClick={() => onOpen(file)} />}
+              {actions?.(file)}
+            </div>
+            {isOpen && (
+              <div id={`${id}-${index}`}>
+                <DiffView patch={file.patch!} />
+              </div>
+            )}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}

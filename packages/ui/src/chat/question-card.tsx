@@ -1,0 +1,250 @@
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { Icon } from '../icon';
+import type { AskedQuestion } from '../rows';
+import { useUiStrings } from '../strings';
+
+export interface AskedItem extends AskedQuestion {
+  header?: string;
+  /** False hides the field for an answer of one's own. */
+  custom?: boolean;
+  optional?: boolean;
+}
+
+interface QuestionCardProps {
+  request: { questions: AskedItem[] };
+  busy?: boolean;
+  /** May answer with a promise: when it fails or gives false, the card can be answered again. */
+  onAnswer?(answers: string[][]): unknown;
+  onDismiss?(): void;
+  /** How long the task has run. */
+  elapsed?: string;
+  /** An answer already given: the card only shows it. */
+  answered?: string;
+}
+
+const AUTO_ANSWER_MS = 250;
+
+export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answered }: QuestionCardProps) {
+  const strings = useUiStrings();
+  const titleId = useId();
+  const card = useRef<HTMLElement>(null);
+  const { questions } = request;
+  const [step, setStep] = useState(0);
+  const [picks, setPicks] = useState<string[][]>([]);
+  const [typed, setTyped] = useState<string[]>([]);
+  const [sent, setSent] = useState(false);
+  const [tabStop, setTabStop] = useState(0);
+
+  const isAnswered = answered !== undefined;
+  const locked = Boolean(busy) || sent || isAnswered;
+  const single = questions.length === 1;
+  const reviewing = !single && step >= questions.length;
+  const question = questions[step];
+  const answerOf = (index: number) => {
+    const own = (typed[index] ?? '').trim();
+    return [...(picks[index] ?? []), ...(own ? [own] : [])];
+  };
+  const isReady = (index: number) => Boolean(questions[index]?.optional) || answerOf(index).length > 0;
+  const allReady = questions.every((_, index) => isReady(index));
+
+  const deliver = (answers: string[][]) =>
+    Promise.resolve()
+      .then(() => onAnswer!(answers))
+      .then(
+        (taken) => taken === false && setSent(false),
+        () => setSent(false), // Whoever sends the answer tells why it failed; here it can be sent again.
+      );
+  const send = (answers = questions.map((_, index) => answerOf(index))) => {
+    if (locked || !onAnswer) return;
+    setSent(true);
+    void deliver(answers);
+  };
+  const sendOwn = () => {
+    if (!typed[0]?.trim()) return;
+    send(question?.multiple ? undefined : [[typed[0].trim()]]);
+  };
+
+  const choose = (label: string) => {
+    const before = picks[step] ?? [];
+    const picked = question?.multiple ? (before.includes(label) ? before.filter((one) => one !== label) : [...before, label]) : [label];
+    setPicks(Object.assign([...picks], { [step]: picked }));
+    if (!single || question?.multiple || !onAnswer) return;
+    // The pause shows the choice; the answer goes out even when the card has left the screen by then.
+    setSent(true);
+    setTimeout(() => void deliver([[label]]), AUTO_ANSWER_MS);
+  };
+
+  const goTo = (next: number) => {
+    setStep(next);
+    setTabStop(0);
+    requestAnimationFrame(() => card.current?.querySelector<HTMLElement>('.av-option, .av-own-answer input, .av-btn.is-accent')?.focus());
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const target = event.target as HTMLElement;
+    const own = card.current?.querySelector<HTMLInputElement>('.av-own-answer input');
+    const handled = (action: () => void) => {
+      event.preventDefault();
+      event.stopPropagation();
+      action();
+    };
+    if (event.nativeEvent.isComposing || locked) return;
+    if (event.key === 'Escape') {
+      if (own && document.activeElement !== own) handled(() => own.focus());
+      else if (step > 0) handled(() => goTo(step - 1));
+    } else if (event.key === 'Enter' && target === own) {
+      handled(() => isReady(step) && (single ? send() : goTo(step + 1)));
+    } else if (target.classList.contains('av-option') && event.key.startsWith('Arrow')) {
+      const options = [...card.current!.querySelectorAll<HTMLElement>('.av-option')];
+      const by = event.key === 'ArrowUp' || event.key === 'ArrowLeft' ? -1 : 1;
+      const next = (options.indexOf(target) + by + options.length) % options.length;
+      handled(() => {
+        setTabStop(next);
+        options[next]!.focus();
+      });
+    }
+  };
+
+  const named = isAnswered ? answered.split(', ') : [];
+  const isMarked = (label: string) => named.includes(label) || (picks[step] ?? []).includes(label);
+
+  return (
+    <section ref={card} role="group" aria-labelledby={titleId} className="av-card av-ask" onKeyDown={onKeyDown}>
+      <p className="av-ask__status">
+        <Icon name="clock" />
+        <span className="av-grow">{isAnswered ? `${strings.youChose} ${answered}` : strings.activityNeedsYou}</span>
+        {!single && !isAnswered && (
+          <span aria-live="polite" className="av-number">
+            {strings.stepOf(Math.min(step + 1, questions.length), questions.length)}
+          </span>
+        )}
+        {elapsed && !isAnswered && <span className="av-number">{elapsed}</span>}
+      </p>
+
+      {reviewing && (
+        <>
+          <p id={titleId} className="av-ask__title">
+            {strings.reviewAnswers}
+          </p>
+          <dl className="av-review">
+            {questions.map((one, index) => (
+              <div key={`${index}`}>
+                <dt dir="auto">{one.header || one.question}</dt>
+                <dd dir="auto">{answerOf(index).join(', ') || strings.noAnswer}</dd>
+              </div>
+            ))}
+          </dl>
+        </>
+      )}
+
+      {question && (
+        <>
+          <p id={titleId} className="av-ask__title" dir="auto">
+            {question.question}
+          </p>
+          <div {...{ role: question.multiple ? 'group' : 'radiogroup', 'aria-labelledby': titleId }} className="av-options">
+            {question.options.map((option, index) => (
+              <button
+                key={option.label}
+                type="button"
+                {...{ role: question.multiple ? 'checkbox' : 'radio', 'aria-checked': isMarked(option.label) }}
+                tabIndex={index === tabStop ? 0 : -1}
+                disabled={locked}
+                className={option.recommended ? 'av-option is-recommended' : 'av-option'}
+                onFocus={() => setTabStop(index)}
+                onClick={() => choose(option.label)}
+              >
+                {question.multiple && <span className="av-option__box">{isMarked(option.label) && <Icon name="check" />}</span>}
+                <span className="av-grow" dir="auto">
+                  <b>{option.label}</b>
+                  {option.description && <small>{option.description}</small>}
+                </span>
+                {option.recommended && <span className="av-badge is-accent">{strings.recommended}</span>}
+              </button>
+            ))}
+          </div>
+          {question.custom !== false && !isAnswered && (
+            <div className="av-own-answer">
+              <input
+                className="av-input"
+                dir="auto"
+                placeholder={strings.orTypeAnswer}
+                aria-label={strings.orTypeAnswer}
+                disabled={locked}
+                value={typed[step] ?? ''}
+                onChange={(event) => setTyped(Object.assign([...typed], { [step]: event.target.value }))}
+              />
+              {single && (
+                <button type="button" className="av-btn" disabled={locked || !typed[0]?.trim()} onClick={sendOwn}>
+                  {strings.sendTyped}
+                </button>
+              )}
+            </div>
+          )}
+        </>
+      )}
+
+      {!isAnswered && (
+        <div className="av-card__actions">
+          {step > 0 && (
+            <button type="button" className="av-btn" disabled={locked} onClick={() => goTo(step - 1)}>
+              {strings.back}
+            </button>
+          )}
+          {single && question?.multiple && (
+            <button type="button" className="av-btn is-accent" disabled={locked || !isReady(0)} onClick={() => send()}>
+              {strings.confirmChoice}
+            </button>
+          )}
+          {reviewing && (
+            <button type="button" className="av-btn is-accent" disabled={locked || !allReady} onClick={() => send()}>
+              {strings.submit}
+            </button>
+          )}
+          {!single && question && (
+            <button type="button" className="av-btn is-accent" disabled={locked || !isReady(step)} onClick={() => goTo(step + 1)}>
+              {strings.next}
+            </button>
+          )}
+          {onDismiss && (
+            <button type="button" className="av-btn is-ghost" disabled={locked} onClick={onDismiss}>
+              {strings.skipQuestion}
+            </button>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}
+
+/** A question that was answered, folded to one line; it opens to the card with the answer marked. */
+export function AnsweredQuestion({ question, words }: { question: AskedQuestion; words: string }) {
+  const strings = useUiStrings();
+  const [open, setOpen] = useState(false);
+  const opened = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (open) opened.current?.focus({ preventScroll: true });
+  }, [open]);
+
+  if (open) {
+    return (
+      <div ref={opened} tabIndex={-1} className="av-answered__card">
+        <QuestionCard request={{ questions: [question] }} answered={words} />
+      </div>
+    );
+  }
+  const chosen = words.split(', ').every((word) => question.options.some(({ label }) => label === word));
+  return (
+    <button type="button" className="av-answered" aria-expanded={false} onClick={() => setOpen(true)}>
+      {question.question && (
+        <span className="av-answered__question" dir="auto">
+          {question.question}
+        </span>
+      )}
+      <span>
+        {chosen ? strings.youChose : strings.youAnswered} <b dir="auto">{words}</b>
+      </span>
+      <Icon name="chev-right" className="av-fold" />
+    </button>
+  );
+}

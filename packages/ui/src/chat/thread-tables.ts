@@ -1,0 +1,124 @@
+/** Tables and small readings of the thread: step icons, files that an answer names, and which row is a turn's answer. */
+import type { UiRow } from '../rows';
+
+/** The tool name of the lines that the application itself writes into a chat's steps. */
+export const APP_STEP = 'app_step';
+
+/** By the tool's own name, without the prefix of a built-in server. */
+export const TOOL_ICONS = {
+  workspace_list: 'file',
+  workspace_read: 'file',
+  workspace_write: 'download',
+  media_search: 'search',
+  media_pick: 'image',
+  media_select: 'image',
+  media_generate: 'wand',
+  media_quota: 'gauge',
+  handoff_desktop: 'laptop',
+  [APP_STEP]: 'shield',
+  shell: 'terminal',
+  bash: 'terminal',
+  read: 'file',
+  write: 'pen',
+  edit: 'pencil',
+  archive_create: 'compress',
+  archive_extract: 'compress',
+  glob: 'search',
+  grep: 'search',
+  webfetch: 'globe',
+  skill: 'book',
+  subagent: 'cube',
+  question: 'help',
+  execute: 'code',
+  document_read: 'file',
+  document_create: 'file',
+  document_edit: 'pencil',
+  spreadsheet_create: 'table',
+  spreadsheet_edit: 'table',
+  presentation_create: 'slides',
+  presentation_edit: 'slides',
+  presentation_update: 'slides',
+} as const;
+
+export type PathKind = 'image' | 'video' | 'file';
+
+export interface FoundPath {
+  path: string;
+  kind: PathKind;
+}
+
+const FILE = /\.(?:jpg|jpeg|png|webp|gif|svg|mp4|mov|webm|m4v|pdf|html?|docx?|xlsx?|pptx?|csv|zip|mp3|wav|m4a|md|txt)$/i;
+const ANCHORED = /^(?:[a-z]:[\\/]|[\\/~])[^<>"|?*\r\n]*$/i;
+const BARE = /^[\p{L}\p{M}\p{N}_.\-\\/:]+$/u;
+const SEPARATOR = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
+const LABELLED = /^([^:\\/`*]{1,40}?)(?:\*\*)?:(?:\*\*)?\s+(.+)$/;
+
+export function pathKind(path: string): PathKind {
+  if (/\.(?:mp4|mov|webm|m4v)$/i.test(path)) return 'video';
+  return /\.(?:jpe?g|png|webp|gif|svg)$/i.test(path) ? 'image' : 'file';
+}
+
+const isPath = (text: string) => FILE.test(text) && !/^https?:/i.test(text) && (ANCHORED.test(text) || BARE.test(text));
+
+const unwrap = (text: string) =>
+  text
+    .replace(/^[`'"“]+/, '')
+    .replace(/[`'"”]+$/, '')
+    .replace(/^\*\*/, '')
+    .replace(/\*\*$/, '')
+    .trim();
+
+/** The files that an answer writes on lines of their own, and the answer without those lines. */
+export function pathsInText(text: string): { text: string; paths: FoundPath[] } {
+  const lines = text.split('\n');
+  const removed = new Set<number>();
+  const found = new Map<string, FoundPath>();
+  const note = (path: string) => found.set(path, found.get(path) ?? { path, kind: pathKind(path) });
+  lines.forEach((line, index) => {
+    if (!FILE.test(line.replace(/[\s`'"”*]+$/, ''))) return;
+    const candidate = unwrap(line.trim().replace(/^(?:[-*•]|\d+[.)])\s+/, ''));
+    if (isPath(candidate)) {
+      note(candidate);
+      removed.add(index);
+      return;
+    }
+    const labelled = candidate.match(LABELLED);
+    const value = labelled ? unwrap(labelled[2]!) : '';
+    if (!isPath(value)) return;
+    note(value);
+    lines[index] = labelled![1]!.trim();
+  });
+  const paths = [...found.values()];
+  if (removed.size === 0) return { text, paths };
+
+  const isBlank = (index: number) => lines[index]!.trim() === '';
+  const opensGap = (from: number, step: 1 | -1) => {
+    let index = from + step;
+    while (index >= 0 && index < lines.length && isBlank(index)) index += step;
+    return index < 0 || index >= lines.length || removed.has(index) || SEPARATOR.test(lines[index]!);
+  };
+  lines.forEach((line, index) => {
+    if (!SEPARATOR.test(line) || removed.has(index)) return;
+    const near = [-3, -2, -1, 1, 2, 3].some((offset) => removed.has(index + offset));
+    if (near && (opensGap(index, -1) || opensGap(index, 1))) removed.add(index);
+  });
+  const kept = lines.filter((_, index) => !removed.has(index)).join('\n');
+  return { text: kept.replace(/\n{3,}/g, '\n\n').trim(), paths };
+}
+
+/** The indexes of the rows that are a turn's final answer: the last text, unless work follows it. */
+export function lastAnswerRows(rows: readonly UiRow[]): Set<number> {
+  const answers = new Set<number>();
+  let answered = false;
+  let worked = false;
+  for (let index = rows.length - 1; index >= 0; index--) {
+    const row = rows[index]!;
+    if (row.kind === 'user') answered = worked = false;
+    else if (row.kind === 'tool') worked ||= row.name !== APP_STEP && !/(?:^|_)deliverables$/.test(row.name);
+    else if (row.kind === 'assistant' && (row.text !== '' || row.streaming) && !answered && !worked) {
+      answers.add(index);
+      answered = true;
+    }
+  }
+  return answers;
+}

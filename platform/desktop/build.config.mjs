@@ -1,0 +1,38 @@
+import { join } from 'node:path';
+import { build } from 'esbuild';
+
+const folder = 'platform/desktop';
+
+export default {
+  inputs: [`${folder}/src`, `${folder}/build.config.mjs`],
+  outputs: ['run.mjs', 'electron.mjs', 'main-world.js', 'bridge-world.js'].map((file) => `${folder}/build/${file}`),
+  async run({ root }) {
+    const source = join(root, folder, 'src');
+    const outdir = join(root, folder, 'build');
+    await Promise.all([
+      // The launcher and the module that the application imports share one state, so they share their code.
+      build({
+        entryPoints: { run: join(source, 'run.ts'), electron: join(source, 'index.ts') },
+        outdir,
+        outExtension: { '.js': '.mjs' },
+        bundle: true,
+        splitting: true,
+        chunkNames: 'layer',
+        platform: 'node',
+        format: 'esm',
+        target: 'node20',
+        packages: 'external',
+        sourcemap: true,
+      }),
+      build({
+        entryPoints: [join(source, 'page/main-world.ts'), join(source, 'page/bridge-world.ts')],
+        outdir,
+        bundle: true,
+        format: 'iife',
+        globalName: 'page',
+        target: 'chrome140',
+        minify: true,
+      }),
+    ]);
+  },
+};

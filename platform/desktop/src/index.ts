@@ -1,0 +1,46 @@
+// What `import ... from 'electron'` gives when the application runs on this layer. Each system service has a file of its
+// own under services/; one that can't work here throws or answers "not available", as Electron does on such a system.
+import { app } from './app';
+import { WebContents } from './contents/contents';
+import { ipcMain } from './ipc-main';
+import { registerSchemes, type SchemePrivileges } from './schemes';
+import { clipboard } from './services/clipboard';
+import { dialog } from './services/dialog';
+import { Menu } from './services/menu';
+import { nativeImage } from './services/native-image';
+import { Notification } from './services/notification';
+import { powerMonitor } from './services/power';
+import { safeStorage } from './services/safe-storage';
+import { shell } from './services/shell';
+import { Tray } from './services/tray';
+import { session } from './sessions';
+import { BrowserWindow } from './window';
+
+const protocol = {
+  ...session.defaultSession.protocol,
+  registerSchemesAsPrivileged(schemes: { scheme: string; privileges?: SchemePrivileges }[]): void {
+    if (app.isReady()) throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready');
+    registerSchemes(schemes);
+  },
+};
+
+const electron = {
+  app,
+  BrowserWindow,
+  clipboard,
+  dialog,
+  ipcMain,
+  Menu,
+  nativeImage,
+  Notification,
+  powerMonitor,
+  protocol,
+  safeStorage,
+  session,
+  shell,
+  Tray,
+  webContents: WebContents,
+};
+
+export default electron;
+export { app, BrowserWindow, clipboard, dialog, ipcMain, Menu, nativeImage, Notification, powerMonitor, protocol, safeStorage, session, shell, Tray, WebContents as webContents };

@@ -1,0 +1,5 @@
+export class Tray {
+  constructor(..._args: unknown[]) {
+    throw new Error('tray unavailable');
+  }
+}

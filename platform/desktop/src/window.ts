@@ -1,0 +1,250 @@
+// `BrowserWindow`: a Chromium window without the browser's own furniture.
+import { EventEmitter } from 'node:events';
+import { app, type ClosableWindow } from './app';
+import { drawsNoWindows } from './browsers';
+import type { Page } from './chromium/browser';
+import { type Rectangle, WebContents, type WebPreferences } from './contents/contents';
+import { allowed } from './events';
+import type { Session } from './session';
+import { session } from './sessions';
+
+export interface BrowserWindowOptions {
+  width?: number;
+  height?: number;
+  x?: number;
+  y?: number;
+  minWidth?: number;
+  minHeight?: number;
+  useContentSize?: boolean;
+  show?: boolean;
+  paintWhenInitiallyHidden?: boolean;
+  backgroundColor?: string;
+  title?: string;
+  webPreferences?: WebPreferences;
+}
+
+const windows = new Map<number, BrowserWindow>();
+let nextId = 0;
+
+const blankPage = (title: string, color: string) =>
+  `data:text/html,${encodeURIComponent(`<title>${title.replace(/[<&]/g, '')}</title><body style="background:${color.replace(/[^#\w(),.% ]/g, '')}">`)}`;
+
+/** A window that only draws for the program itself: it is never shown, and asks to be painted all the same. */
+const drawsForProgram = ({ show, paintWhenInitiallyHidden, webPreferences }: BrowserWindowOptions) =>
+  show === false && (paintWhenInitiallyHidden === true || webPreferences?.offscreen === true);
+
+async function openPage(options: BrowserWindowOptions, owner: Session): Promise<Page> {
+  const { width = 800, height = 600, x, y, backgroundColor = '#ffffff', title = app.name } = options;
+  const place = { width, height, x, y, blank: blankPage(title, backgroundColor) };
+  const alone = drawsForProgram(options) || (owner.partition !== '' && drawsNoWindows(process.env));
+  if (!alone && owner.partition !== '') throw new Error('A visible window with a partition of its own is not available in this desktop layer.');
+  if (!alone) return app.browsers.main().openPage(place);
+  const browser = app.browsers.hidden();
+  return browser.openPage({ ...place, contextId: owner.partition === '' ? undefined : await owner.context(browser) });
+}
+
+export class BrowserWindow extends EventEmitter implements ClosableWindow {
+  readonly id = ++nextId;
+  readonly webContents: WebContents;
+  private visible: boolean;
+  private minimized = false;
+  private maximized = false;
+  private fullScreen = false;
+  private closing = false;
+  private destroyed = false;
+  private title: string;
+  private bounds: Rectangle;
+  private readonly page: Promise<Page>;
+
+  static getAllWindows = () => [...windows.values()];
+  static getFocusedWindow = () => [...windows.values()].find((window) => window.isFocused()) ?? null;
+  static fromWebContents = (contents: WebContents) => [...windows.values()].find((window) => window.webContents === contents) ?? null;
+  static fromId = (id: number) => windows.get(id) ?? null;
+
+  constructor(options: BrowserWindowOptions = {}) {
+    super();
+    const { webPreferences: preferences = {}, width = 800, height = 600, x = 0, y = 0 } = options;
+    if (!app.isReady()) throw new Error('Cannot create BrowserWindow before app is ready');
+    const owner = preferences.session ?? session.fromPartition(preferences.partition ?? '');
+    this.visible = options.show !== false;
+    this.title = options.title ?? app.name;
+    this.bounds = { x, y, width, height };
+    this.page = openPage(options, owner);
+    const holdClose = !drawsForProgram(options) && !drawsNoWindows(process.env);
+    this.webContents = new WebContents({ page: this.page, session: owner, preferences, holdClose });
+    this.page.catch((error) => console.error(`[desktop] the window could not be opened: ${error.message}`));
+    windows.set(this.id, this);
+    app.windows.add(this);
+    this.followContents();
+  }
+
+  private followContents() {
+    const { webContents } = this;
+    webContents.mayClose = () => this.closing || this.askClose();
+    webContents.once('destroyed', () => this.finish());
+    webContents.once('did-finish-load', () => this.emit('ready-to-show'));
+    webContents.on('-title', (title: string) => {
+      if (allowed(this, 'page-title-updated', {}, title, true)) this.title = title;
+    });
+    webContents.on('-window', (change: 'focus' | 'blur' | 'resize') => {
+      if (change === 'resize') void this.measure();
+      else this.noteFocus(change === 'focus');
+    });
+  }
+
+  private noteFocus(focused: boolean) {
+    if (this.webContents.focused === focused) return;
+    this.webContents.focused = focused;
+    this.emit(focused ? 'focus' : 'blur');
+    app.emit(focused ? 'browser-window-focus' : 'browser-window-blur', {}, this);
+  }
+
+  private async measure() {
+    const { targetId } = await this.page;
+    const { bounds } = await (await this.webContents.target).send('Browser.getWindowForTarget', { targetId });
+    const { left: x, top: y, width, height, windowState } = bounds;
+    this.bounds = { x, y, width, height };
+    const maximized = windowState === 'maximized';
+    if (maximized !== this.maximized) this.emit(maximized ? 'maximize' : 'unmaximize');
+    this.maximized = maximized;
+    this.fullScreen = windowState === 'fullscreen';
+    this.emit('resize');
+  }
+
+  private async setBoundsOf(bounds: Record<string, unknown>) {
+    const { targetId } = await this.page;
+    const target = await this.webContents.target;
+    const { windowId } = await target.send('Browser.getWindowForTarget', { targetId });
+    await target.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+
+  private arrange(bounds: Record<string, unknown>): void {
+    this.setBoundsOf(bounds).catch((error) => {
+      if (!this.destroyed) console.error(`[desktop] the window could not be arranged: ${error.message}`);
+    });
+  }
+
+  private askClose(): boolean {
+    this.closing = allowed(this, 'close');
+    return this.closing;
+  }
+
+  async requestClose(): Promise<boolean> {
+    if (this.destroyed) return true;
+    if (!this.askClose()) return false;
+    const closed = new Promise<void>((resolve) => this.once('closed', () => resolve()));
+    this.webContents.close();
+    await closed;
+    return true;
+  }
+
+  close(): void {
+    void this.requestClose();
+  }
+
+  destroy(): void {
+    if (this.destroyed) return;
+    this.closing = true;
+    this.page.then(
+      ({ session: target, targetId }) => target.post('Target.closeTarget', { targetId }),
+      () => undefined,
+    );
+    this.finish();
+  }
+
+  private finish() {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.noteFocus(false);
+    windows.delete(this.id);
+    this.emit('closed');
+    app.forget(this);
+  }
+
+  show(): void {
+    this.showInactive();
+    this.focus();
+  }
+
+  showInactive(): void {
+    if (this.visible) return;
+    this.visible = true;
+    this.emit('show');
+  }
+
+  hide(): void {
+    if (!this.visible) return;
+    this.visible = false;
+    this.noteFocus(false);
+    this.emit('hide');
+  }
+
+  focus(): void {
+    if (this.visible) this.webContents.focus();
+  }
+
+  restore(): void {
+    if (!this.minimized && !this.maximized) return;
+    this.minimized = false;
+    this.arrange({ windowState: 'normal' });
+    this.emit('restore');
+  }
+
+  minimize(): void {
+    this.minimized = true;
+    this.arrange({ windowState: 'minimized' });
+    this.emit('minimize');
+  }
+
+  maximize(): void {
+    this.arrange({ windowState: 'maximized' });
+  }
+
+  unmaximize(): void {
+    this.arrange({ windowState: 'normal' });
+  }
+
+  setFullScreen(on: boolean): void {
+    this.arrange({ windowState: on ? 'fullscreen' : 'normal' });
+  }
+
+  isDestroyed = () => this.destroyed;
+  isVisible = () => this.visible && !this.destroyed;
+  isMinimized = () => this.minimized;
+  isMaximized = () => this.maximized;
+  isFullScreen = () => this.fullScreen;
+  isFocused = () => this.webContents.focused;
+
+  getTitle = () => this.title;
+  setTitle(title: string): void {
+    this.title = title;
+  }
+
+  getBounds = (): Rectangle => ({ ...this.bounds });
+  getSize = () => [this.bounds.width, this.bounds.height];
+  getContentBounds = (): Rectangle => ({ ...this.bounds });
+  getContentSize = () => [this.bounds.width, this.bounds.height];
+
+  setBounds({ x, y, width, height }: Partial<Rectangle>): void {
+    this.arrange({ left: x, top: y, width, height });
+  }
+
+  setSize(width: number, height: number): void {
+    this.setBounds({ width, height });
+  }
+
+  setContentSize(width: number, height: number): void {
+    this.bounds = { ...this.bounds, width, height };
+    this.page
+      .then(async ({ session: target, targetId }) => {
+        const { windowId } = await target.send('Browser.getWindowForTarget', { targetId });
+        await target.send('Browser.setContentsSize', { windowId, width, height });
+      })
+      .catch((error) => console.error(`[desktop] the window could not be sized: ${error.message}`));
+  }
+
+  loadURL = (url: string) => this.webContents.loadURL(url);
+  loadFile: WebContents['loadFile'] = (file, options) => this.webContents.loadFile(file, options);
+  capturePage = (rect?: Rectangle) => this.webContents.capturePage(rect);
+  reload = () => this.webContents.reload();
+}

@@ -1,0 +1,59 @@
+// A small application that uses each facility once; a test drives it over standard input, one script a line.
+import { readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+import * as electron from 'electron';
+
+const { app, BrowserWindow, ipcMain, protocol } = electron;
+const folder = dirname(fileURLToPath(import.meta.url));
+const say = (name, value) => process.stdout.write(`@${JSON.stringify({ name, value })}\n`);
+
+if (process.env.AV_HOME) app.setPath('userData', join(process.env.AV_HOME, 'shell'));
+if (!app.requestSingleInstanceLock()) app.exit(0);
+
+protocol.registerSchemesAsPrivileged([{ scheme: 'test-app', privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true } }]);
+app.on('second-instance', (_event, argv, cwd) => say('second-instance', { argv, cwd }));
+for (const name of ['before-quit', 'will-quit', 'window-all-closed']) app.on(name, () => say(name));
+app.on('quit', (_event, code) => say('quit', code));
+
+const TYPES = { html: 'text/html; charset=utf-8', js: 'text/javascript; charset=utf-8' };
+const CSP = "default-src 'none'; script-src 'self'; connect-src 'self'; img-src 'self' data:; media-src 'self'; worker-src 'self' blob:; frame-src http://127.0.0.1:*";
+
+app.whenReady().then(async () => {
+  const requests = [];
+  protocol.handle('test-app', async (request) => {
+    requests.push({ url: request.url, range: request.headers.get('range') });
+    const { host, pathname } = new URL(request.url);
+    const name = pathname.slice(1) || 'index.html';
+    const body = host === 'app' ? await readFile(join(folder, 'page', name)).catch(() => null) : null;
+    if (!body) return new Response('Not found', { status: 404 });
+    return new Response(body, { headers: { 'content-type': TYPES[name.split('.').at(-1)] ?? 'application/octet-stream', 'content-security-policy': CSP } });
+  });
+
+  ipcMain.handle('echo', (_event, value) => value);
+  ipcMain.handle('fail', () => {
+    throw new RangeError('out of reach');
+  });
+  ipcMain.handle('who', (event) => ({
+    window: event.sender === window.webContents,
+    top: event.senderFrame === event.sender.mainFrame,
+    url: event.senderFrame.url,
+  }));
+
+  const window = new BrowserWindow({ width: 900, height: 600, show: process.env.AV_SMOKE !== '1', webPreferences: { preload: join(folder, 'preload.cjs') } });
+  const { webContents } = window;
+  await window.loadURL('test-app://app/index.html?start=1');
+  const { default: all } = electron;
+  const scope = { ...all, window, webContents, requests, say };
+  createInterface({ input: process.stdin }).on('line', async (line) => {
+    const { id, code } = JSON.parse(line);
+    try {
+      const value = await new Function(...Object.keys(scope), `return (async () => { ${code} })()`)(...Object.values(scope));
+      say('answer', { id, value });
+    } catch (error) {
+      say('answer', { id, error: String(error) });
+    }
+  });
+  say('ready');
+});

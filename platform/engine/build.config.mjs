@@ -1,0 +1,50 @@
+import { createHash } from 'node:crypto';
+import { chmodSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+
+const folder = `app/build/engine-vantle/${process.platform}-${process.arch}`;
+const program = process.platform === 'win32' ? 'vantle-engine.exe' : 'vantle-engine';
+
+/** One executable file, and beside it the manifest that the application checks it against. */
+export default {
+  inputs: ['platform/engine/src', 'platform/engine/build.config.mjs', 'packages/contract/src', 'app/package.json'],
+  outputs: [`${folder}/${program}`, `${folder}/manifest.json`],
+  async run({ root }) {
+    const target = join(root, folder);
+    mkdirSync(target, { recursive: true });
+    const { outputFiles } = await build({
+      entryPoints: [join(root, 'platform/engine/src/main.ts')],
+      bundle: true,
+      write: false,
+      platform: 'node',
+      target: 'node20',
+      format: 'cjs',
+      minifySyntax: true,
+      minifyWhitespace: true,
+      legalComments: 'none',
+      banner: { js: '#!/usr/bin/env node' },
+      // Holds compiled code, found among the installed packages at run time.
+      external: ['@lydell/node-pty'],
+      logLevel: 'warning',
+    });
+    const bytes = Buffer.from(outputFiles[0].contents);
+    // A running engine keeps its file: the new one takes its place in one step.
+    const next = join(target, `${program}.next`);
+    writeFileSync(next, bytes);
+    chmodSync(next, 0o755);
+    renameSync(next, join(target, program));
+    // A name without ending is read by the nearest package's module type.
+    writeFileSync(join(target, 'package.json'), '{ "type": "commonjs" }\n');
+    const { vantleEngine } = JSON.parse(readFileSync(join(root, 'app/package.json'), 'utf8'));
+    const manifest = {
+      platform: process.platform,
+      arch: process.arch,
+      engineLine: vantleEngine.line,
+      engineTag: vantleEngine.tag,
+      bytes: bytes.length,
+      sha256: createHash('sha256').update(bytes).digest('hex'),
+    };
+    writeFileSync(join(target, 'manifest.json'), `${JSON.stringify(manifest, null, 2)}\n`);
+  },
+};

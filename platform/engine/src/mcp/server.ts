@@ -1,0 +1,245 @@
+import { randomBytes } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { WireMcpServer, WireMcpStatus } from '@agent-vantle/contract/wire';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { CallToolResultSchema, ListToolsResultSchema, type Tool as ServerTool, ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/types.js';
+import { type Tool, ToolError } from '../tool';
+import type { OutputFolder } from '../tools/output';
+import { endProcesses, MARK } from '../tools/processes';
+import { serverEnvironment } from './server-environment';
+import { toolResult } from './tool-result';
+
+export interface Server {
+  status(): WireMcpStatus['status'];
+  tools(): Tool[];
+  /** Waits for the first answer, at most so many milliseconds from the start. */
+  settled(patience: number): Promise<void>;
+  /** Starts the server, or starts it anew. */
+  start(): void;
+  /** Ends the connection and the program behind it, with what that started. */
+  stop(): Promise<void>;
+}
+
+interface Options {
+  name: string;
+  config: WireMcpServer;
+  directory: string;
+  env: NodeJS.ProcessEnv;
+  output: OutputFolder;
+  startLimit: number;
+  log(message: string): void;
+  onChange(): void;
+}
+
+interface Connection {
+  client: Client;
+  close(): Promise<void>;
+  /** What the program last said beside the protocol. */
+  said: string;
+}
+
+/** Generating media takes minutes; servers that report progress may take longer still. */
+const CALL_LIMIT = 600_000;
+const LONGEST_CALL = 3_600_000;
+const SAID = 1500;
+
+const pause = (ms: number) => new Promise<void>((done) => void setTimeout(done, ms).unref());
+
+async function open({ name, config, directory, env }: Options): Promise<Connection & { transport: StdioClientTransport | StreamableHTTPClientTransport }> {
+  const client = new Client({ name: 'agent-vantle', version: '1.0.0' });
+  if (config.type === 'remote') {
+    const transport = new StreamableHTTPClientTransport(new URL(config.url), { requestInit: { headers: config.headers ?? {} } });
+    return {
+      client,
+      transport,
+      said: '',
+      async close() {
+        await Promise.race([transport.terminateSession().catch(() => undefined), pause(500)]); // the server may be gone already
+        await client.close();
+      },
+    };
+  }
+  const [program, ...args] = config.command;
+  if (!program) throw new Error('No program is configured.');
+  const cwd = config.cwd ? resolve(directory, config.cwd) : directory;
+  if (!(await stat(cwd).catch(() => null))?.isDirectory()) throw new Error(`The folder ${cwd} does not exist.`);
+  const mark = `${process.pid}/server/${randomBytes(8).toString('hex')}`;
+  const transport = new StdioClientTransport({
+    command: program,
+    args,
+    cwd,
+    env: { ...serverEnvironment(env, name, config.environment), [MARK]: mark },
+    stderr: 'pipe',
+  });
+  const connection = {
+    client,
+    transport,
+    said: '',
+    async close() {
+      // Closing its input ends a well-behaved program; the others, and what they started, are ended.
+      await Promise.race([client.close(), pause(500)]);
+      await endProcesses([], (each) => each === mark);
+    },
+  };
+  transport.stderr?.on('data', (data) => {
+    connection.said = (connection.said + data).slice(-SAID);
+  });
+  return connection;
+}
+
+async function listTools(client: Client, timeout: number): Promise<ServerTool[]> {
+  const tools: ServerTool[] = [];
+  let cursor: string | undefined;
+  do {
+    const page = await client.request({ method: 'tools/list', params: cursor ? { cursor } : {} }, ListToolsResultSchema, { timeout });
+    tools.push(...page.tools);
+    cursor = page.nextCursor;
+  } while (cursor && tools.length < 1000);
+  return tools;
+}
+
+export function connectServer(options: Options): Server {
+  const { name, config, output, startLimit, log, onChange } = options;
+  let status: WireMcpStatus['status'] = { status: 'disabled' };
+  let connection: Connection | null = null;
+  let offered: ServerTool[] = [];
+  let began = 0;
+  let ready: Promise<void> = Promise.resolve();
+  // Raised at each start and stop: what an earlier connection reports no longer counts.
+  let round = 0;
+
+  /** Reasons are shown and logged, and programs like to print what they were given. */
+  const withoutSecrets = (text: string) =>
+    Object.values((config.type === 'remote' ? config.headers : config.environment) ?? {})
+      .flatMap((value) => [value, value.replace(/^Bearer /i, '')])
+      .filter((value) => value.length >= 8)
+      .reduce((clean, value) => clean.replaceAll(value, '***'), text);
+
+  const set = (next: WireMcpStatus['status']) => {
+    status = next;
+    onChange();
+  };
+
+  const fail = (reason: string, said = '') => {
+    const lines = said.trim().split('\n').slice(-3).join(' ').trim();
+    const error = withoutSecrets([reason, lines && `It said: ${lines}`].filter(Boolean).join(' ')).slice(0, 600);
+    offered = [];
+    log(`tool server ${name}: ${error}`);
+    set({ status: 'failed', error });
+  };
+
+  async function connect(mine: number): Promise<void> {
+    let rubbish = '';
+    let opened: Awaited<ReturnType<typeof open>> | null = null;
+    try {
+      opened = await open(options);
+      if (mine !== round) return;
+      const { client, transport } = opened;
+      connection = opened;
+      client.onerror = (error) => {
+        rubbish ||= error.message.slice(0, 200);
+      };
+      client.onclose = () => {
+        if (mine !== round || status.status === 'failed') return;
+        connection = null;
+        fail(status.status === 'pending' ? 'The program ended before it was ready.' : 'The program ended.', opened?.said);
+      };
+      await client.connect(transport, { timeout: startLimit });
+      const tools = client.getServerCapabilities()?.tools ? await listTools(client, startLimit) : [];
+      if (mine !== round) return;
+      client.setNotificationHandler(ToolListChangedNotificationSchema, async () => {
+        const changed = await listTools(client, startLimit);
+        if (mine !== round) return;
+        offered = changed;
+        onChange();
+      });
+      offered = tools;
+      set({ status: 'connected' });
+    } catch (error) {
+      if (mine === round && status.status === 'pending') {
+        const { message } = error as Error;
+        const unclear = /timed out/i.test(message) && rubbish ? `It prints something else than tool server messages (${rubbish}).` : '';
+        connection = null;
+        fail(unclear || reasonOf(error as Error), opened?.said);
+      }
+      await opened?.close();
+    }
+  }
+
+  const server: Server = {
+    status: () => status,
+    async settled(patience) {
+      const left = began + patience - Date.now();
+      if (status.status !== 'pending' || left <= 0) return;
+      let timer: NodeJS.Timeout | undefined;
+      await Promise.race([ready, new Promise((done) => (timer = setTimeout(done, left)))]);
+      clearTimeout(timer);
+    },
+    start() {
+      const before = connection;
+      connection = null;
+      offered = [];
+      began = Date.now();
+      const mine = ++round;
+      set({ status: 'pending' });
+      ready = Promise.resolve(before?.close()).then(() => (mine === round ? connect(mine) : undefined));
+    },
+    async stop() {
+      round++;
+      const before = connection;
+      connection = null;
+      offered = [];
+      if (status.status !== 'disabled') set({ status: 'disabled' });
+      await before?.close();
+    },
+    tools: () =>
+      offered.map((tool) => {
+        const fullName = `${name}_${tool.name}`.replace(/[^\w-]/g, '_');
+        return {
+          name: fullName,
+          action: fullName,
+          description: tool.description ?? tool.title ?? tool.name,
+          parameters: tool.inputSchema,
+          async run(input, context) {
+            await context.permit({ action: fullName, resources: ['*'], save: ['*'] });
+            return toolResult(await call(tool.name, input, context.signal), fullName, output);
+          },
+        };
+      }),
+  };
+
+  async function call(tool: string, input: Record<string, unknown>, signal: AbortSignal, again = true) {
+    if (!connection) throw new ToolError(`The tool server ${name} is not running${status.error ? `: ${status.error}` : '.'}`, 'server_gone');
+    try {
+      return await connection.client.request({ method: 'tools/call', params: { name: tool, arguments: input } }, CallToolResultSchema, {
+        signal,
+        timeout: CALL_LIMIT,
+        maxTotalTimeout: LONGEST_CALL,
+        resetTimeoutOnProgress: true,
+        onprogress: () => undefined, // asks the server to report, which keeps the call alive
+      });
+    } catch (error) {
+      signal.throwIfAborted();
+      // A remote server that was restarted no longer knows the connection and has done nothing.
+      if (again && error instanceof StreamableHTTPError && error.code === 404) {
+        server.start();
+        await ready;
+        return call(tool, input, signal, false);
+      }
+      throw new ToolError(withoutSecrets(reasonOf(error as Error)), 'server_error');
+    }
+  }
+
+  if (!config.disabled) server.start();
+  return server;
+}
+
+function reasonOf(error: Error & { code?: unknown }): string {
+  if (error instanceof StreamableHTTPError && (error.code === 401 || error.code === 403)) return `The server refused the sign-in (${error.code}).`;
+  if (error.code === 'ENOENT') return `The program was not found: ${error.message}`;
+  if (/timed out/i.test(error.message)) return 'The server did not answer in time.';
+  return error.message.replace(/^MCP error -?\d+: /, '') + (error.cause instanceof Error && error.cause.message ? ` (${error.cause.message})` : '');
+}

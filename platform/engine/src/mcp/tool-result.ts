@@ -1,0 +1,42 @@
+import type { WireToolContent } from '@agent-vantle/contract/wire';
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
+import { ToolError, type ToolResult } from '../tool';
+import type { OutputFolder } from '../tools/output';
+
+/** One frame of the event stream must hold the result. */
+const INLINE = 2_500_000;
+
+/** A server's answer in the engine's terms; texts too long for the conversation go into a file. */
+export async function toolResult(answer: CallToolResult, name: string, output: OutputFolder): Promise<ToolResult> {
+  const content: WireToolContent[] = [];
+  let truncated = false;
+  const addText = async (text: string) => {
+    const fitted = await output.fit(text, name);
+    truncated ||= fitted.truncated;
+    content.push({ type: 'text', text: fitted.text });
+  };
+
+  const addFile = async (data: string, mime: string, title?: string) => {
+    const uri = data.length > INLINE ? `file://${await output.keep(Buffer.from(data, 'base64'), name)}` : `data:${mime};base64,${data}`;
+    content.push({ type: 'file', uri, mime, ...(title && { name: title }) });
+  };
+
+  for (const part of answer.content) {
+    if (part.type === 'text') await addText(part.text);
+    else if (part.type === 'image' || part.type === 'audio') {
+      await addFile(part.data, part.mimeType);
+    } else if (part.type === 'resource_link') {
+      await addText(`${part.title ?? part.name}: ${part.uri}`);
+    } else if ('text' in part.resource) await addText(part.resource.text);
+    else await addFile(part.resource.blob, part.resource.mimeType ?? 'application/octet-stream', part.resource.uri.split('/').pop());
+  }
+  if (!content.length && answer.structuredContent) await addText(JSON.stringify(answer.structuredContent, null, 2));
+
+  const metadata = truncated ? { truncated } : undefined;
+  if (answer.isError) {
+    const text = content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
+    throw new ToolError(text || 'The tool reported a failure without saying why.', 'tool_error', content, metadata);
+  }
+  if (!content.length) content.push({ type: 'text', text: 'Done.' });
+  return { content, ...(metadata && { metadata }) };
+}

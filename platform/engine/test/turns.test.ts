@@ -1,0 +1,299 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { EngineFrame } from '@agent-vantle/contract/wire';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { type Assistant, type Bench, type Frame, resultOf, startBench, toolParts } from './harness';
+
+let bench: Bench;
+beforeAll(async () => {
+  bench = await startBench({
+    config: {
+      permission: { '*': 'allow', doom_loop: 'ask' },
+      agents: {
+        brief: { system: 'Be brief.', steps: 2, mode: 'primary' },
+        scout: { system: 'Look around.', mode: 'subagent', description: 'Looks around.' },
+      },
+    },
+  });
+});
+afterAll(() => bench.close());
+beforeEach(() => {
+  bench.model.asked.length = 0;
+});
+
+const of = (chat: string) => bench.frames.filter((frame) => (frame.data as { sessionID?: string }).sessionID === chat);
+const types = (frames: EngineFrame[]) => frames.map((frame) => frame.type.replace('session.', ''));
+/** A killed process that nobody collected yet is a zombie, and gone for our purposes. */
+const runs = (pid: string) => /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', pid], { encoding: 'utf8' }).stdout);
+const marker = (name: string) => join(bench.folder, name);
+
+describe('a turn', () => {
+  it('streams text and runs the calls of a step side by side, in the order that the window relies on', async () => {
+    const chat = await bench.newChat();
+    // Each command waits for what the other one makes: run one after the other, neither would end.
+    const meet = (mine: string, other: string) => `touch ${mine}; for i in $(seq 50); do [ -e ${other} ] && exit 0; sleep 0.1; done; exit 1`;
+    bench.model.say(
+      {
+        reasoning: ['Let', ' me'],
+        text: ['Look', 'ing.'],
+        calls: [
+          { name: 'shell', input: { command: meet('a1', 'b1') } },
+          { name: 'shell', input: { command: meet('b1', 'a1') } },
+        ],
+      },
+      { text: 'Both are there.' },
+    );
+    await bench.ask(chat, 'Go');
+    const seen = types(of(chat));
+    expect(seen.slice(0, 14)).toEqual([
+      ...['created', 'execution.started', 'step.started'],
+      ...['reasoning.delta', 'reasoning.delta', 'reasoning.ended', 'text.delta', 'text.delta', 'text.ended'],
+      ...['tool.input.started', 'tool.input.started', 'tool.called', 'tool.called', 'tool.success'],
+    ]);
+    expect(seen.slice(14)).toEqual([
+      'tool.success',
+      'step.ended',
+      'usage.updated',
+      'step.started',
+      'text.delta',
+      'text.ended',
+      'step.ended',
+      'usage.updated',
+      'execution.succeeded',
+    ]);
+
+    const messages = await bench.messages(chat);
+    expect(messages.map((message) => message.type)).toEqual(['user', 'assistant', 'assistant']);
+    expect(toolParts(messages).map((part) => [part.state.status, part.state.metadata?.exit])).toEqual([
+      ['completed', 0],
+      ['completed', 0],
+    ]);
+    const steps = of(chat).filter((frame): frame is Frame<'session.step.started'> => frame.type === 'session.step.started');
+    expect(steps.map((frame) => frame.data.assistantMessageID)).toEqual(messages.slice(1).map((message) => message.id));
+    // Cached tokens are no input; a step's record holds its own tokens, the frame the chat's sum.
+    expect((messages[2] as Assistant).tokens).toMatchObject({ input: 60, output: 10, cache: { read: 40 } });
+    expect((of(chat).at(-2) as Frame<'session.usage.updated'>).data.tokens).toMatchObject({ input: 120, output: 20, cache: { read: 80 } });
+  });
+
+  it('gives the model its reasoning, calls and results back, and names the chat to the service', async () => {
+    const chat = await bench.newChat();
+    writeFileSync(marker('note.txt'), 'forty-two');
+    bench.model.say({ reasoning: 'I must read it.', calls: [{ name: 'read', input: { filePath: 'note.txt' } }] }, { text: '42' });
+    await bench.ask(chat, 'What does it say?');
+    const [first, second] = bench.model.asked;
+    expect(first!.headers).toMatchObject({ authorization: 'Bearer relay-secret', 'x-agent-vantle-session-id': chat });
+    const [system, user, answer, result] = second!.messages;
+    expect(system!.content).toContain(bench.folder);
+    expect(user).toEqual({ role: 'user', content: 'What does it say?' });
+    expect(answer).toMatchObject({ role: 'assistant', reasoning_content: 'I must read it.' });
+    expect(result).toMatchObject({ role: 'tool', tool_call_id: answer!.tool_calls![0]!.id });
+    expect(result!.content).toContain('forty-two');
+  });
+
+  it('tells the model what was wrong with a call and goes on', async () => {
+    const chat = await bench.newChat();
+    bench.model.say(
+      {
+        calls: [
+          { name: 'shell', input: '{"command": "ec' },
+          { name: 'teleport', input: {} },
+          { name: 'shell', input: '[1]' },
+        ],
+      },
+      { calls: [{ name: 'write', input: '{"path": "x", "content": "lon' }], finish: 'length' },
+      { text: 'Sorry.' },
+    );
+    expect((await bench.ask(chat, 'Go')).type).toBe('session.execution.succeeded');
+    const problems = toolParts(await bench.messages(chat)).map((part) => part.state.error?.message);
+    expect(problems).toEqual([
+      expect.stringMatching(/not valid JSON/),
+      expect.stringMatching(/no tool named "teleport"/),
+      expect.stringMatching(/JSON object/),
+      expect.stringMatching(/smaller pieces/),
+    ]);
+  });
+
+  it('gives calls ids of their own when the model repeats one', async () => {
+    const chat = await bench.newChat();
+    const call = (command: string) => ({ calls: [{ name: 'shell', id: 'call_0', input: { command } }] });
+    bench.model.say(call('echo one'), call('echo two'), { text: 'ok' });
+    await bench.ask(chat, 'Go');
+    const parts = toolParts(await bench.messages(chat));
+    expect(new Set(parts.map((part) => part.id)).size).toBe(2);
+    expect(parts.map(resultOf)).toEqual(['one', 'two']);
+  });
+
+  it('ends at the step limit with an answer in words', async () => {
+    const chat = await bench.newChat({ agent: 'brief' });
+    bench.model.say({ calls: [{ name: 'shell', input: { command: 'true' } }] }, { text: 'That is all.' });
+    await bench.ask(chat, 'Go');
+    expect(bench.model.asked.map((asked) => asked.tool_choice)).toEqual(['auto', 'none']);
+    expect(bench.model.asked[1]!.messages.at(-1)!.content).toMatch(/last step/);
+  });
+
+  it('asks before the same call runs a third time in a row', async () => {
+    const chat = await bench.newChat();
+    const same = { calls: [{ name: 'shell', input: { command: 'date +%Y' } }] };
+    bench.model.say(same, same, same, { text: 'I stop.' });
+    const end = bench.ask(chat, 'Go');
+    const { data } = await bench.frame('permission.asked', (frame) => frame.data.action === 'doom_loop');
+    await bench.call('POST', `/api/session/${chat}/permission/${data.id}/reply`, { decision: 'reject', message: 'You repeat yourself.' });
+    await end;
+    expect(toolParts(await bench.messages(chat)).map((part) => part.state.error?.message)).toEqual([undefined, undefined, 'You repeat yourself.']);
+  });
+});
+
+describe('a model that fails', () => {
+  const busy = { status: 429, headers: { 'retry-after': '0' }, body: { error: { type: 'rate_limit', message: 'Busy.' } } };
+
+  it.each([
+    ['a busy service', busy],
+    ['a failing service', { ...busy, status: 503 }],
+    ['a frame that is no JSON', { text: 'Half an', raw: 'data: {"choices": [\n\n' }],
+    ['a stream that breaks off', { text: 'Half an', raw: '' }],
+    ['an error within the stream', { text: 'Half an', raw: 'data: {"error":{"message":"Overloaded."}}\n\n' }],
+  ])('is asked again after %s, and half an answer leaves no trace', async (_, failure) => {
+    const chat = await bench.newChat();
+    bench.model.say(failure, { text: 'A whole answer.' });
+    expect((await bench.ask(chat, 'Go')).type).toBe('session.execution.succeeded');
+    expect(types(of(chat))).toEqual(expect.arrayContaining(['step.failed', 'retry.scheduled']));
+    const messages = await bench.messages(chat);
+    expect(messages).toHaveLength(2);
+    expect((messages[1] as Assistant).content).toEqual([{ type: 'text', text: 'A whole answer.' }]);
+  });
+
+  it('ends the turn at once, with the service word for word, when the person has to act', async () => {
+    const chat = await bench.newChat();
+    const message = 'Your free trial allowance is used up. Choose a plan to continue.';
+    bench.model.say({ status: 429, body: { error: { code: 'trial_quota_exceeded', message, action: 'billing' } } });
+    const end = await bench.ask(chat, 'Go');
+    expect(end).toMatchObject({ type: 'session.execution.failed', data: { error: { type: 'trial_quota_exceeded', message, status: 429 } } });
+    expect(types(of(chat))).not.toContain('retry.scheduled');
+    expect((await bench.messages(chat)).at(-1)).toMatchObject({ type: 'idle', outcome: 'failed', error: { message } });
+    expect((await bench.call('GET', '/api/session/active')).body).toEqual({});
+    // The chat works on as before.
+    bench.model.say({ text: 'Here again.' });
+    expect((await bench.ask(chat, 'Now?')).type).toBe('session.execution.succeeded');
+  });
+});
+
+describe('messages to a chat that works', () => {
+  it('queues one as a turn of its own, and steers another into the running turn', async () => {
+    const chat = await bench.newChat();
+    bench.model.say(
+      { calls: [{ name: 'shell', input: { command: `until [ -e ${marker('go')} ]; do sleep 0.05; done` } }] },
+      { text: 'One.' },
+      { text: 'Two.' },
+    );
+    const from = bench.frames.length;
+    await bench.prompt(chat, 'first');
+    await bench.frame('session.tool.called', undefined, from);
+    await bench.prompt(chat, 'next job', { delivery: 'queue' });
+    await bench.prompt(chat, 'also mind this', { delivery: 'steer' });
+    // Both are in the history at once.
+    expect((await bench.messages(chat)).flatMap((message) => (message.type === 'user' ? message.text : []))).toEqual(['first', 'next job', 'also mind this']);
+    writeFileSync(marker('go'), '');
+    await bench.ended(chat, from);
+    expect(bench.model.asked[1]!.messages.map((message) => message.content)).toContain('also mind this');
+    expect(bench.model.asked[1]!.messages.map((message) => message.content)).not.toContain('next job');
+    await bench.frame(
+      'session.execution.succeeded',
+      (frame) => frame.data.sessionID === chat,
+      bench.frames.findIndex((frame) => frame.type === 'session.execution.succeeded' && frame.data.sessionID === chat) + 1,
+    );
+    expect(types(of(chat)).filter((type) => type.startsWith('execution'))).toEqual([
+      'execution.started',
+      'execution.succeeded',
+      'execution.started',
+      'execution.succeeded',
+    ]);
+    const order = (await bench.messages(chat)).map((message) => (message.type === 'user' ? message.text : message.type));
+    expect(order).toEqual(['first', 'assistant', 'also mind this', 'assistant', 'next job', 'assistant']);
+  });
+
+  it('takes one more step for a note that comes with the last answer', async () => {
+    const chat = await bench.newChat();
+    bench.model.say(
+      async () => {
+        await bench.prompt(chat, 'wait, one more thing', { delivery: 'steer' });
+        return { text: 'Done.' };
+      },
+      { text: 'That too.' },
+    );
+    await bench.ask(chat, 'Go');
+    expect(types(of(chat)).filter((type) => type === 'execution.started')).toHaveLength(1);
+    expect(((await bench.messages(chat)).at(-1) as Assistant).content).toEqual([{ type: 'text', text: 'That too.' }]);
+  });
+});
+
+describe('interruption', () => {
+  it('ends the turn within a second and leaves no process', async () => {
+    const chat = await bench.newChat();
+    const pid = marker('pid');
+    bench.model.say({
+      text: 'Starting.',
+      calls: [{ name: 'shell', input: { command: `(trap '' TERM; sleep 61 & echo $! > ${pid}; wait; sleep 62) & wait` } }],
+    });
+    const from = bench.frames.length;
+    await bench.prompt(chat, 'Go');
+    await bench.frame('session.tool.called', undefined, from);
+    await expect.poll(() => existsSync(pid) && readFileSync(pid, 'utf8').trim()).toBeTruthy();
+    const started = Date.now();
+    await bench.call('POST', `/api/session/${chat}/interrupt`, {});
+    const end = await bench.ended(chat, from);
+    expect(Date.now() - started).toBeLessThan(1000);
+    expect(end).toMatchObject({ type: 'session.execution.interrupted', data: { reason: 'user' } });
+    expect(runs(readFileSync(pid, 'utf8').trim())).toBe(false);
+    const messages = await bench.messages(chat);
+    expect(messages.at(-1)).toMatchObject({ type: 'idle', outcome: 'interrupted' });
+    expect(toolParts(messages)[0]!.state).toMatchObject({ status: 'error' });
+    expect((await bench.call('GET', '/api/session/active')).body).toEqual({});
+  });
+
+  it('stops a model that says nothing, and the next message starts anew', async () => {
+    const chat = await bench.newChat();
+    bench.model.say({ text: 'Hm', hang: true }, { text: 'Yes?' });
+    const from = bench.frames.length;
+    await bench.prompt(chat, 'Go');
+    await bench.frame('session.text.delta', undefined, from);
+    const stopping = bench.call('POST', `/api/session/${chat}/interrupt`);
+    const again = bench.prompt(chat, 'Hello?');
+    await Promise.all([stopping, again]);
+    await bench.frame('session.execution.succeeded', (frame) => frame.data.sessionID === chat, from);
+    expect(bench.model.asked.at(-1)!.messages.map((message) => message.content)).toEqual([expect.any(String), 'Go', 'Hm', 'Hello?']);
+  });
+});
+
+describe('helpers', () => {
+  it('work at the same time in chats of their own and report to the one that asked', async () => {
+    const chat = await bench.newChat();
+    const helper = (description: string, file: string) => ({ name: 'subagent', input: { agent: 'scout', description, prompt: `find ${file}` } });
+    bench.model.always(({ messages }) => {
+      const task = messages.find((message) => message.role === 'user')!.content as string;
+      if (!task.startsWith('find')) return messages.length < 3 ? { calls: [helper('Look for A', 'A'), helper('Look for B', 'B')] } : { text: 'Both found.' };
+      return { text: `Report on ${task.slice(5)}`, pace: 30 };
+    });
+    const from = bench.frames.length;
+    await bench.ask(chat, 'Go');
+    bench.model.always(() => ({ text: 'Done.' }));
+    const frames = bench.frames.slice(from);
+    const born = frames.filter((frame): frame is Frame<'session.created'> => frame.type === 'session.created' && frame.data.sessionID !== chat);
+    expect(born.map(({ data }) => [data.parentID, data.title, data.agent])).toEqual([
+      [chat, 'Look for A', 'scout'],
+      [chat, 'Look for B', 'scout'],
+    ]);
+    for (const { data } of born) expect(of(data.sessionID)[0]!.type).toBe('session.created');
+    const ends = frames.flatMap((frame, index) => (frame.type === 'session.execution.succeeded' && frame.data.sessionID !== chat ? index : []));
+    const starts = frames.flatMap((frame, index) => (frame.type === 'session.execution.started' && frame.data.sessionID !== chat ? index : []));
+    expect(Math.max(...starts)).toBeLessThan(Math.min(...ends));
+    expect(Math.min(...ends)).toBeLessThan(frames.findIndex((frame) => frame.type === 'session.tool.success'));
+    expect(toolParts(await bench.messages(chat)).map(resultOf)).toEqual([expect.stringContaining('Report on A'), expect.stringContaining('Report on B')]);
+    const roots = (await bench.call<{ id: string }[]>('GET', '/api/session?parentID=null')).body.map(({ id }) => id);
+    expect(roots).toContain(chat);
+    expect(roots).not.toContain(born[0]!.data.sessionID);
+
+    await bench.call('DELETE', `/api/session/${chat}`);
+    expect((await bench.call('GET', `/api/session/${born[0]!.data.sessionID}`)).status).toBe(404);
+  });
+});
