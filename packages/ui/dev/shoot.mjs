@@ -6,6 +6,7 @@ import { chromium } from 'playwright-core';
 import { createServer } from 'vite';
 
 const folder = resolve(process.argv[2] ?? 'build/samples');
+const SLICE = 1100;
 const extra = process.argv[3] ?? '';
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -22,8 +23,14 @@ try {
       page.on('console', (message) => message.type() === 'error' && console.error(theme, width, message.text()));
       await page.goto(`${address}?theme=${theme}${extra && `&${extra}`}`, { waitUntil: 'networkidle' });
       await page.evaluate(() => document.fonts.ready);
+      const name = `${theme}-${width}${extra && `-${extra.replace(/\W/g, '')}`}`;
       const covers = /confirm|toast|drop/.test(extra);
-      await page.screenshot({ path: join(folder, `${theme}-${width}${extra && `-${extra.replace(/\W/g, '')}`}.png`), fullPage: !covers });
+      const height = covers ? 900 : await page.evaluate(() => document.documentElement.scrollHeight);
+      // In slices: a picture of the whole page is too tall to judge.
+      for (let y = 0; y < height; y += SLICE) {
+        const clip = { x: 0, y, width, height: Math.min(SLICE, height - y) };
+        await page.screenshot({ path: join(folder, `${name}-${y / SLICE + 1}.png`), fullPage: !covers, clip });
+      }
       await page.evaluate(axe);
       const { violations } = await page.evaluate(() => globalThis.axe.run(document, { runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa'] }));
       for (const { id, nodes } of violations) {

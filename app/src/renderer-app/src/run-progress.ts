@@ -31,10 +31,7 @@ const JOBS: [RunKind, RegExp][] = [
     /\b(?:npm|pnpm|yarn|bun) +(?:install|i|ci|add)\b|\bpip3? +install\b|\bpoetry +install\b|\bcomposer +(?:install|require)\b|\bnpx +playwright +install\b/,
   ],
   ['test', /\b(?:npm|pnpm|yarn|bun) +(?:run +)?test\b|\bpytest\b|\bvitest\b|\bjest\b|\bnode +--test\b|\bcargo +test\b|\bgo +test\b/],
-  [
-    'build',
-    /\b(?:npm|pnpm|yarn|bun) +(?:run +)?build\b|\b(?:vite|next|astro|nuxt) +build\b|\btsc\b|\bcargo +build\b|\bgradle\b|\bmake\b|\bdotnet +build\b/,
-  ],
+  ['build', /\b(?:npm|pnpm|yarn|bun) +(?:run +)?build\b|\b(?:vite|next|astro|nuxt) +build\b|\btsc\b|\bcargo +build\b|\bgradle\b|\bmake\b|\bdotnet +build\b/],
   ['download', /\bcurl\b|\bwget\b|\byt-dlp\b|\byoutube-dl\b|\bgit +clone\b/],
 ];
 

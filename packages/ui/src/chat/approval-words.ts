@@ -1,7 +1,7 @@
 /** A step in plain words: what the agent wants to do, before the person allows it. */
 import { toolName } from '@agent-vantle/contract';
 
-export interface StepWords {
+export interface StepDescription {
   title: string;
   /** The same sentence with placeholders, for a caller that translates. */
   template?: string;
@@ -79,7 +79,7 @@ function clipLabel(value: unknown, most = 40): string {
 const countOf = (input: Input) => Number(input.num_images ?? input.count ?? input.n ?? 0);
 const imagesIn = (input: Input) => (countOf(input) > 1 ? `${countOf(input)} images` : 'an image');
 
-export function connectorWords(action: string, input: Input, name: string): Required<Pick<StepWords, 'title' | 'template' | 'params'>> {
+export function connectorWords(action: string, input: Input, name: string): Required<Pick<StepDescription, 'title' | 'template' | 'params'>> {
   const words = action.toLowerCase().split(/[_-]+/).filter(Boolean);
   const verb = words.find((word) => CLASS_OF_VERB.has(word));
   const kind = verb ? CLASS_OF_VERB.get(verb)! : undefined;
@@ -91,9 +91,9 @@ export function connectorWords(action: string, input: Input, name: string): Requ
   return { template, params, title: fill(template, params) };
 }
 
-const plain = (title: string, scope: string | null): StepWords => ({ title, scope, fallback: false });
+const plain = (title: string, scope: string | null): StepDescription => ({ title, scope, fallback: false });
 
-function browserWords(name: string, input: Input): StepWords {
+function browserWords(name: string, input: Input): StepDescription {
   const scope = 'using the browser';
   const host = /navigate|open|goto|go_to|visit|tab_new/.test(name) ? urlHost(input.url) : '';
   if (host) {
@@ -110,19 +110,25 @@ function browserWords(name: string, input: Input): StepWords {
   return plain('Use the browser', scope);
 }
 
-function serviceWords(name: string, input: Input, service: string): StepWords {
+function serviceWords(name: string, input: Input, service: string): StepDescription {
   if (/image|generate|create/.test(name)) return plain(`Generate ${imagesIn(input)} with ${service}`, service);
   return plain(name.includes('video') ? `Make a video with ${service}` : `Use ${service}`, service);
 }
 
-function folderWords(resources: readonly string[]): StepWords {
-  const folder = resources.map((resource) => textOf(resource).replace(/[\\/]\*+$/, '').replace(/\*.*$/s, '')).find(Boolean);
+function folderWords(resources: readonly string[]): StepDescription {
+  const folder = resources
+    .map((resource) =>
+      textOf(resource)
+        .replace(/[\\/]\*+$/, '')
+        .replace(/\*.*$/s, ''),
+    )
+    .find(Boolean);
   if (!folder) return plain('Work with files outside the project folder', null);
   const template = 'Use files in {folder}, outside the project folder';
   return { ...plain(fill(template, { folder }), null), template, params: { folder }, folder };
 }
 
-function exactWords(name: string, input: Input, save: readonly string[], resources: readonly string[]): StepWords | undefined {
+function exactWords(name: string, input: Input, save: readonly string[], resources: readonly string[]): StepDescription | undefined {
   const file = fileNameOf(input.filePath ?? input.path);
   switch (name) {
     case 'read':
@@ -159,7 +165,12 @@ function exactWords(name: string, input: Input, save: readonly string[], resourc
   return undefined;
 }
 
-export function describeStep(tool: string, input: Input = {}, save: readonly string[] = [], { connectors = [], resources = [] }: StepOptions = {}): StepWords {
+export function describeStep(
+  tool: string,
+  input: Input = {},
+  save: readonly string[] = [],
+  { connectors = [], resources = [] }: StepOptions = {},
+): StepDescription {
   const spellings = ({ id }: { id: string }) => [`${id}_`, `${id.replaceAll('-', '_')}_`];
   const connector = connectors.find((entry) => spellings(entry).some((prefix) => tool.startsWith(prefix)));
   if (connector) {

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
 
 export interface Git {
-  run(args: string[], options?: { input?: string; timeout?: number }): Promise<string>;
+  run(args: string[], options?: { input?: string; timeout?: number; index?: string }): Promise<string>;
 }
 
 export class GitMissing extends Error {}
+export class GitStopped extends Error {}
 
 // Nothing of the person's settings may change what is stored, and nothing may ask or wait.
 const SETTINGS = {
@@ -37,9 +38,9 @@ export function createGit({ gitDir, workTree }: { gitDir: string; workTree: stri
   };
 
   return {
-    run: (args, { input, timeout = 120_000 } = {}) =>
+    run: (args, { input, timeout = 120_000, index } = {}) =>
       new Promise((resolve, reject) => {
-        const child = spawn('git', [...settings, ...args], { cwd: workTree, env, stdio: ['pipe', 'pipe', 'pipe'], timeout, killSignal: 'SIGKILL', windowsHide: true });
+        const child = spawn('git', [...settings, ...args], { cwd: workTree, env: index ? { ...env, GIT_INDEX_FILE: index } : env, stdio: ['pipe', 'pipe', 'pipe'], timeout, killSignal: 'SIGKILL', windowsHide: true });
         const output: Buffer[] = [];
         let errors = '';
         child.stdout.on('data', (data) => output.push(data));
@@ -47,7 +48,10 @@ export function createGit({ gitDir, workTree }: { gitDir: string; workTree: stri
           errors = (errors + data).slice(-2000);
         });
         child.once('error', (error: NodeJS.ErrnoException) => reject(error.code === 'ENOENT' ? new GitMissing('git is not installed') : error));
-        child.once('close', (code) => (code === 0 ? resolve(Buffer.concat(output).toString('utf8')) : reject(new Error(`git ${args[0]}: ${errors.trim() || 'stopped'}`))));
+        child.once('close', (code, signal) => {
+          if (code === 0) resolve(Buffer.concat(output).toString('utf8'));
+          else reject(signal ? new GitStopped(`git ${args[0]} took too long`) : new Error(`git ${args[0]}: ${errors.trim()}`));
+        });
         child.stdin.on('error', () => undefined); // it ended early; its exit code tells
         child.stdin.end(input);
       }),

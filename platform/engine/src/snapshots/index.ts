@@ -1,17 +1,12 @@
 import { createHash } from 'node:crypto';
-import { accessSync, constants, lstatSync } from 'node:fs';
-import { chmod, mkdir, realpath, rm, writeFile } from 'node:fs/promises';
-import { isAbsolute, join, relative, sep } from 'node:path';
-import type { WireDiff } from '@agent-vantle/contract/wire';
+import { chmod, mkdir, realpath, rm, rmdir, writeFile } from 'node:fs/promises';
+import { dirname, join, relative, sep } from 'node:path';
 import type { Snapshots } from '../tool';
+import { isWithin } from '../tools/places';
 import { createGit, type Git, GitMissing } from './git';
-import { readDiff, readRaw } from './patches';
+import { type RawChange, readDiff, readRaw } from './patches';
+import { createRecorder, type Recorder } from './record';
 
-const LARGEST_FILE = 20 * 1024 * 1024;
-/** What one snapshot may store: the first one of a folder full of photographs must not copy them all. */
-const LARGEST_SHARE = 256 * 1024 * 1024;
-const MOST_FILES = 100_000;
-const LISTING_LIMIT = 15_000;
 const RETRY_AFTER = 10 * 60_000;
 
 /** Made by programs and made again when needed. Other build output is what the project's .gitignore names. */
@@ -21,9 +16,11 @@ const WRITTEN = ['.env', '.env.*'];
 
 interface Folder {
   git: Git;
+  gitDir: string;
+  workTree: string;
+  recorder: Recorder;
   last: Promise<unknown>;
-  exclude: string[];
-  /** Too large, or without git: not tried again before this time. */
+  /** Too large to record: not tried again before this time. */
   pausedUntil: number;
 }
 
@@ -44,10 +41,10 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
     await mkdir(join(gitDir, 'info'), { recursive: true });
     await writeFile(join(gitDir, 'info', 'attributes'), '* -text -filter -ident !eol !working-tree-encoding\n');
 
-    const ownData = relative(workTree, await realpath(dataRoot));
-    const holdsData = ownData && ownData !== '..' && !ownData.startsWith(`..${sep}`) && !isAbsolute(ownData);
-    const patterns = [...SKIPPED, ...(holdsData ? [`/${ownData.replaceAll(sep, '/')}/`] : []), ...WRITTEN.map((name) => `!${name}`)];
-    return { git, last: Promise.resolve(), exclude: patterns.flatMap((pattern) => ['--exclude', pattern]), pausedUntil: 0 };
+    const data = await realpath(dataRoot);
+    const ownData = isWithin(data, workTree) && data !== workTree ? [`/${relative(workTree, data).replaceAll(sep, '/')}/`] : [];
+    const exclude = [...SKIPPED, ...ownData, ...WRITTEN.map((name) => `!${name}`)].flatMap((pattern) => ['--exclude', pattern]);
+    return { git, gitDir, workTree, recorder: createRecorder({ git, workTree, exclude }), last: Promise.resolve(), pausedUntil: 0 };
   }
 
   /** One task at a time for each folder: all of them use its index. */
@@ -64,80 +61,77 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
     return mine;
   }
 
-  const diffOf = async ({ git }: Folder, from: string, to: string): Promise<WireDiff[]> => {
-    const [raw, patches] = await Promise.all([
-      git.run(['diff-tree', '-r', '-z', '--raw', '--no-renames', from, to]),
-      git.run(['diff-tree', '-r', '-p', '--no-renames', '--no-ext-diff', '--no-textconv', '--ignore-submodules=all', '--diff-filter=AMD', from, to]),
-    ]);
-    return readDiff(readRaw(raw), patches);
+  async function record(folder: Folder): Promise<string | null> {
+    if (Date.now() < folder.pausedUntil) return null;
+    const tree = await folder.recorder.record();
+    if (tree === null) folder.pausedUntil = Date.now() + RETRY_AFTER;
+    return tree;
+  }
+
+  const changes = async ({ git }: Folder, from: string, to: string): Promise<RawChange[]> =>
+    readRaw(await git.run(['diff-tree', '-r', '-z', '--raw', '--no-renames', from, to]));
+
+  const patches = ({ git }: Folder, from: string, to: string) =>
+    git.run(['diff-tree', '-r', '-p', '--no-renames', '--no-ext-diff', '--no-textconv', '--no-color', '--ignore-submodules=all', '--diff-filter=AMD', from, to]);
+
+  const present = async (folder: Folder) => {
+    const tree = await record(folder);
+    if (!tree) throw new Error('This folder is too large to keep track of its changes.');
+    return tree;
   };
 
-  const snapshots: Snapshots = {
+  return {
     async take(directory) {
       try {
-        return await withFolder(directory, async (folder) => {
-          if (Date.now() < folder.pausedUntil) return null;
-          const tree = await record(folder, await realpath(directory));
-          if (tree === null) folder.pausedUntil = Date.now() + RETRY_AFTER;
-          return tree;
-        });
+        return await withFolder(directory, record);
       } catch (error) {
         if (error instanceof GitMissing || (error as NodeJS.ErrnoException).code === 'ENOENT') return null;
         throw error;
       }
     },
 
-    changed: (directory, from, to) =>
-      withFolder(directory, async ({ git }) => readRaw(await git.run(['diff-tree', '-r', '-z', '--raw', '--no-renames', from, to])).map((change) => change.file)),
+    changed: (directory, from, to) => withFolder(directory, async (folder) => (await changes(folder, from, to)).map((change) => change.file)),
 
-    async diff(directory, from, to) {
-      const end = to ?? (await snapshots.take(directory));
-      if (!end) throw new Error('The folder cannot be compared: it is too large, or git is missing.');
-      return withFolder(directory, (folder) => diffOf(folder, from, end));
-    },
+    diff: (directory, from, to) =>
+      withFolder(directory, async (folder) => {
+        const end = to ?? (await present(folder));
+        return readDiff(await changes(folder, from, end), await patches(folder, from, end));
+      }),
 
     restore: (directory, to, files) =>
       withFolder(directory, async (folder) => {
-        const workTree = await realpath(directory);
-        const now = await record(folder, workTree);
-        if (!now) throw new Error('The folder cannot be put back: it is too large, or git is missing.');
+        const { git, gitDir, workTree } = folder;
+        const now = await present(folder);
+        const all = await changes(folder, now, to);
         const wanted = files && new Set(files);
-        // What was too large to store can't be brought back, so it isn't removed either.
-        const rows = (await diffOf(folder, now, to)).filter((row) => !wanted || wanted.has(row.file));
-        const raw = readRaw(await folder.git.run(['diff-tree', '-r', '-z', '--raw', '--no-renames', now, to]));
-        const markers = new Set(raw.filter((change) => change.marker).map((change) => change.file));
-        const undone = rows.filter((row) => !markers.has(row.file));
+        // What was too large to store can't be brought back, and isn't removed either: it could never return.
+        const undone = new Set(
+          all.filter((change) => !change.unstored.after && !(change.status === 'D' && change.unstored.before) && (!wanted || wanted.has(change.file))).map((change) => change.file),
+        );
+        const rows = readDiff(all, await patches(folder, now, to)).filter((row) => undone.has(row.file));
 
-        for (const row of undone) if (row.status === 'deleted') await rm(join(workTree, row.file), { force: true });
-        const back = undone.filter((row) => row.status !== 'deleted').map((row) => row.file);
+        for (const row of rows) if (row.status === 'deleted') await removeFile(workTree, row.file);
+        const back = rows.filter((row) => row.status !== 'deleted').map((row) => `${row.file}\0`);
         if (back.length) {
-          await folder.git.run(['read-tree', to]);
-          await folder.git.run(['checkout-index', '--force', '-z', '--stdin'], { input: back.map((file) => `${file}\0`).join('') });
-          await folder.git.run(['read-tree', now]);
+          // The index itself keeps what it knows of the folder's files, which makes the next snapshot quick.
+          const index = join(gitDir, 'restore-index');
+          await git.run(['read-tree', to], { index });
+          await git.run(['checkout-index', '--force', '-z', '--stdin'], { index, input: back.join('') });
+          await rm(index, { force: true });
         }
-        return undone;
+        return rows;
       }),
   };
-  return snapshots;
 }
 
-/** Brings the index up to date with the folder and gives its tree; null when the folder is too large for that. */
-async function record({ git, exclude }: Folder, workTree: string): Promise<string | null> {
-  const list = async (...kinds: string[]) => {
-    const output = await git.run(['ls-files', '-z', ...kinds, '--exclude-standard', ...exclude], { timeout: LISTING_LIMIT }).catch((error) => {
-      if (/: stopped$/.test(error.message)) return null;
-      throw error;
-    });
-    return output?.split('\0').filter(Boolean) ?? null;
-  };
-
-  let changed = await list('--modified', '--deleted', '--others');
-  // A repository inside the folder shows as one name: with one of its files known, git looks inside.
-  for (let depth = 0; changed?.some((name) => name.endsWith('/')) && depth < 5; depth++) {
-    const inner = changed.filter((name) => name.endsWith('/'));
-    await git.run(['update-index', '--index-info'], { input: inner.map((name) => `100644 ${'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391'}\t${name}.vantle-inside\n`).join('') });
-    changed = await list('--modified', '--deleted', '--others');
+/** With the folders that held nothing else. */
+async function removeFile(workTree: string, file: string): Promise<void> {
+  await rm(join(workTree, file), { force: true });
+  for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) {
+    const isEmpty = await rmdir(join(workTree, folder)).then(
+      () => true,
+      () => false,
+    );
+    if (!isEmpty) return;
   }
-  if (!changed || changed.length > MOST_FILES) return null;
-  return null;
 }

@@ -66,6 +66,8 @@ export function readTasks(request: string): { tasks: Task[]; unknown: string[] }
   });
   const restore = (text: string) => text.replace(/\u0001(\d+)\u0001/g, (_all, index) => quotes[Number(index)]!);
   const clauses = masked
+    // A quoted command ends where its quotes do.
+    .replace(/\b((?:run|execute)(?: the)?(?: command)?:?\s+\u0001\d+\u0001)[.,;]?\s+/gi, '$1\n')
     .split(new RegExp(`\\s*(?:\\n+|[,;.]?\\s+(?:and then|then|and)\\s+(?=(?:${VERBS})\\b)|[,;.]\\s+(?=(?:${VERBS})\\b))`, 'i'))
     .map((clause) =>
       clause
@@ -121,7 +123,7 @@ function resultsSince(messages: ChatMessage[], index: number): string[] {
 
 /** Without a model nothing is condensed: the person's own words stand in for a summary. */
 function digest(conversation: string): string {
-  const asked = [...conversation.matchAll(/^\[Person\]\n([\s\S]*?)(?=\n\n\[|$(?![\s\S]))/gm)].map(
+  const asked = [...conversation.split('\n</conversation>')[0]!.matchAll(/^\[Person\]\n([\s\S]*?)(?=\n\n\[|$(?![\s\S]))/gm)].map(
     ([, text]) => `- ${text!.replace(HIDDEN, '').trim().slice(0, 300)}`,
   );
   return `No language model is connected, so this is only what the person asked:\n${asked.slice(-30).join('\n') || '- nothing yet'}`;

@@ -40,7 +40,7 @@ describe('the demonstration', () => {
   it("keeps the person's requests when a chat is summarised", () => {
     const content = '<conversation>\n[Person]\nlist the files\n\n[Agent]\nHere\n\n[Person]\nread a.txt\n</conversation>\n\nWrite the summary now.';
     const turn = demoTurn({ model: 'vantle-flash', stream: true, tools: [], messages: [{ role: 'user', content }] }, 'summary');
-    expect(turn).toEqual([{ do: 'say', text: expect.stringMatching(/- list the files\n- read a\.txt/) }]);
+    expect(turn).toEqual([{ do: 'say', text: expect.stringMatching(/- list the files\n- read a\.txt$/) }]);
   });
 
   it.each([
@@ -48,6 +48,7 @@ describe('the demonstration', () => {
     ['Please create a file called notes/a.md containing "one, then two".', ['write {"path":"notes/a.md","content":"one, then two"}']],
     ['List the files, then read hello.txt and run `npm test`', ['list {"path":"."}', 'read {"path":"hello.txt"}', 'shell {"command":"npm test"}']],
     ['Replace "Hello there" with Bye in hello.txt', ['edit {"path":"hello.txt","oldString":"Hello there","newString":"Bye"}']],
+    ['Run `wc -c a.txt`. Also dance', ['shell {"command":"wc -c a.txt"}']],
     ['Write me a poem about the sea', []],
   ])('understands %s', (request, calls) => {
     expect(readTasks(request).tasks.map((task) => `${task.tools[0]![0]} ${JSON.stringify(task.tools[0]![1])}`)).toEqual(calls);

@@ -53,8 +53,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
     });
 
   function endTurn(chatId: string, reason?: string): void {
-    if (reason === 'engine_restart')
-      setError(chatId, t('The engine stopped while working and restarted. What was done is kept: send "continue" to carry on.'));
+    if (reason === 'engine_restart') setError(chatId, t('The engine stopped while working and restarted. What was done is kept: send "continue" to carry on.'));
     void turnEnd.finishTurn(chatId);
   }
 

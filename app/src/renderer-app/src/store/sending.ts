@@ -188,7 +188,9 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
   function descriptionOf(chatId: string, toolCallId: string | undefined): string {
     const { live, messages } = getState();
     const parts = [...(live[chatId] ?? []), ...(messages[chatId] ?? [])].flatMap((message) => message.parts);
-    const part = parts.find((candidate): candidate is ToolPart => candidate.kind === 'tool' && (toolCallId ? candidate.id === toolCallId : candidate.tool.endsWith('media_generate')));
+    const part = parts.find(
+      (candidate): candidate is ToolPart => candidate.kind === 'tool' && (toolCallId ? candidate.id === toolCallId : candidate.tool.endsWith('media_generate')),
+    );
     return typeof part?.input.prompt === 'string' ? part.input.prompt : '';
   }
 

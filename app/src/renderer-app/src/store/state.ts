@@ -1,13 +1,13 @@
 /** The window's one record. Every field names its owner module by what writes it; views only read. */
 import type {
   AccountStatus,
+  AccountAction as ActionKind,
   Approval,
-  AppState,
   ApprovalDecision,
   ApprovalScope,
+  AppState,
   AttachedFile,
   ConnectorView,
-  AccountAction as ActionKind,
   FileChange,
   Health,
   Message,

@@ -67,7 +67,8 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
     openWhatWasBuilt(chatId);
   }
 
-  const runsStep = (chatId: string) => (getState().live[chatId] ?? []).some(({ parts }) => parts.some((part) => part.kind === 'tool' && part.status === 'running'));
+  const runsStep = (chatId: string) =>
+    (getState().live[chatId] ?? []).some(({ parts }) => parts.some((part) => part.kind === 'tool' && part.status === 'running'));
 
   async function stopSilentTurn(chatId: string): Promise<void> {
     setState((state) => ({

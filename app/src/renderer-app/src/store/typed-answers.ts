@@ -19,7 +19,11 @@ const SEARCH = phrases('search, find, stock, real photo, licensed, cherche, phot
 const ABOUT_PICTURE = phrases(`a, an, the, one, it, them, this, for, with, from, in, of, me, us, real, photo, photos, image, images, picture, pictures, library,
   une, un, la, le, les, pour, moi, avec, libre, عن, لي, من, صورة, صور, الصورة`);
 
-const wordsOf = (text: string) => text.toLowerCase().replaceAll('’', "'").match(/[\p{L}\p{M}\p{N}]+(?:['-][\p{L}\p{M}\p{N}]+)*/gu) ?? [];
+const wordsOf = (text: string) =>
+  text
+    .toLowerCase()
+    .replaceAll('’', "'")
+    .match(/[\p{L}\p{M}\p{N}]+(?:['-][\p{L}\p{M}\p{N}]+)*/gu) ?? [];
 
 const LONGEST_PHRASE = 4;
 

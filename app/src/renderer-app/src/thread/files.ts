@@ -9,18 +9,18 @@ const IMAGE_TOOL = /(?:^|_)(?:media_generate|images?_(?:generate|create|imagine)
 const SHAPES: Record<string, string> = { square: '1:1', landscape: '4:3', portrait: '3:4', wide: '16:9', tall: '9:16' };
 const MEDIA_TYPE = new Map(
   Object.entries({
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  webp: 'image/webp',
-  gif: 'image/gif',
-  avif: 'image/avif',
-  mp4: 'video/mp4',
-  webm: 'video/webm',
-  mov: 'video/quicktime',
-  mp3: 'audio/mpeg',
-  wav: 'audio/wav',
-}),
+    png: 'image/png',
+    jpg: 'image/jpeg',
+    jpeg: 'image/jpeg',
+    webp: 'image/webp',
+    gif: 'image/gif',
+    avif: 'image/avif',
+    mp4: 'video/mp4',
+    webm: 'video/webm',
+    mov: 'video/quicktime',
+    mp3: 'audio/mpeg',
+    wav: 'audio/wav',
+  }),
 );
 const VIDEO_FILE = /\.(?:mp4|webm|mov|m4v)$/i;
 const WEB_PAGE = /\.html?$/i;
@@ -136,8 +136,7 @@ export function filesOf(part: ToolPart, creations: Creation[] = []): UiFile[] {
 }
 
 /** The paths that a documents tool reports as "Saved: <path>". */
-export const savedPaths = (part: ToolPart) =>
-  [...(part.output ?? '').matchAll(/^Saved: (.+)$/gm)].map((match) => match[1]!.trim()).filter(Boolean);
+export const savedPaths = (part: ToolPart) => [...(part.output ?? '').matchAll(/^Saved: (.+)$/gm)].map((match) => match[1]!.trim()).filter(Boolean);
 
 /** The placeholder frame of an image tool; nothing for any other tool. */
 export function imageHint(part: ToolPart, usualWait?: number): ImageFrame | undefined {

@@ -36,7 +36,12 @@ export function onePlayerPerVideo(rows: ThreadRow[]): ThreadRow[] {
       const row = rows[index]!;
       if (index === player) result[index] = withFiles(row as FileRow, thinned((row as FileRow).files!));
       else if (row.kind === 'tool' || row.kind === 'assistant') {
-        const kept = row.files?.some(isVideo) ? withFiles(row, row.files.filter((file) => !isVideo(file))) : row;
+        const kept = row.files?.some(isVideo)
+          ? withFiles(
+              row,
+              row.files.filter((file) => !isVideo(file)),
+            )
+          : row;
         result[index] = kept.kind === 'tool' && index < player ? { ...kept, noPicture: true } : kept;
       }
     }

@@ -135,7 +135,10 @@ export function createRowBuilder(): BuildRows {
     let pending: TextPart[] = [];
     let count = 0;
     const flush = () => {
-      const text = pending.map((part) => part.text).filter(Boolean).join('\n\n');
+      const text = pending
+        .map((part) => part.text)
+        .filter(Boolean)
+        .join('\n\n');
       if (text) rows.push(textRow(`${id}:t${count++}`, text, streaming && !pending.at(-1)!.done, at));
       pending = [];
     };

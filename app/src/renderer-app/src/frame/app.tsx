@@ -1,0 +1,73 @@
+/** The root view: which screen shows, and everything that lies over it. */
+import { Toast, UiStringsProvider } from '@agent-vantle/ui';
+import { type RefObject, useEffect, useMemo, useRef } from 'react';
+import { ChatLayout } from '../chat';
+import { detectLanguage, setLanguage, uiStrings, useLanguage } from '../i18n';
+import { setState, type Theme, useStore } from '../store';
+import { ErrorBoundary } from './error-boundary';
+import { FolderChoice } from './folder-choice';
+import { NotifyBubbles } from './notify-bubbles';
+import { handleShortcut } from './shortcuts';
+import { SignIn } from './sign-in';
+import { Splash } from './splash';
+import { WhatsNewBar } from './whats-new';
+
+function useTheme(theme: Theme): void {
+  useEffect(() => {
+    const dark = matchMedia('(prefers-color-scheme: dark)');
+    const apply = () => {
+      document.documentElement.dataset.theme = theme === 'system' ? (dark.matches ? 'dark' : 'light') : theme;
+    };
+    apply();
+    if (theme !== 'system') return;
+    dark.addEventListener('change', apply);
+    return () => dark.removeEventListener('change', apply);
+  }, [theme]);
+}
+
+function useShortcuts(search: RefObject<HTMLInputElement | null>): void {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => handleShortcut(event, () => search.current);
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, [search]);
+}
+
+export function App() {
+  const ready = useStore((state) => state.ready);
+  const signedOut = useStore((state) => state.account?.signedIn === false);
+  const toast = useStore((state) => state.toast);
+  const textSize = useStore((state) => state.settings?.textSize);
+  const savedLanguage = useStore((state) => state.settings?.language ?? null);
+  const language = useLanguage();
+  const search = useRef<HTMLInputElement>(null);
+
+  useTheme(useStore((state) => state.theme));
+  useShortcuts(search);
+  useEffect(() => {
+    if (textSize) document.documentElement.dataset.textSize = textSize;
+  }, [textSize]);
+  useEffect(() => setLanguage(detectLanguage(savedLanguage, navigator.languages)), [savedLanguage]);
+  useEffect(() => {
+    document.documentElement.dataset.appReady = ready ? '1' : '0';
+  }, [ready]);
+  const strings = useMemo(uiStrings, [language]);
+
+  const screen = !ready ? <Splash /> : signedOut ? <SignIn /> : <ChatLayout search={search} />;
+  return (
+    <UiStringsProvider strings={strings}>
+      {ready && <WhatsNewBar />}
+      <ErrorBoundary>{screen}</ErrorBoundary>
+      <FolderChoice />
+      {ready && <NotifyBubbles />}
+      <Toast
+        message={toast?.message}
+        action={toast?.action}
+        onAction={() => {
+          toast?.onAction?.();
+          setState({ toast: null });
+        }}
+      />
+    </UiStringsProvider>
+  );
+}

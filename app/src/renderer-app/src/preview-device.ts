@@ -1,0 +1,33 @@
+/** The widths at which the preview panel shows a web page. */
+import { msg } from './i18n';
+
+export const DEVICES = [
+  { id: 'desktop', label: msg('Desktop'), width: '100%' },
+  { id: 'laptop', label: msg('Laptop 1280'), width: '1280px' },
+  { id: 'tablet', label: msg('Tablet 768'), width: '768px' },
+  { id: 'iphone', label: msg('iPhone'), width: '393px' },
+  { id: 'small', label: msg('Phone 360'), width: '360px' },
+] as const;
+
+export type Device = (typeof DEVICES)[number];
+
+const KEY = 'av.previewDevice';
+const byId = (id: string | null) => DEVICES.find((device) => device.id === id);
+
+/** A page named for a phone opens in the phone frame, any other in the width last chosen. */
+export function firstDevice(name: string): Device {
+  if (/mobile|iphone|phone/i.test(name)) return byId('iphone')!;
+  try {
+    return byId(localStorage.getItem(KEY)) ?? DEVICES[0];
+  } catch {
+    return DEVICES[0]; // storage that refuses remembers nothing
+  }
+}
+
+export function saveDevice(device: Device): void {
+  try {
+    localStorage.setItem(KEY, device.id);
+  } catch {
+    // The choice then holds for the open panel.
+  }
+}

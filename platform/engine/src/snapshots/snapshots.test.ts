@@ -1,0 +1,144 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { Snapshots } from '../tool';
+import { createSnapshots } from './index';
+
+let base: string;
+let folder: string;
+let snapshots: Snapshots;
+
+const put = (file: string, text: string | Buffer) => {
+  mkdirSync(dirname(join(folder, file)), { recursive: true });
+  writeFileSync(join(folder, file), text);
+};
+const text = (file: string) => readFileSync(join(folder, file), 'utf8');
+const take = async () => {
+  const state = await snapshots.take(folder);
+  if (!state) throw new Error('no snapshot');
+  return state;
+};
+
+beforeEach(() => {
+  base = mkdtempSync(join(tmpdir(), 'av-snapshots-'));
+  folder = join(base, 'project');
+  mkdirSync(folder);
+  snapshots = createSnapshots({ dataRoot: base });
+});
+afterEach(() => rmSync(base, { recursive: true, force: true }));
+
+describe('snapshots', () => {
+  it('tells what changed and puts it back byte for byte', async () => {
+    const binary = Buffer.from([0, 255, 13, 10, 1]);
+    put('.gitattributes', '* text=auto\n');
+    put('windows.txt', 'one\r\ntwo\r\n');
+    put('gone.txt', 'here\n');
+    put('picture.bin', binary);
+    put('run.sh', '#!/bin/sh\n');
+    chmodSync(join(folder, 'run.sh'), 0o755);
+    symlinkSync('gone.txt', join(folder, 'link'));
+    const before = await take();
+    expect(await take()).toBe(before);
+
+    put('windows.txt', 'one\r\n2\r\n');
+    put('new/deep/nämé "x"\n.txt', 'diff --git a b\n-- x\n');
+    put('picture.bin', 'text now');
+    for (const name of ['gone.txt', 'link', 'run.sh']) rmSync(join(folder, name));
+    const after = await take();
+
+    expect((await snapshots.changed(folder, before, after)).sort()).toEqual(['gone.txt', 'link', 'new/deep/nämé "x"\n.txt', 'picture.bin', 'run.sh', 'windows.txt']);
+    const rows = Object.fromEntries((await snapshots.diff(folder, before)).map((row) => [row.file, row]));
+    expect(rows['windows.txt']).toMatchObject({ status: 'modified', additions: 1, deletions: 1 });
+    expect(rows['windows.txt']!.patch).toContain('@@ -1,2 +1,2 @@\n one\r\n-two\r\n+2\r\n');
+    expect(rows['new/deep/nämé "x"\n.txt']).toMatchObject({ status: 'added', additions: 2, deletions: 0 });
+    expect(rows['gone.txt']).toMatchObject({ status: 'deleted', additions: 0, deletions: 1 });
+
+    await snapshots.restore(folder, before);
+    expect(text('windows.txt')).toBe('one\r\ntwo\r\n');
+    expect(readFileSync(join(folder, 'picture.bin'))).toEqual(binary);
+    expect(text('link')).toBe('here\n');
+    expect(statSync(join(folder, 'run.sh')).mode & 0o111).not.toBe(0);
+    expect(existsSync(join(folder, 'new'))).toBe(false);
+    expect(await take()).toBe(before);
+  });
+
+  it('restores only the files asked for', async () => {
+    put('mine', '1');
+    put('theirs', '1');
+    const before = await take();
+    put('mine', '2');
+    put('theirs', '2');
+    expect((await snapshots.restore(folder, before, ['mine'])).map((row) => row.file)).toEqual(['mine']);
+    expect([text('mine'), text('theirs')]).toEqual(['1', '2']);
+  });
+
+  it('leaves repositories in the folder untouched and still sees the files in them', async () => {
+    const git = (cwd: string, ...args: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd, encoding: 'utf8' });
+    put('a.txt', 'a\n');
+    put('inner/b.txt', 'b\n');
+    for (const place of [folder, join(folder, 'inner')]) git(place, 'init', '-q');
+    git(folder, 'add', 'a.txt');
+    git(folder, 'commit', '-qm', 'first');
+    const state = () => [git(folder, 'status', '--porcelain'), readFileSync(join(folder, '.git/index')).toString('hex'), readdirSync(join(folder, '.git/objects')).join()];
+    const own = state();
+
+    const before = await take();
+    put('inner/b.txt', 'changed\n');
+    put('inner/c.txt', 'new\n');
+    expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['inner/b.txt', 'inner/c.txt']);
+    await snapshots.restore(folder, before);
+    expect(text('inner/b.txt')).toBe('b\n');
+    expect(state()).toEqual(own);
+    expect(existsSync(join(folder, 'inner/.git/HEAD'))).toBe(true);
+  });
+
+  it('leaves out what programs made, but not settings written by hand', async () => {
+    put('.gitignore', '.env\ndist/\n');
+    const before = await take();
+    for (const file of ['node_modules/x/index.js', 'dist/out.js', 'sub/node_modules/y.js', '.env', 'sub/.env.local']) put(file, 'x');
+    expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['.env', 'sub/.env.local']);
+  });
+
+  it('never removes or damages a file too large to keep, yet tells that it changed', async () => {
+    put('video', 'small');
+    put('old.mov', '');
+    truncateSync(join(folder, 'old.mov'), 30 * 1024 * 1024);
+    const before = await take();
+    put('new.mov', '');
+    truncateSync(join(folder, 'new.mov'), 30 * 1024 * 1024);
+    put('old.mov', 'cut');
+    truncateSync(join(folder, 'video'), 30 * 1024 * 1024);
+    expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['new.mov', 'old.mov', 'video']);
+    expect((await snapshots.restore(folder, before)).map((row) => row.file)).toEqual(['video']);
+    expect(text('video')).toBe('small');
+    expect(text('old.mov')).toBe('cut');
+    expect(existsSync(join(folder, 'new.mov'))).toBe(true);
+  });
+
+  it('serves many callers at once, and a folder that holds its own data', async () => {
+    snapshots = createSnapshots({ dataRoot: join(folder, 'home') });
+    mkdirSync(join(folder, 'home'));
+    put('a', '1');
+    const states = await Promise.all(Array.from({ length: 8 }, () => snapshots.take(folder)));
+    expect(new Set(states).size).toBe(1);
+    expect(states[0]).toMatch(/^[0-9a-f]{40}$/);
+  });
+
+  it('goes on after a snapshot was cut off, and says so plainly without git', async () => {
+    put('a', '1');
+    const before = await take();
+    const repository = join(base, 'snapshots', readdirSync(join(base, 'snapshots'))[0]!);
+    writeFileSync(join(repository, 'index.lock'), '');
+    expect(await createSnapshots({ dataRoot: base }).take(folder)).toBe(before);
+
+    const path = process.env.PATH;
+    process.env.PATH = base;
+    try {
+      expect(await createSnapshots({ dataRoot: base }).take(folder)).toBeNull();
+    } finally {
+      process.env.PATH = path;
+    }
+  });
+});

@@ -1,0 +1,224 @@
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { Tool } from '../tool';
+import { createNativeTools } from './index';
+import { searchTools } from './search';
+import { createTrial, textOf } from './trial';
+
+let trial: ReturnType<typeof createTrial>;
+let tools: Record<string, Tool>;
+const byName = (list: Tool[]) => Object.fromEntries(list.map((tool) => [tool.name, tool]));
+const use = async (name: string, input: Record<string, unknown>) => textOf(await tools[name]!.run(input, trial.context));
+const text = (file: string) => readFileSync(join(trial.directory, file), 'utf8');
+
+beforeEach(async () => {
+  trial = createTrial();
+  const skills = join(trial.base, 'skills');
+  mkdirSync(join(skills, 'pdf'), { recursive: true });
+  writeFileSync(join(skills, 'pdf', 'SKILL.md'), '---\nname: pdf\ndescription: Use for: forms and tables\n---\n\nRun fill.py.\n');
+  const helpers = (agent: string) => (agent === 'build' ? [{ name: 'scout', description: 'Looks things up.' }] : []);
+  const allows = (_: string, action: string, resource: string) => !(action === 'skill' && resource === 'hidden');
+  tools = byName(await createNativeTools({ childEnv: process.env, skillPaths: [skills], helpers, allows }).for('build', trial.directory));
+});
+afterEach(() => trial.remove());
+
+describe('read', () => {
+  it('numbers lines and says how to go on', async () => {
+    trial.put('a.txt', `\ufeffone\r\ntwo\n${'x'.repeat(5000)}\nfour\n`);
+    expect(await use('read', { filePath: 'a.txt', limit: 2 })).toBe('1\tone\n2\ttwo\n\n[There is more: go on with offset 3.]');
+    expect(await use('read', { path: 'a.txt', offset: '3' })).toMatch(/^3\tx{2000} \[\.\.\. 3000 more characters in this line\]\n4\tfour$/);
+    trial.put('utf16.txt', Buffer.from('\ufeffgrüße', 'utf16le'));
+    expect(await use('read', { filePath: 'utf16.txt' })).toBe('1\tgrüße');
+  });
+
+  it('gives pictures to look at, by their content', async () => {
+    const png = Buffer.from('89504e470d0a1a0a00', 'hex');
+    trial.put('shot.txt', png);
+    const { content } = await tools.read!.run({ filePath: 'shot.txt' }, trial.context);
+    expect(content[1]).toEqual({ type: 'file', uri: `data:image/png;base64,${png.toString('base64')}`, mime: 'image/png', name: 'shot.txt' });
+  });
+
+  it.each([
+    ['report.md', 'report.md does not exist. In that folder there is: Report-final.md.'],
+    ['folder', 'folder is a folder: use list'],
+    ['data.bin', 'data.bin is a binary file'],
+    ['short.txt', 'has only 1 lines'],
+    ['short.txt/x', 'is a file, not a folder'],
+    ['circle', 'circle'],
+  ])('explains why %s cannot be read', async (filePath, message) => {
+    trial.put('Report-final.md', 'x');
+    trial.put('folder/x', 'x');
+    trial.put('data.bin', Buffer.from([1, 0, 2]));
+    trial.put('short.txt', 'x');
+    symlinkSync('circle', join(trial.directory, 'circle'));
+    await expect(use('read', { filePath, offset: filePath === 'short.txt' ? 9 : 1 })).rejects.toThrow(message);
+  });
+});
+
+describe('the edge of the folder', () => {
+  it('asks for whatever leads out, links and climbing included, before anything happens', async () => {
+    const other = join(trial.base, 'other');
+    mkdirSync(other);
+    writeFileSync(join(other, 'secret'), 'x');
+    symlinkSync(other, join(trial.directory, 'link'));
+    symlinkSync(join(other, 'unborn'), join(trial.directory, 'dangling'));
+    trial.refused.add('external_directory');
+    const tries: [string, Record<string, unknown>][] = [
+      ['read', { filePath: 'link/secret' }],
+      ['read', { filePath: 'a/../../other/secret' }],
+      ['write', { filePath: join(other, 'new'), content: 'x' }],
+      ['write', { filePath: 'dangling', content: 'x' }],
+      ['edit', { filePath: 'link/secret', oldString: 'x', newString: 'y' }],
+      ['glob', { pattern: '*', path: '../other' }],
+      ['grep', { pattern: 'x', path: 'link' }],
+      ['list', { path: other }],
+    ];
+    for (const [name, input] of tries) await expect(use(name, input), name).rejects.toThrow('refused');
+    expect(trial.asked).toEqual(tries.map(() => ({ action: 'external_directory', resources: [`${other}/*`], save: [`${other}/*`] })));
+    expect(readdirSync(other)).toEqual(['secret']);
+  });
+
+  it('judges the file behind a link, not its name', async () => {
+    trial.put('.env', 'KEY=1');
+    symlinkSync('.env', join(trial.directory, 'notes.txt'));
+    await use('read', { filePath: 'notes.txt' });
+    expect(trial.asked).toEqual([{ action: 'read', resources: ['.env'], save: ['*'] }]);
+  });
+});
+
+describe('write and edit', () => {
+  it('shows the change before making it', async () => {
+    const path = trial.put('a.txt', 'one\ntwo\nthree\n');
+    chmodSync(path, 0o755);
+    trial.refused.add('edit');
+    const change = { filePath: 'a.txt', oldString: 'two', newString: '2' };
+    await expect(use('edit', change)).rejects.toThrow('refused');
+    expect(text('a.txt')).toBe('one\ntwo\nthree\n');
+    expect(trial.asked[0]).toMatchObject({
+      action: 'edit',
+      resources: ['a.txt'],
+      metadata: { files: [{ path: 'a.txt', status: 'modified', additions: 1, deletions: 1, patch: expect.stringContaining('-two\n+2\n') }] },
+    });
+    trial.refused.clear();
+    expect(await use('edit', change)).toBe('Changed a.txt at line 2 (+1 -1 lines)');
+    expect(text('a.txt')).toBe('one\n2\nthree\n');
+    expect(statSync(path).mode & 0o777).toBe(0o755);
+    expect(await use('write', { filePath: join(trial.directory, 'new/b.txt'), content: 'x\ny' })).toBe('Wrote new/b.txt (+2 -0 lines)');
+    expect(trial.asked.at(-1)).toMatchObject({ resources: ['new/b.txt'], metadata: { files: [{ status: 'added' }] } });
+    expect(readdirSync(join(trial.directory, 'new'))).toEqual(['b.txt']);
+  });
+
+  it.each([
+    ['missing', { oldString: 'nowhere' }, /not found in a.ts, nothing was changed/],
+    ['white space', { oldString: 'if (x) {\nrun();' }, /Lines 1 to 2 differ from it in white space only. They are exactly:\nif \(x\) \{\n {2}run\(\);/],
+    ['line numbers', { oldString: '2\t  run();' }, /leave out the number and the tab/],
+    ['several places', { oldString: 'run' }, /2 times \(lines 2, 4\)/],
+    ['no change', { oldString: 'run', newString: 'run' }, /the same/],
+    ['empty', { oldString: '' }, /use write/],
+    ['no file', { filePath: 'b.ts', oldString: 'run' }, /does not exist/],
+  ])('refuses an edit with %s and says what to do', async (_, input, message) => {
+    const source = 'if (x) {\n  run();\n}\nrun2();\n';
+    trial.put('a.ts', source);
+    await expect(use('edit', { filePath: 'a.ts', newString: 'new', ...input })).rejects.toThrow(message);
+    expect(text('a.ts')).toBe(source);
+  });
+
+  it('keeps line ends and marks of the file, and takes "$&" as it is', async () => {
+    trial.put('a.txt', '\ufeffa\r\nb\r\nb\r\n');
+    await use('edit', { filePath: 'a.txt', oldString: 'a\nb', newString: "$&\n$'" });
+    await use('edit', { filePath: 'a.txt', oldString: 'b', newString: 'c', replaceAll: true });
+    expect(text('a.txt')).toBe("\ufeff$&\r\n$'\r\nc\r\n");
+  });
+
+  it('makes the changes of one step one after the other', async () => {
+    const names = Array.from({ length: 20 }, (_, at) => `line${at};`);
+    trial.put('a.txt', names.join('\n'));
+    await Promise.all(names.map((name) => use('edit', { filePath: 'a.txt', oldString: name, newString: name.toUpperCase() })));
+    expect(text('a.txt')).toBe(names.join('\n').toUpperCase());
+  });
+
+  it('saves nothing over a change made while the person decided', async () => {
+    trial.put('a.txt', 'old');
+    trial.context.permit = async () => void trial.put('a.txt', 'the person wrote this');
+    await expect(use('write', { filePath: 'a.txt', content: 'new' })).rejects.toThrow('changed by someone else');
+    expect(text('a.txt')).toBe('the person wrote this');
+  });
+});
+
+describe.each(['with ripgrep', 'without'])('search %s', (how) => {
+  beforeEach(() => {
+    if (how === 'without') tools = byName(searchTools(trial.directory, { program: null, env: {} }, () => []));
+    trial.put('.gitignore', 'build/\n*.log\n!keep.log\n');
+    trial.put('src/a.ts', 'const save = 1;\nfunction Save() {}\n');
+    trial.put('src/deep/b.tsx', 'save();\n');
+    trial.put('.github/ci.yml', 'save\n');
+    for (const file of ['build/out.ts', 'x.log', 'node_modules/m/i.ts', '.env', 'src/node_modules/n.ts', '.git/c.ts']) trial.put(file, 'save\n');
+    trial.put('keep.log', 'save\n');
+    trial.put('picture.png', Buffer.from('\0save\n'));
+  });
+
+  it('finds files by pattern, newest first', async () => {
+    expect((await use('glob', { pattern: '**/*.{ts,tsx}' })).split('\n').sort()).toEqual(['src/a.ts', 'src/deep/b.tsx']);
+    expect(await use('glob', { pattern: '*.tsx', path: 'src' })).toBe('src/deep/b.tsx');
+    expect(await use('glob', { pattern: '*.log' })).toBe('keep.log');
+    expect(await use('glob', { pattern: '*.ts', path: 'node_modules' })).toBe('node_modules/m/i.ts');
+    expect(await use('glob', { pattern: 'none*' })).toBe('No file in the folder matches none*.');
+  });
+
+  it('finds lines, leaving out ignored, binary and secret files', async () => {
+    expect(await use('grep', { pattern: '\\bsave\\b' })).toBe('.github/ci.yml\n1: save\n\nkeep.log\n1: save\n\nsrc/a.ts\n1: const save = 1;\n\nsrc/deep/b.tsx\n1: save();');
+    expect(await use('grep', { pattern: 'SAVE', ignoreCase: true, include: '*.ts' })).toBe('src/a.ts\n1: const save = 1;\n2: function Save() {}');
+    trial.asked.length = 0;
+    expect(await use('grep', { pattern: 'sa.e', path: '.env' })).toBe('.env\n1: save');
+    expect(trial.asked.map((request) => [request.action, request.resources[0]])).toEqual([
+      ['grep', 'sa.e'],
+      ['read', '.env'],
+    ]);
+    await expect(use('grep', { pattern: 'save(' })).rejects.toThrow('no valid regular expression');
+  });
+
+  it('lists a folder', async () => {
+    expect(await use('list', { path: 'src', depth: 2 })).toBe('deep/\n  b.tsx  8 B\nnode_modules/\na.ts  36 B');
+  });
+});
+
+describe('skills, helpers and questions', () => {
+  it('names only allowed skills and gives their text and folder', async () => {
+    expect(tools.skill!.description).toContain('- pdf: Use for: forms and tables');
+    expect(await use('skill', { name: 'pdf' })).toContain(`${join(trial.base, 'skills', 'pdf')}: paths in the text below count from there.\n\nRun fill.py.`);
+    expect(trial.asked).toMatchObject([{ action: 'skill', resources: ['pdf'] }]);
+    await expect(use('skill', { name: 'nope' })).rejects.toThrow('There are: pdf');
+  });
+
+  it('hands work to a helper', async () => {
+    trial.context.runHelper = async (task) => JSON.stringify(task);
+    const task = { agent: 'scout', description: 'Find it', prompt: 'Where is it?' };
+    expect(JSON.parse(await use('subagent', task))).toEqual(task);
+    await expect(use('subagent', { ...task, agent: 'nobody' })).rejects.toThrow('There are: scout');
+  });
+
+  it('asks the person and repeats question and choice word for word', async () => {
+    const forms: unknown[] = [];
+    trial.context.ask = async (form) => {
+      forms.push(form);
+      return { answer1: 'Blue', answer2: ['A', 'C'] };
+    };
+    const answer = await use('question', {
+      questions: [
+        { question: 'Which colour?', header: 'Colour', options: [{ label: 'Blue', recommended: true }, { label: 'Red' }], custom: false },
+        { question: 'Which parts?', options: [{ label: 'A' }, { label: 'B' }, { label: 'C' }], multiple: true },
+      ],
+    });
+    expect(answer).toBe('Which colour?\nBlue\n\nWhich parts?\nA\nC');
+    expect(forms).toMatchObject([
+      {
+        fields: [
+          { key: 'answer1', type: 'string', title: 'Colour', description: 'Which colour?', custom: false, options: [{ value: 'Blue', label: 'Blue', recommended: true }, { label: 'Red' }] },
+          { key: 'answer2', type: 'multiselect', description: 'Which parts?', custom: true },
+        ],
+      },
+    ]);
+    await expect(use('question', { questions: [{ options: [] }] })).rejects.toThrow('Question 1 has no text');
+  });
+});

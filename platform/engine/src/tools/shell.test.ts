@@ -1,0 +1,107 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { NativeTools, Tool } from '../tool';
+import { createNativeTools } from './index';
+import { createTrial, textOf } from './trial';
+
+let trial: ReturnType<typeof createTrial>;
+let native: NativeTools;
+let shell: Tool;
+const run = (command: string, more = {}) => shell.run({ command, ...more }, trial.context);
+const until = async (ready: () => boolean) => {
+  for (let tries = 0; !ready(); tries++) {
+    if (tries > 400) throw new Error('waited in vain');
+    await new Promise((done) => setTimeout(done, 10));
+  }
+};
+const lives = (pid: number) => {
+  // A process that has ended stays listed until its parent asks for it.
+  try {
+    return !/\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'latin1'));
+  } catch {
+    return false;
+  }
+};
+
+beforeEach(async () => {
+  trial = createTrial();
+  native = createNativeTools({ childEnv: process.env, skillPaths: [], helpers: () => [] });
+  shell = (await native.for('build', trial.directory)).find((tool) => tool.name === 'shell')!;
+});
+afterEach(async () => {
+  await native.shells.stop();
+  trial.remove();
+});
+
+describe('shell', () => {
+  it('gives output in its order with the exit code, and waits for no answer', async () => {
+    const result = await run('pwd; echo wrong >&2; cat; echo end; exit 3');
+    expect(textOf(result)).toBe(`${trial.directory}\nwrong\nend\n\n[Exit code 3.]`);
+    expect(result.metadata).toEqual({ exit: 3 });
+    expect(textOf(await run('true'))).toBe('Done; nothing was printed.');
+  });
+
+  it('asks for the command and each of its parts, and runs nothing when refused', async () => {
+    trial.refused.add('shell');
+    await expect(run('git status && touch made')).rejects.toThrow('refused');
+    expect(trial.asked).toEqual([{ action: 'shell', resources: ['git status && touch made', 'git status', 'touch made'], save: ['git *', 'touch *'] }]);
+    expect(existsSync(join(trial.directory, 'made'))).toBe(false);
+  });
+
+  it('can be read while it runs', async () => {
+    const command = 'echo öffne; while [ ! -e go ]; do sleep 0.02; done; seq 1 60000';
+    const done = run(command);
+    await until(() => (native.shells.list(trial.directory)[0] ? native.shells.output(native.shells.list()[0]!.id, 0, 10)!.size > 5 : false));
+    const [listed] = native.shells.list(trial.directory);
+    expect(listed).toMatchObject({ id: expect.stringMatching(/^sh_[A-Za-z0-9]+$/), command, metadata: { sessionID: 'ses_trial' } });
+    expect(native.shells.output(listed!.id, 0, 4096)).toEqual({ size: 6, output: 'öffne\n' });
+    expect(native.shells.output(listed!.id, Number.MAX_SAFE_INTEGER, 1)).toEqual({ size: 6, output: '' });
+    expect(native.shells.list('/elsewhere')).toEqual([]);
+    trial.put('go', '');
+
+    const result = await done;
+    const text = textOf(result);
+    expect(result.metadata).toEqual({ exit: 0, truncated: true });
+    expect(text.length).toBeLessThan(31_000);
+    expect(text).toMatch(/^öffne\n1\n[\s\S]*\n60000$/);
+    const file = /whole text is in (\S+):/.exec(text)![1]!;
+    expect(readFileSync(file, 'utf8')).toBe(`öffne\n${Array.from({ length: 60000 }, (_, at) => at + 1).join('\n')}\n`);
+    // The agent reads there without a question.
+    const read = (await native.for('build', trial.directory)).find((tool) => tool.name === 'read')!;
+    trial.asked.length = 0;
+    expect(textOf(await read.run({ filePath: file, offset: 50_000, limit: 1 }, trial.context))).toContain('50000\t49999');
+    expect(trial.asked.map((request) => request.action)).toEqual(['read']);
+    expect(native.shells.list()).toEqual([]);
+  });
+
+  it('stops at the time limit and keeps what was printed', async () => {
+    const result = await run('echo begun; sleep 30', { timeout: 1000 });
+    expect(textOf(result)).toContain('begun\n\n[Stopped after its time limit of 1 seconds.');
+    expect(result.metadata).toEqual({ exit: 124 });
+  });
+
+  it.runIf(process.platform === 'linux')('ends everything within a second when interrupted, also what hid from it', async () => {
+    const running = run(`trap '' TERM; setsid sleep 301 & echo $! > pids; (trap '' TERM; sleep 302) & echo $! >> pids; (setsid sh -c 'sleep 303 & echo $! >> pids; wait' &) ; sleep 304`);
+    const pids = () => (existsSync(join(trial.directory, 'pids')) ? readFileSync(join(trial.directory, 'pids'), 'utf8').trim().split('\n').map(Number) : []);
+    await until(() => pids().length === 3);
+    expect(pids().every(lives)).toBe(true);
+    const start = Date.now();
+    trial.stop.abort();
+    await expect(running).rejects.toMatchObject({ type: 'interrupted' });
+    expect(Date.now() - start).toBeLessThan(1000);
+    expect(pids().filter(lives)).toEqual([]);
+  });
+
+  it('lets a server run on in the background until the chat is stopped', async () => {
+    const result = await run('(while true; do echo tick; sleep 0.05; done) & echo $! > pid; echo up');
+    const pid = Number(readFileSync(join(trial.directory, 'pid'), 'utf8'));
+    const file = /is added to (\S+)\.\]/.exec(textOf(result))![1]!;
+    await until(() => readFileSync(file, 'utf8').split('tick').length > 3);
+    expect(lives(pid)).toBe(true);
+    await native.shells.stop('ses_other');
+    expect(lives(pid)).toBe(true);
+    await native.shells.stop('ses_trial');
+    expect(lives(pid)).toBe(false);
+  });
+});

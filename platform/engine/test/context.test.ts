@@ -1,0 +1,134 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { type Bench, startBench } from './harness';
+import type { Asked } from './model-server';
+
+let bench: Bench;
+beforeAll(async () => {
+  bench = await startBench({ config: { permission: { '*': 'allow' } } });
+});
+afterAll(() => bench.close());
+beforeEach(() => {
+  bench.model.asked.length = 0;
+});
+
+const isSummary = (asked: Asked) => asked.headers['x-agent-vantle-purpose'] === 'summary';
+const summaryFrames = (from: number) =>
+  bench.frames
+    .slice(from)
+    .map((frame) => frame.type.replace('session.', ''))
+    .filter((type) => /^(compaction|execution)/.test(type));
+
+describe('a long chat', () => {
+  it('is summarised when the window of the model fills, and goes on with the summary', async () => {
+    const chat = await bench.newChat();
+    bench.model.say(
+      {
+        text: 'Much to read.',
+        calls: [{ name: 'shell', input: { command: 'echo deep-in-the-past' } }],
+        usage: { prompt: 195_000, cached: 190_000, output: 50 },
+      },
+      (asked) => ({ text: isSummary(asked) ? 'SUMMARY OF IT' : 'wrong call' }),
+      { text: 'Going on.' },
+    );
+    const from = bench.frames.length;
+    await bench.ask(chat, 'The big task');
+    expect(summaryFrames(from)).toEqual(['execution.started', 'compaction.started', 'compaction.ended', 'execution.succeeded']);
+    const [, summary, after] = bench.model.asked;
+    expect(JSON.stringify(summary!.messages)).toContain('deep-in-the-past');
+    const text = JSON.stringify(after!.messages);
+    expect(text).toContain('SUMMARY OF IT');
+    expect(text).toContain('The big task');
+    expect(text).not.toContain('deep-in-the-past');
+    // The person still sees everything.
+    expect((await bench.messages(chat)).map((message) => message.type)).toEqual(['user', 'assistant', 'compaction', 'assistant']);
+  });
+
+  it('is summarised on request, while the next message waits', async () => {
+    const chat = await bench.newChat();
+    await bench.ask(chat, 'First');
+    const from = bench.frames.length;
+    bench.model.say(async () => {
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      return { text: 'SHORT' };
+    });
+    const asked = Date.now();
+    expect((await bench.call('POST', `/api/session/${chat}/compact`, {})).status).toBeLessThan(300);
+    expect(Date.now() - asked).toBeLessThan(90);
+    await bench.ask(chat, 'Second');
+    expect(summaryFrames(from)).toEqual(['compaction.started', 'compaction.ended', 'execution.started', 'execution.succeeded']);
+    expect(JSON.stringify(bench.model.asked.at(-1)!.messages)).toMatch(/SHORT.*Second/);
+  });
+
+  it('is summarised once when the service finds it too large', async () => {
+    const chat = await bench.newChat();
+    await bench.ask(chat, 'First');
+    const tooLarge = { status: 400, body: { error: { code: 'context_length_exceeded', message: 'Too long.' } } };
+    bench.model.say(tooLarge, { text: 'SHORT' }, { text: 'Fits now.' });
+    expect((await bench.ask(chat, 'Second')).type).toBe('session.execution.succeeded');
+    bench.model.say(tooLarge, { text: 'SHORTER' }, tooLarge);
+    expect(await bench.ask(chat, 'Third')).toMatchObject({ type: 'session.execution.failed', data: { error: { message: 'Too long.' } } });
+  });
+
+  it('stays as it is when the summary fails', async () => {
+    const chat = await bench.newChat();
+    await bench.ask(chat, 'First');
+    bench.model.say({ status: 403, body: { error: { message: 'No.' } } });
+    const from = bench.frames.length;
+    await bench.call('POST', `/api/session/${chat}/compact`);
+    await bench.frame('session.compaction.failed', undefined, from);
+    await bench.ask(chat, 'Second');
+    expect(bench.model.asked.at(-1)!.messages.map((message) => message.content)).toContain('First');
+  });
+});
+
+describe('files that come with a message', () => {
+  const png = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64');
+  const file = (name: string, content: string | Buffer) => {
+    writeFileSync(join(bench.folder, name), content);
+    return { uri: `file://${join(bench.folder, name)}`, name };
+  };
+
+  it('reach the model as pictures, text or a path, and stay when the original goes', async () => {
+    const chat = await bench.newChat();
+    const files = [
+      file('a#b 50%.png', png),
+      file('notes.md', '# Remember the milk'),
+      file('data.bin', Buffer.from([0, 1, 2])),
+      { uri: `data:text/plain;base64,${Buffer.from('inline words').toString('base64')}`, name: 'x.txt' },
+    ];
+    await bench.ask(chat, 'Look at these', { files });
+    writeFileSync(join(bench.folder, 'notes.md'), 'changed');
+    await bench.ask(chat, 'Again');
+    for (const asked of bench.model.asked) {
+      const parts = asked.messages[1]!.content as { type: string; text?: string; image_url?: { url: string } }[];
+      expect(parts.find((part) => part.image_url)!.image_url!.url).toBe(`data:image/png;base64,${png.toString('base64')}`);
+      const text = parts.map((part) => part.text).join('\n');
+      expect(text).toMatch(/Remember the milk[\s\S]*data\.bin[\s\S]*inline words/);
+      expect(parts.at(-1)).toEqual({ type: 'text', text: 'Look at these' });
+    }
+    expect((await bench.messages(chat))[0]).toMatchObject({
+      text: 'Look at these',
+      files: [{ name: 'a#b 50%.png', mime: 'image/png' }, { name: 'notes.md', mime: 'text/markdown' }, { name: 'data.bin' }, { name: 'x.txt' }],
+    });
+  });
+
+  it('are refused by a word that the application knows, with nothing sent', async () => {
+    const chat = await bench.newChat();
+    mkdirSync(join(bench.folder, 'folder'), { recursive: true });
+    const cases = [
+      { uri: 'file:///no/such.png' },
+      file('fake.png', 'no picture'),
+      { uri: `file://${join(bench.folder, 'folder')}` },
+      { uri: 'https://example.test/x.png' },
+      { uri: 'data:text/plain,%zz' },
+    ];
+    for (const uri of cases) {
+      const { status, body } = await bench.prompt(chat, 'Look', { files: [uri] });
+      expect(status).toBe(422);
+      expect(JSON.stringify(body)).toContain('attachment');
+    }
+    expect(await bench.messages(chat)).toEqual([]);
+  });
+});

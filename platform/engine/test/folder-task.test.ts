@@ -1,0 +1,111 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { WireDiff } from '@agent-vantle/contract/wire';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { type Bench, resultOf, startBench, toolParts } from './harness';
+
+let bench: Bench;
+beforeEach(async () => {
+  bench = await startBench();
+});
+afterEach(() => bench.close());
+
+const at = (name: string) => join(bench.folder, name);
+const read = (name: string) => readFileSync(at(name), 'utf8');
+
+it('carries a task of ten steps through: search, read, edit, test, ask, fix', async () => {
+  writeFileSync(at('price.js'), 'exports.total = (items) => items.reduce((sum, item) => sum + item.price, 1);\n');
+  writeFileSync(
+    at('price.test.js'),
+    "const { total } = require('./price');\nrequire('node:assert').equal(total([{ price: 2, count: 3 }]), 6);\nconsole.log('passed');\n",
+  );
+  const chat = await bench.newChat();
+  const test = { name: 'shell', input: { command: 'node price.test.js' } };
+  const question = {
+    question: 'Should the count matter?',
+    header: 'Count',
+    options: [
+      { label: 'Yes, multiply', description: '' },
+      { label: 'No', description: '' },
+    ],
+  };
+  bench.model.say(
+    {
+      calls: [
+        { name: 'glob', input: { pattern: '*.js' } },
+        { name: 'grep', input: { pattern: 'reduce' } },
+      ],
+    },
+    { calls: [{ name: 'read', input: { path: 'price.js' } }] },
+    { calls: [test] },
+    { calls: [{ name: 'edit', input: { path: 'price.js', oldString: ', 1)', newString: ', 0)' } }] },
+    { calls: [test] },
+    { calls: [{ name: 'question', input: { questions: [question] } }] },
+    (asked) => ({
+      calls: [
+        {
+          name: 'edit',
+          input: {
+            path: 'price.js',
+            oldString: 'item.price',
+            newString: String(asked.messages.at(-1)!.content).includes('Yes, multiply') ? 'item.price * item.count' : '0',
+          },
+        },
+      ],
+    }),
+    { calls: [test] },
+    { calls: [{ name: 'write', input: { path: 'docs/NOTES.md', content: 'Totals count every piece.\n' } }] },
+    { text: 'The total is right now.' },
+  );
+  const end = bench.ask(chat, 'The totals are wrong. Mend them.');
+  const { data } = await bench.frame('form.created');
+  await bench.call('POST', `/api/session/${chat}/form/${data.form.id}/reply`, { answer: { [data.form.fields[0]!.key]: 'Yes, multiply' } });
+  expect((await end).type).toBe('session.execution.succeeded');
+
+  const tests = toolParts(await bench.messages(chat)).filter((part) => part.name === 'shell');
+  expect(tests.map((part) => part.state.metadata?.exit)).toEqual([1, 1, 0]);
+  expect(resultOf(tests[2])).toBe('passed');
+  expect(read('docs/NOTES.md')).toContain('every piece');
+  const { body: diff } = await bench.call<WireDiff[]>('GET', `/api/session/${chat}/diff`);
+  expect(diff.map(({ file, status, additions, deletions }) => [file, status, additions, deletions]).sort()).toEqual([
+    ['docs/NOTES.md', 'added', 1, 0],
+    ['price.js', 'modified', 1, 1],
+  ]);
+});
+
+it("takes back what tools and commands changed, and leaves the person's work and repository alone", async () => {
+  writeFileSync(at('kept.txt'), 'original');
+  writeFileSync(at('mine.txt'), 'mine');
+  const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=x', '-c', 'user.email=x@x', ...args], { cwd: bench.folder, encoding: 'utf8' });
+  git('init', '-q');
+  git('add', '.');
+  git('commit', '-qm', 'start');
+  const chat = await bench.newChat();
+  await bench.ask(chat, 'Hello');
+  bench.model.say(
+    { calls: [{ name: 'write', input: { path: 'kept.txt', content: 'by tool' } }] },
+    { calls: [{ name: 'shell', input: { command: 'echo by command > new.txt; echo more >> kept.txt' } }] },
+    { text: 'Changed.' },
+  );
+  const { body: message } = await bench.prompt(chat, 'Change it');
+  await bench.frame('session.execution.succeeded', undefined, bench.frames.length - 1);
+  const listed = bench.frames.flatMap((frame) => (frame.type === 'session.step.ended' && frame.data.files ? [frame.data.files.toSorted()] : []));
+  expect(listed).toEqual([['kept.txt'], ['kept.txt', 'new.txt']]);
+  writeFileSync(at('mine.txt'), 'changed by the person meanwhile');
+
+  const { body } = await bench.call<{ files: WireDiff[] }>('POST', `/api/session/${chat}/revert/stage`, { messageID: message.id, files: true });
+  expect(body.files.map(({ file }) => file).sort()).toEqual(['kept.txt', 'new.txt']);
+  expect([read('kept.txt'), existsSync(at('new.txt')), read('mine.txt')]).toEqual(['original', false, 'changed by the person meanwhile']);
+  expect((await bench.call('GET', `/api/session/${chat}`)).body).toMatchObject({ revert: { messageID: message.id } });
+  await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
+  expect((await bench.messages(chat)).map((each) => each.type)).toEqual(['user', 'assistant']);
+  expect(git('status', '--short').trim()).toBe('M mine.txt');
+  expect(git('log', '--oneline').trim().split('\n')).toHaveLength(1);
+
+  bench.model.say({ calls: [{ name: 'shell', input: { command: 'sleep 5' } }] });
+  const from = bench.frames.length;
+  const { body: running } = await bench.prompt(chat, 'Work');
+  await bench.frame('session.tool.called', undefined, from);
+  expect((await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: running.id })).status).toBe(409);
+});
