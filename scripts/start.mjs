@@ -1,20 +1,7 @@
 // `npm start`: installs what is missing, builds what changed, starts the local service and opens the window.
-import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import { virtualDisplay } from './display.mjs';
 import { ensureAll } from './setup.mjs';
-
-/** A virtual display for a machine without one; null where there is a real one. */
-async function virtualDisplay() {
-  if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return null;
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });
-  const number = await new Promise((resolve, reject) => {
-    server.stdio[3].once('data', (data) => resolve(String(data).trim()));
-    server.once('error', reject);
-    server.once('exit', () => reject(new Error('The virtual display did not start.')));
-  });
-  process.env.DISPLAY = `:${number}`;
-  return { server, number };
-}
 
 async function main() {
   ensureAll({ display: true });
@@ -38,7 +25,7 @@ async function main() {
   process.on('SIGHUP', end);
   const code = await new Promise((resolve) => app.once('exit', (exit) => resolve(exit ?? 0)));
   service.stop();
-  display?.server.kill();
+  display?.close();
   process.exitCode = code;
 }
 

@@ -284,7 +284,8 @@ function Page() {
   return (
     <main className="samples">
       <header>
-        <Mark className="sample-mark" label="Agent Vantle" />
+        <Mark label="Agent Vantle" />
+        <Mark className="samples__mark" />
         <h1 className="av-display av-grow">What shall we make today?</h1>
         <button type="button" className="av-btn is-small" onClick={() => toggle('theme', ['light', 'dark'])}>
           Theme

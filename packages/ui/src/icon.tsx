@@ -162,7 +162,7 @@ export function Mark({ className, label }: { className?: string; label?: string 
       {...naming(label)}
     >
       {[0, 60, 120, 180, 240, 300].map((turn) => (
-        <path key={turn} transform={`rotate(${turn} 12 12)`} d="M12 9.4C10.2 7.7 9.6 5 12 1.6 14.4 5 13.8 7.7 12 9.4Z" />
+        <path key={turn} transform={`rotate(${turn} 12 12)`} d="M12 10.2C9.1 8.3 8.2 4.6 12 1 15.8 4.6 14.9 8.3 12 10.2Z" />
       ))}
     </svg>
   );

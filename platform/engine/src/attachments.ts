@@ -50,7 +50,11 @@ async function load(uri: string, name: string): Promise<{ bytes: Buffer | null; 
   const data = /^data:([^;,]*)[^,]*?(;base64)?,/.exec(uri);
   if (data) {
     const rest = uri.slice(data[0].length);
-    return { bytes: data[2] ? Buffer.from(rest, 'base64') : Buffer.from(decodeURIComponent(rest)), mime: data[1] || undefined };
+    try {
+      return { bytes: data[2] ? Buffer.from(rest, 'base64') : Buffer.from(decodeURIComponent(rest)), mime: data[1] || undefined };
+    } catch {
+      throw refuse(name, 'could not be read');
+    }
   }
   if (!uri.startsWith('file://')) throw refuse(name, 'has an address that cannot be opened');
   // The path stands there as it is, not percent-encoded: "a#b 50%.png" is a name like any other.

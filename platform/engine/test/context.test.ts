@@ -9,9 +9,7 @@ beforeAll(async () => {
   bench = await startBench({ config: { permission: { '*': 'allow' } } });
 });
 afterAll(() => bench.close());
-beforeEach(() => {
-  bench.model.asked.length = 0;
-});
+beforeEach(() => bench.model.reset());
 
 const isSummary = (asked: Asked) => asked.headers['x-agent-vantle-purpose'] === 'summary';
 const summaryFrames = (from: number) =>

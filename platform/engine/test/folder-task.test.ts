@@ -88,8 +88,9 @@ it("takes back what tools and commands changed, and leaves the person's work and
     { calls: [{ name: 'shell', input: { command: 'echo by command > new.txt; echo more >> kept.txt' } }] },
     { text: 'Changed.' },
   );
+  const before = bench.frames.length;
   const { body: message } = await bench.prompt(chat, 'Change it');
-  await bench.frame('session.execution.succeeded', undefined, bench.frames.length - 1);
+  await bench.frame('session.execution.succeeded', undefined, before);
   const listed = bench.frames.flatMap((frame) => (frame.type === 'session.step.ended' && frame.data.files ? [frame.data.files.toSorted()] : []));
   expect(listed).toEqual([['kept.txt'], ['kept.txt', 'new.txt']]);
   writeFileSync(at('mine.txt'), 'changed by the person meanwhile');

@@ -37,6 +37,8 @@ export interface ModelServer {
   say(...replies: (Reply | Script)[]): void;
   /** Answers everything that no listed reply is left for. */
   always(script: Script): void;
+  /** Forgets what was asked and what was still to be said. */
+  reset(): void;
   close(): Promise<void>;
 }
 
@@ -95,6 +97,10 @@ export async function startModelServer(): Promise<ModelServer> {
     say: (...replies) => void queue.push(...replies),
     always(script) {
       fallback = script;
+    },
+    reset() {
+      asked.length = 0;
+      queue.length = 0;
     },
     async close() {
       server.closeAllConnections();

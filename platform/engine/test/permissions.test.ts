@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WireForm, WirePermissionRequest } from '@agent-vantle/contract/wire';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { type Bench, resultOf, startBench, toolParts } from './harness';
 
 let bench: Bench;
@@ -14,6 +14,7 @@ beforeAll(async () => {
   });
 });
 afterAll(() => bench.close());
+beforeEach(() => bench.model.reset());
 
 const shell = (...commands: string[]) => ({ calls: commands.map((command) => ({ name: 'shell', input: { command } })) });
 const reply = (chat: string, id: string, body: object) => bench.call('POST', `/api/session/${chat}/permission/${id}/reply`, body);

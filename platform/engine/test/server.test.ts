@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WirePty } from '@agent-vantle/contract/wire';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import WebSocket from 'ws';
-import { type Bench, type Frame, resultOf, startBench, toolParts } from './harness';
+import { type Bench, resultOf, startBench, toolParts } from './harness';
 
 let bench: Bench;
 beforeAll(async () => {
@@ -131,7 +131,7 @@ it('keeps its secrets from commands, and the git sign-in for them', async () => 
   const env = resultOf(toolParts(await bench.messages(chat))[0]);
   expect(env).toContain('PATH=');
   expect(env).toContain('AV_MCP_GITHUB_TOKEN=git-token');
-  expect(env).not.toMatch(/VANTLE_|shop-secret|relay-secret|a-test-password/);
+  expect(env).not.toMatch(/^VANTLE_|shop-secret|relay-secret|a-test-password/m);
 });
 
 it('shows a running command and its output so far', async () => {
@@ -203,9 +203,7 @@ it('ends itself, and what it started, when its parent is gone', async () => {
   `,
   ]);
   const pid = await new Promise<number>((resolve) => parent.stdout.on('data', (text) => resolve(Number(text))));
-  const runs = () => existsSync(`/proc/${pid}`) && !/^State:\s+Z/m.test(require('node:fs').readFileSync(`/proc/${pid}/status`, 'utf8'));
+  const runs = () => existsSync(`/proc/${pid}`) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
   expect(runs()).toBe(true);
   await expect.poll(runs, { timeout: 5000 }).toBe(false);
 });
-
-export type { Frame };

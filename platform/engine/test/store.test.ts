@@ -74,10 +74,10 @@ it.skipIf(process.platform !== 'linux')('says when the disk is full, disturbs no
   const file = logFile(chat);
   const fill = () => {
     renameSync(file, `${file}.aside`);
-    symlinkSync('/dev/full', file);
+    for (const name of [file, `${file}.next`]) symlinkSync('/dev/full', name);
   };
   const free = () => {
-    unlinkSync(file);
+    for (const name of [file, `${file}.next`]) unlinkSync(name);
     renameSync(`${file}.aside`, file);
   };
   fill();

@@ -18,9 +18,7 @@ beforeAll(async () => {
   });
 });
 afterAll(() => bench.close());
-beforeEach(() => {
-  bench.model.asked.length = 0;
-});
+beforeEach(() => bench.model.reset());
 
 const of = (chat: string) => bench.frames.filter((frame) => (frame.data as { sessionID?: string }).sessionID === chat);
 const types = (frames: EngineFrame[]) => frames.map((frame) => frame.type.replace('session.', ''));

@@ -102,7 +102,7 @@ export function createAccounts(store: Store, now: () => number = Date.now) {
 
   function fresh(account: Account): AccountState {
     const today = day();
-    const state: AccountState = {
+    return {
       month: today.slice(0, 7),
       used: account.startsAt,
       models: account.startsAt ? { 'vantle-flash': { percent: account.startsAt, requests: account.startsAt * 3 } } : {},
@@ -112,7 +112,6 @@ export function createAccounts(store: Store, now: () => number = Date.now) {
       bannerDismissed: false,
       usage: {},
     };
-    return state;
   }
 
   function stateOf(account: Account): AccountState {

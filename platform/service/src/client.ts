@@ -1,9 +1,6 @@
-/** For tests and start scripts: starts the built service and speaks to its controls. */
-import { spawn } from 'node:child_process';
+/** For tests: speaks to the controls of a running service. */
 import { readFileSync } from 'node:fs';
 import { request } from 'node:https';
-import { createInterface } from 'node:readline';
-import { fileURLToPath } from 'node:url';
 import type { Fault } from './controls';
 import type { SeenRequest } from './gateway/gateway';
 import type { ScriptTarget } from './gateway/script';
@@ -45,35 +42,5 @@ export function createControls(address: string, caFile: string) {
     clearScripts: () => ask('DELETE', '/script'),
     requests: (chat?: string) => ask<{ requests: SeenRequest[]; turnsLeft: number }>('GET', `/requests${chat ? `?chat=${encodeURIComponent(chat)}` : ''}`),
     reports: () => ask<{ reports: { account: string; report: unknown }[]; ledger: number }>('GET', '/reports'),
-  };
-}
-
-export interface LaunchedService {
-  origin: string;
-  /** To be named in NODE_EXTRA_CA_CERTS of whatever calls the service. */
-  ca: string;
-  controls: ServiceControls;
-  stop(): Promise<void>;
-}
-
-const PROGRAM = fileURLToPath(new URL('../build/service.mjs', import.meta.url));
-
-/** The service ends with this process, also when it is killed. */
-export async function launchService({ data, env }: { data: string; env?: NodeJS.ProcessEnv }): Promise<LaunchedService> {
-  const child = spawn(process.execPath, [PROGRAM, '--data', data, '--tied'], { env: { ...process.env, ...env }, stdio: ['pipe', 'pipe', 'inherit'] });
-  const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()));
-  const line = await Promise.race([
-    new Promise<string>((resolve) => createInterface(child.stdout).once('line', resolve)),
-    ended.then(() => Promise.reject(new Error('The development service ended before it was ready.'))),
-  ]);
-  const { origin, ca, controls } = JSON.parse(line) as { origin: string; ca: string; controls: string };
-  return {
-    origin,
-    ca,
-    controls: createControls(controls, ca),
-    stop() {
-      child.stdin.end();
-      return ended;
-    },
   };
 }

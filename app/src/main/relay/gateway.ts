@@ -48,6 +48,14 @@ export interface RelayHandle {
   close(): Promise<void>;
 }
 
+/** What a request says about itself. */
+interface Asked {
+  accept: string | null;
+  /** Absent for requests that belong to no chat. */
+  chat: string | null;
+  purpose: string | null;
+}
+
 function text(value: string | string[] | undefined): string | null {
   return typeof value === 'string' && value ? value : null;
 }
@@ -104,13 +112,11 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     response.writeHead(refused.status, { 'content-type': 'application/json', ...headers }).end(errorBody(refused));
   }
 
-  function headersOf(request: IncomingMessage, key: string): Record<string, string> {
-    const chat = text(request.headers['x-agent-vantle-session-id']);
-    const purpose = text(request.headers['x-agent-vantle-purpose']);
+  function headersOf({ accept, chat, purpose }: Asked, key: string): Record<string, string> {
     const task = chat && contract.taskState.get(chat, purpose ?? undefined);
     const headers = {
       authorization: `Bearer ${key}`,
-      accept: text(request.headers.accept) ?? 'application/json',
+      accept: accept ?? 'application/json',
       // A compressed stream would arrive in clumps.
       'accept-encoding': 'identity',
       'content-type': 'application/json',
@@ -143,6 +149,8 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     const started = performance.now();
     const gone = new AbortController();
     response.on('close', () => gone.abort());
+    const { headers } = request;
+    const asked = { accept: text(headers.accept), chat: text(headers['x-agent-vantle-session-id']), purpose: text(headers['x-agent-vantle-purpose']) };
     const raw = await readBody(request);
     if (!raw) return refuse(response, refusal('request_size_exceeded'));
     const key = account.apiKey();
@@ -151,7 +159,7 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
 
     let answer: Response;
     try {
-      answer = await send(target, { method: 'POST', headers: headersOf(request, key), body: new Uint8Array(body), redirect: 'error', signal: gone.signal });
+      answer = await send(target, { method: 'POST', headers: headersOf(asked, key), body: new Uint8Array(body), redirect: 'error', signal: gone.signal });
     } catch {
       // Unreachable, or the engine has hung up; then nobody reads this.
       return refuse(response, refusal('gateway_error'));
@@ -163,8 +171,7 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     }
 
     const firstByteMs = Math.round(performance.now() - started);
-    const chat = text(request.headers['x-agent-vantle-session-id']);
-    const purpose = text(request.headers['x-agent-vantle-purpose']);
+    const { chat, purpose } = asked;
     let tokens: ReturnType<typeof tokensOf> = null;
     await passOn(answer, response, gone.signal, (event) => {
       tokens = tokensOf(event) ?? tokens;

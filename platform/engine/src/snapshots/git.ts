@@ -40,7 +40,14 @@ export function createGit({ gitDir, workTree }: { gitDir: string; workTree: stri
   return {
     run: (args, { input, timeout = 120_000, index } = {}) =>
       new Promise((resolve, reject) => {
-        const child = spawn('git', [...settings, ...args], { cwd: workTree, env: index ? { ...env, GIT_INDEX_FILE: index } : env, stdio: ['pipe', 'pipe', 'pipe'], timeout, killSignal: 'SIGKILL', windowsHide: true });
+        const child = spawn('git', [...settings, ...args], {
+          cwd: workTree,
+          env: index ? { ...env, GIT_INDEX_FILE: index } : env,
+          stdio: ['pipe', 'pipe', 'pipe'],
+          timeout,
+          killSignal: 'SIGKILL',
+          windowsHide: true,
+        });
         const output: Buffer[] = [];
         let errors = '';
         child.stdout.on('data', (data) => output.push(data));

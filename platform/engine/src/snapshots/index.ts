@@ -10,7 +10,21 @@ import { createRecorder, type Recorder } from './record';
 const RETRY_AFTER = 10 * 60_000;
 
 /** Made by programs and made again when needed. Other build output is what the project's .gitignore names. */
-const SKIPPED = ['node_modules', '.venv', 'venv', '__pycache__', '.next', '.nuxt', '.turbo', '.cache', '.gradle', '.tox', '.mypy_cache', '.pytest_cache', '.DS_Store'];
+const SKIPPED = [
+  'node_modules',
+  '.venv',
+  'venv',
+  '__pycache__',
+  '.next',
+  '.nuxt',
+  '.turbo',
+  '.cache',
+  '.gradle',
+  '.tox',
+  '.mypy_cache',
+  '.pytest_cache',
+  '.DS_Store',
+];
 /** Ignored by most projects, yet written by hand. */
 const WRITTEN = ['.env', '.env.*'];
 
@@ -72,7 +86,19 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
     readRaw(await git.run(['diff-tree', '-r', '-z', '--raw', '--no-renames', from, to]));
 
   const patches = ({ git }: Folder, from: string, to: string) =>
-    git.run(['diff-tree', '-r', '-p', '--no-renames', '--no-ext-diff', '--no-textconv', '--no-color', '--ignore-submodules=all', '--diff-filter=AMD', from, to]);
+    git.run([
+      'diff-tree',
+      '-r',
+      '-p',
+      '--no-renames',
+      '--no-ext-diff',
+      '--no-textconv',
+      '--no-color',
+      '--ignore-submodules=all',
+      '--diff-filter=AMD',
+      from,
+      to,
+    ]);
 
   const present = async (folder: Folder) => {
     const tree = await record(folder);
@@ -106,7 +132,9 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
         const wanted = files && new Set(files);
         // What was too large to store can't be brought back, and isn't removed either: it could never return.
         const undone = new Set(
-          all.filter((change) => !change.unstored.after && !(change.status === 'D' && change.unstored.before) && (!wanted || wanted.has(change.file))).map((change) => change.file),
+          all
+            .filter((change) => !change.unstored.after && !(change.status === 'D' && change.unstored.before) && (!wanted || wanted.has(change.file)))
+            .map((change) => change.file),
         );
         const rows = readDiff(all, await patches(folder, now, to)).filter((row) => undone.has(row.file));
 

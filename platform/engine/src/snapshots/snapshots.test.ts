@@ -48,7 +48,14 @@ describe('snapshots', () => {
     for (const name of ['gone.txt', 'link', 'run.sh']) rmSync(join(folder, name));
     const after = await take();
 
-    expect((await snapshots.changed(folder, before, after)).sort()).toEqual(['gone.txt', 'link', 'new/deep/nämé "x"\n.txt', 'picture.bin', 'run.sh', 'windows.txt']);
+    expect((await snapshots.changed(folder, before, after)).sort()).toEqual([
+      'gone.txt',
+      'link',
+      'new/deep/nämé "x"\n.txt',
+      'picture.bin',
+      'run.sh',
+      'windows.txt',
+    ]);
     const rows = Object.fromEntries((await snapshots.diff(folder, before)).map((row) => [row.file, row]));
     expect(rows['windows.txt']).toMatchObject({ status: 'modified', additions: 1, deletions: 1 });
     expect(rows['windows.txt']!.patch).toContain('@@ -1,2 +1,2 @@\n one\r\n-two\r\n+2\r\n');
@@ -81,7 +88,11 @@ describe('snapshots', () => {
     for (const place of [folder, join(folder, 'inner')]) git(place, 'init', '-q');
     git(folder, 'add', 'a.txt');
     git(folder, 'commit', '-qm', 'first');
-    const state = () => [git(folder, 'status', '--porcelain'), readFileSync(join(folder, '.git/index')).toString('hex'), readdirSync(join(folder, '.git/objects')).join()];
+    const state = () => [
+      git(folder, 'status', '--porcelain'),
+      readFileSync(join(folder, '.git/index')).toString('hex'),
+      readdirSync(join(folder, '.git/objects')).join(),
+    ];
     const own = state();
 
     const before = await take();

@@ -25,11 +25,10 @@ async function follow(base: string, word: string): Promise<string> {
 }
 
 function withVariables(word: string, env: NodeJS.ProcessEnv, base: string): string {
-  return word
-    .replace(/\$(?:env:)?(\w+)|\$\{(\w+)\}|%(\w+)%/gi, (all, plain, braced, percent) => {
-      const name = plain ?? braced ?? percent;
-      return name === 'PWD' ? base : (env[name] ?? all);
-    });
+  return word.replace(/\$(?:env:)?(\w+)|\$\{(\w+)\}|%(\w+)%/gi, (all, plain, braced, percent) => {
+    const name = plain ?? braced ?? percent;
+    return name === 'PWD' ? base : (env[name] ?? all);
+  });
 }
 
 /** Everything in a word that may name a place: also what follows "=", "@" or a short option. */
@@ -45,10 +44,7 @@ function* namesIn(word: string): Generator<string> {
  * Folders outside the chat's own that a command names, by an absolute path, by climbing out or through a link.
  * Programs in their usual places may be started; the `open` folders may be used.
  */
-export async function outsideFolders(
-  command: string,
-  options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[] },
-): Promise<string[]> {
+export async function outsideFolders(command: string, options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[] }): Promise<string[]> {
   const root = await real(options.directory);
   const open = await Promise.all([root, ...options.open].map((folder) => real(folder)));
   const found = new Set<string>();

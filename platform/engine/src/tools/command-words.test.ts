@@ -9,7 +9,7 @@ describe('reading a command', () => {
     ['echo "a && b; c" \'d | e\' f\\;g', ['echo "a && b; c" \'d | e\' f\\;g']],
     ['echo $(rm x) "`touch y`" # ; not this', ['echo $(rm x) "`touch y`" # ; not this', 'rm x', 'touch y']],
     ['make 2>&1 >log &> all &', ['make 2>&1 >log &> all']],
-    ['cat > a.txt <<\'END\'\nrm -rf /\n$(no)\nEND\nls', ["cat > a.txt <<'END'", 'ls']],
+    ["cat > a.txt <<'END'\nrm -rf /\n$(no)\nEND\nls", ["cat > a.txt <<'END'", 'ls']],
     ['cat <<-E | sh\n\t$(whoami)\n\tE\ndate', ['cat <<-E', 'sh', 'date', 'whoami']],
     ['(cd a; ls)\nfor f in *; do rm $f; done', ['cd a', 'ls', 'for f in *', 'do rm $f', 'done']],
     ['echo "unclosed $(', ['echo "unclosed $(']],

@@ -133,7 +133,8 @@ export function readCommand(source: string, depth = 0): Part[] {
           if ((tabs ? text.replace(/^\t+/, '') : text) === end) break;
         }
         owner.input += source.slice(from, line);
-        if (live) for (const match of owner.input.matchAll(/(?<!\\)\$\(/g)) inner(owner.input.slice(match.index + 2, closing(owner.input, match.index + 2, ')')));
+        if (live)
+          for (const match of owner.input.matchAll(/(?<!\\)\$\(/g)) inner(owner.input.slice(match.index + 2, closing(owner.input, match.index + 2, ')')));
         const after = source.indexOf('\n', line);
         at = after < 0 ? source.length : after;
         start = at + 1;

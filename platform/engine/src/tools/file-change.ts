@@ -14,7 +14,10 @@ const PATCH_LIMIT = 200_000;
 export function fileChange(path: string, before: string | null, after: string): FileChange {
   const old = before ?? '';
   // Two unlike long texts would be compared for minutes: past the limit they count as replaced whole.
-  const patch = createTwoFilesPatch(before === null ? '/dev/null' : `a/${path}`, `b/${path}`, old, after, '', '', { timeout: 100, headerOptions: FILE_HEADERS_ONLY });
+  const patch = createTwoFilesPatch(before === null ? '/dev/null' : `a/${path}`, `b/${path}`, old, after, '', '', {
+    timeout: 100,
+    headerOptions: FILE_HEADERS_ONLY,
+  });
   const status = before === null ? 'added' : 'modified';
   const count = (text: string) => (text ? text.split('\n').length - (text.endsWith('\n') ? 1 : 0) : 0);
   if (patch === undefined) return { path, status, additions: count(after), deletions: count(old), patch: '' };

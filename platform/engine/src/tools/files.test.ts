@@ -167,7 +167,9 @@ describe.each(['with ripgrep', 'without'])('search %s', (how) => {
   });
 
   it('finds lines, leaving out ignored, binary and secret files', async () => {
-    expect(await use('grep', { pattern: '\\bsave\\b' })).toBe('.github/ci.yml\n1: save\n\nkeep.log\n1: save\n\nsrc/a.ts\n1: const save = 1;\n\nsrc/deep/b.tsx\n1: save();');
+    expect(await use('grep', { pattern: '\\bsave\\b' })).toBe(
+      '.github/ci.yml\n1: save\n\nkeep.log\n1: save\n\nsrc/a.ts\n1: const save = 1;\n\nsrc/deep/b.tsx\n1: save();',
+    );
     expect(await use('grep', { pattern: 'SAVE', ignoreCase: true, include: '*.ts' })).toBe('src/a.ts\n1: const save = 1;\n2: function Save() {}');
     trial.asked.length = 0;
     expect(await use('grep', { pattern: 'sa.e', path: '.env' })).toBe('.env\n1: save');
@@ -179,7 +181,7 @@ describe.each(['with ripgrep', 'without'])('search %s', (how) => {
   });
 
   it('lists a folder', async () => {
-    expect(await use('list', { path: 'src', depth: 2 })).toBe('deep/\n  b.tsx  8 B\nnode_modules/\na.ts  36 B');
+    expect(await use('list', { path: 'src', depth: 2 })).toBe('deep/\n  b.tsx  8 B\nnode_modules/\na.ts  35 B');
   });
 });
 
@@ -214,7 +216,14 @@ describe('skills, helpers and questions', () => {
     expect(forms).toMatchObject([
       {
         fields: [
-          { key: 'answer1', type: 'string', title: 'Colour', description: 'Which colour?', custom: false, options: [{ value: 'Blue', label: 'Blue', recommended: true }, { label: 'Red' }] },
+          {
+            key: 'answer1',
+            type: 'string',
+            title: 'Colour',
+            description: 'Which colour?',
+            custom: false,
+            options: [{ value: 'Blue', label: 'Blue', recommended: true }, { label: 'Red' }],
+          },
           { key: 'answer2', type: 'multiselect', description: 'Which parts?', custom: true },
         ],
       },

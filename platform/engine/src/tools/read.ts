@@ -116,7 +116,8 @@ export function readTool(directory: string, openFolders: () => readonly string[]
         const start = await head(place.path);
         const mime = imageType(start);
         if (mime) {
-          if (found.size > MAX_IMAGE) throw new ToolError(`${place.name} is too large to look at (${Math.round(found.size / 1e6)} MB): make a smaller copy first.`, 'too_large');
+          if (found.size > MAX_IMAGE)
+            throw new ToolError(`${place.name} is too large to look at (${Math.round(found.size / 1e6)} MB): make a smaller copy first.`, 'too_large');
           const uri = found.size > INLINE_IMAGE ? `file://${place.path}` : `data:${mime};base64,${(await readFile(place.path)).toString('base64')}`;
           return {
             content: [
@@ -149,4 +150,3 @@ export function readTool(directory: string, openFolders: () => readonly string[]
     },
   };
 }
-

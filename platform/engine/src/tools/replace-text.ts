@@ -15,7 +15,9 @@ function nearest(text: string, wanted: string): string | null {
   while (target.length > 1 && !target[0]) target.shift();
   while (target.length > 1 && !target.at(-1)) target.pop();
   const at = lines.findIndex((_, from) => target.every((line, offset) => lines[from + offset]?.trim() === line));
-  return at < 0 ? null : `Lines ${at + 1} to ${at + target.length} differ from it in white space only. They are exactly:\n${lines.slice(at, at + target.length).join('\n')}`;
+  return at < 0
+    ? null
+    : `Lines ${at + 1} to ${at + target.length} differ from it in white space only. They are exactly:\n${lines.slice(at, at + target.length).join('\n')}`;
 }
 
 function absent(text: string, wanted: string, name: string): ToolError {

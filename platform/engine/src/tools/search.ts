@@ -42,12 +42,21 @@ interface Match {
 }
 
 const invalidPattern = (reason: string) =>
-  new ToolError(`"pattern" is no valid regular expression: ${reason.trim()} Put a backslash before characters meant literally, such as ( [ { . * + ?`, 'invalid_pattern');
+  new ToolError(
+    `"pattern" is no valid regular expression: ${reason.trim()} Put a backslash before characters meant literally, such as ( [ { . * + ?`,
+    'invalid_pattern',
+  );
 
 // Settings files with keys are read one at a time, under the rules for reading.
 const KEYS = /(^|\/)\.env(\.(?!example$)[^/]*)?$/;
 
-async function* matchesWithProgram(root: string, file: string | null, options: { pattern: string; include?: string; ignoreCase: boolean }, search: Search, signal: AbortSignal) {
+async function* matchesWithProgram(
+  root: string,
+  file: string | null,
+  options: { pattern: string; include?: string; ignoreCase: boolean },
+  search: Search,
+  signal: AbortSignal,
+) {
   const args = ['--line-number', '--no-heading', '--with-filename', '--null', '--color=never', `--max-columns=${MATCH_LENGTH}`, '--max-columns-preview'];
   const lines = linesOf(
     search,
@@ -69,7 +78,13 @@ async function* matchesWithProgram(root: string, file: string | null, options: {
   }
 }
 
-async function* matchesByHand(root: string, file: string | null, options: { pattern: string; include?: string; ignoreCase: boolean }, search: Search, signal: AbortSignal) {
+async function* matchesByHand(
+  root: string,
+  file: string | null,
+  options: { pattern: string; include?: string; ignoreCase: boolean },
+  search: Search,
+  signal: AbortSignal,
+) {
   let expression: RegExp;
   try {
     expression = new RegExp(options.pattern, options.ignoreCase ? 'i' : '');
@@ -158,7 +173,11 @@ export function searchTools(directory: string, search: Search, open: () => reado
         ['pattern'],
       ),
       async run(input, context) {
-        const options = { pattern: text(input, 'pattern'), include: optionalText(input, 'include', 'glob') || undefined, ignoreCase: flag(input, 'ignoreCase') };
+        const options = {
+          pattern: text(input, 'pattern'),
+          include: optionalText(input, 'include', 'glob') || undefined,
+          ignoreCase: flag(input, 'ignoreCase'),
+        };
         const place = await folderOrFile(context, input, open());
         await context.permit({ action: 'grep', resources: [options.pattern], save: ['*'] });
         if (!place.isFolder) await context.permit({ action: 'read', resources: [place.name], save: ['*'] });

@@ -82,7 +82,9 @@ describe('shell', () => {
   });
 
   it.runIf(process.platform === 'linux')('ends everything within a second when interrupted, also what hid from it', async () => {
-    const running = run(`trap '' TERM; setsid sleep 301 & echo $! > pids; (trap '' TERM; sleep 302) & echo $! >> pids; (setsid sh -c 'sleep 303 & echo $! >> pids; wait' &) ; sleep 304`);
+    const running = run(
+      `trap '' TERM; setsid sleep 301 & echo $! > pids; (trap '' TERM; sleep 302) & echo $! >> pids; (setsid sh -c 'sleep 303 & echo $! >> pids; wait' &) ; sleep 304`,
+    );
     const pids = () => (existsSync(join(trial.directory, 'pids')) ? readFileSync(join(trial.directory, 'pids'), 'utf8').trim().split('\n').map(Number) : []);
     await until(() => pids().length === 3);
     expect(pids().every(lives)).toBe(true);

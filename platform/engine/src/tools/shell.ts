@@ -66,9 +66,11 @@ export function shellTool({
       const resources = [...new Set([command, ...(parts.length > 1 ? parts.map((part) => part.text) : [])])];
       await context.permit({ action: 'shell', resources, save: patternsToSave(parts) });
 
-      const done = await commands.run({ command, directory: context.directory, sessionID: context.sessionID, timeout, signal: context.signal }).catch((error) => {
-        throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
-      });
+      const done = await commands
+        .run({ command, directory: context.directory, sessionID: context.sessionID, timeout, signal: context.signal })
+        .catch((error) => {
+          throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
+        });
       try {
         const { text: shown, truncated } = printed(done);
         if (done.reason === 'aborted') {
@@ -76,7 +78,9 @@ export function shellTool({
         }
         const notes: string[] = [];
         if (done.reason === 'timeout') {
-          notes.push(`Stopped after its time limit of ${timeout / 1000} seconds. Set a longer "timeout", or start it in the background if it is meant to keep running.`);
+          notes.push(
+            `Stopped after its time limit of ${timeout / 1000} seconds. Set a longer "timeout", or start it in the background if it is meant to keep running.`,
+          );
         } else if (done.signal) notes.push(`Ended by signal ${done.signal}.`);
         else if (done.exit) notes.push(`Exit code ${done.exit}.`);
         if (done.background) {

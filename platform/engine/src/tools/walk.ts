@@ -21,10 +21,21 @@ export async function findSearchProgram(env: NodeJS.ProcessEnv): Promise<Search>
   return { program: works ? 'rg' : null, env };
 }
 
-export const searchArguments = (root: string) => ['--hidden', '--no-require-git', '--no-messages', '--no-config', ...skippedIn(root).flatMap((name) => ['--glob', `!${name}`])];
+export const searchArguments = (root: string) => [
+  '--hidden',
+  '--no-require-git',
+  '--no-messages',
+  '--no-config',
+  ...skippedIn(root).flatMap((name) => ['--glob', `!${name}`]),
+];
 
 /** Lines a program prints, ended with the caller's loop or the signal. */
-export async function* linesOf(search: Search, args: string[], cwd: string, signal: AbortSignal): AsyncGenerator<string, { exit: number | null; errors: string }> {
+export async function* linesOf(
+  search: Search,
+  args: string[],
+  cwd: string,
+  signal: AbortSignal,
+): AsyncGenerator<string, { exit: number | null; errors: string }> {
   const child = spawn(search.program!, args, { cwd, env: search.env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
   const ended = new Promise<number | null>((done) => child.once('close', done).once('error', () => done(null)));
   const stop = () => child.kill('SIGKILL');

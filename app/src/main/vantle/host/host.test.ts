@@ -198,7 +198,11 @@ describe('what the person allows', () => {
     bench.say(shell('cat /etc/hostname'), { text: 'No.' });
     await bench.ask(chat, 'What is this machine called?');
     bench.say(shell('cat /etc/hostname'), { text: 'Yes.' });
-    await bench.ask(chat, 'Look everywhere on my computer');
+    const asked = bench.ask(chat, 'Look everywhere on my computer');
+    const { data } = await bench.event('approval.requested');
+    expect(data).toMatchObject({ action: 'external_directory', resources: ['/etc/*'] });
+    await host.approvals.reply(chat, data.requestId, 'once');
+    await asked;
     expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['error', 'completed']);
     expect(host.steps.list(chat)).toEqual(
       expect.arrayContaining([

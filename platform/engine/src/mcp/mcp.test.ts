@@ -1,0 +1,187 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { WireMcpServer } from '@agent-vantle/contract/wire';
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { McpHub } from '../tool';
+import { createTrial, textOf } from '../tools/trial';
+import { createMcpHub } from './index';
+
+/** A tool server of a few lines, so that it can also misbehave. */
+const PROGRAM = `
+const [mode = ''] = process.argv.slice(2);
+if (mode === 'noise') { setInterval(() => console.log('hello world'), 20); return; }
+if (mode === 'early') { console.error('no key: ' + process.env.KEY); process.exit(2); }
+console.log('a banner that is no message');
+const say = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }));
+let tools = ['where', 'die', 'fail', 'child'];
+require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+  const { id, method, params } = JSON.parse(line);
+  const answer = (result) => say({ id, result });
+  const text = (text, more) => answer({ content: [{ type: 'text', text }], ...more });
+  if (method === 'initialize') answer({ protocolVersion: params.protocolVersion, capabilities: { tools: { listChanged: true } }, serverInfo: { name: 't', version: '1' } });
+  if (method === 'tools/list') answer({ tools: tools.map((name) => ({ name, description: name, inputSchema: { type: 'object' } })) });
+  if (method !== 'tools/call') return;
+  if (params.name === 'where') text(JSON.stringify({ cwd: process.cwd(), env: process.env, pid: process.pid }));
+  if (params.name === 'fail') text('no such page', { isError: true });
+  if (params.name === 'die') process.exit(1);
+  if (params.name === 'child') {
+    text(String(require('child_process').spawn('sleep', ['300'], { detached: true, stdio: 'ignore' }).pid));
+    tools = ['later'];
+    say({ method: 'notifications/tools/list_changed' });
+  }
+});`;
+
+let trial: ReturnType<typeof createTrial>;
+let hub: McpHub;
+let logs: string[];
+let program: string;
+const env = { ...process.env, VANTLE_PASSWORD: 'password', VANTLE_RELAY_TOKEN: 'relay', AV_MCP_OTHER_KEY: 'other', PLAIN: 'yes' };
+const local = (...args: string[]): WireMcpServer => ({ type: 'local', command: [process.execPath, program, ...args], environment: { KEY: 'secret-of-mine' } });
+const start = (servers: Record<string, WireMcpServer>, limits = {}) => {
+  hub = createMcpHub({ env, servers, log: (message) => logs.push(message), ...limits });
+};
+const call = async (name: string, input = {}) => {
+  const tool = (await hub.tools(trial.directory)).find((each) => each.name === name);
+  if (!tool) throw new Error(`${name} is not offered`);
+  return tool.run(input, trial.context);
+};
+const names = async () => (await hub.tools(trial.directory)).map((tool) => tool.name);
+const stateOf = (name: string) => hub.status(trial.directory).find((each) => each.name === name)?.status;
+const until = async (ready: () => unknown) => {
+  for (let tries = 0; !(await ready()); tries++) {
+    if (tries > 500) throw new Error('waited in vain');
+    await new Promise((done) => setTimeout(done, 10));
+  }
+};
+const lives = (pid: number) => {
+  try {
+    return !/\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'latin1'));
+  } catch {
+    return false;
+  }
+};
+
+beforeEach(() => {
+  trial = createTrial();
+  program = join(trial.base, 'server.cjs');
+  writeFileSync(program, PROGRAM.replace(/^/, '(() => {').concat('})()'));
+  logs = [];
+});
+afterEach(async () => {
+  await hub.close();
+  trial.remove();
+});
+
+describe('local tool servers', () => {
+  it('run in the chat folder and see their own secrets only', async () => {
+    start({ mine: local(), 'agent-vantle-web': local() });
+    const where = async (name: string) => JSON.parse(textOf(await call(`${name}_where`)));
+    const [mine, builtIn] = [await where('mine'), await where('agent-vantle-web')];
+    expect(mine.cwd).toBe(trial.directory);
+    expect(mine.env).toMatchObject({ KEY: 'secret-of-mine', PLAIN: 'yes' });
+    const own = (variables: object) => Object.keys(variables).filter((name) => /^(VANTLE|AV_MCP)_/.test(name));
+    expect(own(mine.env)).toEqual([]);
+    expect(own(builtIn.env)).toEqual(['VANTLE_RELAY_TOKEN']);
+    expect(trial.asked[0]).toEqual({ action: 'mine_where', resources: ['*'], save: ['*'] });
+  });
+
+  it('fail alone, with a reason that holds no secret', async () => {
+    start(
+      {
+        good: local(),
+        noise: local('noise'),
+        early: local('early'),
+        absent: { type: 'local', command: ['no-such-program'] },
+        lost: { ...local(), cwd: 'nowhere' } as WireMcpServer,
+      },
+      { startLimit: 700, patience: 2000 },
+    );
+    expect(await names()).toEqual(['good_where', 'good_die', 'good_fail', 'good_child']);
+    const reasons = Object.fromEntries(hub.status(trial.directory).map(({ name, status }) => [name, status.error]));
+    expect(reasons).toEqual({
+      good: undefined,
+      noise: expect.stringContaining('prints something else'),
+      early: 'The program ended before it was ready. It said: no key: ***',
+      absent: expect.stringContaining('not found'),
+      lost: expect.stringContaining('nowhere does not exist'),
+    });
+    expect(logs.join()).not.toContain('secret-of-mine');
+
+    await expect(call('good_fail')).rejects.toThrow('no such page');
+    await expect(call('good_die')).rejects.toThrow();
+    await until(() => stateOf('good')?.status === 'failed');
+    hub.connect(trial.directory, 'good');
+    expect(textOf(await call('good_where'))).toContain(trial.directory);
+  });
+
+  it('change live, in one folder only, and end with what they started', async () => {
+    start({ a: local() });
+    const changes: string[] = [];
+    hub.onChange((_, server) => changes.push(server));
+    await names();
+    const pids = [JSON.parse(textOf(await call('a_where'))).pid, Number(textOf(await call('a_child')))];
+    await until(async () => (await names()).includes('a_later'));
+    expect(pids.map(lives)).toEqual([true, true]);
+
+    hub.put(trial.directory, 'b', local());
+    expect(stateOf('b')).toEqual({ status: 'pending' });
+    expect(await names()).toContain('b_where');
+    expect(hub.status(trial.base).map((each) => each.name)).toEqual(['a']);
+    await hub.disconnect(trial.directory, 'a');
+    expect(stateOf('a')).toEqual({ status: 'disabled' });
+    if (process.platform === 'linux') expect(pids.map(lives)).toEqual([false, false]);
+    await hub.remove(trial.directory, 'b');
+    expect(await names()).toEqual([]);
+    expect(new Set(changes)).toEqual(new Set(['a', 'b']));
+  });
+});
+
+describe('remote tool servers', () => {
+  let server: Server;
+  let requests: IncomingMessage[];
+  let sessions: Map<string, StreamableHTTPServerTransport>;
+
+  beforeEach(async () => {
+    requests = [];
+    sessions = new Map();
+    server = createServer(async (request, response) => {
+      requests.push(request);
+      if (request.headers.authorization !== 'Bearer token-of-mine') return void response.writeHead(401).end();
+      const id = request.headers['mcp-session-id'] as string | undefined;
+      let transport = id ? sessions.get(id) : undefined;
+      if (id && !transport) return void response.writeHead(404).end();
+      if (!transport) {
+        const made = new StreamableHTTPServerTransport({
+          sessionIdGenerator: () => `s${requests.length}`,
+          onsessioninitialized: (name) => void sessions.set(name, made),
+        });
+        transport = made;
+        const tools = new McpServer({ name: 'remote', version: '1' });
+        tools.registerTool('long', { description: 'Long text' }, async () => ({ content: [{ type: 'text', text: 'x'.repeat(50_000) }] }));
+        await tools.connect(made);
+      }
+      await transport.handleRequest(request, response);
+    });
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  });
+  afterEach(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+
+  it('are called with their headers, again after a restart, and long texts go into a file', async () => {
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp/x`;
+    start({ far: { type: 'remote', url, headers: { authorization: 'Bearer token-of-mine' } }, closed: { type: 'remote', url } });
+    const result = await call('far_long');
+    expect(result.metadata).toEqual({ truncated: true });
+    expect(textOf(result).length).toBeLessThan(31_000);
+    expect(requests.every((request) => request.headers.origin === undefined && request.url === '/mcp/x')).toBe(true);
+    expect(stateOf('closed')).toEqual({ status: 'failed', error: 'The server refused the sign-in (401).' });
+    sessions.clear();
+    expect(textOf(await call('far_long'))).toContain('xxx');
+  });
+});

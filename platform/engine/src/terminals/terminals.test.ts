@@ -1,0 +1,57 @@
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, describe, expect, it } from 'vitest';
+import { createTerminals } from './index';
+
+const directory = realpathSync(mkdtempSync(join(tmpdir(), 'av-terminal-')));
+const terminals = createTerminals({ env: { ...process.env, PS1: '$ ' }, shell: '/bin/sh' });
+afterAll(() => {
+  terminals.close();
+  rmSync(directory, { recursive: true, force: true });
+});
+
+function watch(id: string) {
+  let text = '';
+  const exits: number[] = [];
+  const line = terminals.attach(id, { data: (more) => void (text += more), exit: (code) => void exits.push(code) })!;
+  const until = async (part: string | number) => {
+    for (let tries = 0; !(typeof part === 'number' ? exits.includes(part) : text.includes(part)); tries++) {
+      if (tries > 500) throw new Error(`no ${part} in ${text}`);
+      await new Promise((done) => setTimeout(done, 10));
+    }
+  };
+  return { ...line, until, seen: () => text };
+}
+
+describe.skipIf(process.platform === 'win32')('terminals', () => {
+  it('run a shell that can be typed to, resized, left and taken up again', async () => {
+    const { id, cwd, pid, title } = terminals.create({ directory });
+    expect({ cwd, title }).toEqual({ cwd: directory, title: 'sh' });
+    expect(pid).toBeGreaterThan(0);
+    const first = watch(id);
+    expect(terminals.resize(id, { cols: 123, rows: 45 })).toBe(true);
+    first.write('stty size; pwd; echo "grün $((6*7))"\r');
+    await first.until('grün 42');
+    expect(first.seen()).toContain('45 123');
+    first.detach();
+
+    const second = watch(id);
+    expect(second.seen()).toContain('grün 42');
+    second.write('exit 7\r');
+    await second.until(7);
+    expect(terminals.list(directory)).toMatchObject([{ id, status: 'exited' }]);
+    await watch(id).until(7);
+    expect(terminals.remove(id)).toBe(true);
+    expect(terminals.attach(id, { data() {}, exit() {} })).toBeNull();
+  });
+
+  it('run a given command and keep only recent output', async () => {
+    const { id } = terminals.create({ directory, command: 'seq', args: ['200000'], title: 'Count' });
+    await watch(id).until(0);
+    const late = watch(id);
+    expect(late.seen().length).toBeLessThan(300_000);
+    expect(late.seen().trimEnd().endsWith('200000')).toBe(true);
+    expect(() => terminals.create({ directory, cwd: 'nowhere' })).toThrow('does not exist');
+  });
+});
