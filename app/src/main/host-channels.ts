@@ -51,7 +51,7 @@ export function installHostChannels(options: HostChannelsOptions): void {
     () => deviceLogin.start(onLogin),
     (error) => ({ ok: false as const, error: messageOf(error) }),
   );
-  handle('device:cancel', { ok: true, cancelled: false }, () => ({ ok: true, cancelled: deviceLogin.cancel() }));
+  handle('device:cancel', { ok: false, cancelled: false }, () => ({ ok: true, cancelled: deviceLogin.cancel() }));
   handle('device:current', null, () => deviceLogin.attach(onLogin));
 
   /** The account's rollout flags reach the engine only from a fresh answer or a signed-out account. */

@@ -72,7 +72,7 @@ const getWindow = () => mainWindow?.get() ?? null;
 const requests = createRequests({ ipcMain, getWindow });
 const pushEvent = (event: EngineEvent) => requests.push('vantle:event', event);
 const notifications = createNotifications({ Notification, icon: join(appRoot, 'assets', 'icon.png'), openExternal: shell.openExternal });
-const pages = createAppProtocol({ root: join(appRoot, 'src', 'renderer-app', 'dist'), textSize: () => config.read().textSize });
+const pages = createAppProtocol({ root: join(appRoot, 'src', 'renderer-app', 'dist'), textSize: () => config.read().textSize, site: SITE });
 const askService = createRequestService(identity);
 const usage = createUsage({ config, request: askService });
 

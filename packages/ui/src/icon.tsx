@@ -149,7 +149,7 @@ export function Icon({ name, className, label }: { name: IconName; className?: s
   return <Drawing strokeWidth={1.75} className={className ? `av-icon ${className}` : 'av-icon'} focusable={false} {...naming(label)} />;
 }
 
-/** The product mark: six petals around an open centre, alike after every sixth of a turn. */
+/** The product mark: a wheel of four half discs, alike after every quarter turn. */
 export function Mark({ className, label }: { className?: string; label?: string }) {
   return (
     <svg
@@ -161,8 +161,8 @@ export function Mark({ className, label }: { className?: string; label?: string 
       className={className ? `av-mark ${className}` : 'av-mark'}
       {...naming(label)}
     >
-      {[0, 60, 120, 180, 240, 300].map((turn) => (
-        <path key={turn} transform={`rotate(${turn} 12 12)`} d="M12 10.2C9.1 8.3 8.2 4.6 12 1 15.8 4.6 14.9 8.3 12 10.2Z" />
+      {[0, 90, 180, 270].map((turn) => (
+        <path key={turn} transform={`rotate(${turn} 12 12)`} d="M12 11.4V1.6a4.9 4.9 0 0 1 0 9.8Z" />
       ))}
     </svg>
   );

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { readAttachment } from './attachments';
@@ -17,10 +17,10 @@ export interface Prompt {
 }
 
 export interface Chats {
-  create(options: { directory: string; model?: string; agent?: string; parentID?: string; title?: string }): Promise<StoredSession>;
+  create(options: { directory: string; model?: string; agent?: string; parentID?: string; title?: string }): StoredSession;
   get(id: string): StoredSession;
   change(id: string, fields: Partial<Pick<StoredSession, 'title' | 'permissions' | 'model' | 'agent'>>): StoredSession;
-  move(id: string, directory: string): Promise<StoredSession>;
+  move(id: string, directory: string): StoredSession;
   remove(id: string): Promise<void>;
   /** Stored when this resolves; the turn runs on. */
   prompt(id: string, prompt: Prompt): Promise<UserMessage>;
@@ -47,18 +47,25 @@ interface Worker {
   done: Promise<Outcome>;
 }
 
-async function folder(directory: string): Promise<string> {
+function folder(directory: string): string {
   if (!isAbsolute(directory)) throw new Refusal(400, 'The folder must be given by its full path.');
-  const info = await stat(directory).catch(() => null);
-  if (!info?.isDirectory()) throw new Refusal(400, 'The folder does not exist.');
+  if (!statSync(directory, { throwIfNoEntry: false })?.isDirectory()) throw new Refusal(400, 'The folder does not exist.');
   return resolve(directory);
 }
 
-export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
+export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>): Chats {
   const { store, events, configuration } = services;
   const workers = new Map<string, Worker>();
   const changes = createChanges(services);
+  /** What a turn that was stopped still has to note about the files it changed. */
+  const settling = new Map<string, Promise<unknown>>();
+  const undoing = new Map<string, Promise<WireDiff[]>>();
   let closing = false;
+
+  const late: TurnServices['late'] = (id, noting) => {
+    settling.set(id, noting);
+    void noting.catch(() => {}).then(() => settling.get(id) === noting && settling.delete(id));
+  };
 
   function get(id: string): StoredSession {
     const session = store.session(id);
@@ -75,13 +82,13 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
     };
   }
 
-  async function create({ directory, model, agent, parentID, title }: Parameters<Chats['create']>[0]): Promise<StoredSession> {
+  function create({ directory, model, agent, parentID, title }: Parameters<Chats['create']>[0]): StoredSession {
     if (agent && !configuration.agents[agent]) throw new Refusal(400, `There is no agent named "${agent}".`);
     const now = Date.now();
     const session: StoredSession = {
       id: newId('ses'),
       title: title || `New session - ${new Date(now).toISOString()}`,
-      location: { directory: await folder(directory) },
+      location: { directory: folder(directory) },
       ...(model ? { model: { id: model, providerID: 'agentvantle' } } : {}),
       ...(agent ? { agent } : {}),
       ...(parentID ? { parentID } : {}),
@@ -152,7 +159,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
         worker.summaryWanted = false;
         return wanted;
       };
-      await runTurn({ ...services, runHelper }, id, summaryWanted, signal);
+      await runTurn({ ...services, runHelper, late }, id, summaryWanted, signal);
     } catch (cause) {
       const now = { created: Date.now() };
       // Left waiting, it would start the same failing turn again at once.
@@ -184,7 +191,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
     const definition = configuration.agents[agent];
     if (!definition) throw new ToolError(`There is no helper named "${agent}".`, 'unknown_helper');
     const model = definition.model?.model ?? store.session(parent.id)?.model?.id;
-    const helper = await create({ directory: parent.location.directory, model, agent, parentID: parent.id, title: description });
+    const helper = create({ directory: parent.location.directory, model, agent, parentID: parent.id, title: description });
     signal.throwIfAborted();
     accept(helper.id, { text: prompt, files: [] }, 'queue');
     const stop = () => void interrupt(helper.id, 'parent');
@@ -202,6 +209,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
   };
 
   function accept(id: string, { text, files }: { text: string; files: KeptFile[] }, delivery: Waiting['delivery']): UserMessage {
+    if (closing) throw new Refusal(503, 'The assistant is stopping.', 'stopping');
     const message: UserMessage = {
       id: newId('msg'),
       type: 'user',
@@ -255,8 +263,8 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
       if (fields.agent) events.publish({ type: 'session.agent.selected', data: { ...at, agent: fields.agent } });
       return session;
     },
-    async move(id, directory) {
-      const location = { directory: await folder(directory) };
+    move(id, directory) {
+      const location = { directory: folder(directory) };
       const session = { ...get(id), location };
       store.save(session);
       return session;
@@ -268,12 +276,15 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
       for (const child of children(id)) await this.remove(child.id);
       await workers.get(id)?.done;
       if (!store.session(id)) return;
+      settling.delete(id);
       store.remove(id);
       events.publish({ type: 'session.deleted', data: { sessionID: id } });
     },
     async prompt(id, { text, files = [], delivery = 'steer' }) {
       get(id);
-      const kept = await Promise.all(files.map((file) => readAttachment(file, store.keepFile)));
+      const kept = await Promise.all(files.map((file) => readAttachment(file, (bytes) => store.keepFile(id, bytes))));
+      // Work must not begin on files that are just being put back.
+      await undoing.get(id)?.catch(() => {});
       get(id);
       return accept(id, { text, files: kept }, delivery);
     },
@@ -284,13 +295,26 @@ export function createChats(services: Omit<TurnServices, 'runHelper'>): Chats {
       else if (!worker.summaryOnly) worker.summaryWanted = true;
     },
     active: () => [...workers].filter(([id, worker]) => !worker.summaryOnly || store.log(id).waiting.length > 0).map(([id]) => id),
-    diff: (id) => changes.diff(get(id).id),
+    async diff(id) {
+      get(id);
+      await settling.get(id);
+      return changes.diff(id);
+    },
     async stageRevert(id, messageID, files) {
       idle(id);
       if (!store.log(id).messages.some((message) => message.id === messageID && message.type === 'user')) throw gone('message');
-      const rows = files ? await changes.undo(id, messageID) : [];
-      store.save({ ...get(id), revert: { messageID } });
-      return rows;
+      const restoring = (async () => {
+        await settling.get(id);
+        const rows = files ? await changes.undo(id, messageID) : [];
+        store.save({ ...get(id), revert: { messageID } });
+        return rows;
+      })();
+      undoing.set(id, restoring);
+      try {
+        return await restoring;
+      } finally {
+        undoing.delete(id);
+      }
     },
     commitRevert(id) {
       idle(id);

@@ -23,6 +23,9 @@ function main(): void {
   const password = process.env.VANTLE_PASSWORD;
   if (!password) throw new Error('VANTLE_PASSWORD must be set.');
 
+  // When the starting process is gone, so is the reader of this output; the ending must still be an orderly one.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
+
   const engine = createEngine({ env: process.env, log });
   const server = createServer({ engine, password, origin: values.cors, log });
 

@@ -1,7 +1,7 @@
 import type { WireForm, WirePermissionRequest } from '@agent-vantle/contract/wire';
 import type { EventStream } from './events';
 import { newId } from './identifiers';
-import { gone, Refusal } from './refusal';
+import { gone } from './refusal';
 import { ToolError } from './tool';
 
 export type Decision = 'once' | 'always' | 'reject';
@@ -86,8 +86,6 @@ export function createRequests(events: EventStream): Requests {
     },
     answer(id, inChat, answer) {
       const { record, settle } = find(forms, id, inChat);
-      const missing = record.fields.find((field) => field.required && !answer[field.key]?.length);
-      if (missing) throw new Refusal(400, `The question "${missing.title ?? missing.key}" needs an answer.`);
       closeForm(record.sessionID, id, 'form.replied');
       settle(answer);
     },

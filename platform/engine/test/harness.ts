@@ -73,12 +73,15 @@ export async function startBench(options: BenchOptions = {}) {
   };
   const frames: EngineFrame[] = [];
   const watchers = new Set<() => void>();
+  const listeners = new Set<(frame: EngineFrame) => void>();
+  let readyMs = 0;
   let engine: ChildProcess;
   let url = '';
   let output = '';
 
   async function start() {
     const from = output.length;
+    const started = performance.now();
     engine = spawn(process.execPath, [file, 'serve', '--hostname', '127.0.0.1', '--port', '0'], {
       cwd: folder,
       env: {
@@ -103,6 +106,7 @@ export async function startBench(options: BenchOptions = {}) {
       engine.stderr!.on('data', read);
       engine.on('exit', (code) => reject(new Error(`the engine ended with ${code}: ${output.slice(from)}`)));
     });
+    readyMs = performance.now() - started;
     if (options.listen !== false) await listen();
   }
 
@@ -120,7 +124,12 @@ export async function startBench(options: BenchOptions = {}) {
         response.setEncoding('utf8').on('data', (text: string) => {
           const blocks = (rest + text).split('\n\n');
           rest = blocks.pop()!;
-          for (const block of blocks) if (block.startsWith('data: ')) frames.push(JSON.parse(block.slice(6)));
+          for (const block of blocks) {
+            if (!block.startsWith('data: ')) continue;
+            const frame: EngineFrame = JSON.parse(block.slice(6));
+            frames.push(frame);
+            for (const listener of listeners) listener(frame);
+          }
           for (const look of [...watchers]) look();
         });
         // A killed engine breaks its stream off.
@@ -181,6 +190,13 @@ export async function startBench(options: BenchOptions = {}) {
     },
     get engine() {
       return engine;
+    },
+    get readyMs() {
+      return readyMs;
+    },
+    onFrame(listener: (frame: EngineFrame) => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
     },
     get output() {
       return output;

@@ -18,6 +18,8 @@ export interface Reply {
   usage?: { prompt: number; cached?: number; output: number };
   /** Wait between two pieces, in ms. */
   pace?: number;
+  /** Called just before each piece goes out. */
+  onPiece?(): void;
   /** Answers with an error instead. */
   status?: number;
   headers?: Record<string, string>;
@@ -52,6 +54,7 @@ export async function startModelServer(): Promise<ModelServer> {
 
   async function stream(response: ServerResponse, reply: Reply) {
     const send = async (delta: object, finish: string | null = null) => {
+      reply.onPiece?.();
       response.write(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: finish }] })}\n\n`);
       if (reply.pace) await new Promise((resolve) => setTimeout(resolve, reply.pace));
     };

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { WirePty } from '@agent-vantle/contract/wire';
+import type { WireMcpStatus, WirePty } from '@agent-vantle/contract/wire';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import WebSocket from 'ws';
 import { type Bench, resultOf, startBench, toolParts } from './harness';
@@ -157,11 +157,15 @@ it('opens a terminal by password or by a ticket that works once', async () => {
   await bench.call('PUT', `/api/pty/${pty.id}`, { size: { cols: 90, rows: 20 } });
   const address = `${bench.url.replace('http', 'ws')}/api/pty/${pty.id}/connect`;
   const open = (url: string, headers = {}) =>
-    new Promise<WebSocket | number>((resolve) => {
-      const socket = new WebSocket(url, { headers });
-      socket.on('open', () => resolve(socket));
-      socket.on('unexpected-response', (_, response) => resolve(response.statusCode!));
-      socket.on('error', () => {});
+    new Promise<{ socket: WebSocket; text: string } | number>((resolve) => {
+      const opened = { socket: new WebSocket(url, { headers }), text: '' };
+      // What was shown before comes at once with the connection.
+      opened.socket.on('message', (data) => {
+        opened.text += data;
+      });
+      opened.socket.on('open', () => resolve(opened));
+      opened.socket.on('unexpected-response', (_, response) => resolve(response.statusCode!));
+      opened.socket.on('error', () => {});
     });
   expect(await open(address)).toBe(401);
   const issue = async () => {
@@ -172,23 +176,52 @@ it('opens a terminal by password or by a ticket that works once', async () => {
     return ((await response.json()) as { ticket: string }).ticket;
   };
   const ticket = await issue();
-  const socket = (await open(`${address}?ticket=${ticket}`)) as WebSocket;
+  const first = (await open(`${address}?ticket=${ticket}`)) as { socket: WebSocket; text: string };
+  const { socket } = first;
   expect(await open(`${address}?ticket=${ticket}`)).toBe(401);
-  let text = '';
-  socket.on('message', (data) => {
-    text += data;
-  });
   socket.send('stty size; echo $((40+2))\n');
-  await expect.poll(() => text).toMatch(/20 90[\s\S]*42/);
-  const again = (await open(address, { authorization: bench.authorization })) as WebSocket;
-  let replay = '';
-  again.on('message', (data) => {
-    replay += data;
-  });
-  await expect.poll(() => replay).toContain('42');
+  await expect.poll(() => first.text).toMatch(/20 90[\s\S]*42/);
+  const second = (await open(address, { authorization: bench.authorization })) as { text: string };
+  await expect.poll(() => second.text).toContain('42');
   const closed = new Promise((resolve) => socket.on('close', resolve));
   socket.send('exit\n');
   expect(await closed).toBe(1000);
+});
+
+it('takes in a tool server for one folder while it runs, and survives its death', async () => {
+  const program = join(bench.folder, 'server.cjs');
+  writeFileSync(
+    program,
+    `require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+      const { id, method, params } = JSON.parse(line);
+      const answer = (result) => console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+      if (method === 'initialize') answer({ protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 't', version: '1' } });
+      if (method === 'tools/list') answer({ tools: [{ name: 'where', inputSchema: { type: 'object' } }, { name: 'die', inputSchema: { type: 'object' } }] });
+      if (method === 'tools/call' && params.name === 'die') process.exit(1);
+      if (method === 'tools/call') answer({ content: [{ type: 'text', text: process.cwd() }] });
+    });`,
+  );
+  const here = new URLSearchParams({ 'location[directory]': bench.folder });
+  const states = async () =>
+    Object.fromEntries((await bench.call<WireMcpStatus[]>('GET', `/api/mcp?${here}`)).body.map(({ name, status }) => [name, status.status]));
+  const from = bench.frames.length;
+  await bench.call('PUT', `/api/experimental/mcp/my-app?${here}`, { config: { type: 'local', command: [process.execPath, program] } });
+  expect(Object.keys(await states())).toEqual(['my-app']);
+  await bench.frame('mcp.tools.changed', undefined, from);
+  await expect.poll(states).toEqual({ 'my-app': 'connected' });
+
+  const chat = await bench.newChat();
+  bench.model.say({ calls: [{ name: 'my-app_where', input: {} }] }, { calls: [{ name: 'my-app_die', input: {} }] }, { text: 'It died.' });
+  expect((await bench.ask(chat, 'Go')).type).toBe('session.execution.succeeded');
+  const [where, die] = toolParts(await bench.messages(chat));
+  expect([resultOf(where), die!.state.status]).toEqual([bench.folder, 'error']);
+
+  await bench.call('POST', `/api/experimental/mcp/my-app/disconnect?${here}`);
+  await expect.poll(states).toEqual({ 'my-app': 'disabled' });
+  await bench.call('POST', `/api/experimental/mcp/my-app/connect?${here}`);
+  await expect.poll(states).toEqual({ 'my-app': 'connected' });
+  await bench.call('DELETE', `/api/experimental/mcp/my-app?${here}`);
+  expect(await states()).toEqual({});
 });
 
 it('ends itself, and what it started, when its parent is gone', async () => {

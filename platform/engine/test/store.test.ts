@@ -57,6 +57,16 @@ it('saves an answer while it is still being written', async () => {
   expect(((await bench.messages(chat))[1] as Assistant).content).toEqual([{ type: 'text', text: 'A first half, and more' }]);
 });
 
+it('marks a turn that an orderly stop ended', async () => {
+  const chat = await bench.newChat();
+  bench.model.say({ calls: [{ name: 'shell', input: { command: 'sleep 30' } }] });
+  const from = bench.frames.length;
+  await bench.prompt(chat, 'Go');
+  await bench.frame('session.tool.called', undefined, from);
+  await bench.restart('SIGTERM');
+  expect((await bench.messages(chat)).map((message) => message.type)).toEqual(['user', 'assistant', 'idle']);
+});
+
 it('reads past half a line and damaged ones', async () => {
   const chat = await bench.newChat();
   await bench.ask(chat, 'One');

@@ -83,7 +83,14 @@ const notFound = () => new Response('Not found', { status: 404, headers: { 'cont
 
 export type AppProtocol = ReturnType<typeof createAppProtocol>;
 
-export function createAppProtocol({ root, textSize }: { root: string; textSize: () => unknown }) {
+export interface AppProtocolOptions {
+  root: string;
+  textSize: () => unknown;
+  /** The web site that the page's links lead to. */
+  site: string;
+}
+
+export function createAppProtocol({ root, textSize, site }: AppProtocolOptions) {
   /** Token to file: an address is worth only what stands here. */
   const media = new Map<string, string>();
 
@@ -137,7 +144,7 @@ export function createAppProtocol({ root, textSize }: { root: string; textSize: 
     if (!bytes) return notFound();
     const type = TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream';
     const body = type.startsWith('text/html')
-      ? bytes.toString('utf8').replace(/<html(?=[\s>])/i, (tag) => `${tag} data-text-size="${pageTextSize()}"`)
+      ? bytes.toString('utf8').replace(/<html(?=[\s>])/i, (tag) => `${tag} data-text-size="${pageTextSize()}" data-site="${site}"`)
       : new Uint8Array(bytes);
     return new Response(body, {
       headers: { 'content-type': type, 'content-security-policy': CSP, 'x-content-type-options': 'nosniff', 'cache-control': 'no-cache' },

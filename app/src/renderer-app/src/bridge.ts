@@ -31,8 +31,8 @@ export async function call<T>(pending: Promise<Wrapped<T>>): Promise<T> {
   return result.value;
 }
 
-/** The service's web site: the same setting of the build that the main process checks opened addresses against. */
-export const SITE = PRODUCTION_SITE;
+/** The service's web site. The main process names the one it checks opened addresses against when it serves the page. */
+export const SITE: string = globalThis.document?.documentElement.dataset.site || PRODUCTION_SITE;
 
 type LinkId = keyof typeof SITE_PATHS;
 

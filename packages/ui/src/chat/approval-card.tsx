@@ -40,8 +40,7 @@ export function ApprovalCard({ request, busy, onReply }: ApprovalCardProps) {
         {request.title}
       </p>
       {command && (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long command is scrolled with the keyboard
-        <pre className="av-command" dir="ltr" tabIndex={0}>
+        <pre className="av-command" dir="ltr">
           <code>{command}</code>
         </pre>
       )}

@@ -105,7 +105,7 @@ describe('local tool servers', () => {
     expect(reasons).toEqual({
       good: undefined,
       noise: expect.stringContaining('prints something else'),
-      early: 'The program ended before it was ready. It said: no key: ***',
+      early: 'The program ended before it answered. It said: no key: ***',
       absent: expect.stringContaining('not found'),
       lost: expect.stringContaining('nowhere does not exist'),
     });

@@ -143,9 +143,9 @@ export function connectServer(options: Options): Server {
         rubbish ||= error.message.slice(0, 200);
       };
       client.onclose = () => {
-        if (mine !== round || status.status === 'failed') return;
+        if (mine !== round || status.status !== 'connected') return; // before that, the waiting request fails and tells why
         connection = null;
-        fail(status.status === 'pending' ? 'The program ended before it was ready.' : 'The program ended.', opened?.said);
+        fail('The program ended.', opened?.said);
       };
       await client.connect(transport, { timeout: startLimit });
       const tools = client.getServerCapabilities()?.tools ? await listTools(client, startLimit) : [];
@@ -239,6 +239,7 @@ export function connectServer(options: Options): Server {
 
 function reasonOf(error: Error & { code?: unknown }): string {
   if (error instanceof StreamableHTTPError && (error.code === 401 || error.code === 403)) return `The server refused the sign-in (${error.code}).`;
+  if (/connection closed/i.test(error.message)) return 'The program ended before it answered.';
   if (error.code === 'ENOENT') return `The program was not found: ${error.message}`;
   if (/timed out/i.test(error.message)) return 'The server did not answer in time.';
   return error.message.replace(/^MCP error -?\d+: /, '') + (error.cause instanceof Error && error.cause.message ? ` (${error.cause.message})` : '');

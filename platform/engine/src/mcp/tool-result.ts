@@ -4,7 +4,7 @@ import { ToolError, type ToolResult } from '../tool';
 import type { OutputFolder } from '../tools/output';
 
 /** One frame of the event stream must hold the result. */
-const INLINE = 2_500_000;
+const INLINE = 3_700_000;
 
 /** A server's answer in the engine's terms; texts too long for the conversation go into a file. */
 export async function toolResult(answer: CallToolResult, name: string, output: OutputFolder): Promise<ToolResult> {
@@ -17,8 +17,10 @@ export async function toolResult(answer: CallToolResult, name: string, output: O
   };
 
   const addFile = async (data: string, mime: string, title?: string) => {
-    const uri = data.length > INLINE ? `file://${await output.keep(Buffer.from(data, 'base64'), name)}` : `data:${mime};base64,${data}`;
-    content.push({ type: 'file', uri, mime, ...(title && { name: title }) });
+    if (data.length > INLINE) {
+      const file = await output.keep(Buffer.from(data, 'base64'), name, `.${mime.split('/')[1]?.replace(/\W.*/, '') || 'bin'}`);
+      content.push({ type: 'text', text: `${title ?? 'A file'} (${mime}) is too large to show here. It is saved at ${file}.` });
+    } else content.push({ type: 'file', uri: `data:${mime};base64,${data}`, mime, ...(title && { name: title }) });
   };
 
   for (const part of answer.content) {

@@ -39,7 +39,18 @@ export function resultText({ state }: ToolPart): string {
   return whole.length > RESULT_LIMIT ? `${whole.slice(0, RESULT_LIMIT)}\n(cut: ${whole.length - RESULT_LIMIT} more characters)` : whole;
 }
 
-function answerMessages(message: AssistantMessage, model: Model): ModelMessage[] {
+/** Screenshots pile up. The oldest go, ten at a time, so that the start of the conversation stays the same for many steps. */
+function picturesToSkip(messages: readonly StoredMessage[]): number {
+  const all = messages.flatMap((message) =>
+    message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? pictures(part) : [])) : [],
+  );
+  return Math.max(0, Math.floor((all.length - 10) / 10) * 10);
+}
+
+const pictures = ({ state }: ToolPart) =>
+  (state.content ?? []).flatMap((item) => (item.type === 'file' && item.mime.startsWith('image/') && /^(data|https?):/.test(item.uri) ? item.uri : []));
+
+function answerMessages(message: AssistantMessage, model: Model, old: { pictures: number }): ModelMessage[] {
   const of = (type: 'text' | 'reasoning') => message.content.flatMap((part) => (part.type === type ? [part.text] : [])).join(type === 'text' ? '\n\n' : '\n');
   const calls = message.content.filter((part): part is ToolPart => part.type === 'tool');
   const text = of('text');
@@ -49,19 +60,19 @@ function answerMessages(message: AssistantMessage, model: Model): ModelMessage[]
   if (!calls.length) return [answer];
   answer.tool_calls = calls.map((call) => ({ id: call.id, type: 'function', function: { name: call.name, arguments: JSON.stringify(call.state.input) } }));
   const results = calls.map((call): ModelMessage => ({ role: 'tool', tool_call_id: call.id, content: resultText(call) }));
-  return [answer, ...results, ...toolImages(calls, model)];
+  return [answer, ...results, ...toolImages(calls, model, old)];
 }
 
 /** Tool results carry text only in this interface, so pictures follow in a message of their own. */
-function toolImages(calls: ToolPart[], model: Model): ModelMessage[] {
+function toolImages(calls: ToolPart[], model: Model, old: { pictures: number }): ModelMessage[] {
   if (!model.images) return [];
   const parts = calls.flatMap((call): ModelPart[] => {
-    const images = (call.state.content ?? []).filter((item) => item.type === 'file' && item.mime.startsWith('image/') && /^(data|https?):/.test(item.uri));
-    if (!images.length) return [];
-    return [
-      { type: 'text', text: `Picture${images.length > 1 ? 's' : ''} from the result of ${call.name} (${call.id}):` },
-      ...images.map((item): ModelPart => ({ type: 'image_url', image_url: { url: (item as { uri: string }).uri } })),
-    ];
+    const found = pictures(call);
+    const shown = found.slice(old.pictures);
+    old.pictures = Math.max(0, old.pictures - found.length);
+    if (!found.length) return [];
+    const text = `Picture${found.length > 1 ? 's' : ''} from the result of ${call.name} (${call.id})${shown.length < found.length ? ', no longer shown' : ''}:`;
+    return [{ type: 'text', text }, ...shown.map((url): ModelPart => ({ type: 'image_url', image_url: { url } }))];
   });
   return parts.length ? [{ role: 'user', content: parts }] : [];
 }
@@ -108,9 +119,10 @@ export function modelMessages(system: string, history: readonly StoredMessage[],
       content: `The earlier part of this conversation was replaced by this summary:\n<summary>\n${summary}\n</summary>${asked}\n\nCarry on from there without repeating finished work.`,
     });
   }
+  const old = { pictures: picturesToSkip(rest) };
   for (const message of rest) {
     if (message.type === 'user') messages.push(promptMessage(message, model, read));
-    else if (message.type === 'assistant') messages.push(...answerMessages(message, model));
+    else if (message.type === 'assistant') messages.push(...answerMessages(message, model, old));
   }
   return messages;
 }

@@ -87,9 +87,9 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
     [
       'POST',
       '/api/session',
-      async ({ body, directory }) => {
+      ({ body, directory }) => {
         const location = body.location === undefined ? directory : text(record(body, 'location'), 'directory');
-        return wireSession(await chats.create({ directory: location, model: body.model ? modelId(body) : undefined, agent: optionalText(body, 'agent', 200) }));
+        return wireSession(chats.create({ directory: location, model: body.model ? modelId(body) : undefined, agent: optionalText(body, 'agent', 200) }));
       },
     ],
     ['GET', '/api/session/active', () => Object.fromEntries(chats.active().map((id) => [id, { type: 'busy' }]))],
@@ -108,7 +108,7 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
       },
     ],
     ['POST', '/api/session/*/interrupt', ({ params: [id] }) => chats.interrupt(id!)],
-    ['POST', '/api/session/*/move', async ({ params: [id], body }) => wireSession(await chats.move(id!, text(body, 'directory')))],
+    ['POST', '/api/session/*/move', ({ params: [id], body }) => wireSession(chats.move(id!, text(body, 'directory')))],
     ['POST', '/api/session/*/model', ({ params: [id], body }) => wireSession(chats.change(id!, { model: { id: modelId(body), providerID: 'agentvantle' } }))],
     ['POST', '/api/session/*/agent', ({ params: [id], body }) => wireSession(chats.change(id!, { agent: text(body, 'agent', 200) }))],
     ['POST', '/api/session/*/compact', ({ params: [id] }) => chats.compact(id!)],

@@ -25,6 +25,8 @@ function streamEvents(events: EventStream, response: ServerResponse): void {
       if (response.writableLength > BACKLOG) response.destroy();
     },
   });
+  // A frame can meet a connection that closes at this moment: it counts as unsent and is held.
+  response.on('error', () => {});
   const pulse = setInterval(() => response.write(': here\n\n'), PULSE);
   response.on('close', () => {
     clearInterval(pulse);

@@ -36,6 +36,7 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
   let waiting: Waiting[] = [];
   /** After a failed write the file lacks what memory holds: the next write puts all of it there. */
   let behind = false;
+  let removed = false;
 
   const find = (id: string) => messages.findLast((each) => each.id === id);
   const answer = (id: string) => {
@@ -79,6 +80,8 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
 
   function change(entry: Entry): void {
     apply(entry);
+    // A step's last notes may come after the chat was deleted.
+    if (removed) return;
     const repair = behind;
     behind = true;
     if (repair) journal.rewrite(whole());
@@ -104,6 +107,9 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
       apply({ wait });
     },
     take: (take) => change({ take }),
-    remove: () => journal.remove(),
+    remove() {
+      removed = true;
+      journal.remove();
+    },
   };
 }

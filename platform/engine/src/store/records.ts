@@ -4,7 +4,7 @@ import type { PermissionRule, WireMessage, WireSession, WireTokens } from '@agen
 export interface KeptFile {
   name: string;
   mime: string;
-  /** Name below the store's `files` folder; absent for files that the agent opens by path. */
+  /** Name among the chat's kept files; absent for files that the agent opens by path. */
   copy?: string;
   path?: string;
 }

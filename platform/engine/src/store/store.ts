@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ChatLog, createChatLog } from './chat-log';
 import { createJournal } from './journal';
@@ -17,9 +17,9 @@ export interface Store {
   working(id: string, on: boolean): void;
   /** Chats whose turn was running when the last process died. */
   cutOff: string[];
-  /** Keeps a copy of a file's bytes and gives its name. */
-  keepFile(bytes: Buffer): string;
-  readFile(name: string): Buffer;
+  /** Keeps a copy of a file that came with a chat's prompt and gives its name. */
+  keepFile(id: string, bytes: Buffer): string;
+  readFile(id: string, name: string): Buffer;
 }
 
 const CACHED_CHATS = 16;
@@ -57,6 +57,7 @@ export function createStore(folder: string): Store {
       index.append({ drop: id });
       sessions.delete(id);
       this.log(id).remove();
+      rmSync(join(folder, 'files', id), { recursive: true, force: true });
       logs.delete(id);
     },
     log(id) {
@@ -74,16 +75,17 @@ export function createStore(folder: string): Store {
       else working.delete(id);
       index.append(on ? { working: id } : { resting: id });
     },
-    keepFile(bytes) {
+    keepFile(id, bytes) {
       const name = createHash('sha256').update(bytes).digest('hex');
-      const file = join(folder, 'files', name);
+      const place = join(folder, 'files', id);
+      const file = join(place, name);
       if (!existsSync(file)) {
-        mkdirSync(join(folder, 'files'), { recursive: true, mode: 0o700 });
+        mkdirSync(place, { recursive: true, mode: 0o700 });
         writeFileSync(`${file}.next`, bytes, { mode: 0o600 });
         renameSync(`${file}.next`, file);
       }
       return name;
     },
-    readFile: (name) => readFileSync(join(folder, 'files', name)),
+    readFile: (id, name) => readFileSync(join(folder, 'files', id, name)),
   };
 }

@@ -14,7 +14,12 @@ afterAll(() => {
 function watch(id: string) {
   let text = '';
   const exits: number[] = [];
-  const line = terminals.attach(id, { data: (more) => void (text += more), exit: (code) => void exits.push(code) })!;
+  const line = terminals.attach(id, {
+    data(more) {
+      text += more;
+    },
+    exit: (code) => void exits.push(code),
+  })!;
   const until = async (part: string | number) => {
     for (let tries = 0; !(typeof part === 'number' ? exits.includes(part) : text.includes(part)); tries++) {
       if (tries > 500) throw new Error(`no ${part} in ${text}`);
@@ -47,11 +52,11 @@ describe.skipIf(process.platform === 'win32')('terminals', () => {
   });
 
   it('run a given command and keep only recent output', async () => {
-    const { id } = terminals.create({ directory, command: 'seq', args: ['200000'], title: 'Count' });
+    const { id } = terminals.create({ directory, command: 'sh', args: ['-c', 'seq 200000; sleep 0.2; echo done'], title: 'Count' });
     await watch(id).until(0);
     const late = watch(id);
     expect(late.seen().length).toBeLessThan(300_000);
-    expect(late.seen().trimEnd().endsWith('200000')).toBe(true);
+    expect(late.seen().trimEnd().endsWith('done')).toBe(true);
     expect(() => terminals.create({ directory, cwd: 'nowhere' })).toThrow('does not exist');
   });
 });

@@ -17,7 +17,9 @@ export function changeTools(directory: string): Tool[] {
     make: (before: TextFile | null, name: string, exists: boolean) => { after: TextFile; said: string },
   ): Promise<ToolResult> {
     const place = await reach(context, path);
-    return inTurn(place.path, async () => {
+    // Another chat's unanswered question must not hold up this one: only its saving does.
+    return inTurn(`${context.sessionID} ${place.path}`, async () => {
+      context.signal.throwIfAborted();
       const load = () =>
         contentOf(place.path).catch((error) => {
           throw readable(error, place.name);
@@ -29,13 +31,18 @@ export function changeTools(directory: string): Tool[] {
       await context.permit({ action: 'edit', resources: [place.name], save: ['*'], metadata: { files: [shown] } });
 
       context.signal.throwIfAborted();
-      // The person may have taken minutes to agree, and agreed to this change of that content.
-      const now = await load();
-      if (data === null ? now !== null : !now?.equals(data)) {
-        throw new ToolError(`${place.name} was changed by someone else meanwhile, so nothing was saved. Read it again and repeat the change.`, 'file_changed');
-      }
-      await replaceFile(place.path, encode(after)).catch((error) => {
-        throw readable(error, place.name);
+      await inTurn(place.path, async () => {
+        // The person may have taken minutes to agree, and agreed to this change of that content.
+        const now = await load();
+        if (data === null ? now !== null : !now?.equals(data)) {
+          throw new ToolError(
+            `${place.name} was changed by someone else meanwhile, so nothing was saved. Read it again and repeat the change.`,
+            'file_changed',
+          );
+        }
+        await replaceFile(place.path, encode(after)).catch((error) => {
+          throw readable(error, place.name);
+        });
       });
       return { content: [{ type: 'text', text: `${said} (+${shown.additions} -${shown.deletions} lines)` }] };
     });

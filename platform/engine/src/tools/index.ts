@@ -7,7 +7,7 @@ import { endOrphans } from './processes';
 import { readTool } from './read';
 import { searchTools } from './search';
 import { shellTool } from './shell';
-import { findSkills, skillTool } from './skills';
+import { findSkills, type Skill, skillTool } from './skills';
 import { findSearchProgram } from './walk';
 
 export function createNativeTools(env: ToolEnvironment): NativeTools {
@@ -17,6 +17,12 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
   const openFolders = () => [...env.skillPaths, output.path()];
   // One set of file tools for a folder: changes of the same file wait for each other, whichever chat makes them.
   const changing = new Map<string, Tool[]>();
+  // Asked for at every step of every chat.
+  let known = { skills: Promise.resolve<Skill[]>([]), until: 0 };
+  const knownSkills = () => {
+    if (Date.now() > known.until) known = { skills: findSkills(env.skillPaths), until: Date.now() + 5_000 };
+    return known.skills;
+  };
   void endOrphans();
 
   return {
@@ -25,7 +31,7 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
       return (await findSkills(env.skillPaths)).map(({ id, name, description }) => ({ id, name, description }));
     },
     async for(agent, directory) {
-      const skills = (await findSkills(env.skillPaths)).filter((skill) => env.allows?.(agent, 'skill', skill.id) ?? true);
+      const skills = (await knownSkills()).filter((skill) => env.allows?.(agent, 'skill', skill.id) ?? true);
       const helpers = env.helpers(agent);
       if (!changing.has(directory)) changing.set(directory, changeTools(directory));
       return [

@@ -10,9 +10,8 @@ import { decode, readable } from './text-file';
 const LINES = 2000;
 const LINE_LENGTH = 2000;
 const TEXT_LIMIT = LIMIT * 2;
-/** Larger pictures go by address: one frame of the stream must hold the result. */
-const INLINE_IMAGE = 2 * 1024 * 1024;
-const MAX_IMAGE = 20 * 1024 * 1024;
+/** One frame of the event stream must hold the result. */
+const MAX_IMAGE = 2.7 * 1024 * 1024;
 
 function imageType(head: Buffer): string | null {
   const starts = (bytes: string, at = 0) => head.toString('latin1', at, at + bytes.length) === bytes;
@@ -116,9 +115,14 @@ export function readTool(directory: string, openFolders: () => readonly string[]
         const start = await head(place.path);
         const mime = imageType(start);
         if (mime) {
-          if (found.size > MAX_IMAGE)
-            throw new ToolError(`${place.name} is too large to look at (${Math.round(found.size / 1e6)} MB): make a smaller copy first.`, 'too_large');
-          const uri = found.size > INLINE_IMAGE ? `file://${place.path}` : `data:${mime};base64,${(await readFile(place.path)).toString('base64')}`;
+          if (found.size > MAX_IMAGE) {
+            const size = (found.size / 1024 ** 2).toFixed(1);
+            throw new ToolError(
+              `${place.name} is too large to look at (${size} MB, at most 2.7). Make a smaller copy with a command, for example ffmpeg -i in.jpg -vf scale=1600:-1 out.jpg, and read that.`,
+              'too_large',
+            );
+          }
+          const uri = `data:${mime};base64,${(await readFile(place.path)).toString('base64')}`;
           return {
             content: [
               { type: 'text', text: `Picture ${place.name}, ${Math.ceil(found.size / 1024)} KB.` },

@@ -24,7 +24,6 @@ export interface Answer extends ModelListener {
   fail(call: Call, error: WireError, result?: Partial<ToolResult>): void;
   /** Closes everything still open; calls that never ran end with the error. */
   close(error: WireError): void;
-  readonly empty: boolean;
 }
 
 interface OpenText {
@@ -152,9 +151,6 @@ export function createAnswer(options: {
 
   return {
     id,
-    get empty() {
-      return parts === 0;
-    },
     text: (delta) => add('text', delta),
     reasoning: (delta) => add('reasoning', delta),
     call(index, piece) {

@@ -30,6 +30,8 @@ export interface TurnServices {
   authority: Authority;
   summarise(session: StoredSession, log: ChatLog, reason: string, signal: AbortSignal): Promise<void>;
   runHelper: RunHelper;
+  /** Hears of notes on a step's changes that will come only after the turn's end. */
+  late(sessionID: string, noting: Promise<unknown>): void;
   log(message: string): void;
   /** First wait before a failed model call is tried again, in ms. */
   retryDelay: number;
@@ -104,7 +106,9 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       const tools = new Map(offered.map((tool) => [tool.name, tool]));
       signal.throwIfAborted();
 
-      const messages = modelMessages([definition.system, environmentNote(directory)].filter(Boolean).join('\n\n'), log.messages, model, store.readFile);
+      const messages = modelMessages([definition.system, environmentNote(directory)].filter(Boolean).join('\n\n'), log.messages, model, (name) =>
+        store.readFile(sessionID, name),
+      );
       if (last) messages.push({ role: 'user', content: LAST_STEP });
       const used = new Set(
         log.messages.flatMap((message) => (message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? part.id : [])) : [])),
@@ -222,6 +226,8 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
         return [];
       },
     );
-    return signal.aborted ? Promise.race([noting, wait(LATE_CHANGES, [] as string[])]) : noting;
+    if (!signal.aborted) return noting;
+    services.late(sessionID, noting);
+    return Promise.race([noting, wait(LATE_CHANGES, [] as string[])]);
   }
 }

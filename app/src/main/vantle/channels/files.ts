@@ -53,8 +53,7 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
     if (options.app === true) {
       const programs =
         process.platform === 'win32' ? process.env.ProgramFiles || 'C:\\Program Files' : process.platform === 'darwin' ? '/Applications' : undefined;
-      const properties: OpenDialogOptions['properties'] =
-        process.platform === 'darwin' ? ['openFile', 'openDirectory'] : ['openDirectory'];
+      const properties: OpenDialogOptions['properties'] = process.platform === 'darwin' ? ['openFile', 'openDirectory'] : ['openDirectory'];
       return pickFolder({ title: 'Choose the app to study', buttonLabel: 'Choose this app', defaultPath: programs, properties });
     }
     const folder = await pickFolder({ title: 'Open a project folder', properties: ['openDirectory', 'createDirectory'] });

@@ -1,6 +1,7 @@
 /** Copies and archives of a chat's files, never over something that is there. */
 import { copyFileSync, createWriteStream, existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { basename, extname, join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { ZipFile } from 'yazl';
 
@@ -44,6 +45,9 @@ export async function zipFiles(files: string[], folder: string, name: string): P
   mkdirSync(folder, { recursive: true });
   const target = freePath(folder, `${stem}.zip`);
   const archive = new ZipFile();
+  // The archive reports a file it can't read on itself, and would leave its output open for ever.
+  const output = archive.outputStream as Readable;
+  archive.on('error', (error: Error) => output.destroy(error));
   const used = new Set<string>();
   for (const file of files.slice(0, MAX_ZIPPED)) {
     const entry = numbered(basename(file), (candidate) => used.has(candidate.toLowerCase()));
@@ -52,7 +56,7 @@ export async function zipFiles(files: string[], folder: string, name: string): P
   }
   archive.end();
   try {
-    await pipeline(archive.outputStream, createWriteStream(target, { flags: 'wx' }));
+    await pipeline(output, createWriteStream(target, { flags: 'wx' }));
   } catch (error) {
     rmSync(target, { force: true });
     throw error;

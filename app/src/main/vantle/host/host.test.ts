@@ -33,7 +33,8 @@ describe('a chat', () => {
     const chat = await bench.chat();
     bench.say({ text: 'Hello.', pace: 100 });
     await bench.ask(chat, 'Plan a trip to Doha for next spring with the family');
-    const titles = () => bench.events.flatMap((event) => (event.type === 'session.updated' && event.sessionId === chat ? (event.data.session.title ?? []) : []));
+    const titles = () =>
+      bench.events.flatMap((event) => (event.type === 'session.updated' && event.sessionId === chat ? (event.data.session.title ?? []) : []));
     await until('a better title', async () => (await host.sessions.get(chat)).title === 'A better title');
     expect(titles()).toContain('Plan a trip to Doha for');
 
@@ -51,7 +52,10 @@ describe('a chat', () => {
     await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
     await host.sessions.promptAsync(chat, { text: 'And then this' });
     await host.sessions.promptAsync(chat, { text: 'Please hurry', now: true });
-    await until('two finished turns', () => bench.events.slice(from).filter(({ type, sessionId }) => type === 'turn.completed' && sessionId === chat).length === 2);
+    await until(
+      'two finished turns',
+      () => bench.events.slice(from).filter(({ type, sessionId }) => type === 'turn.completed' && sessionId === chat).length === 2,
+    );
     const said = (await host.sessions.messages(chat)).flatMap(({ parts }) => parts.flatMap((part) => (part.kind === 'text' ? part.text : [])));
     expect(said).toEqual(['Hurrying.', 'The queued one.']);
 
@@ -134,11 +138,15 @@ describe('a chat', () => {
   it('has its plan told to the window and to the agent', async () => {
     const { host } = bench;
     const chat = await bench.chat();
-    const plan = (...todos: [string, string][]) => ({ calls: [{ name: 'todo_update', input: { todos: todos.map(([content, status]) => ({ content, status })) } }] });
+    const plan = (...todos: [string, string][]) => ({
+      calls: [{ name: 'todo_update', input: { todos: todos.map(([content, status]) => ({ content, status })) } }],
+    });
     const from = bench.events.length;
     bench.say(plan(['Draw', 'in_progress'], ['Print', 'pending']), plan(['Draw', 'completed']), { text: 'Half done.' });
     await bench.ask(chat, 'Make a poster');
-    const plans = bench.events.slice(from).flatMap((event) => (event.type === 'plan.updated' ? [event.data.todos.map(({ content, status }) => `${content} ${status}`)] : []));
+    const plans = bench.events
+      .slice(from)
+      .flatMap((event) => (event.type === 'plan.updated' ? [event.data.todos.map(({ content, status }) => `${content} ${status}`)] : []));
     expect(plans).toEqual([
       ['Draw in_progress', 'Print pending'],
       ['Draw completed', 'Print cancelled'],
@@ -174,7 +182,13 @@ describe('what the person allows', () => {
     expect(existsSync(marker)).toBe(false);
     expect(await toolParts(bench, chat)).toMatchObject([{ status: 'error' }]);
     expect(host.steps.list(chat)).toContainEqual(
-      expect.objectContaining({ kind: 'approval', decision: 'denied', scope: 'once', automatic: false, input: expect.objectContaining({ command: 'touch marker' }) }),
+      expect.objectContaining({
+        kind: 'approval',
+        decision: 'denied',
+        scope: 'once',
+        automatic: false,
+        input: expect.objectContaining({ command: 'touch marker' }),
+      }),
     );
   });
 
@@ -216,7 +230,9 @@ describe('what the person allows', () => {
     const { host } = bench;
     const chat = await bench.chat();
     const question = (asked: string) => ({
-      calls: [{ name: 'question', input: { questions: [{ question: asked, header: 'Colour', options: [{ label: 'Red' }, { label: 'Blue', recommended: true }] }] } }],
+      calls: [
+        { name: 'question', input: { questions: [{ question: asked, header: 'Colour', options: [{ label: 'Red' }, { label: 'Blue', recommended: true }] }] } },
+      ],
     });
     const from = bench.events.length;
     bench.say(question('Which colour?'), { text: 'Fine.' });
@@ -256,13 +272,14 @@ describe('an engine that goes', () => {
         await host.sessions.promptAsync(chat, { text: 'Work' });
         await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
       }
-      process.kill(host.health().pid as number, 'SIGKILL');
+      const { pid } = host.health();
+      process.kill(pid as number, 'SIGKILL');
       await bench.event('engine.state', ({ data }) => data.state === (kill < 4 ? 'restarting' : 'failed'), from);
       if (kill === 1) {
         expect((await bench.event('turn.interrupted', undefined, from)).data).toEqual({ reason: 'engine_restart' });
         await expect(host.sessions.messages(chat)).rejects.toMatchObject({ code: 'not_started' });
       }
-      if (kill < 4) await bench.event('engine.state', ({ data }) => data.state === 'ready', from);
+      if (kill < 4) await bench.event('engine.state', ({ data }) => data.state === 'ready' && data.pid !== pid, from);
       if (kill === 1) {
         bench.say({ text: 'Still here.' });
         await bench.ask(chat, 'Are you there?');
@@ -396,7 +413,12 @@ describe('helper agents', () => {
     const { host, project } = bench;
     const chat = await bench.chat();
     const from = bench.events.length;
-    bench.say({ calls: [{ name: 'subagent', input: { agent: 'builder', description: 'Touch it', prompt: 'Touch the file.' } }] }, shell('touch helped'), { text: 'Touched.' }, { text: 'All done.' });
+    bench.say(
+      { calls: [{ name: 'subagent', input: { agent: 'builder', description: 'Touch it', prompt: 'Touch the file.' } }] },
+      shell('touch helped'),
+      { text: 'Touched.' },
+      { text: 'All done.' },
+    );
     await host.sessions.promptAsync(chat, { text: 'Have it touched' });
     const { sessionId, data } = await bench.event('approval.requested', undefined, from);
     expect(sessionId).toBe(chat);

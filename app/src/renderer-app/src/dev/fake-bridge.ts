@@ -147,7 +147,7 @@ function operationsOf(engine: FakeEngine): EngineOperations {
 export function createFakeBridge({ chats = [], pace = 30 }: FakeBridgeOptions = {}): FakeBridge {
   const listeners = new Set<(event: EngineEvent) => void>();
   const emit = (event: EngineEvent) => {
-    for (const listener of listeners) listener(event);
+    for (const listener of listeners) listener(structuredClone(event));
   };
   const engine = createFakeEngine(chats, emit, pace);
   const operations = operationsOf(engine);
@@ -159,7 +159,8 @@ export function createFakeBridge({ chats = [], pace = 30 }: FakeBridgeOptions = 
     const operation = operations[name] as ((...args: unknown[]) => unknown) | undefined;
     if (!operation) return { ok: false, error: `The recordings can't answer "${name}".` };
     try {
-      return { ok: true, value: await operation(...args) };
+      // A copy, as if it had crossed between processes.
+      return { ok: true, value: structuredClone(await operation(...args)) };
     } catch (error) {
       return { ok: false, error: (error as Error).message, ...(error instanceof Refusal ? { code: error.code } : {}) };
     }

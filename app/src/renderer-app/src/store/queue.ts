@@ -17,7 +17,6 @@ export const offlineHere = (state: Pick<State, 'queued' | 'activeId'>): OfflineM
 
 export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: Drafts) {
   const { getState, setState, toast, fail } = page;
-  const underway = new Set<string>();
   /** Chats whose queue could not go on because the engine was away. */
   const waiting = new Set<string>();
 
@@ -38,15 +37,13 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
   /** Sends the chat's first waiting message. The engine may refuse one just after a turn's end, so a refusal is tried again. */
   async function sendNextQueued(chatId: string, retries = 0): Promise<void> {
     const item = queueOf(chatId)[0];
-    if (!item || underway.has(chatId) || turns.isHeld(chatId) || getState().busy[chatId]) return;
+    if (!item || turns.isHeld(chatId) || getState().busy[chatId]) return;
     if (getState().health.state !== 'ready') {
       waiting.add(chatId);
       return;
     }
-    underway.add(chatId);
     change(chatId, (queue) => queue.filter(({ id }) => id !== item.id));
     const result = await sending.deliver({ ...item, chatId }, { topic: chatId === getState().activeId });
-    underway.delete(chatId);
     if (result.sent) return;
     putFirst(chatId, item);
     if (retries < MOST_RETRIES) setTimeout(() => void sendNextQueued(chatId, retries + 1), 1_000 * (retries + 1));

@@ -211,19 +211,26 @@ export function createRowBuilder(): BuildRows {
       return made;
     };
 
-    const liveIds = new Set(live.map((message) => message.id));
+    const streamed = new Map(live.map((message) => [message.id, message]));
     const lastFailed = history.findLast((message) => message.role === 'system' && message.kind === 'failed');
     let rows: ThreadRow[] = [];
+    const add = (made: ThreadRow[]) => {
+      for (const row of made) rows.push(row);
+    };
     for (const message of history) {
-      if (liveIds.has(message.id)) continue;
-      if (message.role === 'system' && message.kind === 'failed') {
+      // The live copy of a message is newer than the stored one and takes its place.
+      const newer = streamed.get(message.id);
+      if (newer) {
+        streamed.delete(message.id);
+        add(remembered(newer, liveRows));
+      } else if (message.role === 'system' && message.kind === 'failed') {
         const own = message === lastFailed ? settings.errorMessage : null;
-        rows.push({ kind: 'error', id: message.id, message: own || settings.labels.failed });
+        add([{ kind: 'error', id: message.id, message: own || settings.labels.failed }]);
       } else {
-        for (const row of remembered(message, storedRows)) rows.push(row);
+        add(remembered(message, storedRows));
       }
     }
-    for (const message of live) for (const row of remembered(message, liveRows)) rows.push(row);
+    for (const message of streamed.values()) add(remembered(message, liveRows));
     rows = onePlayerPerVideo(foldCreations(rows)).map(settled);
     shown = new Map(rows.map((row) => [row.id, row]));
     if (texts.size > 2 * rows.length + 100) texts = new Map([...texts].filter(([id]) => shown.has(id)));

@@ -1,0 +1,91 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { APP_ORIGIN, ENGINE_MEMBERS, HOST_MEMBERS } from '@agent-vantle/contract';
+import type { BrowserWindow, IpcMain, IpcMainInvokeEvent } from 'electron';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { type HostChannelsOptions, installHostChannels } from './host-channels';
+import { installLaterChannels } from './later-channels';
+import { createRequests } from './requests';
+import { createVantleRuntime, type RuntimeOptions } from './vantle/runtime';
+import { createSessionIndex } from './vantle/session-index';
+
+type Handler = (event: IpcMainInvokeEvent, ...args: unknown[]) => Promise<unknown>;
+
+const home = mkdtempSync(join(tmpdir(), 'av-channels-'));
+const handlers = new Map<string, Handler>();
+const HOME_PAGE = `${APP_ORIGIN}/index.html`;
+const mainFrame = { url: HOME_PAGE };
+const page = { mainFrame, isDestroyed: () => false, send: () => {} };
+const window = { isDestroyed: () => false, webContents: page } as unknown as BrowserWindow;
+const ipcMain = {
+  handle(channel: string, handler: Handler) {
+    if (handlers.has(channel)) throw new Error(`${channel} has two handlers`);
+    handlers.set(channel, handler);
+  },
+} as unknown as IpcMain;
+
+const ask = (channel: string, ...args: unknown[]) => handlers.get(channel)!({ sender: page, senderFrame: mainFrame } as never, ...args);
+
+beforeEach(() => {
+  handlers.clear();
+  mainFrame.url = HOME_PAGE;
+  const requests = createRequests({ ipcMain, getWindow: () => window });
+  const config = { HOME: home, read: () => ({}), write: () => ({}), readKey: () => null };
+  const common = { requests, config, getWindow: () => window, app: { getVersion: () => '1.2.3' }, log: () => {} };
+  const runtime = createVantleRuntime({
+    ...common,
+    index: createSessionIndex(join(home, 'index.json')),
+    reporter: { report: () => true },
+  } as unknown as RuntimeOptions);
+  installHostChannels({
+    ...common,
+    runtime,
+    account: { signedOut: () => ({ signedIn: false }) },
+    externalOrigins: new Set(),
+  } as unknown as HostChannelsOptions);
+  installLaterChannels(requests);
+});
+
+test('every channel of the tables has one handler, and there are no others', () => {
+  expect([...handlers.keys()].sort()).toEqual([...Object.values(HOST_MEMBERS), ...Object.values(ENGINE_MEMBERS)].sort());
+});
+
+describe('who may ask', () => {
+  test.each([
+    ['another page', { sender: { ...page }, senderFrame: mainFrame }],
+    ['a frame inside the page', { sender: page, senderFrame: { url: `${APP_ORIGIN}/x` } }],
+    ['the page after it left the application', { sender: page, senderFrame: mainFrame, elsewhere: true }],
+    ['a frame that is gone', { sender: page, senderFrame: null }],
+  ])('%s gets nothing from any channel', async (_who, { elsewhere, ...event }: Record<string, unknown>) => {
+    if (elsewhere) mainFrame.url = 'https://evil.example/';
+    for (const [channel, handler] of handlers) {
+      const answer = await handler(event as never, 'x');
+      if (channel.startsWith('vantle:')) expect(answer).toEqual({ ok: false, error: 'Not available here.' });
+      else expect((answer as { ok?: boolean } | null)?.ok ?? false, channel).not.toBe(true);
+    }
+  });
+});
+
+test('before the engine is up a chat request says so, and the state can be asked', async () => {
+  expect(await ask('vantle:sessions:list')).toEqual({ ok: false, error: 'The engine is starting. Try again in a moment.', code: 'not_started' });
+  expect(await ask('vantle:state')).toMatchObject({ ok: true, value: { health: { state: 'starting' }, appVersion: '1.2.3' } });
+  expect(await ask('vantle:folder:exists', 'relative')).toEqual({ ok: true, value: false });
+  expect(await ask('vantle:connectors:retry', 'a b')).toMatchObject({ ok: false });
+});
+
+test('a failure becomes one sentence of at most 500 characters', async () => {
+  const { handleRuntime } = createRequests({ ipcMain, getWindow: () => window });
+  handlers.clear();
+  const failures: [string, unknown][] = [
+    ['x'.repeat(600), 'x'.repeat(500)],
+    ['', 'Something went wrong.'],
+  ];
+  for (const [message, error] of failures) {
+    handlers.clear();
+    handleRuntime('vantle:state', () => {
+      throw new Error(message);
+    });
+    expect(await ask('vantle:state')).toEqual({ ok: false, error });
+  }
+});

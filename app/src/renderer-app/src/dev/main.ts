@@ -1,0 +1,21 @@
+/**
+ * The whole page on recorded chats: `npx vite app/src/renderer-app`, then open /dev.html.
+ * ?chat=3 opens the third chat, ?pace=0 sends every event at once, ?theme=dark sets the appearance.
+ */
+import { createFakeBridge } from './fake-bridge';
+import { recordedChats } from './fixtures';
+
+const wishes = new URLSearchParams(location.search);
+const chats = recordedChats();
+const fake = createFakeBridge({ chats, pace: Number(wishes.get('pace') ?? 30) });
+const theme = wishes.get('theme');
+if (theme === 'light' || theme === 'dark') fake.host.themeGet = async () => ({ appearance: theme, sync: { state: 'off' } });
+
+globalThis.agentVantle = fake.bridge;
+await import('../main');
+
+const wanted = chats[Number(wishes.get('chat')) - 1];
+if (wanted) {
+  const { openSession } = await import('../store');
+  await openSession(wanted.session.id);
+}

@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { Refusal } from '../dev/fake-engine';
+import { chat } from '../dev/fixtures/recording';
+import { openWindow } from '../dev/open-window';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
+afterEach(() => void vi.useRealTimers());
+
+/** A chat whose agent works until `end` is called, with three messages waiting. */
+async function working() {
+  const session = chat('Busy');
+  const other = chat('Other');
+  const opened = await openWindow({ chats: [session, other].map((entry) => ({ session: entry, messages: [] })) });
+  const { store, fake } = opened;
+  fake.emit({ type: 'turn.started', sessionId: session.id, at: Date.now(), data: {} });
+  await store.openSession(session.id);
+  for (const text of ['One', 'Two', 'Three']) await store.send(text);
+  const end = () => fake.emit({ type: 'turn.completed', sessionId: session.id, at: Date.now(), data: {} });
+  const waiting = () => (store.getState().sendQueue?.[session.id] ?? []).map(({ text }) => text);
+  const idOf = (text: string) => store.getState().sendQueue![session.id]!.find((item) => item.text === text)!.id;
+  return { ...opened, session, other, end, waiting, idOf };
+}
+
+it('sends the waiting messages one after the other, each once', async () => {
+  const { end, waiting, prompts } = await working();
+  expect(waiting()).toEqual(['One', 'Two', 'Three']);
+  end();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(prompts().map(({ text }) => text)).toEqual(['One', 'Two', 'Three']);
+  expect(waiting()).toEqual([]);
+});
+
+it('gives messages for a chat that is not open the choices of their chat', async () => {
+  const { store, session, other, end, prompts } = await working();
+  store.chooseWorkMode(session.id, 'research');
+  await store.pickModel('vantle-deep');
+  store.setAcceptAll(session.id, true);
+  await store.openSession(other.id);
+  end();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(prompts()[0]).toMatchObject({ id: session.id, text: 'One', mode: 'research', model: 'vantle-deep', acceptAll: true });
+});
+
+it('tries again when the engine refuses a message just after the turn, and sends it once', async () => {
+  const { fake, end, prompts, waiting } = await working();
+  const accept = fake.operations.prompt!;
+  let refusals = 3;
+  fake.operations.prompt = (request) => {
+    if (refusals-- > 0) throw new Refusal('Busy.', 'engine_error');
+    return accept(request);
+  };
+  end();
+  await vi.advanceTimersByTimeAsync(5_900);
+  expect(waiting()).toEqual(['One', 'Two', 'Three']);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(prompts().map(({ text }) => text)).toEqual(['One', 'One', 'One', 'One', 'Two', 'Three']);
+});
+
+it('leaves a message that stays refused at the front and says why', async () => {
+  const { fake, store, end, waiting } = await working();
+  fake.operations.prompt = () => {
+    throw new Refusal('That item no longer exists.', 'not_found');
+  };
+  end();
+  await vi.advanceTimersByTimeAsync(15_100);
+  expect(waiting()).toEqual(['One', 'Two', 'Three']);
+  expect(store.getState().toast?.message).toBe('That item no longer exists.');
+});
+
+it('survives a reload of the page', async () => {
+  const { session } = await working();
+  expect(JSON.parse(localStorage.getItem('av-send-queue')!)[session.id]).toHaveLength(3);
+});
+
+describe('the queue bar', () => {
+  it('takes a message out and puts it back where it was', async () => {
+    const { store, session, waiting, idOf } = await working();
+    store.removeQueued(session.id, idOf('Two'));
+    expect(waiting()).toEqual(['One', 'Three']);
+    store.getState().toast!.onAction!();
+    expect(waiting()).toEqual(['One', 'Two', 'Three']);
+  });
+
+  it('brings a cleared queue back without losing what was queued since', async () => {
+    const { store, session, waiting } = await working();
+    store.clearQueued(session.id);
+    const { onAction } = store.getState().toast!;
+    await store.send('Four');
+    onAction!();
+    expect(waiting()).toEqual(['One', 'Two', 'Three', 'Four']);
+  });
+
+  it('moves a message, and leaves the order alone for a place that holds none', async () => {
+    const { store, session, waiting } = await working();
+    store.moveQueued(session.id, 2, 0);
+    store.moveQueued(session.id, 7, 0);
+    expect(waiting()).toEqual(['Three', 'One', 'Two']);
+  });
+
+  it('hands text and files to the composer for editing', async () => {
+    const { store, session, idOf, waiting } = await working();
+    const file = { path: '/tmp/a.txt', name: 'a.txt' };
+    await store.send('With a file', [file]);
+    store.editQueued(session.id, idOf('With a file'));
+    expect(store.getState().draft).toMatchObject({ text: 'With a file', files: [file] });
+    expect(waiting()).toEqual(['One', 'Two', 'Three']);
+  });
+
+  it('sends a message into the running turn, and puts it back when that fails', async () => {
+    const { fake, store, session, idOf, waiting, prompts } = await working();
+    await store.runQueuedNow(session.id, idOf('Two'));
+    expect(prompts()).toMatchObject([{ text: 'Two', now: true }]);
+    fake.operations.prompt = () => {
+      throw new Refusal('', 'engine_error');
+    };
+    await store.runQueuedNow(session.id, idOf('Three'));
+    expect(waiting()).toEqual(['Three', 'One']);
+    expect(store.getState().busy[session.id]).toBe(true);
+  });
+});

@@ -1,0 +1,173 @@
+import type { EngineEvent, Message } from '@agent-vantle/contract';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { chat, FOLDER, says, step, thinks } from '../dev/fixtures/recording';
+import { openWindow } from '../dev/open-window';
+import { createRowBuilder } from '../thread/rows';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
+afterEach(() => void vi.useRealTimers());
+
+const options = { showReasoning: true, labels: { stopped: 'Stopped.', failed: 'Failed.', resumed: 'Resumed.' } };
+const turn = () => [thinks('Let me look.'), says('First I look around.'), step('shell', { command: 'ls' }, 'a.txt', { exit: 0 }), says('There is one file, and it is empty.')];
+
+/** Follows every change of a chat and notes whatever a person would see vanish or stand twice. */
+async function watched(pace: number, turns = [turn()]) {
+  const session = chat('Watched');
+  const opened = await openWindow({ chats: [{ session, messages: [], turns }], pace });
+  const { store } = opened;
+  await store.openSession(session.id);
+  const build = createRowBuilder();
+  const rows = () => build(store.getState().messages[session.id] ?? [], store.getState().live[session.id] ?? [], options);
+  const texts = () => rows().flatMap((row) => ('text' in row ? [row.text] : []));
+  const faults: string[] = [];
+  let before: string[] = [];
+  store.subscribe(() => {
+    const now = texts();
+    before.forEach((text, index) => {
+      if (!now[index]?.startsWith(text)) faults.push(`vanished or moved: ${text}`);
+    });
+    const sent = now.filter((text) => text.startsWith('Message'));
+    if (new Set(sent).size !== sent.length) faults.push(`twice: ${sent}`);
+    if (new Set(rows().map((row) => row.id)).size !== now.length + rows().filter((row) => !('text' in row)).length) faults.push('two rows with one id');
+    before = now;
+  });
+  return { ...opened, session, texts, rows, faults };
+}
+
+describe.each([
+  ['slow', 700],
+  ['steady', 30],
+  ['in one burst', 0],
+])('a stream that comes %s', (_case, pace) => {
+  it('shows everything once, and nothing vanishes from the first bubble to the stored answer', async () => {
+    const { store, session, texts, faults } = await watched(pace);
+    await store.send('Message 1');
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(faults).toEqual([]);
+    expect(texts()).toEqual(['Message 1', 'Let me look.', 'First I look around.', 'There is one file, and it is empty.']);
+    expect(store.getState()).toMatchObject({ busy: { [session.id]: false }, live: { [session.id]: [] } });
+  });
+
+  it('keeps the next message on screen when the reload of the last turn arrives late', async () => {
+    const { store, fake, session, texts, faults } = await watched(pace, [turn(), turn()]);
+    const read = fake.operations.messages!;
+    fake.operations.messages = async (id) => {
+      const answer = structuredClone(await read(id)) as Message[];
+      await new Promise((resolve) => setTimeout(resolve, 400));
+      return answer;
+    };
+    await store.send('Message 1');
+    await store.send('Message 2');
+    // Summaries make the window read the history again in the middle of a turn.
+    const summaries = setInterval(() => fake.emit({ type: 'context.compacted', sessionId: session.id, at: Date.now(), data: { handoffPath: null } }), 900);
+    await vi.advanceTimersByTimeAsync(120_000);
+    clearInterval(summaries);
+    expect(faults).toEqual([]);
+    expect(texts().filter((text) => text.startsWith('Message'))).toEqual(['Message 1', 'Message 2']);
+    expect(texts()).toHaveLength(8);
+  });
+
+  it('keeps what was there when the turn is cut off, and carries on with the next message', async () => {
+    const { store, rows, faults } = await watched(Math.max(pace, 1), [turn(), turn()]);
+    await store.send('Message 1');
+    await vi.advanceTimersByTimeAsync(pace * 6);
+    await store.stop();
+    await vi.advanceTimersByTimeAsync(5_000);
+    await store.send('Message 2');
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(faults.filter((fault) => !fault.startsWith('vanished or moved'))).toEqual([]);
+    expect(rows().filter(({ kind }) => kind === 'user' || kind === 'system').map(({ kind }) => kind)).toEqual(['user', 'system', 'user']);
+  });
+});
+
+it('leaves the answer on screen when the reload after the turn fails', async () => {
+  const { store, fake, texts } = await watched(10);
+  await store.send('Message 1');
+  fake.operations.messages = () => {
+    throw new Error('The line is down.');
+  };
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(texts()).toContain('There is one file, and it is empty.');
+});
+
+describe('events', () => {
+  const event = (type: EngineEvent['type'], sessionId: string, data: object = {}, more: object = {}) =>
+    ({ type, sessionId, at: Date.now(), data, ...more }) as EngineEvent;
+
+  async function twoChats() {
+    const [open, away] = [chat('Open'), chat('Away')];
+    const opened = await openWindow({ chats: [open, away].map((session) => ({ session, messages: [] })), connectors: [{ id: 'google-drive' }] });
+    await opened.store.openSession(open.id);
+    return { ...opened, open: open.id, away: away.id };
+  }
+
+  it('mark a chat that ended elsewhere, once and until it is opened', async () => {
+    const { store, open, away } = await twoChats();
+    for (const id of [open, away]) store.handleEvent(event('turn.started', id));
+    store.handleEvent(event('turn.failed', away, { error: { code: 'x', message: 'One step.' }, step: true }));
+    expect(store.getState().busy[away]).toBe(true);
+    store.handleEvent(event('turn.failed', away, { error: { code: 'x', message: 'No more.' } }));
+    store.handleEvent(event('turn.completed', open));
+    expect(store.getState()).toMatchObject({ unseen: { [away]: 'error' }, errors: { [away]: 'No more.' }, bubbles: [{ chatId: away, kind: 'error' }] });
+    await store.openSession(away);
+    expect(store.getState().unseen).toEqual({});
+  });
+
+  it('of a helper agent change nothing in the window', async () => {
+    const { store } = await twoChats();
+    const before = store.getState();
+    store.handleEvent(event('session.created', 'ses_helper', { session: { id: 'ses_helper', directory: FOLDER } }, { child: true }));
+    store.handleEvent(event('turn.delta', 'ses_helper', { messageId: 'm', kind: 'text', ordinal: 0, delta: 'x' }, { child: true }));
+    expect(store.getState()).toBe(before);
+  });
+
+  it('update a chat without blanking its title, and list only chats that are known by folder', async () => {
+    const { store, open } = await twoChats();
+    store.handleEvent(event('session.updated', open, { session: { id: open, title: '', model: null, agent: 'plan' } }));
+    store.handleEvent(event('session.updated', 'ses_x', { session: { id: 'ses_x', title: 'Unknown' } }));
+    expect(store.getState().sessions).toMatchObject([{ title: 'Open', agent: 'plan' }, { title: 'Away' }]);
+  });
+
+  it.each([
+    ['google_drive_list_files', true],
+    ['google-drive_list_files', true],
+    ['google_drive_delete_file', false],
+    ['notion_list', false],
+  ])('ask again for %s after a connector was allowed in the chat: %s', async (action, allowed) => {
+    const { store, open, fake } = await twoChats();
+    const ask = (requestId: string, name: string) => store.handleEvent(event('approval.requested', open, { requestId, sessionId: open, action: name }));
+    ask('1', 'google_drive_read');
+    await store.replyApproval(open, '1', 'once');
+    ask('2', action);
+    expect(store.getState().approvals[open]).toHaveLength(allowed ? 0 : 1);
+    expect(fake.calls.filter(({ name }) => name === 'reply')).toHaveLength(allowed ? 2 : 1);
+  });
+
+  it('accept the next image within a minute of an edited description, once', async () => {
+    const { store, open } = await twoChats();
+    const ask = (requestId: string) => store.handleEvent(event('approval.requested', open, { requestId, sessionId: open, action: 'agent-vantle-media_media_generate' }));
+    const waiting = () => store.getState().approvals[open]?.length;
+    ask('1');
+    await store.chooseImage(open, '1', 'generate', 'A red boat', 'A boat');
+    vi.advanceTimersByTime(59_000);
+    ask('2');
+    expect(waiting()).toBe(0);
+    ask('3');
+    expect(waiting()).toBe(1);
+    await store.chooseImage(open, '3', 'generate', 'A blue boat', 'A boat');
+    vi.advanceTimersByTime(61_000);
+    ask('4');
+    expect(waiting()).toBe(1);
+  });
+
+  it('that stop coming for ten minutes stop the turn in the engine before the next message goes out', async () => {
+    const { store, open, fake } = await twoChats();
+    store.handleEvent(event('turn.started', open));
+    await store.send('Next');
+    const order = () => fake.calls.flatMap(({ name }) => (name === 'abort' || name === 'prompt' ? [name] : []));
+    await vi.advanceTimersByTimeAsync(9 * 60_000);
+    expect(order()).toEqual([]);
+    await vi.advanceTimersByTimeAsync(3 * 60_000);
+    expect(order()).toEqual(['abort', 'prompt']);
+  });
+});

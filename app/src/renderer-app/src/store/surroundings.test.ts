@@ -1,0 +1,144 @@
+import type { DeviceLoginUpdate } from '@agent-vantle/contract';
+import { describe, expect, it } from 'vitest';
+import { Refusal } from '../dev/fake-engine';
+import { chat, FOLDER } from '../dev/fixtures/recording';
+import { openWindow } from '../dev/open-window';
+import { usageAlertOf } from './boot';
+import { stableReader } from './reading';
+
+const chats = (...sessions: ReturnType<typeof chat>[]) => sessions.map((session) => ({ session, messages: [] }));
+
+describe('a project folder that moved', () => {
+  const within = () => [chat('In the project'), chat('In a folder of its own', { directory: `${FOLDER}/deep/poster`, project: FOLDER })];
+
+  async function relink(refuseAt = -1) {
+    const [flat, deep] = within();
+    const opened = await openWindow({ chats: chats(flat!, deep!, chat('Elsewhere', { directory: '/srv/other' })) });
+    const { store, fake } = opened;
+    const { moveSession } = fake.operations;
+    const moved: string[] = [];
+    fake.operations.pickFolder = () => '/home/sam/moved';
+    fake.operations.moveSession = (id, folder) => {
+      if (moved.length === refuseAt) throw new Refusal('That item no longer exists.', 'not_found');
+      moved.push(folder);
+      return moveSession!(id, folder);
+    };
+    await store.refreshFolders();
+    await store.relinkFolder(FOLDER);
+    await store.refreshSessions();
+    return { store, moved };
+  }
+
+  it('takes every chat listed under it along, each to its own place', async () => {
+    const { store, moved } = await relink();
+    expect(moved).toEqual(['/home/sam/moved', '/home/sam/moved/deep/poster']);
+    expect(store.getState().toast?.message).toBe('2 chat(s) now use moved.');
+  });
+
+  it('shows where the chats really are when one can’t be moved', async () => {
+    const { store, moved } = await relink(1);
+    expect(moved).toHaveLength(1);
+    expect(store.getState().sessions.map(({ directory }) => directory)).toEqual(['/home/sam/moved', `${FOLDER}/deep/poster`, '/srv/other']);
+    expect(store.getState().toast?.message).toBe('That item no longer exists.');
+  });
+});
+
+it.each([
+  ['Fix "a/b": why? <now>', 'Fix a b why now'],
+  ['one two three four five six seven', 'one two three four five six'],
+  [`${'long'.repeat(11)} no. way`, `${'long'.repeat(11)} no`],
+])('suggests a folder name for %j', async (text, name) => {
+  const { store } = await openWindow();
+  expect(store.suggestedFolderName(text)).toBe(name);
+});
+
+describe('the account', () => {
+  it('stays on screen when signing out fails', async () => {
+    const { store, fake } = await openWindow({ chats: chats(chat('Mine')) });
+    fake.host.accountSignOut = async () => ({ ok: false, error: 'The key could not be removed.' });
+    await store.signOut();
+    expect(store.getState()).toMatchObject({ account: { signedIn: true }, sessions: [{ title: 'Mine' }], toast: { message: 'The key could not be removed.' } });
+  });
+
+  it('leaves nothing behind, and says which chats could not be deleted', async () => {
+    const mine = chat('Mine');
+    const { store, fake } = await openWindow({ chats: chats(mine, chat('Other')) });
+    await store.openSession(mine.id);
+    store.handleEvent({ type: 'turn.started', sessionId: mine.id, at: 0, data: {} });
+    await store.send('Later');
+    store.setState({ topicHold: { sessionId: mine.id, text: 'x', files: [], quote: null }, quote: { text: 'x', messageId: 'm', start: 0, end: 1 } });
+    fake.host.accountSignOut = async () => ({ ok: true, chatsKept: 2 });
+    fake.engine.chats.clear();
+    await store.signOut({ removeData: true });
+    expect(fake.calls.some(({ name, args }) => name === 'abort' && args[0] === mine.id)).toBe(true);
+    expect(store.getState()).toMatchObject({ sessions: [], activeId: null, sendQueue: {}, topicHold: null, quote: null, bubbles: [], busy: {} });
+    expect(localStorage.getItem('av-send-queue')).toBe('{}');
+    expect(store.getState().toast?.message).toBe('2 chats could not be deleted from this computer.');
+  });
+
+  it('changes when a sign-in is approved', async () => {
+    let update = (_: DeviceLoginUpdate) => {};
+    const { createWindowStore } = await import('./window-store');
+    const { fake } = await openWindow({ chats: chats(chat('New account')) });
+    const bridge = { ...fake.bridge, onDeviceLogin: (handler: typeof update) => void (update = handler) };
+    const store = createWindowStore({ host: () => bridge, connectors: [] });
+    await store.boot();
+    update({ status: 'expired' });
+    expect(store.getState().signIn).toEqual({ phase: 'error', error: 'Sign-in did not finish. Try again.' });
+    store.setState({ sessions: [], action: { code: 'x', action: 'sign-in', message: '' } });
+    update({ status: 'approved' } as DeviceLoginUpdate);
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    expect(store.getState()).toMatchObject({ signIn: { phase: 'approved' }, action: null, sessions: [{ title: 'New account' }] });
+  });
+});
+
+it('removes a chat of another account from the window', async () => {
+  const foreign = chat('Foreign');
+  const { store, fake } = await openWindow({ chats: chats(foreign) });
+  fake.operations.messages = () => {
+    throw new Refusal('This conversation belongs to another account.', 'forbidden');
+  };
+  await store.openSession(foreign.id);
+  expect(store.getState()).toMatchObject({ sessions: [], activeId: null, toast: { message: 'That conversation is not available in this account.' } });
+});
+
+it('starts while the engine does, and lists the chats when it is ready', async () => {
+  const { fake } = await openWindow({ chats: chats(chat('Mine')) });
+  const { createWindowStore } = await import('./window-store');
+  const { listSessions, state } = fake.operations;
+  fake.operations.state = () => ({ ...(state!() as Awaited<ReturnType<NonNullable<typeof state>>>), health: { state: 'starting' } });
+  const store = createWindowStore({ host: () => fake.bridge, connectors: [] });
+  await store.boot();
+  expect(store.getState()).toMatchObject({ ready: true, sessions: [], toast: null });
+  fake.operations.listSessions = listSessions;
+  fake.emit({ type: 'engine.state', at: 0, data: { state: 'ready' } as never });
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(store.getState().sessions).toHaveLength(1);
+});
+
+it('puts the text size back when it can’t be saved', async () => {
+  const { store, fake } = await openWindow();
+  fake.operations.saveSettings = () => {
+    throw new Refusal('', 'engine_error');
+  };
+  const saved = store.setTextSize('large');
+  expect(store.getState().settings?.textSize).toBe('large');
+  await saved;
+  expect(store.getState().settings?.textSize).toBe('small');
+});
+
+it('keeps the identity of a list that a selector builds anew', () => {
+  let source = ['a', 'b'];
+  const read = stableReader(() => source.filter(Boolean));
+  const first = read();
+  source = ['a', 'b'];
+  expect(read()).toBe(first);
+  source = ['a'];
+  expect(read()).toEqual(['a']);
+});
+
+it('opens payment pages of the own site only', () => {
+  const alert = (url: string) => usageAlertOf({ id: 'payment', level: 0, label: '', action: 'payment', url });
+  expect(alert('https://agentvantle.example/dashboard')).toMatchObject({ level: 80, action: 'payment' });
+  expect(alert('https://agentvantle.example.evil.test/')).toEqual({ level: 80, label: '' });
+});

@@ -1,0 +1,81 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { Refusal } from '../dev/fake-engine';
+import { answer, chat, person, says } from '../dev/fixtures/recording';
+import { openWindow } from '../dev/open-window';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
+afterEach(() => void vi.useRealTimers());
+
+const photo = { name: 'photo.jpg', mime: 'image/jpeg', path: '/home/sam/photo.jpg' };
+const note = (text: string) => person(`<harness_note>${text}</harness_note>`);
+
+async function answered() {
+  const session = chat('Turns');
+  const asked = person('Describe the photo\n\n<work_mode>\nResearch.\n</work_mode>', [photo]);
+  const messages = [person('Hello'), answer(says('Hello.')), asked, answer(says('A boat.')), note('Finish and answer.'), answer(says('A red boat.'))];
+  const opened = await openWindow({ chats: [{ session, messages }], pace: 10 });
+  await opened.store.openSession(session.id);
+  const users = () => opened.store.getState().messages[session.id]!.flatMap((message) => (message.role === 'user' ? [message.text] : []));
+  return { ...opened, id: session.id, asked, users };
+}
+
+const wait = async <T>(promise: Promise<T>) => {
+  await vi.advanceTimersByTimeAsync(30_000);
+  return promise;
+};
+
+it('undo takes back the person’s own last message, not a follow-up of the application', async () => {
+  const { store, fake, id, users } = await answered();
+  const { undo } = fake.operations;
+  fake.operations.undo = (...args) => ({ ...undo!(...args), files: [1, 2, 3].map((n) => ({ path: `${n}`, status: 'modified', additions: 1, deletions: 0 })) });
+  await store.undoLastTurn(id);
+  expect(users()).toEqual(['Hello']);
+  expect(store.getState().draft).toMatchObject({ text: 'Describe the photo', files: [{ name: 'photo.jpg', path: photo.path }] });
+  expect(store.getState().toast?.message).toBe('Undone. 3 files restored.');
+});
+
+it('retry sends the same words and files, and keeps the last five earlier answers', async () => {
+  const { store, id, prompts } = await answered();
+  for (let round = 1; round <= 6; round++) await wait(store.retryLast(id, `Answer ${round}`));
+  expect(prompts()).toHaveLength(6);
+  expect(prompts()[0]).toMatchObject({ text: 'Describe the photo', files: [{ path: photo.path }] });
+  expect(store.answerVersions(id)).toEqual([2, 3, 4, 5, 6].map((round) => `Answer ${round}`));
+  await store.undoLastTurn(id);
+  expect(store.answerVersions(id)).toEqual([]);
+});
+
+describe('an edit', () => {
+  it('of a message that is not stored yet is refused without a word to the engine', async () => {
+    const { store, fake, id } = await answered();
+    expect(await store.editMessage(id, 'pending-1', 'New')).toBe('This message can no longer be edited.');
+    expect(fake.calls.some(({ name }) => name === 'undo')).toBe(false);
+  });
+
+  it('while the agent works stops it first and holds the queue back until the new words are sent', async () => {
+    const { store, id, asked, prompts } = await answered();
+    await store.send('Count to a hundred');
+    await vi.advanceTimersByTimeAsync(20);
+    await store.send('And then?');
+    expect(await wait(store.editMessage(id, asked.id, 'Describe it in one word'))).toBe('');
+    expect(prompts().map(({ text }) => text)).toEqual(['Count to a hundred', 'Describe it in one word', 'And then?']);
+  });
+
+  it('that can’t be sent leaves the words and files in the composer', async () => {
+    const { store, fake, id, asked } = await answered();
+    fake.operations.prompt = () => {
+      throw new Refusal('', 'engine_error');
+    };
+    expect(await wait(store.editMessage(id, asked.id, 'Describe it better'))).toBe('Your edit was not sent. Try again.');
+    expect(store.getState()).toMatchObject({ draft: { text: 'Describe it better', files: [{ path: photo.path }] }, busy: { [id]: false } });
+  });
+
+  it('that can’t take the turn back says why and changes nothing', async () => {
+    const { store, fake, id, asked, users } = await answered();
+    const before = users();
+    fake.operations.undo = () => {
+      throw new Refusal('Stop the reply before undoing.', 'invalid_argument');
+    };
+    expect(await wait(store.editMessage(id, asked.id, 'New'))).toBe('Stop the reply before undoing.');
+    expect([users(), store.getState().draft]).toEqual([before, null]);
+  });
+});

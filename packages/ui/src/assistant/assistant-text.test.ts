@@ -1,0 +1,102 @@
+import { describe, expect, test } from 'vitest';
+import { cleanAssistantText } from './clean-text';
+import { suggestedFormats } from './formats';
+import { baseKey, fileKey, lastFilePerName, NEVER_SHOWN_FILE } from './produced-files';
+import { revealedPart } from './reveal-text';
+import { firstSentence, relativeTime, shortenMiddle } from './short-text';
+import { speechText } from './speech-text';
+import { stepKind, stepSummary } from './step-summary';
+
+const ID = '0f8fad5b-d9cb-469f-a165-70867728950e';
+
+describe('cleaning an answer', () => {
+  test.each([
+    ['1. I was told to stop', ''],
+    ['Done. I have been instructed to finish.', 'Done.'],
+    ['a\n\nThe tool returned nothing.\n\nb', 'a\n\nb'],
+    ['| tool call | b |', '| tool call | b |'],
+    ['```\nsystem note\n```', '```\nsystem note\n```'],
+    ['```\nsystem note, still streaming', '```\nsystem note, still streaming'],
+    ['I used `web_search` .', 'I used the web search.'],
+    [`Saved in /chats/${ID}/page.html`, 'Saved in /chats/page.html'],
+    [`The chat (id ${ID}) is open`, 'The chat is open'],
+    [`See https://a.b/${ID}/c and https://a.b/20260101/d`, `See https://a.b/${ID}/c and https://a.b/20260101/d`],
+    ['Put it in the .env file, or ../shared .', 'Put it in the .env file, or ../shared.'],
+    ['The tooling limits were raised in turn.', 'The tooling limits were raised in turn.'],
+  ])('%j', (text, expected) => {
+    expect(cleanAssistantText(text)).toBe(expected);
+  });
+});
+
+test('steps are summed up by kind', () => {
+  expect(stepSummary(['read', 'read', 'bash', 'agent-vantle-tasks_todo_update'])).toBe('Read files, ran a command, and 1 more step');
+  expect(stepSummary(['odd', 'doom_loop'])).toBe('');
+  expect(stepSummary(['notion_search', 'edit'], undefined, (name) => (name.startsWith('notion_') ? 'Notion' : null))).toBe('Used Notion, wrote a file');
+  expect(['agent-vantle-web_web_search', 'magnific_images_generate', 'browser_click', 'document_read', 'imagined'].map(stepKind)).toEqual([
+    'web',
+    'images',
+    'browser',
+    'read',
+    '',
+  ]);
+});
+
+test.each([
+  ['I changed `a.ts` in src/app/main.ts. Then more.', 'I changed in .'],
+  ['1. First', '1.'],
+  ['Is **this** it? Yes', 'Is this it?'],
+  ['', ''],
+  ['word '.repeat(40), `${'word '.repeat(27).trim()}…`],
+])('first sentence of %j', (text, expected) => {
+  expect(firstSentence(text)).toBe(expected);
+});
+
+test('relative time rounds half a unit toward the future and knows no unknown language', () => {
+  const now = Date.UTC(2026, 0, 1);
+  const ago = (seconds: number) => relativeTime(now - seconds * 1000, now, 'en');
+  expect([44, 90, 150, 3599, 86_400].map(ago)).toEqual(['now', '1 minute ago', '2 minutes ago', '60 minutes ago', 'yesterday']);
+  expect([relativeTime(0, now), relativeTime(Number.NaN, now), relativeTime(now, now, 'not a tag')]).toEqual(['', '', '']);
+});
+
+test('a long name keeps its start and end', () => {
+  const name = `${'a'.repeat(50)}${'b'.repeat(50)}`;
+  expect(shortenMiddle(name, 16)).toBe('aaaaaaaa…bbbbbbb');
+  expect(shortenMiddle('short', 5)).toBe('short');
+});
+
+test('formats fit what an answer holds', () => {
+  const long = 'word '.repeat(260);
+  expect(suggestedFormats('Hello')).toEqual([]);
+  expect(suggestedFormats('| a |\n|---|\n| 1 |')).toEqual(['docx', 'xlsx']);
+  expect(suggestedFormats(`# a\n${long}`)).toEqual(['docx', 'pdf']);
+  expect(suggestedFormats(`# a\n# b\n# c\n${long}`)).toEqual(['docx', 'pptx']);
+  expect(suggestedFormats(`\`\`\`\n# a\n${long}\n\`\`\``)).toEqual([]);
+});
+
+test('only the last file of a name counts as produced', () => {
+  const file = (name: string) => ({ id: name, name, url: '' });
+  const last = lastFilePerName([
+    { id: 'a', files: [file('tmp/Page.html'), file('b.png')] },
+    { id: 'b', files: [file('out\\page.html')] },
+  ]);
+  expect(last).toEqual(new Set([fileKey('b', 'out\\page.html'), fileKey('a', 'b.png')]));
+  expect(['a.JSON', '.DS_Store', 'package-lock.json', 'a.json.txt', 'page.html'].map((name) => NEVER_SHOWN_FILE.test(baseKey(name)))).toEqual([
+    true,
+    true,
+    true,
+    false,
+    false,
+  ]);
+});
+
+test('speech has no code or markup and names its language', () => {
+  expect(speechText('# Hi\n```js\nx\n```\n[the page](https://a.b) is **ready**')).toEqual({ text: 'Hi the page is ready', lang: 'en-US' });
+  expect(speechText("C'est la page pour vous.").lang).toBe('fr-FR');
+  expect(speechText('افتح index.html').lang).toBe('ar');
+});
+
+test('streamed text never ends in half a word', () => {
+  expect(revealedPart('abcde fghij', 9)).toBe('abcde');
+  expect(revealedPart('abcdefghijklm', 10)).toBe('abcdefghij');
+  expect(revealedPart(`ab ${'c'.repeat(30)}`, 25)).toBe(`ab ${'c'.repeat(22)}`);
+});

@@ -1,0 +1,104 @@
+import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { EngineFrame } from '@agent-vantle/contract/wire';
+import { type Bench, startBench } from './test/harness';
+
+interface Figure {
+  name: string;
+  value: number;
+  unit: string;
+  /** The most it may be. */
+  limit?: number;
+}
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
+
+/** Time from the model's piece to the client's frame: the piece carries the moment it was sent. */
+async function deltaDelay(bench: Bench): Promise<number> {
+  const chat = await bench.newChat();
+  const sent: number[] = [];
+  const seen: number[] = [];
+  const stop = bench.onFrame((frame: EngineFrame) => {
+    if (frame.type === 'session.text.delta') seen.push(performance.now());
+  });
+  bench.model.say({ text: Array.from({ length: 200 }, (_, index) => `word ${index} `), pace: 3, onPiece: () => sent.push(performance.now()) });
+  await bench.ask(chat, 'Speak');
+  stop();
+  return median(seen.map((time, index) => time - sent[index]!));
+}
+
+async function listMessages(bench: Bench): Promise<number> {
+  const chat = await bench.newChat();
+  const log = join(bench.data, 'data', 'engine.db', 'chats', `${chat}.jsonl`);
+  mkdirSync(dirname(log), { recursive: true });
+  const created = Date.now();
+  for (let index = 0; index < 250; index++) {
+    const tool = {
+      type: 'tool',
+      id: `call_${index}`,
+      name: 'shell',
+      state: { status: 'completed', input: { command: 'ls' }, content: [{ type: 'text', text: 'output '.repeat(500) }] },
+      time: { created },
+    };
+    const answer = {
+      id: `msg_a${index}`,
+      type: 'assistant',
+      agent: 'build',
+      model: { id: 'vantle-flash' },
+      content: [{ type: 'text', text: 'An answer. '.repeat(50) }, tool],
+      time: { created, completed: created },
+    };
+    appendFileSync(
+      log,
+      `${JSON.stringify({ put: { id: `msg_u${index}`, type: 'user', text: 'A question', time: { created } } })}\n${JSON.stringify({ put: answer })}\n`,
+    );
+  }
+  const started = performance.now();
+  const messages = await bench.messages(chat);
+  if (messages.length !== 500) throw new Error(`${messages.length} messages came`);
+  return performance.now() - started;
+}
+
+/** The longest silence on a stream while all chats write at once, with pieces every 10 ms. */
+async function manyChats(bench: Bench, count: number): Promise<number> {
+  const chats = await Promise.all(Array.from({ length: count }, () => bench.newChat()));
+  const last = new Map<string, number>();
+  let longest = 0;
+  const stop = bench.onFrame((frame) => {
+    if (frame.type !== 'session.text.delta') return;
+    const { sessionID } = frame.data;
+    const now = performance.now();
+    longest = Math.max(longest, now - (last.get(sessionID) ?? now));
+    last.set(sessionID, now);
+  });
+  bench.model.always(() => ({ text: Array.from({ length: 300 }, () => 'some more words '), pace: 10 }));
+  await Promise.all(chats.map((chat) => bench.ask(chat, 'Speak')));
+  stop();
+  return longest;
+}
+
+export async function bench(): Promise<Figure[]> {
+  const program = join(import.meta.dirname, `../../app/build/engine-vantle/${process.platform}-${process.arch}/vantle-engine`);
+  const starts: number[] = [];
+  for (let round = 0; round < 5; round++) {
+    const trial = await startBench({ program });
+    starts.push(trial.readyMs);
+    await trial.close();
+  }
+  const engine = await startBench({ program });
+  try {
+    const delay = await deltaDelay(engine);
+    const listing = await listMessages(engine);
+    const silence = await manyChats(engine, 20);
+    const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${engine.engine.pid}/status`, 'utf8'))?.[1]) / 1024;
+    return [
+      { name: 'engine: ready after start', value: median(starts), unit: 'ms', limit: 500 },
+      { name: 'engine: delta from model to client (median)', value: delay, unit: 'ms', limit: 5 },
+      { name: 'engine: list a chat of 500 messages', value: listing, unit: 'ms', limit: 50 },
+      { name: 'engine: longest gap in 20 chats streaming at once', value: silence, unit: 'ms', limit: 250 },
+      { name: 'engine: memory after 20 chats', value: memory, unit: 'MB', limit: 250 },
+    ];
+  } finally {
+    await engine.close();
+  }
+}
