@@ -13,6 +13,7 @@ export default {
   async run({ root }) {
     const target = join(root, folder);
     mkdirSync(target, { recursive: true });
+    const { vantleEngine } = JSON.parse(readFileSync(join(root, 'app/package.json'), 'utf8'));
     const { outputFiles } = await build({
       entryPoints: [join(root, 'platform/engine/src/main.ts')],
       bundle: true,
@@ -23,6 +24,7 @@ export default {
       minifySyntax: true,
       minifyWhitespace: true,
       legalComments: 'none',
+      define: { 'process.env.ENGINE_TAG': JSON.stringify(vantleEngine.tag) },
       banner: { js: '#!/usr/bin/env node' },
       // Holds compiled code, found among the installed packages at run time.
       external: ['@lydell/node-pty'],
@@ -36,7 +38,6 @@ export default {
     renameSync(next, join(target, program));
     // A name without ending is read by the nearest package's module type.
     writeFileSync(join(target, 'package.json'), '{ "type": "commonjs" }\n');
-    const { vantleEngine } = JSON.parse(readFileSync(join(root, 'app/package.json'), 'utf8'));
     const manifest = {
       platform: process.platform,
       arch: process.arch,

@@ -32,11 +32,13 @@ try {
         await page.screenshot({ path: join(folder, `${name}-${y / SLICE + 1}.png`), fullPage: !covers, clip });
       }
       await page.evaluate(axe);
-      const { violations } = await page.evaluate(() => globalThis.axe.run(document, {
+      const { violations } = await page.evaluate(() =>
+        globalThis.axe.run(document, {
           runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa'],
           // Chromium lets the keyboard reach a scrolling area by itself.
           rules: { 'scrollable-region-focusable': { enabled: false } },
-        }));
+        }),
+      );
       for (const { id, nodes } of violations) {
         problems += nodes.length;
         for (const node of nodes) console.log(`${theme} ${width} ${id}: ${node.html.slice(0, 140)} ${node.any[0]?.message ?? ''}`);

@@ -141,12 +141,11 @@ export const ICON_NAMES = Object.keys(DRAWINGS) as IconName[];
 
 const EmptyBox = createLucideIcon('empty', []);
 
-const naming = (label?: string) => (label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true });
-
 /** A line drawing in the current text colour; without a label it is decoration. */
 export function Icon({ name, className, label }: { name: IconName; className?: string; label?: string }) {
   const Drawing = Object.hasOwn(DRAWINGS, name) ? DRAWINGS[name] : EmptyBox;
-  return <Drawing strokeWidth={1.75} className={className ? `av-icon ${className}` : 'av-icon'} focusable={false} {...naming(label)} />;
+  const naming = label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true };
+  return <Drawing strokeWidth={1.75} className={className ? `av-icon ${className}` : 'av-icon'} focusable={false} {...naming} />;
 }
 
 /** The product mark: a wheel of four half discs, alike after every quarter turn. */
@@ -159,7 +158,9 @@ export function Mark({ className, label }: { className?: string; label?: string 
       fill="currentColor"
       focusable={false}
       className={className ? `av-mark ${className}` : 'av-mark'}
-      {...naming(label)}
+      role={label ? 'img' : undefined}
+      aria-label={label}
+      aria-hidden={!label}
     >
       {[0, 90, 180, 270].map((turn) => (
         <path key={turn} transform={`rotate(${turn} 12 12)`} d="M12 11.4V1.6a4.9 4.9 0 0 1 0 9.8Z" />

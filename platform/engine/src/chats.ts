@@ -178,7 +178,10 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
         attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'failed', error, time: now }));
       }
     }
-    if (signal.aborted) await services.native.shells.stop(id);
+    if (signal.aborted) {
+      await services.native.shells.stop(id).catch((error: Error) => services.log(`stopping commands: ${error.message}`));
+      await Promise.all(children(id).map((child) => workers.get(child.id)?.done));
+    }
     attempt(() => store.working(id, false));
     workers.delete(id);
     events.publish(ending);

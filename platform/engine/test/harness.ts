@@ -153,13 +153,15 @@ export async function startBench(options: BenchOptions = {}) {
 
   /** Waits for a frame that came at or after position `from`. */
   function until(wanted: (frame: EngineFrame) => boolean, what: string, from = frames.length): Promise<EngineFrame> {
+    let position = from;
     return new Promise((resolve, reject) => {
       const limit = setTimeout(() => {
         watchers.delete(look);
         reject(new Error(`no ${what} came. Last frames: ${JSON.stringify(frames.slice(-4)).slice(0, 1500)}\n${output.slice(-1500)}`));
       }, 12_000);
       const look = () => {
-        const found = frames.slice(from).find(wanted);
+        while (position < frames.length && !wanted(frames[position]!)) position++;
+        const found = frames[position];
         if (!found) return;
         clearTimeout(limit);
         watchers.delete(look);

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WireMcpStatus, WirePty } from '@agent-vantle/contract/wire';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import WebSocket from 'ws';
 import { type Bench, resultOf, startBench, toolParts } from './harness';
 
@@ -13,6 +13,7 @@ beforeAll(async () => {
   });
 });
 afterAll(() => bench.close());
+beforeEach(() => bench.model.reset());
 
 describe('the door', () => {
   it.each(['/api/health', '/api/event', '/api/session', '/nowhere'])('wants the credentials on %s', async (path) => {

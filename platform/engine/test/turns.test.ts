@@ -264,6 +264,26 @@ describe('interruption', () => {
 });
 
 describe('helpers', () => {
+  it('stop with the one that asked, and before it', async () => {
+    const chat = await bench.newChat();
+    bench.model.say(
+      { calls: [{ name: 'subagent', input: { agent: 'scout', description: 'Wait', prompt: 'Wait' } }] },
+      { calls: [{ name: 'shell', input: { command: 'sleep 30' } }] },
+    );
+    const from = bench.frames.length;
+    await bench.prompt(chat, 'Go');
+    await bench.frame('session.tool.called', (frame) => frame.data.name === 'shell', from);
+    const started = Date.now();
+    await bench.call('POST', `/api/session/${chat}/interrupt`);
+    await bench.ended(chat, from);
+    expect(Date.now() - started).toBeLessThan(1000);
+    const ends = bench.frames.slice(from).filter((frame) => frame.type === 'session.execution.interrupted');
+    expect(ends.map((frame) => [frame.data.sessionID === chat, frame.data.reason])).toEqual([
+      [false, 'parent'],
+      [true, 'user'],
+    ]);
+  });
+
   it('work at the same time in chats of their own and report to the one that asked', async () => {
     const chat = await bench.newChat();
     const helper = (description: string, file: string) => ({ name: 'subagent', input: { agent: 'scout', description, prompt: `find ${file}` } });

@@ -28,6 +28,10 @@ describe('cleaning an answer', () => {
   });
 });
 
+test('a long blank stretch is cleaned before the test runs out of time', () => {
+  expect(cleanAssistantText(`a${' '.repeat(100_000)}.`)).toBe('a.');
+});
+
 test('steps are summed up by kind', () => {
   expect(stepSummary(['read', 'read', 'bash', 'agent-vantle-tasks_todo_update'])).toBe('Read files, ran a command, and 1 more step');
   expect(stepSummary(['odd', 'doom_loop'])).toBe('');
@@ -42,7 +46,7 @@ test('steps are summed up by kind', () => {
 });
 
 test.each([
-  ['I changed `a.ts` in src/app/main.ts. Then more.', 'I changed in .'],
+  ['I changed `a.ts` in src/app/main.ts. Then more.', 'I changed in Then more.'],
   ['1. First', '1.'],
   ['Is **this** it? Yes', 'Is this it?'],
   ['', ''],

@@ -70,10 +70,10 @@ const UUID = '[0-9a-f]{8}-(?:[0-9a-f]{4}-){3}[0-9a-f]{12}';
 /** A web address is kept whole: without an id in it, it would lead nowhere. */
 const ADDRESS = 'https?:\\/\\/\\S+';
 const ID_FOLDER = new RegExp(`${ADDRESS}|(?<![\\w.-])(?:${UUID}|[0-9a-f]{8}(?:…|\\.{3})?)\\/`, 'gi');
-const BARE_ID = new RegExp(`${ADDRESS}|[ \\t]*\\(?(?:\\bid )?\\b${UUID}\\b\\)?`, 'gi');
+const BARE_ID = new RegExp(`${ADDRESS}|(?<![ \\t])[ \\t]*\\(?(?:\\bid )?\\b${UUID}\\b\\)?`, 'gi');
 const TOOL_NAME = new RegExp(`\`?\\b(${Object.keys(TOOL_WORDS).join('|')})\\b\`?`, 'g');
 /** A dot that begins a name or path (".env", "../") is no punctuation. */
-const SPACE_BEFORE_MARK = /[ \t]+(?=[.,;:]+(?![\w.,;:/\\*-]))/g;
+const SPACE_BEFORE_MARK = /(?<![ \t])[ \t]+(?=[.,;:]+(?![\w.,;:/\\*-]))/g;
 
 const unlessAddress = (found: string) => (/^https?:/i.test(found) ? found : '');
 

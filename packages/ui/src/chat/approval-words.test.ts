@@ -33,7 +33,11 @@ test.each([
 });
 
 test('a connector sentence can be translated', () => {
-  expect(connectorWords('export_design', {}, 'Canva')).toEqual({ title: 'Use Canva', template: 'Use {name}', params: { name: 'Canva', thing: 'export design' } });
+  expect(connectorWords('export_design', {}, 'Canva')).toEqual({
+    title: 'Use Canva',
+    template: 'Use {name}',
+    params: { name: 'Canva', thing: 'export design' },
+  });
   expect(connectorWords('search', {}, 'Notion').title).toBe('Look at Notion');
   expect(connectorWords('scene3d_v2_render', {}, '{thing}').title).toBe('Create with {thing}');
 });

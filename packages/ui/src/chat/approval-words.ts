@@ -57,6 +57,7 @@ const STEP_SERVICES: [string, string][] = [
   ['github', 'GitHub'],
   ['slack', 'Slack'],
 ];
+const PICTURE_SERVICES = new Set(['Magnific', 'Higgsfield', 'Canva']);
 
 const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value));
 const fileNameOf = (value: unknown) => textOf(value).split(/[\\/]/).findLast(Boolean) ?? '';
@@ -111,7 +112,9 @@ function browserWords(name: string, input: Input): StepDescription {
 }
 
 function serviceWords(name: string, input: Input, service: string): StepDescription {
-  if (/image|generate|create/.test(name)) return plain(`Generate ${imagesIn(input)} with ${service}`, service);
+  // "create" alone says little: it may be a page, an issue or a video.
+  const makesImages = name.includes('image') || (/generate|create/.test(name) && PICTURE_SERVICES.has(service) && !name.includes('video'));
+  if (makesImages) return plain(`Generate ${imagesIn(input)} with ${service}`, service);
   return plain(name.includes('video') ? `Make a video with ${service}` : `Use ${service}`, service);
 }
 

@@ -10,7 +10,8 @@ import { pageOf, rowLimit } from './paging';
 import type { Tickets } from './sockets';
 
 const PROMPT_LIMIT = 400_000;
-const ENGINE_VERSION = '2.0.0';
+/** The build writes the release tag in here. */
+const ENGINE_VERSION = (process.env.ENGINE_TAG ?? 'development').replace(/^v/, '');
 
 function modelId(body: Body): string {
   return text(record(body, 'model'), 'id', 200);

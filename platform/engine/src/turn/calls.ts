@@ -1,15 +1,13 @@
-import type { WireError } from '@agent-vantle/contract/wire';
 import type { Requests } from '../requests';
 import type { StoredSession } from '../store/records';
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
 import type { Answer, Call } from './answer';
 import type { Authority } from './authority';
+import { INTERRUPTED, orInterrupted } from './interruption';
 
 /** How long an interrupted tool may take to hand over what it has. */
 const GRACE = 400;
 const REPEATS = 3;
-
-export const INTERRUPTED: WireError = { type: 'interrupted', message: 'The turn was interrupted before this step finished.' };
 
 export type RunHelper = (parent: StoredSession, options: Parameters<ToolContext['runHelper']>[0], signal: AbortSignal) => Promise<string>;
 
@@ -29,6 +27,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
     const permit: ToolContext['permit'] = (request) => authority.permit(session, agent, request, call.id, signal);
     let result: ToolResult;
     try {
+      signal.throwIfAborted();
       if (call.problem) throw new ToolError(call.problem, 'invalid_input');
       if (!tool) throw new ToolError(`There is no tool named "${call.name}" here.`, 'unknown_tool');
       if (looping) {
@@ -45,7 +44,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
         ask: (form) => requests.askForm({ ...form, sessionID: session.id, toolCallID: call.id }, signal),
         runHelper: (options) => runHelper(session, options, signal),
       });
-      result = await withGrace(running, signal);
+      result = await orInterrupted(running, signal, GRACE);
     } catch (error) {
       if (error instanceof ToolError) return answer.fail(call, { type: error.type, message: error.message }, withoutEmpty(error));
       if (signal.aborted) return answer.fail(call, INTERRUPTED);
@@ -61,13 +60,3 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
 }
 
 const withoutEmpty = ({ content, metadata }: ToolError) => ({ ...(content ? { content } : {}), ...(metadata ? { metadata } : {}) });
-
-/** A tool that ignores the interruption does not hold up the turn's end. */
-function withGrace<T>(running: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const stop = () => setTimeout(() => reject(new ToolError(INTERRUPTED.message, INTERRUPTED.type)), GRACE).unref();
-    if (signal.aborted) stop();
-    else signal.addEventListener('abort', stop, { once: true });
-    running.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
-  });
-}

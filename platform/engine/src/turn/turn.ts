@@ -13,9 +13,10 @@ import type { Store } from '../store/store';
 import type { McpHub, NativeTools, Snapshots, Tool } from '../tool';
 import { type Answer, createAnswer } from './answer';
 import type { Authority } from './authority';
-import { createCallRunner, INTERRUPTED, type RunHelper } from './calls';
+import { createCallRunner, type RunHelper } from './calls';
 import { type StepChanges, watchStep } from './changes';
 import { asError } from './errors';
+import { INTERRUPTED, orInterrupted } from './interruption';
 import { environmentNote } from './surroundings';
 
 export interface TurnServices {
@@ -100,9 +101,8 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       const { session, agent, definition, model } = current();
       const rules = services.authority.rules(session, agent);
       const { directory } = session.location;
-      const offered = [...(await services.native.for(agent, directory)), ...(await services.servers.tools(directory))].filter((tool) =>
-        isOffered(rules, tool.action),
-      );
+      const known = await orInterrupted(Promise.all([services.native.for(agent, directory), services.servers.tools(directory)]), signal);
+      const offered = known.flat().filter((tool) => isOffered(rules, tool.action));
       const tools = new Map(offered.map((tool) => [tool.name, tool]));
       signal.throwIfAborted();
 
@@ -188,7 +188,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const calls = answer.calls(end.finish === 'length');
     const { session, agent } = current();
     const mayChange = calls.some((call) => !LOOKING.has(call.name));
-    if (mayChange) await changes.before().catch((error: Error) => services.log(`folder state: ${error.message}`));
+    if (mayChange) await orInterrupted(changes.before(), signal).catch((error: Error) => services.log(`folder state: ${error.message}`));
     if (calls.length) await runner.run(calls, last ? new Map() : tools, session, agent, answer, signal);
 
     finish(answer, signal.aborted ? 'interrupted' : end.finish, end.tokens);

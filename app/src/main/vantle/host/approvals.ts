@@ -139,7 +139,10 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     },
     async list(chat) {
       const rows = await calls.data<WirePermissionRequest[]>('GET', sessionPath(checkId(chat), '/permission'));
-      return (Array.isArray(rows) ? rows : []).map(approvalFrom).filter(({ requestId }) => !state.automatic.has(requestId));
+      return (Array.isArray(rows) ? rows : [])
+        .map(approvalFrom)
+        .filter(({ requestId }) => !state.automatic.has(requestId))
+        .map((approval) => (approval.sessionId === chat ? approval : { ...approval, fromSessionId: approval.sessionId }));
     },
     async reply(chat, requestId, decision, message, scope) {
       if (!DECISIONS.includes(decision)) throw refuse('Unknown decision.');

@@ -1,5 +1,4 @@
 /** Watches the person's connected apps in the running engine: their state, their tools, and another try when one fails. */
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { ConnectorView } from '@agent-vantle/contract';
 import type { WireMcpStatus } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../child-sessions';
@@ -49,6 +48,7 @@ const MOST_TOOLS = 500;
 const POLL_MS = 3000;
 const JUST_CONNECTED_MS = 1500;
 const SETTLE_MS = { first: 3000, later: 1000 };
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const NOT_SET_UP = 'That connector is not set up.';
 
 export interface ConnectorNeeds {
@@ -239,7 +239,7 @@ export function createConnectors({ state, events, calls, steer, steps, router }:
     const starting = () => ids.some((id) => connections.get(id)?.status === 'starting');
     for (let count = 0; count < 20 && starting(); count += 1) {
       await poll();
-      if (starting()) await sleep(250, undefined, { ref: false });
+      if (starting()) await sleep(250);
     }
   }
 

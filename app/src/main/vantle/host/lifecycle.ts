@@ -39,7 +39,9 @@ export interface LifecycleNeeds {
 export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start' | 'stop' | 'configure' | 'health'> {
   const { state, events, calls, frames, connectors, resume, memory } = needs;
   const { options } = state;
+  /** The latest configuration, and the one that the engine was last launched with. */
   let config: BuiltConfig | null = null;
+  let launched: BuiltConfig | null = null;
   let supervisor: EngineSupervisor | null = null;
   let stream: EventStream | null = null;
   let interrupted: string[] | null = null;
@@ -79,8 +81,9 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
       timeoutMs: READY_TIMEOUT_MS,
       signal,
       log: (chunk) => state.log(`[engine] ${chunk.trim().slice(0, 500)}`),
-      env: ({ password }) =>
-        buildEngineEnv({
+      env: ({ password }) => {
+        launched = config;
+        return buildEngineEnv({
           line: ENGINE_LINE,
           dataRoot: options.dataRoot,
           password,
@@ -91,7 +94,8 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
           git: state.settings.gitEnv,
           video: state.settings.videoInput === true,
           base: { ...process.env, ...options.envOverrides },
-        }),
+        });
+      },
     });
   }
 
@@ -107,7 +111,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
     const engine = { url, headers, pid, readyMs, startedAt: Date.now() };
     state.engine = engine;
     state.readyMs = readyMs;
-    state.launchServers = state.servers;
+    state.launchServers = launched?.servers ?? {};
     connectors.engineStarted();
     stream?.close();
     stream = connectEvents(state, engine, frames.handle);
@@ -228,15 +232,12 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
   }
 
   async function apply(): Promise<ConfigureResult> {
-    if (!state.relay || !config || state.phase !== 'ready') return { restarted: false };
-    const next = compile(state.relay.origin);
+    if (!state.relay || state.phase !== 'ready') return { restarted: false };
+    config = compile(state.relay.origin);
     const before = state.servers;
-    state.servers = next.servers;
+    state.servers = config.servers;
     const live = (await connectors.applyLive(before)).length > 0;
-    const same = next.restartKey === config.restartKey;
-    if (same) {
-      // A restart by the supervisor uses it.
-      config = next;
+    if (config.restartKey === launched?.restartKey) {
       restartPending = false;
       return { restarted: false, ...(live && { live }) };
     }
@@ -270,6 +271,8 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
     stop() {
       // A start under way gives up at once instead of keeping the stop waiting.
       launching?.abort();
+      // What the engine says while it ends must not look like the end of the chats' work.
+      stream?.close();
       return inTurn(stopNow);
     },
     configure(patch) {

@@ -33,7 +33,7 @@ export function createQuestions(state: HostState, { call, data }: Calls, steps: 
     const forms = await data<(WireForm | { form: WireForm })[]>('GET', sessionPath(checkId(chat), '/form'));
     const questions = (Array.isArray(forms) ? forms : []).flatMap((row) => questionFrom('form' in row ? row.form : row) ?? []);
     for (const question of questions) state.questions.set(question.questionId, question);
-    return questions.map(withoutKeys);
+    return questions.map(withoutKeys).map((question) => (question.sessionId === chat ? question : { ...question, fromSessionId: question.sessionId }));
   }
 
   async function reply(chat: string, questionId: string, answers: string[][]): Promise<void> {

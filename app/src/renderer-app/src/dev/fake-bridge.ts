@@ -17,11 +17,11 @@ import type { RecordedChat } from './fixtures/recording';
 
 type EngineMembers = typeof ENGINE_MEMBERS;
 export type EngineOperations = {
-  [M in keyof EngineMembers]?: (
+  -readonly [M in keyof EngineMembers]?: (
     ...args: Parameters<RuntimeRequests[EngineMembers[M]]>
   ) => ReturnType<RuntimeRequests[EngineMembers[M]]> | Promise<ReturnType<RuntimeRequests[EngineMembers[M]]>>;
 };
-type HostOperations = { [M in keyof typeof HOST_MEMBERS]?: HostApi[M] };
+type HostOperations = { -readonly [M in keyof typeof HOST_MEMBERS]?: HostApi[M] };
 
 export interface FakeBridge {
   bridge: HostApi;

@@ -19,3 +19,6 @@ if (wanted) {
   const { openSession } = await import('../store');
   await openSession(wanted.session.id);
 }
+
+const { createMeasurements } = await import('./measure');
+Object.assign(globalThis, { measure: createMeasurements(chats) });

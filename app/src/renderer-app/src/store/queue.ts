@@ -56,7 +56,9 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
     setState({ queued: [] });
     for (const chatId of waiting) void sendNextQueued(chatId);
     waiting.clear();
-    for (const { sessionId, folder, text, files, quote } of queued) {
+    // New chats come last: one may wait for the person to choose its folder.
+    for (const message of [...queued].sort((a, b) => Number(a.sessionId === null) - Number(b.sessionId === null))) {
+      const { sessionId, folder, text, files, quote } = message;
       if (sessionId && (sessionId !== getState().activeId || getState().busy[sessionId])) {
         sending.enqueue(sessionId, text, files, quote);
         void sendNextQueued(sessionId);

@@ -8,7 +8,12 @@ beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 
 afterEach(() => void vi.useRealTimers());
 
 const options = { showReasoning: true, labels: { stopped: 'Stopped.', failed: 'Failed.', resumed: 'Resumed.' } };
-const turn = () => [thinks('Let me look.'), says('First I look around.'), step('shell', { command: 'ls' }, 'a.txt', { exit: 0 }), says('There is one file, and it is empty.')];
+const turn = () => [
+  thinks('Let me look.'),
+  says('First I look around.'),
+  step('shell', { command: 'ls' }, 'a.txt', { exit: 0 }),
+  says('There is one file, and it is empty.'),
+];
 
 /** Follows every change of a chat and notes whatever a person would see vanish or stand twice. */
 async function watched(pace: number, turns = [turn()]) {
@@ -76,7 +81,11 @@ describe.each([
     await store.send('Message 2');
     await vi.advanceTimersByTimeAsync(60_000);
     expect(faults.filter((fault) => !fault.startsWith('vanished or moved'))).toEqual([]);
-    expect(rows().filter(({ kind }) => kind === 'user' || kind === 'system').map(({ kind }) => kind)).toEqual(['user', 'system', 'user']);
+    expect(
+      rows()
+        .filter(({ kind }) => kind === 'user' || kind === 'system')
+        .map(({ kind }) => kind),
+    ).toEqual(['user', 'system', 'user']);
   });
 });
 
@@ -145,7 +154,8 @@ describe('events', () => {
 
   it('accept the next image within a minute of an edited description, once', async () => {
     const { store, open } = await twoChats();
-    const ask = (requestId: string) => store.handleEvent(event('approval.requested', open, { requestId, sessionId: open, action: 'agent-vantle-media_media_generate' }));
+    const ask = (requestId: string) =>
+      store.handleEvent(event('approval.requested', open, { requestId, sessionId: open, action: 'agent-vantle-media_media_generate' }));
     const waiting = () => store.getState().approvals[open]?.length;
     ask('1');
     await store.chooseImage(open, '1', 'generate', 'A red boat', 'A boat');

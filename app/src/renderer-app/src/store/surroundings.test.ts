@@ -80,7 +80,10 @@ describe('the account', () => {
     let update = (_: DeviceLoginUpdate) => {};
     const { createWindowStore } = await import('./window-store');
     const { fake } = await openWindow({ chats: chats(chat('New account')) });
-    const bridge = { ...fake.bridge, onDeviceLogin: (handler: typeof update) => void (update = handler) };
+    const onDeviceLogin = (handler: typeof update) => {
+      update = handler;
+    };
+    const bridge = { ...fake.bridge, onDeviceLogin };
     const store = createWindowStore({ host: () => bridge, connectors: [] });
     await store.boot();
     update({ status: 'expired' });

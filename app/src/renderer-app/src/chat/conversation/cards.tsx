@@ -1,0 +1,160 @@
+/** What waits for the person: the approvals between thread and message box, and the cards at the thread's end. */
+import type { Approval, Message, Question, ToolPart } from '@agent-vantle/contract';
+import { ActionCard, ApprovalCard, clock, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
+import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
+import { useEffect, useMemo } from 'react';
+import { host } from '../../bridge';
+import { CONNECTORS } from '../../connector-catalog';
+import { t } from '../../i18n';
+import { answerQuestion, chooseImage, dismissQuestion, EMPTY, getState, isImageApproval, replyApproval, setAcceptAll, setState, toast, useStore } from '../../store';
+
+const APPS = CONNECTORS.map(({ id, name }) => ({ id, name }));
+
+const textIn = (input: Record<string, unknown> | undefined, key: string) => (typeof input?.[key] === 'string' ? input[key] : '');
+
+/** The step that an approval is for. An image approval without a call id means the first picture asked for. */
+export function stepOf(approval: Approval): ToolPart | undefined {
+  const { live, messages } = getState();
+  const { sessionId, toolCallId } = approval;
+  const parts = [...(live[sessionId] ?? []), ...((messages[sessionId] ?? []) as Message[])].flatMap((message) => message.parts);
+  return parts.find((part): part is ToolPart => {
+    if (part.kind !== 'tool') return false;
+    return toolCallId ? part.id === toolCallId : isImageApproval(approval) && part.tool.endsWith('media_generate');
+  });
+}
+
+/** Exactly what would run or be fetched. A helper agent's step is not in this chat, so the request itself has to tell. */
+export function exactWords({ action, resources }: Approval, input: Record<string, unknown> | undefined): string {
+  if (action === 'shell' || action === 'bash') return textIn(input, 'command') || (resources[0] ?? '');
+  return action === 'webfetch' ? textIn(input, 'url') || (resources[0] ?? '') : '';
+}
+
+function WaitingApproval({ approval }: { approval: Approval }) {
+  const { sessionId, requestId, action, save, resources, metadata } = approval;
+  const { words, command } = useMemo(() => {
+    const step = stepOf(approval);
+    return {
+      words: describeStep(step?.tool ?? action, step?.input ?? {}, save, { connectors: APPS, resources }),
+      command: exactWords(approval, step?.input),
+    };
+  }, [approval, action, save, resources]);
+  useEffect(() => {
+    if (words.fallback) console.warn('[approval] no description for', action);
+  }, [words.fallback, action]);
+
+  const reply: Parameters<typeof ApprovalCard>[0]['onReply'] = (decision, scope) => {
+    if (scope === 'all') setAcceptAll(sessionId, true);
+    void replyApproval(sessionId, requestId, decision === 'reject' ? 'reject' : 'once');
+  };
+  return (
+    <ApprovalCard
+      request={{
+        action,
+        title: words.template ? t(words.template, words.params) : words.title,
+        ...(command ? { command } : {}),
+        ...(words.connector ? { connector: words.connector } : {}),
+        files: metadata.files as Parameters<typeof ApprovalCard>[0]['request']['files'],
+      }}
+      onReply={reply}
+    />
+  );
+}
+
+export function ApprovalDock({ chatId }: { chatId: string }) {
+  const approvals = useStore((state) => state.approvals[chatId] ?? EMPTY) as Approval[];
+  const shown = approvals.filter((approval) => !isImageApproval(approval));
+  if (shown.length === 0) return null;
+  return (
+    <div className="av-approvals">
+      {shown.map((approval) => (
+        <WaitingApproval key={approval.requestId} approval={approval} />
+      ))}
+    </div>
+  );
+}
+
+function ImageChoice({ approval }: { approval: Approval }) {
+  const allowance = useStore((state) => state.account?.images);
+  const description = useMemo(() => textIn(stepOf(approval)?.input, 'prompt'), [approval]);
+  const left = allowance && t('{left} of {limit} AI images left', { left: Math.max(0, allowance.remaining), limit: Math.max(0, allowance.limit) });
+  return (
+    <ImageChoiceCard
+      description={description}
+      labels={{
+        title: t('How would you like the image?'),
+        describe: t('Describe exactly the image you want'),
+        search: t('Search licensed photos'),
+        generate: t('Generate with AI'),
+        ...(left ? { left } : {}),
+      }}
+      onChoose={(choice, text) => void chooseImage(approval.sessionId, approval.requestId, choice, text, description)}
+    />
+  );
+}
+
+const forget = (id: string) => setState(({ reconnect }) => ({ reconnect: reconnect.filter((other) => other !== id) }));
+
+async function reconnectApp(id: string, name: string): Promise<void> {
+  const answer = await host()
+    .mcpOAuthStart(id)
+    .catch(() => ({ ok: false as const, error: '' }));
+  if ('superseded' in answer && answer.superseded) return;
+  if (!answer.ok) {
+    toast(answer.error || t('That did not work.'));
+    return;
+  }
+  forget(id);
+  toast(t('Finish signing in to {name} in your browser. This page updates when you are done.', { name }));
+}
+
+function ReconnectCard({ id }: { id: string }) {
+  const name = CONNECTORS.find((connector) => connector.id === id)?.name ?? id;
+  return (
+    <ActionCard
+      icon="shield"
+      title={t('Reconnect {name}', { name })}
+      message={t('The {name} sign-in expired or was revoked, so its tools cannot run. Reconnect to keep using your own {name} account.', { name })}
+      primary={{ label: t('Reconnect'), onClick: () => void reconnectApp(id, name) }}
+      secondary={{ label: t('Not now'), onClick: () => forget(id) }}
+    />
+  );
+}
+
+/** How long the agent had worked when it asked. */
+export function timeUntilQuestion(rows: readonly ThreadRow[]): string | undefined {
+  const at = rows.findIndex((row) => row.kind === 'tool' && row.name === 'question' && row.status === 'running');
+  const asked = rows[at];
+  if (asked?.kind !== 'tool' || asked.startedAt === undefined) return undefined;
+  const begin = rows.findLastIndex((row, index) => index < at && row.kind === 'user');
+  const starts = rows.slice(begin + 1, at + 1).flatMap((row) => (row.kind === 'tool' ? (row.startedAt ?? []) : []));
+  return clock(asked.startedAt - Math.min(...starts));
+}
+
+/** The cards that stand after the rows, in their order. */
+export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomRow[] {
+  const approvals = useStore((state) => state.approvals[chatId] ?? EMPTY) as Approval[];
+  const questions = useStore((state) => state.questions[chatId] ?? EMPTY) as Question[];
+  const reconnect = useStore((state) => state.reconnect);
+  const elapsed = questions.length > 0 ? timeUntilQuestion(rows) : undefined;
+  return useMemo(
+    () => [
+      ...approvals
+        .filter(isImageApproval)
+        .map((approval): CustomRow => ({ kind: 'custom', id: `approval:${approval.requestId}`, node: <ImageChoice approval={approval} /> })),
+      ...reconnect.map((id): CustomRow => ({ kind: 'custom', id: `reconnect:${id}`, node: <ReconnectCard id={id} /> })),
+      ...questions.map((question): CustomRow => {
+        const { questionId } = question;
+        const node = (
+          <QuestionCard
+            request={question}
+            elapsed={elapsed}
+            onAnswer={(answers) => answerQuestion(chatId, questionId, answers)}
+            onDismiss={() => void dismissQuestion(chatId, questionId)}
+          />
+        );
+        return { kind: 'custom', id: `question:${questionId}`, node };
+      }),
+    ],
+    [chatId, approvals, reconnect, questions, elapsed],
+  );
+}

@@ -1,0 +1,127 @@
+/** Everything a person can do with the files of a chat. Each operation ends in the main process; a refusal is told as a toast. */
+import type { EngineApi, Session, Wrapped } from '@agent-vantle/contract';
+import { baseName, copyText, DownloadMenu, extensionOf, type FileHref, type ViewerHost } from '@agent-vantle/ui';
+import type { UiFile } from '@agent-vantle/ui/rows';
+import { useCallback, useMemo, useState } from 'react';
+import { call, host } from '../../bridge';
+import { hostErrorText } from '../../host-errors';
+import { t } from '../../i18n';
+import { useRemoteImages } from '../../images';
+import { getState, toast } from '../../store';
+import { fullPath, isInProject, isWebAddress, relativePath } from './project-paths';
+
+function tellFailure(error: unknown): void {
+  toast((error instanceof Error && error.message && hostErrorText(error.message)) || t('Something went wrong.'));
+}
+
+/** The answer, or undefined after the person was told why there is none. */
+export async function attempt<T>(operation: (engine: EngineApi) => Promise<Wrapped<T>>): Promise<T | undefined> {
+  try {
+    return await call(operation(host().engine));
+  } catch (error) {
+    tellFailure(error);
+    return undefined;
+  }
+}
+
+async function saveCopy(folder: string, path: string, choose: boolean): Promise<void> {
+  const copy = await attempt((engine) => engine.saveFileCopy(folder, path, choose));
+  if (copy) toast(t('Saved a copy to {path}', { path: copy }));
+}
+
+async function saveFromWeb(address: string, chatId?: string): Promise<void> {
+  try {
+    const answer = await host().fileDownload(address, chatId, true);
+    if (!answer.ok && answer.error) toast(answer.error);
+  } catch (error) {
+    tellFailure(error);
+  }
+}
+
+/** The program that opens a kind of file, by extension. Asked for once in the window's life. */
+const appNames = new Map<string, string>();
+
+const REVEAL_WORDS: Record<string, string> = { darwin: 'Reveal in Finder', win32: 'Show in Explorer' };
+
+async function copy(text: string, done: string): Promise<void> {
+  await copyText(text).then(
+    () => toast(done),
+    () => toast(text),
+  );
+}
+
+export function FileMenu({ file, folder, path }: { file: UiFile; folder: string; path: string }) {
+  const extension = extensionOf(file.name);
+  const [app, setApp] = useState(() => appNames.get(extension) ?? '');
+  const name = baseName(file.name);
+  if (isWebAddress(file.url)) {
+    const items = [{ label: t('Copy link'), onSelect: () => void copy(file.url, t('Link copied.')) }];
+    return <DownloadMenu name={name} onDownload={() => void saveFromWeb(file.url)} items={items} />;
+  }
+  const learnApp = async () => {
+    if (appNames.has(extension)) return setApp(appNames.get(extension)!);
+    const found = await call(host().engine.defaultApp(folder, path)).catch(() => ''); // the item then says only "Open"
+    appNames.set(extension, found);
+    setApp(found);
+  };
+  const items = [
+    { label: app ? t('Open in {app}', { app }) : t('Open'), onSelect: () => void attempt((engine) => engine.openFile(folder, path)) },
+    { label: t(REVEAL_WORDS[getState().platform] ?? 'Show in folder'), onSelect: () => void attempt((engine) => engine.revealFile(folder, path)) },
+    { label: t('Copy path'), onSelect: () => void copy(fullPath(folder, path), t('Path copied.')) },
+  ];
+  return <DownloadMenu name={name} onDownload={() => void saveCopy(folder, path, false)} items={items} onOpenMenu={() => void learnApp()} />;
+}
+
+const PICTURE_OR_VIDEO = /\.(?:png|jpe?g|webp|gif|mp4|m4v|mov|webm|mkv)$/i;
+
+function usePictureAddress(folder: string): FileHref {
+  const addressOf = useRemoteImages();
+  return useCallback((file) => addressOf(!file.url && PICTURE_OR_VIDEO.test(file.name) ? { ...file, name: fullPath(folder, file.name) } : file), [addressOf, folder]);
+}
+
+function viewerHostOf(folder: string, chatId: string, title: string): ViewerHost {
+  const pathOf = (file: UiFile) => relativePath(folder, file.name);
+  return {
+    async load(file) {
+      if (file.url) return isWebAddress(file.url) ? ((await host().fileImage(file.url)) ?? '') : '';
+      const preview = await call(host().engine.previewFile(folder, pathOf(file)));
+      return preview.kind === 'image' ? preview.dataUrl : '';
+    },
+    download: (file) => (isWebAddress(file.url) ? saveFromWeb(file.url, chatId) : saveCopy(folder, pathOf(file), true)),
+    async downloadAll(files) {
+      const paths = files.filter(({ url }) => !url).map(pathOf);
+      const archive = await attempt((engine) => engine.zipFiles(folder, paths, `${title} pictures`));
+      if (archive) toast(t('Saved a copy to {path}', { path: archive }));
+    },
+    reveal: (file) => void attempt((engine) => engine.revealFile(folder, pathOf(file))),
+  };
+}
+
+async function zipTurn(folder: string, title: string, files: UiFile[]): Promise<void> {
+  const paths = files.filter((file) => isInProject(folder, file)).map(({ name }) => relativePath(folder, name));
+  if (paths.length === 0) {
+    toast(t('These files are not in the project folder.'));
+    return;
+  }
+  const name = `${title.replace(/\s+/g, '_')}_${new Date().toISOString().slice(0, 10)}`;
+  const archive = await attempt((engine) => engine.zipFiles(folder, paths, name, { into: 'project' }));
+  if (archive) toast(t('Saved {path}', { path: archive }));
+}
+
+/** The thread's file callbacks. They stay the same for as long as the chat does, so that its rows are not drawn again. */
+export function useChatFiles({ id, directory, title: given }: Session) {
+  const title = given || 'Agent Vantle';
+  const fileHref = usePictureAddress(directory);
+  const operations = useMemo(
+    () => ({
+      onOpenFile: (file: UiFile) =>
+        void (isWebAddress(file.url) ? host().openExternal(file.url) : attempt((engine) => engine.openFile(directory, relativePath(directory, file.name)))),
+      fileActions: (file: UiFile) => <FileMenu file={file} folder={directory} path={relativePath(directory, file.name)} />,
+      onPath: (path: string) => void attempt((engine) => engine.revealFile(directory, path)),
+      onDownloadAll: (files: UiFile[]) => zipTurn(directory, title, files),
+      viewerHost: viewerHostOf(directory, id, title),
+    }),
+    [id, directory, title],
+  );
+  return { fileHref, ...operations };
+}

@@ -1,0 +1,126 @@
+/** An open chat: its thread, the approvals that wait, and the message box. */
+import type { Message, Session } from '@agent-vantle/contract';
+import { type ComposerHandle, ConfirmDialog, IconButton, Thread, type ThreadProps } from '@agent-vantle/ui';
+import type { UiRow } from '@agent-vantle/ui/rows';
+import { type RefObject, useMemo, useRef, useState } from 'react';
+import { CONNECTORS } from '../../connector-catalog';
+import { connectorFor } from '../../connectors';
+import { t } from '../../i18n';
+import { stepLabel, toolLabel } from '../../step-words';
+import { answerVersions, EMPTY, editMessage, getState, recordFeedback, replyTo, retryLast, send, undoLastTurn, useStore } from '../../store';
+import { lastPersonMessage, ownWords } from '../../thread';
+import { Dock } from '../dock';
+import { ApprovalDock, useCardRows } from './cards';
+import { useChatFiles } from './chat-files';
+import { useShownRows } from './shown-rows';
+
+const connectorOf = (tool: string) => connectorFor(tool, CONNECTORS)?.name;
+
+function useModelLabel(history: readonly Message[]): string | undefined {
+  const models = useStore((state) => state.models);
+  const last = useMemo(() => history.findLast((message) => message.role === 'assistant' && message.model), [history]);
+  const model = last?.role === 'assistant' ? last.model : null;
+  return model ? (models.find(({ id }) => id === model)?.label ?? model) : undefined;
+}
+
+/** The chat's actions, the same for as long as the chat is open. */
+function useThreadActions(chatId: string, rows: readonly UiRow[], modelLabel: string | undefined) {
+  const newest = useRef({ rows, modelLabel });
+  newest.current = { rows, modelLabel };
+  return useMemo(
+    () => ({
+      onEditMessage: ((row, text) => editMessage(chatId, row.id, text)) satisfies ThreadProps['onEditMessage'],
+      onFeedback: ((row, rating, comment) =>
+        recordFeedback(chatId, row.id.split(':')[0]!, rating, comment, newest.current.modelLabel)) satisfies ThreadProps['onFeedback'],
+      onRegenerate: () => {
+        const last = newest.current.rows.findLast((row) => row.kind === 'assistant' && row.text !== '');
+        void retryLast(chatId, last?.kind === 'assistant' ? last.text : '');
+      },
+      onRetryImage: () => {
+        const text = ownWords(lastPersonMessage(getState().messages[chatId])?.text ?? '').trim();
+        if (text) void send(text);
+      },
+    }),
+    [chatId],
+  );
+}
+
+function useStatus(chatId: string) {
+  const busy = useStore((state) => Boolean(state.busy[chatId]));
+  const compacting = useStore((state) => Boolean(state.compacting[chatId]));
+  const waitingForYou = useStore((state) => (state.approvals[chatId]?.length ? 'approval' : state.questions[chatId]?.length ? 'input' : null));
+  const runProgress = useStore((state) => state.runProgress?.[chatId] ?? null);
+  const status = compacting ? (busy ? t('Organising earlier messages') : t('Retrieving your earlier conversation')) : null;
+  return { busy, shared: { busy: busy || compacting, status, waitingForYou, runProgress } as const };
+}
+
+function ChatThread({ session }: { session: Session }) {
+  const { id } = session;
+  const history = useStore((state) => state.messages[id] ?? EMPTY) as readonly Message[];
+  const [undoing, setUndoing] = useState(false);
+  const { built, rows, error } = useShownRows(session);
+  const cards = useCardRows(id, built);
+  const { busy, shared } = useStatus(id);
+  const modelLabel = useModelLabel(history);
+  const { onRegenerate, ...actions } = useThreadActions(id, rows, modelLabel);
+  const files = useChatFiles(session);
+  const canRepeat = !busy && lastPersonMessage(history) !== undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a retry keeps the earlier answer and changes the history
+  const versions = useMemo(() => answerVersions(id), [id, history]);
+
+  const shown = useMemo((): UiRow[] => {
+    const failure: UiRow[] = error && !busy ? [{ kind: 'error', id: `error:${id}`, message: error }] : [];
+    return cards.length + failure.length > 0 ? [...rows, ...cards, ...failure] : rows;
+  }, [rows, cards, error, busy, id]);
+  const undo = useMemo(() => <IconButton icon="undo" label={t('Undo this turn')} className="is-small" onClick={() => setUndoing(true)} />, []);
+
+  return (
+    <>
+      <Thread
+        rows={shown}
+        toolLabel={toolLabel}
+        activityLabel={stepLabel}
+        connectorOf={connectorOf}
+        modelLabel={modelLabel}
+        versions={versions}
+        onReply={replyTo}
+        onRegenerate={canRepeat ? onRegenerate : undefined}
+        lastActions={canRepeat ? undo : undefined}
+        {...shared}
+        {...actions}
+        {...files}
+      />
+      <ConfirmDialog
+        open={undoing}
+        title={t('Undo the last turn?')}
+        message={t('Files the agent changed in that turn go back to how they were, and the turn leaves the conversation. Your message comes back to the composer.')}
+        confirm={t('Undo')}
+        onCancel={() => setUndoing(false)}
+        onConfirm={() => {
+          setUndoing(false);
+          void undoLastTurn(id);
+        }}
+      />
+    </>
+  );
+}
+
+export function Conversation({ session, composer }: { session: Session; composer: RefObject<ComposerHandle | null> }) {
+  const { id } = session;
+  const loaded = useStore((state) => state.messages[id] !== undefined);
+  return (
+    <div className="av-conversation">
+      <div className="av-thread-scroll">
+        {loaded ? (
+          <ChatThread session={session} />
+        ) : (
+          <p role="status" className="av-conversation__loading">
+            {t('Loading the conversation')}
+          </p>
+        )}
+      </div>
+      <ApprovalDock chatId={id} />
+      <Dock composer={composer} />
+    </div>
+  );
+}

@@ -1,0 +1,65 @@
+/** The rows of a chat as the thread shows them, with the lines that the application wrote among the agent's steps. */
+import type { Message, Session } from '@agent-vantle/contract';
+import type { DeckRow, ThreadRow, UiRow } from '@agent-vantle/ui/rows';
+import { useMemo } from 'react';
+import { CONNECTORS } from '../../connector-catalog';
+import { t, useLanguage } from '../../i18n';
+import { imageEta, useImageTiming } from '../../images';
+import { useNewerVersion } from '../../newer-version';
+import { gatewayErrorText, withStepLines, withUpdate } from '../../step-words';
+import { EMPTY, useStore } from '../../store';
+import { createRowBuilder, isHarnessNote } from '../../thread';
+
+/** Whether the turn that the person asked for last has ended in a failure. */
+export function lastTurnFailed(history: readonly Message[]): boolean {
+  const failed = history.findLastIndex((message) => message.role === 'system' && message.kind === 'failed');
+  return failed > history.findLastIndex((message) => message.role === 'user' && !isHarnessNote(message.text));
+}
+
+const deckFiles = new WeakMap<DeckRow, UiRow>();
+
+/** A finished deck shows as the files it was saved in. */
+function deckAsFiles(row: DeckRow): UiRow {
+  let shown = deckFiles.get(row);
+  if (!shown) {
+    const files = [row.pptx, row.pdf].flatMap((name) => (name ? [{ id: `${row.id}:${name}`, name, url: '' }] : []));
+    shown = { kind: 'tool', id: row.id, name: 'presentation_create', status: row.status, summary: row.title, files };
+    deckFiles.set(row, shown);
+  }
+  return shown;
+}
+
+const asUiRow = (row: ThreadRow): UiRow => (row.kind === 'deck' ? deckAsFiles(row) : row);
+
+/** `error` is the chat's failure where no row tells it yet. */
+export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; rows: UiRow[]; error: string | null } {
+  const history = useStore((state) => state.messages[id] ?? EMPTY) as readonly Message[];
+  const live = useStore((state) => state.live[id] ?? EMPTY);
+  const answers = useStore((state) => state.answers);
+  const steps = useStore((state) => state.steps[id]);
+  const message = useStore((state) => state.errors[id]);
+  const showReasoning = useStore((state) => state.settings?.showReasoning !== false);
+  const parallelAgents = useStore((state) => state.settings?.parallelAgents === true);
+  const newer = useNewerVersion();
+  const language = useLanguage();
+
+  const error = message ? withUpdate(gatewayErrorText(message), newer) : null;
+  const isTold = useMemo(() => lastTurnFailed(history), [history]);
+  const buildRows = useMemo(createRowBuilder, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the labels are in the page's language
+  const labels = useMemo(
+    () => ({
+      stopped: t('Stopped.'),
+      failed: withUpdate(t('This step could not finish. Send your message again to carry on.'), newer),
+      resumed: t('The app restarted here. Agent Vantle carried on from where it stopped.'),
+    }),
+    [newer, language],
+  );
+  const built = useMemo(
+    () => buildRows(history, live, { showReasoning, parallelAgents, errorMessage: isTold ? error : null, answers, directory, imageEta, labels }),
+    [buildRows, history, live, showReasoning, parallelAgents, isTold, error, answers, directory, labels],
+  );
+  useImageTiming(built);
+  const rows = useMemo(() => withStepLines(built, steps, CONNECTORS).map(asUiRow), [built, steps]);
+  return { built, rows, error: isTold ? null : error };
+}

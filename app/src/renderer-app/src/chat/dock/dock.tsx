@@ -1,0 +1,141 @@
+/** The foot of the chat screen: where the person writes, and what belongs to the next message. */
+import { Composer, type ComposerHandle, Icon, type SlashItem } from '@agent-vantle/ui';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { host } from '../../bridge';
+import { t } from '../../i18n';
+import { chooseFolder, draftKey, getState, setState, stop, useComposerSend, useStore, workRouted } from '../../store';
+import { ApprovalPicker } from './approval-picker';
+import { useComposerHandlers } from './attachments';
+import { ContextMeter } from './context-meter';
+import { ModelPicker } from './model-picker';
+import { AllowanceNotice, StartingLine } from './notices';
+import { SendQueue } from './send-queue';
+import { TeamToggle } from './team-toggle';
+import { HeldTopic } from './topic-card';
+import { WorkModePicker } from './work-mode-picker';
+
+interface DockProps {
+  composer: RefObject<ComposerHandle | null>;
+  /** The form of the new-chat screen. */
+  large?: boolean;
+}
+
+/** Each chat has a message box of its own, with its own draft and its own messages on their way. */
+export function Dock(props: DockProps) {
+  const chatId = useStore((state) => state.activeId);
+  return <ChatDock key={chatId ?? 'new'} {...props} />;
+}
+
+function useSkills(): SlashItem[] {
+  const [skills, setSkills] = useState<SlashItem[]>([]);
+  useEffect(() => {
+    let shown = true;
+    host()
+      .skillsList()
+      .then((list) => shown && setSkills(list.filter(({ enabled }) => enabled).map(({ name, description }) => ({ key: name, hint: description }))))
+      .catch(() => undefined); // without the list the composer offers no skills
+    return () => {
+      shown = false;
+    };
+  }, []);
+  return skills;
+}
+
+/** Words that come back from elsewhere, such as a waiting message taken up for editing. */
+function useDraftRequests(composer: RefObject<ComposerHandle | null>): void {
+  const waiting = useStore((state) => state.draft);
+  useEffect(() => {
+    const { draft } = getState();
+    if (!waiting || !draft || !composer.current) return;
+    setState({ draft: null });
+    composer.current.putBack(draft.text, draft.files);
+  }, [waiting, composer]);
+}
+
+function usePlaceholder(busy: boolean, large: boolean, hasPlace: boolean): string {
+  if (!hasPlace) return t('Open a project folder to start');
+  if (busy) return t('Add to the task, or press Esc to stop');
+  return large ? t('Type / for quick access') : t('Ask Agent Vantle to work on your project');
+}
+
+function ChatDock({ composer, large = false }: DockProps) {
+  const chatId = useStore((state) => state.activeId);
+  const busy = useStore((state) => Boolean(state.activeId && state.busy[state.activeId]));
+  const hasPlace = useStore((state) => Boolean(state.activeId ?? state.folder));
+  const key = useStore((state) => draftKey(state, state.activeId));
+  const quote = useStore((state) => (state.quote && state.quote.sessionId === state.activeId ? state.quote : null));
+  const routed = useStore((state) => workRouted(state.account));
+  const engineReady = useStore((state) => state.health.state === 'ready');
+  const handlers = useComposerHandlers();
+  const skills = useSkills();
+  const sendMessage = useComposerSend(quote);
+  const knownChats = useRef(new Set<string>());
+  useDraftRequests(composer);
+
+  // A first message replaces the box that the person may still be typing in; the typing goes on in this one.
+  useLayoutEffect(() => {
+    if (document.activeElement === document.body) composer.current?.focus();
+  }, [composer]);
+
+  return (
+    <section className={large ? 'av-dock is-large' : 'av-dock'} aria-label={t('Message')}>
+      <SendQueue />
+      {!large && <AllowanceNotice />}
+      <HeldTopic />
+      <Composer
+        {...handlers}
+        ref={composer}
+        large={large}
+        placeholder={usePlaceholder(busy, large, hasPlace)}
+        busy={busy}
+        queueWhileBusy
+        disabled={!hasPlace}
+        accept="*/*"
+        readyLabel={t('Attached')}
+        quote={quote}
+        onQuoteRemove={() => setState({ quote: null })}
+        onSend={(message) => {
+          knownChats.current = new Set(getState().sessions.map(({ id }) => id));
+          return sendMessage(message);
+        }}
+        onStop={() => void stop()}
+        picker={
+          <>
+            {!routed && <ModelPicker disabled={!engineReady} />}
+            <ApprovalPicker />
+            {!routed && <WorkModePicker />}
+            <TeamToggle hint={large} />
+          </>
+        }
+        extraControls={<ContextMeter />}
+        menuItems={(close) => (
+          <button
+            type="button"
+            role="menuitem"
+            className="av-menu__item"
+            onClick={() => {
+              close();
+              void chooseFolder();
+            }}
+          >
+            <Icon name="folder" />
+            {t('Open a project folder')}
+          </button>
+        )}
+        slashItems={skills}
+        draftKey={key}
+        onDraft={(written, draft) => {
+          const place = written.split(':').at(-1)!;
+          setState((state) => ({ drafted: { ...state.drafted, [place]: draft !== null } }));
+        }}
+        keyAfterSend={() => {
+          const { activeId } = getState();
+          const isNew = chatId === null && activeId !== null && !knownChats.current.has(activeId);
+          return isNew ? draftKey(getState(), activeId) : undefined;
+        }}
+      />
+      <StartingLine />
+      {!large && <p className="av-dock__disclaimer av-hint">{t('Agent Vantle can make mistakes. Review changes before you keep them.')}</p>}
+    </section>
+  );
+}

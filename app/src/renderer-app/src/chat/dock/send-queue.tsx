@@ -1,0 +1,30 @@
+import { QueueBar } from '@agent-vantle/ui';
+import { t } from '../../i18n';
+import { clearQueued, EMPTY, editQueued, moveQueued, removeQueued, runQueuedNow, useStore } from '../../store';
+
+/** What waits in the open chat until the agent has finished. */
+export function SendQueue() {
+  const chatId = useStore((state) => state.activeId);
+  const items = useStore((state) => (state.activeId && state.sendQueue?.[state.activeId]) || EMPTY);
+  if (!chatId || items.length === 0) return null;
+  return (
+    <QueueBar
+      items={items}
+      words={{
+        next: (n) => (n === 1 ? t('Next') : t('Next {n}', { n })),
+        edit: t('Edit'),
+        remove: t('Remove'),
+        runNow: t('Run now'),
+        clear: t('Clear queue'),
+        reorder: t('Drag to reorder (Alt+Arrow keys)'),
+        attachment: t('Attachment'),
+        list: t('Queued messages'),
+      }}
+      onEdit={(id) => editQueued(chatId, id)}
+      onRemove={(id) => removeQueued(chatId, id)}
+      onRunNow={(id) => void runQueuedNow(chatId, id)}
+      onMove={(from, to) => moveQueued(chatId, from, to)}
+      onClear={() => clearQueued(chatId)}
+    />
+  );
+}

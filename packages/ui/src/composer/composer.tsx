@@ -1,0 +1,227 @@
+/** The message box. It knows no chats: its host checks and keeps attachments, packs the message and sends it. */
+import { type ClipboardEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { Icon } from '../icon';
+import { IconButton } from '../icon-button';
+import { usePopover } from '../popover';
+import { useUiStrings } from '../strings';
+import { AttachmentList } from './attachment-list';
+import { messageOf, savedAttachment, useAttachments } from './attachments';
+import { useLiveState } from './live-state';
+import { QuoteChip } from './quote-chip';
+import { joinMessages, useSavedDraft, type WrittenMessage } from './saved-draft';
+import { matchingSlashItems, SlashList } from './slash-list';
+import type { ComposerProps, SlashItem } from './types';
+
+/** Whether the person is at another field, whose keys must not land here. */
+const writesElsewhere = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;
+
+export function Composer<Content>(props: ComposerProps<Content>) {
+  const { busy = false, queueWhileBusy = false, disabled = false, maxFiles, quote } = props;
+  const strings = useUiStrings();
+  const [text, setText, liveText] = useLiveState<string>('');
+  const attachments = useAttachments(props);
+  const [sending, setSending, liveSending] = useLiveState<readonly WrittenMessage[]>([]);
+  const [problem, setProblem] = useState('');
+  const textBox = useRef<HTMLTextAreaElement>(null);
+  const picker = useRef<HTMLInputElement>(null);
+  const onScreen = useRef(false);
+  const menu = usePopover<HTMLButtonElement>('up');
+
+  const { files } = attachments;
+  // One message at a time finds its way; behind a working agent the next ones only join its queue.
+  const blocked = disabled || (sending.length > 0 && !(busy && queueWhileBusy));
+  const canSend = !blocked && files.every(({ status }) => status === 'ready') && (text.trim() !== '' || files.length > 0) && (!busy || queueWhileBusy);
+
+  const written = (): WrittenMessage => ({ text: liveText.current, files: attachments.live.current });
+  const write = (message: WrittenMessage) => {
+    setText(message.text);
+    attachments.setFiles(message.files);
+  };
+  const draft = useSavedDraft({
+    ...props,
+    textBox,
+    written,
+    sending: () => liveSending.current,
+    restore: write,
+    changes: [text, files, props.draftKey],
+  });
+
+  useEffect(() => {
+    onScreen.current = true;
+    return () => {
+      onScreen.current = false;
+    };
+  }, []);
+
+  const focusAtEnd = () =>
+    requestAnimationFrame(() => {
+      if (!writesElsewhere()) textBox.current?.focus();
+      textBox.current?.setSelectionRange(liveText.current.length, liveText.current.length);
+    });
+
+  function attach(chosen: Iterable<File>): void {
+    if (!blocked) setProblem(attachments.add(chosen));
+    if (picker.current) picker.current.value = ''; // so that the same file can be picked again
+  }
+
+  useImperativeHandle(props.ref, () => ({
+    focus: () => textBox.current?.focus(),
+    setDraft(next) {
+      setText(next);
+      focusAtEnd();
+    },
+    putBack(earlier, saved = []) {
+      write(joinMessages({ text: earlier, files: saved.map((file) => savedAttachment({ name: file.name, size: 0, saved: file })) }, written()));
+      focusAtEnd();
+    },
+    attach,
+    openFilePicker: () => picker.current?.click(),
+  }));
+
+  async function send(): Promise<void> {
+    const message = written();
+    // The box may have been emptied since it was drawn, by the same key pressed twice.
+    if (!canSend || (!message.text.trim() && message.files.length === 0)) return;
+    let content: Content;
+    try {
+      content = props.build(message.text, message.files);
+    } catch (error) {
+      setProblem(messageOf(error) || strings.checkAttachments);
+      return;
+    }
+    setSending((underway) => [...underway, message]);
+    setProblem('');
+    draft.forget();
+    write({ text: '', files: [] });
+    const refusal = await props.onSend(content).then(
+      (taken) => (taken ? '' : strings.notSent),
+      () => strings.notSentRetry,
+    );
+    setSending((underway) => underway.filter((other) => other !== message));
+    if (!onScreen.current) return;
+    setProblem(refusal);
+    if (refusal) write(joinMessages(message, written()));
+    draft.save();
+    const { activeElement } = document;
+    // Whoever has gone on to something else stays there.
+    if (activeElement === document.body || textBox.current?.form?.contains(activeElement)) textBox.current?.focus();
+  }
+
+  function onSubmit(event: SyntheticEvent): void {
+    event.preventDefault();
+    if (busy) props.onStop();
+    else void send();
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape' && busy) {
+      event.preventDefault();
+      event.stopPropagation();
+      props.onStop();
+    } else if (event.key === 'Enter' && !(event.shiftKey || event.altKey || event.ctrlKey || event.metaKey)) {
+      event.preventDefault();
+      void send();
+    }
+  }
+
+  function onPaste(event: ClipboardEvent): void {
+    const { files: pasted } = event.clipboardData;
+    if (pasted.length === 0) return;
+    event.preventDefault();
+    attach([...pasted]);
+  }
+
+  function pickSlashItem({ key }: SlashItem): void {
+    setText(`/${key} `);
+    focusAtEnd();
+  }
+
+  const slashItems = matchingSlashItems(text, props.slashItems);
+  return (
+    <form className={`av-composer${props.large ? ' is-large' : ''}${busy ? ' is-streaming' : ''}`} onSubmit={onSubmit}>
+      {files.length > 0 && (
+        <AttachmentList
+          files={files}
+          readyLabel={props.readyLabel}
+          disabled={blocked}
+          onRetry={attachments.retry}
+          onRemove={(id) => {
+            attachments.remove(id);
+            textBox.current?.focus();
+          }}
+        />
+      )}
+      {slashItems.length > 0 && <SlashList items={slashItems} onPick={pickSlashItem} />}
+      {quote?.text && <QuoteChip key={quote.text} text={quote.text} onRemove={props.onQuoteRemove} />}
+      <label className="av-hidden" htmlFor="av-prompt">
+        {strings.messageLabel}
+      </label>
+      <textarea
+        ref={textBox}
+        id="av-prompt"
+        className="av-composer__text"
+        dir="auto"
+        rows={1}
+        enterKeyHint="send"
+        placeholder={props.placeholder}
+        disabled={disabled}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
+        onPaste={onPaste}
+        onBlur={draft.save}
+      />
+      {problem && (
+        <p role="alert" className="av-composer__problem av-error">
+          {problem}
+        </p>
+      )}
+      {files.length > 0 && props.attachmentNote && <p className="av-composer__note av-hint">{props.attachmentNote}</p>}
+      <div className="av-composer__bar">
+        <input ref={picker} type="file" multiple hidden accept={props.accept} onChange={(event) => attach([...(event.target.files ?? [])])} />
+        <IconButton
+          ref={menu.trigger}
+          icon="plus"
+          label={strings.addMenu}
+          aria-haspopup="menu"
+          aria-expanded={menu.open}
+          disabled={blocked}
+          onClick={menu.toggle}
+        />
+        {menu.open && (
+          <div ref={menu.panel} role="menu" aria-label={strings.addToMessage} className="av-menu">
+            <button
+              type="button"
+              role="menuitem"
+              className="av-menu__item"
+              aria-disabled={files.length >= maxFiles}
+              onClick={() => {
+                if (files.length >= maxFiles) return;
+                menu.close();
+                picker.current?.click();
+              }}
+            >
+              <Icon name="clip" />
+              {strings.uploadFiles}
+            </button>
+            {props.menuItems?.(() => menu.close(false))}
+          </div>
+        )}
+        {props.picker}
+        <span className="av-grow" />
+        {props.extraControls}
+        {busy && canSend && <IconButton icon="arrow-up" label={strings.send} className="av-composer__send is-accent" onClick={() => void send()} />}
+        <IconButton
+          type="submit"
+          icon={busy ? 'stop' : 'arrow-up'}
+          label={busy ? strings.stopReply : sending.length > 0 ? strings.sending : strings.send}
+          className={`av-composer__send ${busy ? 'is-stop' : 'is-accent'}`}
+          disabled={!busy && !canSend}
+          // The second click of a double click on "send" would stop what it has just started.
+          onClick={(event) => event.detail > 1 && event.preventDefault()}
+        />
+      </div>
+    </form>
+  );
+}

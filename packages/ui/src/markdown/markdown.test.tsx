@@ -1,0 +1,77 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import { ViewerContext } from '../viewer/context';
+import { Markdown, PathHandlerContext } from './markdown';
+
+afterEach(cleanup);
+
+test('an answer never becomes markup of its own', () => {
+  const { container } = render(<Markdown text={'<img src=x onerror=alert(1)>\n\n[x](javascript:alert(1)) ![y](https://a.b/y.png)\n\n# Title'} />);
+  expect(container.querySelector('img, script')).toBeNull();
+  expect([...container.querySelectorAll('a')].map((link) => [link.getAttribute('href'), link.target, link.rel])).toEqual([
+    ['https://a.b/y.png', '_blank', 'noopener noreferrer nofollow'],
+  ]);
+  expect(container.querySelector('h2')?.textContent).toBe('Title');
+});
+
+test('paths open through the handler and are plain code without one', async () => {
+  const open = vi.fn();
+  const { unmount } = render(
+    <PathHandlerContext value={open}>
+      <Markdown text="Saved `out/page.html` and /home/ana/b.csv." />
+    </PathHandlerContext>,
+  );
+  for (const chip of screen.getAllByRole('button')) await userEvent.click(chip);
+  expect(open.mock.calls).toEqual([['out/page.html'], ['/home/ana/b.csv']]);
+  unmount();
+  render(<Markdown text="`out/page.html`" />);
+  expect(screen.queryByRole('button')).toBeNull();
+});
+
+test('only a plain click on a picture link opens the viewer', () => {
+  const open = vi.fn();
+  render(
+    <ViewerContext value={open}>
+      <Markdown text="![The harbour](/files/har%20bour.png) [a page](https://a.b)" />
+    </ViewerContext>,
+  );
+  const [picture, page] = screen.getAllByRole('link');
+  expect(fireEvent.click(picture!, { ctrlKey: true })).toBe(true);
+  expect(fireEvent.click(page!)).toBe(true);
+  expect(open).not.toHaveBeenCalled();
+  expect(fireEvent.click(picture!)).toBe(false);
+  expect(open.mock.calls[0]![0][0]).toMatchObject({ src: '/files/har%20bour.png', caption: 'The harbour', file: { kind: 'image', name: 'The harbour' } });
+});
+
+test('a streaming answer keeps the elements of blocks that did not change', () => {
+  const { container, rerender } = render(<Markdown text={'One\n\nTw'} />);
+  const [first] = container.querySelectorAll('p');
+  const mutations = new MutationObserver(() => {});
+  mutations.observe(first!, { subtree: true, childList: true, characterData: true });
+  rerender(<Markdown text={'One\n\nTwo\n\n- three'} />);
+  expect(container.querySelector('p')).toBe(first);
+  expect(mutations.takeRecords()).toEqual([]);
+  expect(container.textContent).toBe('OneTwothree');
+});
+
+test('long code folds, and is copied whole', async () => {
+  const user = userEvent.setup();
+  const code = Array.from({ length: 250 }, (_, line) => `line ${line}`).join('\n');
+  render(<Markdown text={`\`\`\`txt\n${code}\n\`\`\``} />);
+  expect(screen.queryByText(/line 1/)).toBeNull();
+  await user.click(screen.getByRole('button', { name: 'Copy code' }));
+  expect(await navigator.clipboard.readText()).toBe(code);
+  expect(screen.getByRole('button', { name: 'Copied' })).toBeTruthy();
+  await user.click(screen.getByRole('button', { name: 'Show all (250 lines)' }));
+  expect(screen.getByText(/line 249/)).toBeTruthy();
+});
+
+test('a long table cell opens by click and by key', async () => {
+  render(<Markdown text={`|a|\n|-|\n|${'word '.repeat(40)}|`} />);
+  const cell = screen.getByRole('button');
+  await userEvent.click(cell);
+  expect(cell.getAttribute('aria-expanded')).toBe('true');
+  await userEvent.keyboard(' ');
+  expect(cell.getAttribute('aria-expanded')).toBe('false');
+});

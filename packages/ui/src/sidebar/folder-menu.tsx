@@ -1,0 +1,60 @@
+/** What can be done with a project folder, as menu items. */
+import { Icon, type IconName } from '../icon';
+import type { FolderActions, FolderLabels } from './types';
+
+interface FolderMenuProps {
+  missing: boolean;
+  actions: FolderActions;
+  labels: FolderLabels;
+  /** With false the focus does not go back to the button that opened the menu. */
+  close(returnFocus?: boolean): void;
+}
+
+type Item = [action: keyof FolderActions, icon: IconName, label: keyof FolderLabels];
+
+const PRESENT: readonly Item[] = [
+  ['reveal', 'folder', 'open'],
+  ['copy', 'copy', 'copy'],
+  ['terminal', 'terminal', 'terminal'],
+  ['newChat', 'plus', 'newChat'],
+  ['change', 'pencil', 'change'],
+  ['disconnect', 'x', 'disconnect'],
+];
+
+const MISSING: readonly Item[] = [
+  ['locate', 'folder', 'locate'],
+  ['copy', 'copy', 'copy'],
+  ['newChat', 'plus', 'newChat'],
+  ['disconnect', 'x', 'disconnect'],
+];
+
+export function FolderChipMenu({ missing, actions, labels, close }: FolderMenuProps) {
+  return (
+    <>
+      {missing && (
+        <p role="status" className="av-menu__label">
+          {labels.missing}
+        </p>
+      )}
+      {(missing ? MISSING : PRESENT).map(([action, icon, label]) => {
+        const run = actions[action];
+        if (!run) return null;
+        return (
+          <button
+            key={action}
+            type="button"
+            role="menuitem"
+            className="av-menu__item"
+            onClick={() => {
+              close(action !== 'newChat'); // a new chat puts the cursor into its message box
+              run();
+            }}
+          >
+            <Icon name={icon} />
+            {labels[label]}
+          </button>
+        );
+      })}
+    </>
+  );
+}

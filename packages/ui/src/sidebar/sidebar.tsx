@@ -1,0 +1,121 @@
+/** The column of chats. It draws what it is given and calls back for every action. */
+import type { ReactNode, Ref } from 'react';
+import { Icon, Mark } from '../icon';
+import { IconButton } from '../icon-button';
+import { useUiStrings } from '../strings';
+import { ChatRow, type ChatRowActions } from './chat-row';
+import { FolderGroup } from './folder-group';
+import type { SidebarGroup } from './types';
+
+interface SidebarProps extends ChatRowActions {
+  groups: SidebarGroup[];
+  activeId: string | null;
+  query: string;
+  onQuery(text: string): void;
+  /** Shown when there is no group. */
+  emptyText: string;
+  /** Only a rail of icons. */
+  collapsed: boolean;
+  onCollapse(): void;
+  /** The archived chats are listed instead. */
+  archived: boolean;
+  onToggleArchived(): void;
+  newChatShortcut: string;
+  onNew(): void;
+  /** Leaves the drawer that the sidebar is in narrow windows. */
+  onClose(): void;
+  searchRef?: Ref<HTMLInputElement>;
+  actionsExtra?: ReactNode;
+  footer?: ReactNode;
+}
+
+export function Sidebar({ groups, activeId, query, collapsed, archived, newChatShortcut, ...props }: SidebarProps) {
+  const strings = useUiStrings();
+  const listName = archived ? strings.archivedChats : strings.chats;
+  const { onOpen, onRename, onArchive, onPin, onDelete, rowMenuExtra } = props;
+  const rowActions = { onOpen, onRename, onArchive, onPin, onDelete, rowMenuExtra };
+  return (
+    <aside id="av-sidebar" className="av-sidebar" aria-label={strings.chats} data-collapsed={collapsed || undefined}>
+      <div className="av-sidebar__head">
+        <a
+          href="#"
+          className="av-sidebar__brand"
+          aria-label="Agent Vantle"
+          onClick={(event) => {
+            event.preventDefault();
+            props.onNew();
+          }}
+        >
+          <Mark />
+          <span>Agent Vantle</span>
+        </a>
+        <IconButton
+          icon="sidebar"
+          label={collapsed ? strings.expandSidebar : strings.collapseSidebar}
+          title={strings.toggleSidebar}
+          className="av-sb-collapse"
+          aria-expanded={!collapsed}
+          aria-controls="av-sidebar"
+          onClick={props.onCollapse}
+        />
+        <IconButton icon="x" label={strings.closeChats} className="av-sb-close" onClick={props.onClose} />
+      </div>
+      <div className="av-sidebar__actions">
+        <button
+          type="button"
+          className="av-btn av-sidebar__new"
+          aria-label={strings.newChat}
+          title={`${strings.newChat} (${newChatShortcut})`}
+          onClick={props.onNew}
+        >
+          <Icon name="plus" />
+          <span className="av-grow">{strings.newChat}</span>
+          <kbd className="av-kbd">{newChatShortcut}</kbd>
+        </button>
+        {props.actionsExtra}
+        <div className="av-sidebar__search">
+          <Icon name="search" />
+          <label className="av-hidden" htmlFor="av-search">
+            {strings.searchChats}
+          </label>
+          <input
+            ref={props.searchRef}
+            id="av-search"
+            type="search"
+            autoComplete="off"
+            dir="auto"
+            placeholder={strings.searchChats}
+            value={query}
+            onChange={(event) => props.onQuery(event.target.value)}
+          />
+          <kbd className="av-kbd">/</kbd>
+        </div>
+      </div>
+      <nav className="av-sidebar__list" aria-label={listName}>
+        {archived && <p className="av-sidebar__view">{strings.archivedChats}</p>}
+        {groups.length === 0 && <p className="av-sidebar__empty">{props.emptyText}</p>}
+        {groups.map(({ key, name, folder, items }) => {
+          const rows = items.map((row) => <ChatRow key={row.id} row={row} active={row.id === activeId} archived={archived} {...rowActions} />);
+          if (folder) {
+            return (
+              <FolderGroup key={key ?? name} name={name} folder={folder}>
+                {rows}
+              </FolderGroup>
+            );
+          }
+          return (
+            <section key={key ?? name} aria-label={name}>
+              <p className="av-sidebar__group av-label">{name}</p>
+              <ul>{rows}</ul>
+            </section>
+          );
+        })}
+        <button type="button" className="av-sidebar__archive" aria-pressed={archived} onClick={props.onToggleArchived}>
+          <Icon name={archived ? 'back' : 'archive'} className={archived ? 'av-forward' : undefined} />
+          {archived ? strings.backToChats : strings.archivedChats}
+        </button>
+      </nav>
+      <div className="av-sidebar__foot">{props.footer}</div>
+    </aside>
+  );
+}

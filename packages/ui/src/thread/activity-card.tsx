@@ -1,0 +1,249 @@
+/** A run of the agent's steps as one line that opens into the list; afterwards only what it made stays. */
+import { type MouseEvent, memo, type ReactNode, useRef } from 'react';
+import { firstSentence } from '../assistant/short-text';
+import { stepSummary, stepWords } from '../assistant/step-summary';
+import { APP_STEP } from '../chat/thread-tables';
+import { Icon, type IconName } from '../icon';
+import type { ToolRow, UiFile } from '../rows';
+import { type UiStrings, useUiStrings } from '../strings';
+import { useImageViewer } from '../viewer/context';
+import { AgentsCard } from './agents-card';
+import { captureOffset, clock, useClosingDetails, useSteadyLabel, useStepClock } from './clock';
+import { capturesOf, isDeliverablesStep, producedFiles } from './deliverables';
+import type { DownloadAll } from './download';
+import type { FileHandlers } from './file-views';
+import { baseName, isMediaFile, isVideoFile, viewerImage } from './files';
+import type { RunRow } from './runs';
+import { sameProps } from './same-props';
+import { ToolBlock } from './tool-block';
+import { TurnOutputs } from './turn-outputs';
+
+export type Waiting = 'approval' | 'input' | null;
+
+export interface StepWording {
+  /** What a finished step did. */
+  toolLabel: (tool: string) => string;
+  toolIcon?: (tool: string) => IconName | undefined;
+  /** What a running step does, or "". */
+  activityLabel?: (tool: string, command?: string) => string;
+  connectorOf?: (tool: string) => string | null | undefined;
+}
+
+interface ActivityCardProps extends StepWording, FileHandlers {
+  rows: RunRow[];
+  /** The thread's last run, while the agent works. */
+  live: boolean;
+  busy: boolean;
+  waiting?: Waiting;
+  marked: ReadonlySet<string>;
+  /** The files show under the turn's answer instead. */
+  deferFiles?: boolean;
+  runProgress?: number | null;
+  toolExtra?: (row: ToolRow) => ReactNode;
+  onRetryImage?: () => void;
+  onDownloadAll?: DownloadAll;
+}
+
+const isStep = (row: RunRow): row is ToolRow => row.kind === 'tool';
+
+/** The steps that speak for the run; the application's own lines only where there is nothing else. */
+export function countedSteps(rows: readonly RunRow[]): ToolRow[] {
+  const steps = rows.filter(isStep);
+  const work = steps.filter(({ name }) => name !== APP_STEP);
+  return work.length > 0 ? work : steps;
+}
+
+export type RunState = { state: 'running'; step: ToolRow } | { state: 'error' | 'done' };
+
+/** A step that seems to run while nobody works has been cut off. */
+export function runState(steps: readonly ToolRow[], busy: boolean): RunState {
+  const running = busy ? steps.findLast(({ status }) => status === 'running') : undefined;
+  if (running) return { state: 'running', step: running };
+  return { state: steps.length > 0 && steps.every(({ status }) => status !== 'ok') ? 'error' : 'done' };
+}
+
+interface LabelParts extends StepWording {
+  run: RunState;
+  rows: readonly RunRow[];
+  steps: readonly ToolRow[];
+  waiting?: Waiting;
+  strings: UiStrings;
+}
+
+export function runLabel({ run, rows, steps, waiting, strings, toolLabel, activityLabel, connectorOf }: LabelParts): string {
+  if (run.state === 'running') {
+    if (waiting) return waiting === 'input' ? strings.activityNeedsYou : strings.needsApproval;
+    const said = rows.findLast((row) => row.kind === 'assistant' && row.text !== '');
+    return (said?.kind === 'assistant' && firstSentence(said.text)) || activityLabel?.(run.step.name, run.step.command) || strings.activityWorking;
+  }
+  if (run.state === 'error') {
+    const step = steps.findLast(({ status, name }) => status !== 'error' && !/(?:^|_)todo_update$/.test(name)) ?? steps.at(-1)!;
+    return strings.activityStopped((toolLabel(step.name) || step.name).toLowerCase());
+  }
+  if (steps[0]?.name === APP_STEP) return steps.at(-1)!.summary || strings.activityDone;
+  const names = steps.map(({ name }) => name);
+  return stepSummary(names, stepWords(strings), connectorOf) || strings.activityDone;
+}
+
+const READ_STEP = /^(?:read|glob|grep|list|ls|workspace_list|workspace_read|document_read)$/i;
+const isQuietRead = (row: RunRow) => isStep(row) && READ_STEP.test(row.name) && row.status === 'ok' && row.files.length === 0;
+
+/** Finished reads that follow each other, together; everything else alone. */
+export function groupReads(rows: readonly RunRow[]): RunRow[][] {
+  const groups: RunRow[][] = [];
+  rows.forEach((row, index) => {
+    if (isQuietRead(row) && index > 0 && isQuietRead(rows[index - 1]!)) groups.at(-1)!.push(row);
+    else groups.push([row]);
+  });
+  return groups;
+}
+
+const MOST_EXPLORED = 6;
+
+export function exploredList(steps: readonly ToolRow[], toolLabel: StepWording['toolLabel']): string {
+  const names = [...new Set(steps.map(({ name, summary }) => baseName(summary || toolLabel(name)) || name))];
+  const rest = names.length - MOST_EXPLORED;
+  return names.slice(0, MOST_EXPLORED).join(', ') + (rest > 0 ? ` +${rest}` : '');
+}
+
+function Thumbnail({ file, href, onOpen }: { file: UiFile; href: string; onOpen(): void }) {
+  const strings = useUiStrings();
+  const open = (event: MouseEvent) => {
+    event.preventDefault(); // The list that the thumbnails stand on stays as it is.
+    event.stopPropagation();
+    onOpen();
+  };
+  return (
+    <button type="button" tabIndex={-1} className="av-thumb" aria-label={`${strings.open} ${baseName(file.name)}`} onClick={open}>
+      {isVideoFile(file) && !href.startsWith('data:image/') ? (
+        <video src={href} muted playsInline preload="metadata" />
+      ) : (
+        <img src={href} alt="" loading="lazy" />
+      )}
+    </button>
+  );
+}
+
+type StepListProps = Pick<ActivityCardProps, 'rows' | 'toolLabel' | 'toolIcon' | 'toolExtra' | 'fileHref'>;
+
+function StepList({ rows, toolLabel, toolIcon, toolExtra, fileHref }: StepListProps) {
+  const strings = useUiStrings();
+  return (
+    <ul className="av-activity__list">
+      {groupReads(rows).map((group) => {
+        const row = group[0]!;
+        if (group.length > 1) {
+          return (
+            <li key={row.id} className="av-step__head">
+              <Icon name="search" />
+              <b>{strings.activityExplored}</b>
+              <span className="av-step__summary av-cut" dir="auto">
+                {exploredList(group.filter(isStep), toolLabel)}
+              </span>
+            </li>
+          );
+        }
+        if (!isStep(row)) {
+          const note = firstSentence(row.text);
+          return note ? (
+            <li key={row.id} className="av-activity__note" dir="auto">
+              {note}
+            </li>
+          ) : null;
+        }
+        const took = row.startedAt !== undefined && row.endedAt !== undefined ? ` · ${clock(row.endedAt - row.startedAt)}` : '';
+        return (
+          <li key={row.id}>
+            <ToolBlock row={row} label={toolLabel(row.name) + took} icon={toolIcon?.(row.name)} extra={toolExtra?.(row)} hideFiles fileHref={fileHref} />
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
+const MOST_THUMBNAILS = 4;
+const GLYPHS = { running: 'dots', error: 'x', done: 'check' } as const;
+
+export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps) {
+  const { rows, live, busy, waiting, marked, deferFiles, runProgress, toolExtra, onRetryImage, onDownloadAll, ...rest } = props;
+  const { toolLabel, toolIcon, activityLabel, connectorOf, ...files } = rest;
+  const strings = useUiStrings();
+  const openViewer = useImageViewer();
+  const details = useClosingDetails();
+  const waitedSince = useRef<number>(undefined);
+
+  const steps = countedSteps(rows);
+  const run = runState(steps, busy);
+  const isRunning = run.state === 'running';
+  const isWaiting = isRunning && Boolean(waiting);
+  waitedSince.current = isWaiting ? (waitedSince.current ?? Date.now()) : undefined;
+
+  const wanted = runLabel({ run, rows, steps, waiting, strings, toolLabel, activityLabel, connectorOf });
+  // What the step works on changes together with its label, so that the line never mixes two steps.
+  const subject = run.state === 'running' && !waiting ? (run.step.summary.split('\n')[0] ?? '') : '';
+  const [label, detail] = useSteadyLabel(`${wanted}\n${subject}`).split('\n');
+
+  const starts = steps.flatMap(({ startedAt }) => startedAt ?? []);
+  const ends = steps.flatMap(({ endedAt }) => endedAt ?? []);
+  const end = isRunning ? waitedSince.current : ends.length > 0 ? Math.max(...ends) : undefined;
+  const time = useStepClock(starts.length > 0 ? Math.min(...starts) : undefined, end);
+
+  const produced = deferFiles ? [] : producedFiles(steps, '', marked);
+  const outputs = produced.length > 0 && <TurnOutputs outs={produced} busy={busy} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />;
+  if (run.state === 'done' && !live && !waiting) return outputs || null;
+
+  const media = new Map<string, UiFile>();
+  for (const step of steps) {
+    if (isDeliverablesStep(step)) continue;
+    for (const file of step.files) if (isMediaFile(file) && !media.has(file.name)) media.set(file.name, file);
+  }
+  const thumbnails = [...media.values()]
+    .slice(-MOST_THUMBNAILS)
+    .map((file) => ({ file, href: files.fileHref(file) }))
+    .filter(({ href }) => href);
+  const openThumbnail = (file: UiFile) => {
+    const captures = capturesOf(steps, (step) => activityLabel?.(step.name, step.command) || step.summary || toolLabel(step.name) || step.name);
+    const at = captures.findIndex((capture) => capture.file.name === file.name);
+    if (!openViewer || isVideoFile(file) || at < 0) return files.onOpenFile?.(file);
+    const items = captures.map((capture) => ({
+      ...viewerImage(capture.file, files.fileHref),
+      thumb: files.fileHref(capture.file),
+      step: capture.step,
+      ...(capture.at === undefined ? {} : { at: strings.capturedAt(captureOffset(capture.at)) }),
+    }));
+    openViewer(items, at);
+  };
+
+  const agents = steps.flatMap(({ agent }) => agent ?? []);
+  return (
+    <div className="av-activity" data-state={run.state}>
+      <details ref={details}>
+        <summary>
+          <Icon name={isWaiting ? 'clock' : GLYPHS[run.state]} />
+          <span className={isRunning && !isWaiting ? 'av-activity__label av-cut av-shimmer' : 'av-activity__label av-cut'} dir="auto">
+            {label}
+          </span>
+          {detail && (
+            <span className="av-activity__detail av-cut" dir="auto">
+              {detail}
+            </span>
+          )}
+          {time && <span className="av-activity__time av-number">{time}</span>}
+          {thumbnails.map(({ file, href }) => (
+            <Thumbnail key={file.id} file={file} href={href} onOpen={() => openThumbnail(file)} />
+          ))}
+          <Icon name="chev-right" className="av-fold" />
+        </summary>
+        <StepList rows={rows} toolLabel={toolLabel} toolIcon={toolIcon} toolExtra={toolExtra} fileHref={files.fileHref} />
+      </details>
+      {agents.length > 1 && <AgentsCard agents={agents} />}
+      {isRunning && typeof runProgress === 'number' && (
+        <div className="av-meter" role="progressbar" aria-label={label} aria-valuenow={runProgress}>
+          <span style={{ inlineSize: `${Math.min(100, Math.max(2, runProgress))}%` }} />
+        </div>
+      )}
+      {outputs}
+    </div>
+  );
+}, sameProps);

@@ -1,0 +1,92 @@
+import { memo, type ReactNode } from 'react';
+import { cleanAssistantText } from '../assistant/clean-text';
+import type { ExportFormat } from '../assistant/formats';
+import { RevealText } from '../assistant/reveal-text';
+import { type FoundPath, pathsInText } from '../chat/thread-tables';
+import { Markdown } from '../markdown/markdown';
+import type { AssistantRow, ToolRow, UiFile } from '../rows';
+import { isMarked, producedFiles } from './deliverables';
+import { DocumentChips } from './document-chips';
+import type { DownloadAll } from './download';
+import { FileCard, type FileHandlers } from './file-views';
+import { baseName } from './files';
+import { MessageActions, type Rating } from './message-actions';
+import { LONGEST_QUOTE, type Quote } from './reply-pill';
+import { sameProps } from './same-props';
+import { TurnOutputs } from './turn-outputs';
+
+interface AnswerProps extends FileHandlers {
+  row: AssistantRow;
+  busy: boolean;
+  /** The steps whose files stand under this answer. */
+  outputs: ToolRow[];
+  marked: ReadonlySet<string>;
+  version?: { index: number; total: number; text: string; pick(index: number): void };
+  modelLabel?: string;
+  onRegenerate?: () => void;
+  lastActions?: ReactNode;
+  onFeedback?: (row: AssistantRow, rating: Rating, comment?: string) => void;
+  onReply?: (quote: Quote) => void;
+  onRetryImage?: () => void;
+  onDownloadAll?: DownloadAll;
+  onCreateDocument?: (row: AssistantRow, format: ExportFormat) => Promise<UiFile | null | undefined>;
+}
+
+const drawText = (text: string) => <Markdown text={text} />;
+
+const fileOfPath = ({ path, kind }: FoundPath): UiFile => ({ id: `path:${path}`, name: path, url: '', ...(kind === 'file' ? {} : { kind }) });
+
+/** A file that the answer names on a line of its own. */
+function NamedFile({ file, fileHref, onOpenFile, fileActions, videoCard }: { file: UiFile } & FileHandlers) {
+  if (file.kind === 'video' && videoCard) return videoCard(file);
+  if (file.kind !== 'image') return <FileCard file={file} onOpen={onOpenFile} actions={fileActions} />;
+  const href = fileHref(file);
+  return (
+    <button type="button" className="av-named" aria-label={`Open ${baseName(file.name)}`} onClick={() => onOpenFile?.(file)}>
+      {href && <img src={href} alt="" loading="lazy" />}
+    </button>
+  );
+}
+
+/** A turn's answer, with the files of the turn and what can be done with it. */
+export const Answer = memo(function Answer(props: AnswerProps) {
+  const { row, busy, outputs, marked, version, modelLabel, onRegenerate, lastActions, onFeedback, onReply, onRetryImage, onDownloadAll, ...rest } = props;
+  const { onCreateDocument, ...files } = rest;
+  const source = version?.text ?? row.text;
+  const { text, paths } = pathsInText(cleanAssistantText(source));
+  const finished = !row.streaming;
+
+  const produced = outputs.length > 0 ? producedFiles(outputs, row.text, marked) : [];
+  const shownBelow = new Set(produced.flatMap((out) => out.files.flatMap(({ name }) => [name, baseName(name)])));
+  const ownVideos = row.files ?? [];
+  const named = paths.map(fileOfPath).filter((file) => {
+    if (file.kind === 'video') return !ownVideos.some(({ name }) => name === file.name);
+    if (shownBelow.has(file.name) || shownBelow.has(baseName(file.name))) return false;
+    return file.kind !== 'image' || isMarked(file, marked);
+  });
+
+  const quoted = text.trim().slice(0, LONGEST_QUOTE).trim();
+  return (
+    <article className={finished ? 'av-msg av-msg--ai' : 'av-msg av-msg--ai is-streaming'} data-row={row.id}>
+      <RevealText text={text} live={row.streaming} draw={drawText} />
+      {finished && named.map((file) => <NamedFile key={file.id} file={file} {...files} />)}
+      {finished && ownVideos.map((file) => <NamedFile key={file.id} file={file} {...files} />)}
+      {produced.length > 0 && <TurnOutputs outs={produced} busy={busy} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />}
+      {finished && text && !busy && onCreateDocument && (
+        <DocumentChips row={{ ...row, text }} onCreate={onCreateDocument} onOpenFile={files.onOpenFile} fileActions={files.fileActions} />
+      )}
+      {finished && row.text && (
+        <MessageActions
+          text={text}
+          at={row.at}
+          modelLabel={modelLabel}
+          onRegenerate={onRegenerate}
+          extra={lastActions}
+          version={version}
+          onFeedback={onFeedback && ((rating, comment) => onFeedback(row, rating, comment))}
+          onReply={onReply && quoted ? () => onReply({ text: quoted, messageId: row.id, start: 0, end: quoted.length }) : undefined}
+        />
+      )}
+    </article>
+  );
+}, sameProps);

@@ -1,0 +1,82 @@
+/** Which files of the agent's steps are results for the person, and which are only its working material. */
+import { baseKey, fileKey, lastFilePerName, NEVER_SHOWN_FILE } from '../assistant/produced-files';
+import type { ToolRow, UiFile, UiRow } from '../rows';
+import { baseName, isImageFile, isVideoFile } from './files';
+
+const SCRIPT_FILE = /\.(?:py|js|ts|tsx|jsx|mjs|cjs|json|sh|ps1|bat|cmd|log|ya?ml|toml|ini|lock)$/i;
+const SCRATCH_FOLDER = /(?:^|[\\/])(?:qa|tmp|temp|frames?|stills?|cache|node_modules|scratch|\.[\w-]+)[\\/]/i;
+const SCRATCH_NAME = /^(?:s_?\d|scene[_-]?\d|frame[_-]?\d|still|proof|contact|sheet|draft|thumb|sources|scene-map)/i;
+const WORKING_TEXT = /\.(?:html?|css|md|txt|csv|srt|vtt)$/i;
+const OUTPUT_FOLDER = /(?:^|[\\/])(?:out|output|final|exports?|deliverables?)[\\/]/i;
+const VIDEO_FOLDER = /(?:^|[\\/])(?:out|output|final|exports?|deliverables?|deliveries)[\\/]/i;
+const FINISHED_WORK = /\.(?:pdf|docx|pptx|xlsx|zip)$/i;
+const SHORTEST_MENTION = 4;
+
+export const isDeliverablesStep = ({ name }: Pick<ToolRow, 'name'>): boolean => /(?:^|_)deliverables$/.test(name);
+
+/** The scratch names are those of pictures and clips: "contacts.xlsx" is somebody's finished work. */
+const isScratch = (path: string) => SCRATCH_FOLDER.test(path) || (SCRATCH_NAME.test(baseName(path)) && !FINISHED_WORK.test(path));
+
+/** What the agent itself named as its results. */
+export function markedDeliverables(rows: readonly UiRow[]): Set<string> {
+  const files = rows.flatMap((row) => (row.kind === 'tool' && isDeliverablesStep(row) ? row.files : []));
+  return new Set(files.flatMap(({ name }) => [name, baseName(name)]));
+}
+
+export const isMarked = ({ name }: Pick<UiFile, 'name'>, marked: ReadonlySet<string>): boolean => marked.has(name) || marked.has(baseName(name));
+
+type Step = Pick<ToolRow, 'image' | 'creations'>;
+
+export function isDeliverable(file: UiFile, step: Step, answer: string, lastVideo: string, marked: ReadonlySet<string>): boolean {
+  const { name } = file;
+  const base = baseName(name);
+  if (NEVER_SHOWN_FILE.test(base)) return false;
+  if (isMarked(file, marked) || (/^index\.html?$/i.test(base) && !isScratch(name))) return true;
+  if (isImageFile(file)) return Boolean(step.image || step.creations) && !isScratch(name);
+  if (marked.size > 0 || SCRIPT_FILE.test(name) || isScratch(name) || WORKING_TEXT.test(name)) return false;
+  if (base.length >= SHORTEST_MENTION && answer.includes(base)) return true;
+  if (isVideoFile(file)) return name === lastVideo || VIDEO_FOLDER.test(name);
+  return OUTPUT_FOLDER.test(name) || FINISHED_WORK.test(name);
+}
+
+const NOTHING_MARKED: ReadonlySet<string> = new Set();
+
+/** The steps with only the files they leave behind, each file once, where it was finished. */
+export function producedFiles(steps: readonly ToolRow[], answer = '', marked = NOTHING_MARKED): ToolRow[] {
+  const lastVideo = steps.flatMap(({ files }) => files).findLast((file) => isVideoFile(file) && !isScratch(file.name))?.name ?? '';
+  const candidates = steps
+    .filter(({ image, files }) => image || files.length > 0)
+    .map(({ summary: _summary, command: _command, output: _output, ...step }): ToolRow => {
+      return { ...step, summary: '', files: step.files.filter((file) => isDeliverable(file, step, answer, lastVideo, marked)) };
+    });
+  const surviving = lastFilePerName(candidates);
+  const kept = new Set<string>();
+  const isFirst = (name: string) => !kept.has(baseKey(name)) && Boolean(kept.add(baseKey(name)));
+  return candidates
+    .map((step) => ({ ...step, files: step.files.filter(({ name }) => surviving.has(fileKey(step.id, name)) && isFirst(name)) }))
+    .filter((step) => step.files.length > 0 || (step.image && step.status !== 'ok'));
+}
+
+export interface Capture {
+  file: UiFile;
+  step: string;
+  /** Milliseconds since the run began. */
+  at?: number;
+}
+
+/** The pictures that steps took, for looking at a run in order. */
+export function capturesOf(steps: readonly ToolRow[], labelOf: (step: ToolRow) => string): Capture[] {
+  const starts = steps.flatMap(({ startedAt }) => startedAt ?? []);
+  const begin = starts.length > 0 ? Math.min(...starts) : undefined;
+  const taken = new Set<string>();
+  return steps
+    .filter((step) => !isDeliverablesStep(step))
+    .flatMap((step) =>
+      step.files.flatMap((file): Capture[] => {
+        if (!isImageFile(file) || taken.has(file.name)) return [];
+        taken.add(file.name);
+        const time = step.endedAt ?? step.startedAt;
+        return [{ file, step: labelOf(step), ...(begin === undefined || time === undefined ? {} : { at: time - begin }) }];
+      }),
+    );
+}

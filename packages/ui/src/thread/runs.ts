@@ -1,0 +1,84 @@
+/** How rows come together on screen: steps in runs, and the files of a turn's runs under its answer. */
+import { lastAnswerRows } from '../chat/thread-tables';
+import type { AssistantRow, ReasoningRow, ToolRow, UiRow } from '../rows';
+
+export type RunRow = ToolRow | ReasoningRow | AssistantRow;
+
+export type ThreadItem =
+  | { kind: 'row'; row: Exclude<UiRow, ToolRow | AssistantRow> }
+  /** `outputs` are the steps whose files show under the answer. */
+  | { kind: 'answer'; row: AssistantRow; outputs: ToolRow[] }
+  | { kind: 'run'; id: string; rows: RunRow[]; isLast: boolean; deferFiles: boolean };
+
+type Run = Extract<ThreadItem, { kind: 'run' }>;
+type Answer = Extract<ThreadItem, { kind: 'answer' }>;
+
+const isStep = (row: UiRow): row is ToolRow => row.kind === 'tool';
+
+export function threadItems(rows: readonly UiRow[]): ThreadItem[] {
+  const answers = lastAnswerRows(rows);
+  const runs = new Map<number, Run>();
+  const hidden = new Set<number>();
+
+  for (let at = 0; at < rows.length; at++) {
+    if (!isStep(rows[at]!)) continue;
+    let first = at;
+    while (rows[first - 1]?.kind === 'reasoning') first--;
+    let last = at;
+    const members = rows.slice(first, at + 1) as RunRow[];
+    let size = members.length;
+    walk: for (let next = at + 1; next < rows.length; next++) {
+      const row = rows[next]!;
+      switch (row.kind) {
+        case 'tool':
+          members.push(row);
+          last = next;
+          size = members.length;
+          break;
+        case 'reasoning':
+          members.push(row);
+          break;
+        case 'assistant':
+          if (answers.has(next)) break walk;
+          if (row.text) members.push(row);
+          break;
+        case 'system':
+          if (next === rows.length - 1) break walk;
+          hidden.add(next);
+          break;
+        default:
+          break walk;
+      }
+    }
+    members.length = size; // what follows the last step stands on its own
+    for (let index = first; index <= last; index++) if (index !== at && rows[index]!.kind !== 'assistant') hidden.add(index);
+    runs.set(at, { kind: 'run', id: rows[at]!.id, rows: members, isLast: false, deferFiles: false });
+    at = last;
+  }
+
+  const items: ThreadItem[] = [];
+  let turn: Run[] = [];
+  let lastRun: Run | undefined;
+  rows.forEach((row, index) => {
+    const run = runs.get(index);
+    if (run) {
+      items.push(run);
+      turn.push(run);
+      lastRun = run;
+    } else if (row.kind === 'assistant') {
+      const isShown = row.text ? answers.has(index) : row.streaming || Boolean(row.files?.length);
+      if (!isShown) return;
+      const answer: Answer = { kind: 'answer', row, outputs: [] };
+      if (answers.has(index) && row.text && !row.streaming) {
+        answer.outputs = turn.flatMap(({ rows }) => rows.filter(isStep));
+        for (const earlier of turn) earlier.deferFiles = true;
+      }
+      items.push(answer);
+    } else if (!isStep(row) && !hidden.has(index)) {
+      if (row.kind === 'user') turn = [];
+      items.push({ kind: 'row', row });
+    }
+  });
+  if (lastRun) lastRun.isLast = true;
+  return items;
+}

@@ -1,0 +1,173 @@
+/**
+ * Steers the area that a thread scrolls in. The end of the content is the only place it ever moves to by itself: below a
+ * message just sent stands room for the answer, so that the end is where this message is at the top of the view.
+ */
+import { prefersReducedMotion } from '../motion';
+
+const NEAR = 80;
+const FAR = 400;
+const SHARE = 0.35; // of the way to the end, in each frame
+const TOP_GAP = 24;
+const PRESS_MS = 400;
+const REST_MS = 150;
+
+export interface ScrollParts {
+  container: HTMLElement;
+  /** Everything above the room. */
+  content: HTMLElement;
+  room: HTMLElement;
+  /** The person's last message. */
+  lastSent(): HTMLElement | null;
+  /** Called with whether the person has scrolled far away from the end, and whether something new came meanwhile. */
+  onChange(away: boolean, news: boolean): void;
+}
+
+export interface ThreadScroll {
+  /** Tells how many items can be seen, and how many of them the person wrote. */
+  show(items: number, sent: number): void;
+  toEnd(): void;
+  stop(): void;
+}
+
+export function steerScroll({ container, content, room, lastSent, onChange }: ScrollParts): ThreadScroll {
+  let following = true;
+  let pinned = false;
+  let news = false;
+  let away = false;
+  let before: { items: number; sent: number } | null = null;
+  let frame = 0;
+  let movedTo = -1;
+  /** While the person's own hand moves the view, nothing else does. */
+  let handUntil = 0;
+  let pressedAt = Number.NEGATIVE_INFINITY;
+  let rest: ReturnType<typeof setTimeout> | undefined;
+
+  const distance = () => container.scrollHeight - container.scrollTop - container.clientHeight;
+
+  function tell(nextAway: boolean, nextNews: boolean): void {
+    if (nextAway === away && nextNews === news) return;
+    away = nextAway;
+    news = nextNews;
+    onChange(away, news);
+  }
+
+  function look(): void {
+    const left = distance();
+    following = left < NEAR;
+    tell(left > FAR, news && !following);
+  }
+
+  function moveTo(top: number): void {
+    container.scrollTop = top;
+    movedTo = container.scrollTop;
+  }
+
+  function sizeRoom(): void {
+    const message = pinned ? lastSent() : null;
+    const needed = message ? container.clientHeight - (content.getBoundingClientRect().bottom - message.getBoundingClientRect().top) - TOP_GAP : 0;
+    const height = `${Math.max(0, Math.floor(needed))}px`;
+    if (room.style.height !== height) room.style.height = height;
+  }
+
+  function glide(): void {
+    frame = 0;
+    if (!following || performance.now() < handUntil) return;
+    const left = distance();
+    if (left <= 1) {
+      look();
+      return;
+    }
+    moveTo(container.scrollTop + Math.max(1, Math.ceil(left * SHARE)));
+    frame = requestAnimationFrame(glide);
+  }
+
+  function follow(): void {
+    if (prefersReducedMotion()) {
+      moveTo(container.scrollHeight);
+      look();
+    } else if (!frame) glide();
+  }
+
+  function onScroll(): void {
+    if (Math.abs(container.scrollTop - movedTo) <= 1) return; // the glide's own step
+    look();
+    if (performance.now() >= handUntil) return;
+    handUntil = performance.now() + REST_MS;
+    waitForRest();
+  }
+
+  function waitForRest(): void {
+    clearTimeout(rest);
+    rest = setTimeout(() => following && follow(), REST_MS + 10);
+  }
+
+  function onHand(): void {
+    movedTo = -1;
+    handUntil = performance.now() + REST_MS;
+    waitForRest();
+  }
+
+  const onWheel = (event: WheelEvent) => event.deltaY < 0 && onHand();
+  const onKey = (event: KeyboardEvent) => ['ArrowUp', 'PageUp', 'Home'].includes(event.key) && onHand();
+  const onPress = () => {
+    pressedAt = performance.now();
+  };
+
+  /** Growth that the person caused, such as a list they opened, must not push away what they want to read. */
+  function onResize(): void {
+    sizeRoom();
+    if (performance.now() - pressedAt < PRESS_MS) look();
+    else if (following) follow();
+    else look();
+  }
+
+  const size = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(onResize); // absent only outside a browser
+  size?.observe(container);
+  size?.observe(content);
+  const passive = { passive: true };
+  container.addEventListener('scroll', onScroll, passive);
+  container.addEventListener('wheel', onWheel, passive);
+  container.addEventListener('touchmove', onHand, passive);
+  container.addEventListener('keydown', onKey);
+  content.addEventListener('click', onPress, true);
+  content.addEventListener('input', onPress, true);
+
+  return {
+    show(items, sent) {
+      const last = before;
+      before = { items, sent };
+      sizeRoom();
+      if (!last) {
+        moveTo(container.scrollHeight);
+        return;
+      }
+      if (items === last.items) return;
+      if (sent > last.sent) {
+        pinned = true;
+        following = true;
+        handUntil = 0;
+        sizeRoom();
+        tell(false, false);
+        follow();
+      } else if (following) follow();
+      else tell(away, true);
+    },
+    toEnd() {
+      following = true;
+      handUntil = 0;
+      tell(false, false);
+      follow();
+    },
+    stop() {
+      size?.disconnect();
+      cancelAnimationFrame(frame);
+      clearTimeout(rest);
+      container.removeEventListener('scroll', onScroll);
+      container.removeEventListener('wheel', onWheel);
+      container.removeEventListener('touchmove', onHand);
+      container.removeEventListener('keydown', onKey);
+      content.removeEventListener('click', onPress, true);
+      content.removeEventListener('input', onPress, true);
+    },
+  };
+}

@@ -1,0 +1,269 @@
+/** A chat's conversation. It takes rows and callbacks only; the area it stands in does the scrolling. */
+import { memo, type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { ExportFormat } from '../assistant/formats';
+import { formatMessageTime } from '../chat/message-text';
+import { AnsweredQuestion } from '../chat/question-card';
+import { ReasoningToggle } from '../chat/reasoning-toggle';
+import { UserBubble, userBubbleCopy } from '../chat/user-bubble';
+import { Icon, Mark } from '../icon';
+import { IconButton } from '../icon-button';
+import { PathHandlerContext } from '../markdown/markdown';
+import type { AssistantRow, ErrorRow, ToolRow, UiFile, UiRow, UserRow } from '../rows';
+import { useUiStrings } from '../strings';
+import type { ViewerHost } from '../viewer/context';
+import { viewerCopy } from '../viewer/copy';
+import { ImageViewer } from '../viewer/image-viewer';
+import { ActivityCard, type StepWording, type Waiting } from './activity-card';
+import { Answer } from './answer';
+import { markedDeliverables } from './deliverables';
+import type { DownloadAll } from './download';
+import type { FileHandlers } from './file-views';
+import type { Rating } from './message-actions';
+import { type Quote, ReplyPill } from './reply-pill';
+import { threadItems } from './runs';
+import { steerScroll, type ThreadScroll } from './scrolling';
+
+export interface ThreadProps extends StepWording, Omit<FileHandlers, 'onDownload'> {
+  rows: UiRow[];
+  busy?: boolean;
+  /** Stands in place of "Thinking". */
+  status?: string | null;
+  waitingForYou?: Waiting;
+  runProgress?: number | null;
+  toolExtra?: (row: ToolRow) => ReactNode;
+  /** Drawn after the rows. */
+  after?: ReactNode;
+  modelLabel?: string;
+  lastActions?: ReactNode;
+  /** Earlier texts of the last answer. */
+  versions?: readonly string[];
+  viewerHost?: ViewerHost;
+  onRegenerate?: () => void;
+  onRetryImage?: () => void;
+  /** Gives "" once the message is sent, else the reason why not. */
+  onEditMessage?: (row: UserRow, text: string) => Promise<string | null | undefined>;
+  onFeedback?: (row: AssistantRow, rating: Rating, comment?: string) => void;
+  onDownloadAll?: DownloadAll;
+  onCreateDocument?: (row: AssistantRow, format: ExportFormat) => Promise<UiFile | null | undefined>;
+  onReply?: (quote: Quote) => void;
+  onPath?: (path: string) => void;
+}
+
+interface PersonProps {
+  row: UserRow;
+  isLast: boolean;
+  onEditMessage: ThreadProps['onEditMessage'];
+}
+
+const PersonMessage = memo(function PersonMessage({ row, isLast, onEditMessage }: PersonProps) {
+  const strings = useUiStrings();
+  const { id, text, images, chips, at, answer } = row;
+  const time = formatMessageTime(at, document.documentElement.lang);
+  const canEdit = onEditMessage && !answer && !id.startsWith('pending-');
+  return (
+    <div className="av-msg av-msg--user" data-last-user={isLast || undefined}>
+      {answer && <AnsweredQuestion question={answer} words={answer.words} />}
+      <UserBubble
+        text={text}
+        images={images}
+        copy={userBubbleCopy(strings)}
+        onEdit={canEdit ? (edited) => onEditMessage(row, edited) : undefined}
+        meta={
+          time && (
+            <time dateTime={new Date(at!).toISOString()} title={new Date(at!).toLocaleString()}>
+              {time}
+            </time>
+          )
+        }
+      >
+        {chips && chips.length > 0 && (
+          <p className="av-attachments" dir="auto">
+            <Icon name="clip" />
+            {strings.attachedList(chips.join(', '))}
+          </p>
+        )}
+      </UserBubble>
+    </div>
+  );
+});
+
+function Failure({ row, onRetry }: { row: ErrorRow; onRetry?: () => void }) {
+  const strings = useUiStrings();
+  return (
+    <div role="alert" className="av-failure">
+      <Icon name="alert" />
+      <p dir="auto">
+        <b>{strings.couldNotFinish}</b> {row.message}
+      </p>
+      {onRetry && (
+        <button type="button" className="av-btn is-small" onClick={onRetry}>
+          {strings.tryAgain}
+        </button>
+      )}
+    </div>
+  );
+}
+
+const isVisible = (row: UiRow) => row.kind === 'user' || row.kind === 'error' || row.kind === 'custom' || (row.kind === 'assistant' && row.text !== '');
+
+/** Keeps the nearest scrolling area at the end of the thread while the person is there. */
+function useThreadScroll(rows: readonly UiRow[]) {
+  const content = useRef<HTMLDivElement>(null);
+  const room = useRef<HTMLDivElement>(null);
+  const scroll = useRef<ThreadScroll>(null);
+  const [place, setPlace] = useState({ away: false, news: false });
+  useLayoutEffect(() => {
+    const container = content.current!.closest<HTMLElement>('.av-thread-scroll');
+    if (!container) return;
+    scroll.current = steerScroll({
+      container,
+      content: content.current!,
+      room: room.current!,
+      lastSent: () => content.current!.querySelector('[data-last-user]'),
+      onChange: (away, news) => setPlace({ away, news }),
+    });
+    return () => scroll.current?.stop();
+  }, []);
+  useLayoutEffect(() => {
+    const visible = rows.filter(isVisible);
+    scroll.current?.show(visible.length, visible.filter(({ kind }) => kind === 'user').length);
+  }, [rows]);
+  const toEnd = useCallback(() => scroll.current?.toEnd(), []);
+  return { content, room, place, toEnd };
+}
+
+/** The last answer's versions, with the one that the person picked. */
+function useVersions(earlier: readonly string[], text: string) {
+  const [picked, pick] = useState<number | null>(null);
+  const count = earlier.length;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new answer is shown, whatever was picked before
+  useEffect(() => pick(null), [count]);
+  return useMemo(() => {
+    if (count === 0) return undefined;
+    const index = Math.min(picked ?? count, count);
+    return { index, total: count + 1, text: earlier[index] ?? text, pick };
+  }, [earlier, count, text, picked]);
+}
+
+const NO_VERSIONS: readonly string[] = [];
+
+export function Thread(props: ThreadProps) {
+  const { rows, busy = false, status, waitingForYou = null, after, viewerHost, versions = NO_VERSIONS, onReply, onPath, onRetryImage } = props;
+  const { toolLabel, toolIcon, activityLabel, connectorOf, runProgress, toolExtra, onDownloadAll } = props;
+  const { fileHref, onOpenFile, fileActions, videoCard } = props;
+  const strings = useUiStrings();
+  const { content, room, place, toEnd } = useThreadScroll(rows);
+
+  const wording = { toolLabel, toolIcon, activityLabel, connectorOf };
+  const download = viewerHost?.download;
+  const onDownload = useMemo(() => download && ((file: UiFile) => void download(file, '')), [download]);
+  const files: FileHandlers = { fileHref, onOpenFile, fileActions, videoCard, onDownload };
+  const retryImage = busy ? undefined : onRetryImage;
+
+  const marked = markedDeliverables(rows);
+  const lastAnswer = rows.findLast((row) => row.kind === 'assistant');
+  const lastSent = rows.findLast((row) => row.kind === 'user');
+  const version = useVersions(versions, lastAnswer?.kind === 'assistant' ? lastAnswer.text : '');
+  const isWriting = rows.some((row) => (row.kind === 'assistant' || row.kind === 'reasoning') && row.streaming);
+
+  const newest = useRef(rows);
+  newest.current = rows;
+  const textOf = useCallback((id: string) => {
+    const row = newest.current.find((candidate) => candidate.id === id);
+    return row?.kind === 'assistant' ? row.text : '';
+  }, []);
+
+  const items = threadItems(rows).map((item) => {
+    if (item.kind === 'run') {
+      return (
+        <ActivityCard
+          key={item.id}
+          rows={item.rows}
+          live={busy && item.isLast}
+          busy={busy}
+          waiting={waitingForYou}
+          marked={marked}
+          deferFiles={item.deferFiles}
+          runProgress={item.isLast ? runProgress : null}
+          toolExtra={toolExtra}
+          onRetryImage={retryImage}
+          onDownloadAll={onDownloadAll}
+          {...wording}
+          {...files}
+        />
+      );
+    }
+    if (item.kind === 'answer') {
+      const isLast = item.row === lastAnswer;
+      return (
+        <Answer
+          key={item.row.id}
+          row={item.row}
+          busy={busy}
+          outputs={item.outputs}
+          marked={marked}
+          version={isLast ? version : undefined}
+          modelLabel={isLast ? props.modelLabel : undefined}
+          onRegenerate={isLast && !busy ? props.onRegenerate : undefined}
+          lastActions={isLast && !busy ? props.lastActions : undefined}
+          onFeedback={props.onFeedback}
+          onReply={onReply}
+          onRetryImage={retryImage}
+          onDownloadAll={onDownloadAll}
+          onCreateDocument={props.onCreateDocument}
+          {...files}
+        />
+      );
+    }
+    const { row } = item;
+    switch (row.kind) {
+      case 'user':
+        return <PersonMessage key={row.id} row={row} isLast={row === lastSent} onEditMessage={props.onEditMessage} />;
+      case 'reasoning':
+        return <ReasoningToggle key={row.id} {...row} />;
+      case 'system':
+        return (
+          <p key={row.id} className="av-system" dir="auto">
+            {row.message}
+          </p>
+        );
+      case 'error':
+        return <Failure key={row.id} row={row} onRetry={row === rows.at(-1) && !busy ? props.onRegenerate : undefined} />;
+      default:
+        return <div key={row.id}>{row.node}</div>;
+    }
+  });
+
+  return (
+    <ImageViewer copy={viewerCopy(strings)} host={viewerHost}>
+      <PathHandlerContext value={onPath ?? null}>
+        <div className="av-thread">
+          {onReply && <ReplyPill scope={content} textOf={textOf} onReply={onReply} />}
+          <div ref={content} className="av-thread__content">
+            {items}
+            {busy && !waitingForYou && (
+              <div role="status" aria-label={strings.working} className="av-thinking">
+                <Mark />
+                {!isWriting && <span className="av-shimmer">{status || strings.thinking}</span>}
+              </div>
+            )}
+            {after}
+          </div>
+          <div ref={room} aria-hidden />
+          {(place.news || place.away) && (
+            <div className="av-thread__jump">
+              {place.news ? (
+                <button type="button" className="av-btn is-small" onClick={toEnd}>
+                  {strings.newResults}
+                  <Icon name="chev-down" />
+                </button>
+              ) : (
+                <IconButton icon="chev-down" label={strings.toLatest} onClick={toEnd} />
+              )}
+            </div>
+          )}
+        </div>
+      </PathHandlerContext>
+    </ImageViewer>
+  );
+}

@@ -1,0 +1,77 @@
+import { type ReactNode, useId, useState } from 'react';
+import { TOOL_ICONS } from '../chat/thread-tables';
+import { Icon, type IconName } from '../icon';
+import type { ToolRow } from '../rows';
+import { useUiStrings } from '../strings';
+import { type FileHandlers, StepFiles } from './file-views';
+import { ImageGenRow } from './image-gen-card';
+
+export const toolIconOf = (name: string): IconName => (Object.hasOwn(TOOL_ICONS, name) ? TOOL_ICONS[name as keyof typeof TOOL_ICONS] : 'check');
+
+interface ToolBlockProps extends FileHandlers {
+  row: ToolRow;
+  label: string;
+  icon?: IconName;
+  onRetryImage?: () => void;
+  extra?: ReactNode;
+  hideFiles?: boolean;
+  /** Shows what the step made, without the step. */
+  outputOnly?: boolean;
+}
+
+function Head({ row, label, icon }: Pick<ToolBlockProps, 'row' | 'label' | 'icon'>) {
+  const strings = useUiStrings();
+  const id = useId();
+  const [open, setOpen] = useState(false);
+  const { summary, command, output, status } = row;
+  const hasDetails = Boolean(summary || command || output);
+  const line = (
+    <>
+      <Icon name={icon ?? toolIconOf(row.name)} />
+      <b>{label}</b>
+      {summary && !open && (
+        <span className="av-step__summary av-cut" dir="auto">
+          {summary}
+        </span>
+      )}
+      {status === 'running' && <span className="av-step__state">{strings.working}</span>}
+      {status === 'error' && <span className="av-step__state is-error">{strings.failed}</span>}
+    </>
+  );
+  if (!hasDetails) return <div className="av-step__head">{line}</div>;
+  return (
+    <>
+      <button type="button" className="av-step__head" aria-expanded={open} aria-controls={open ? id : undefined} onClick={() => setOpen(!open)}>
+        {line}
+        <Icon name="chev-right" className="av-fold" />
+      </button>
+      {open && (
+        <div id={id} className="av-step__details">
+          {summary && <p dir="auto">{summary}</p>}
+          {command && (
+            <pre dir="ltr">
+              <code>{command}</code>
+            </pre>
+          )}
+          {output && (
+            <pre dir="ltr">
+              <code>{output}</code>
+            </pre>
+          )}
+        </div>
+      )}
+    </>
+  );
+}
+
+/** One step of the agent, with what it made. */
+export function ToolBlock({ row, label, icon, onRetryImage, extra, hideFiles, outputOnly, ...files }: ToolBlockProps) {
+  return (
+    <div className="av-step" data-status={row.status}>
+      {!outputOnly && <Head row={row} label={label} icon={icon} />}
+      {extra}
+      {!hideFiles && row.image && <ImageGenRow row={row} fileHref={files.fileHref} onOpenFile={files.onOpenFile} onRetry={onRetryImage} />}
+      {!hideFiles && !row.image && row.files.length > 0 && <StepFiles files={row.files} {...files} />}
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { FOLDER_COLORS } from '../folder-colors';
+
+const sheet = readFileSync(join(import.meta.dirname, 'tokens.css'), 'utf8');
+
+function colours(selector: string): Record<string, string> {
+  const block = sheet.slice(sheet.replaceAll('"', "'").indexOf(selector)).split('}')[0]!;
+  return Object.fromEntries([...block.matchAll(/--([\w-]+): (#[0-9a-f]{6});/g)].map(([, name, value]) => [name, value]));
+}
+
+function luminance(colour: string): number {
+  const [red, green, blue] = [1, 3, 5].map((at) => {
+    const share = Number.parseInt(colour.slice(at, at + 2), 16) / 255;
+    return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
+  });
+  return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!;
+}
+
+function contrast(one: string, other: string): number {
+  const [dark, light] = [luminance(one), luminance(other)].sort((a, b) => a - b);
+  return (light! + 0.05) / (dark! + 0.05);
+}
+
+const SURFACES = ['page', 'raised', 'sunken'];
+const READ_ON: [string[], string[]][] = [
+  [['text', 'muted', 'faint', 'accent', 'good', 'warn', 'danger', 'code-comment', 'code-string', 'code-number', 'code-keyword', 'code-function'], SURFACES],
+  [
+    ['text', 'accent'],
+    ['accent-wash', 'bubble'],
+  ],
+  [['text', 'good'], ['good-wash']],
+  [['text', 'warn'], ['warn-wash']],
+  [['text', 'danger'], ['danger-wash']],
+  [['on-accent'], ['accent', 'accent-hover']],
+  [['on-danger'], ['danger', 'danger-hover']],
+];
+
+test.each(["[data-theme='light'] {", "[data-theme='dark'] {"])('every text colour of %s can be read', (selector) => {
+  const theme = colours(selector);
+  const weak = READ_ON.flatMap(([texts, grounds]) =>
+    texts.flatMap((text) => grounds.map((ground) => ({ text, ground, ratio: contrast(theme[text]!, theme[ground]!) }))),
+  );
+  expect(weak.filter(({ ratio }) => !(ratio >= 4.5))).toEqual([]);
+
+  const folders = colours(':root {');
+  const unseen = [...FOLDER_COLORS.map((name) => folders[`folder-${name}`]!), theme['control-line']!].filter((colour) => !(contrast(colour, theme.page!) >= 3));
+  expect(unseen).toEqual([]);
+});
