@@ -2,11 +2,31 @@ import { memo, useMemo, useState } from 'react';
 import { useCopied } from '../chat/use-copied';
 import { Icon } from '../icon';
 import { useUiStrings } from '../strings';
-import { highlightCode } from './highlight';
+import { type CodeToken, highlightCode } from './highlight';
 
 const FOLDS_ABOVE = 60;
 const FOLDED_LINES = 30;
 const HIDDEN_ABOVE = 200;
+
+/** Tokens are drawn in runs, so that code still being written draws only its end again. */
+const RUN = 100;
+
+const Tokens = memo(
+  function Tokens({ tokens }: { tokens: CodeToken[] }) {
+    return tokens.map(({ kind, text }, index) =>
+      kind === 'plain' ? (
+        text
+      ) : (
+        <span key={`${index}`} className={`av-tk-${kind}`}>
+          {text}
+        </span>
+      ),
+    );
+  },
+  (before, after) =>
+    before.tokens.length === after.tokens.length &&
+    after.tokens.every(({ kind, text }, index) => kind === before.tokens[index]!.kind && text === before.tokens[index]!.text),
+);
 
 /** A block that grows while it streams keeps the state it began with, so nothing folds away under the reader. */
 export const CodeBlock = memo(function CodeBlock({ language, text }: { language: string; text: string }) {
@@ -15,7 +35,10 @@ export const CodeBlock = memo(function CodeBlock({ language, text }: { language:
   const [unfolded, setUnfolded] = useState(lines.length <= FOLDS_ABOVE);
   const [copied, copy] = useCopied();
   const shown = unfolded ? text : lines.length > HIDDEN_ABOVE ? '' : lines.slice(0, FOLDED_LINES).join('\n');
-  const tokens = useMemo(() => highlightCode(shown, language), [shown, language]);
+  const runs = useMemo(() => {
+    const tokens = highlightCode(shown, language);
+    return Array.from({ length: Math.ceil(tokens.length / RUN) }, (_, index) => tokens.slice(index * RUN, (index + 1) * RUN));
+  }, [shown, language]);
 
   return (
     <div className="av-code" dir="ltr">
@@ -29,15 +52,9 @@ export const CodeBlock = memo(function CodeBlock({ language, text }: { language:
       {shown && (
         <pre>
           <code>
-            {tokens.map(({ kind, text: piece }, index) =>
-              kind === 'plain' ? (
-                piece
-              ) : (
-                <span key={`${index}`} className={`av-tk-${kind}`}>
-                  {piece}
-                </span>
-              ),
-            )}
+            {runs.map((run, index) => (
+              <Tokens key={`${index}`} tokens={run} />
+            ))}
           </code>
         </pre>
       )}

@@ -30,7 +30,7 @@ describe('tool servers', () => {
     const resolved = resolveServers(compiled);
     expect(resolved['My-App']).toMatchObject({ environment: { API_KEY: 'third' } });
     expect(resolved.my_app).toMatchObject({ headers: { authorization: 'Bearer second' } });
-    const changed = { ...resolved, 'my-app': { ...resolved['my-app'], environment: { 'api-key': 'new' } } as (typeof resolved)[string] };
+    const changed: typeof resolved = { ...resolved, 'my-app': { ...resolved['my-app'], environment: { 'api-key': 'new' } } as (typeof resolved)[string] };
     delete changed.my_app;
     expect(changedServers(resolved, changed)).toEqual(['my-app', 'my_app']);
   });

@@ -110,7 +110,7 @@ describe('a prompt', () => {
   it('opens the connectors that it names, in any script, and keeps the others shut', async () => {
     const { connectors, made } = watch(async () => ({ ok: true, tools: ['send', 'read'] }));
     const denied = () => {
-      const { permissions } = made.findLast(({ method }) => method === 'PATCH')?.body as { permissions: { action: string }[] };
+      const { permissions } = made.filter(({ method }) => method === 'PATCH').at(-1)!.body as { permissions: { action: string }[] };
       return permissions.map(({ action }) => action);
     };
     expect(await note(connectors, 'Send it by snailmail')).toContain('Post Office (also called البريد): connected; its tools load in this chat');

@@ -1,3 +1,4 @@
+import { setTimeout as realSleep } from 'node:timers/promises';
 import type { EngineFrame } from '@agent-vantle/contract/wire';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createEngineHost } from '.';
@@ -31,8 +32,10 @@ beforeEach(async () => {
   vi.stubGlobal('fetch', async (url: string | URL, init: RequestInit = {}) => {
     const { pathname } = new URL(url);
     if (pathname === '/api/event') {
-      const body = new ReadableStream({ start: (stream) => void (push = (text) => stream.enqueue(new TextEncoder().encode(text))) });
-      return new Response(body);
+      const start = (stream: ReadableStreamDefaultController) => {
+        push = (text) => stream.enqueue(new TextEncoder().encode(text));
+      };
+      return new Response(new ReadableStream({ start }));
     }
     const request = `${init.method ?? 'GET'} ${pathname}${String(init.body ?? '').includes('helpers are done') ? ' helpers done' : ''}`;
     if (init.method && init.method !== 'GET') posted.push(request);
@@ -106,7 +109,8 @@ it('ends with the engine, for the window and for the records of the run', async 
   expect(seen.slice(STARTS.length)).toEqual(['ses_helper turn.interrupted', 'ses_root turn.interrupted']);
   expect(observed.filter((event) => event === 'turn.interrupted of the host')).toHaveLength(2);
   expect(host.health()).toMatchObject({ state: 'restarting', restarts: 1, pid: null });
-  await vi.advanceTimersByTimeAsync(500);
+  // The supervisor's own pause is not on the faked clock.
+  await realSleep(600);
   expect(host.health().state).toBe('ready');
   await vi.advanceTimersByTimeAsync(400_000);
   expect(posted).toEqual([]);

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
+import { createChildRouter } from '../child-sessions';
 import { placeAttachment } from './attachments';
 import { createDesignStyle } from './design-style';
 import { languageLine, personLanguage } from './language';
@@ -124,7 +125,7 @@ describe('service steps', () => {
 
 it('leaves a question open when an option is missing', () => {
   const { state, calls, steps } = fakeParts({ questionWaitMs: 0 });
-  const questions = createQuestions(state, calls, steps, { sessionFor: (_id, chat) => chat } as never);
+  const questions = createQuestions(state, calls, steps, createChildRouter());
   const item = { question: 'Which?', options: [], multiple: false, custom: true };
   expect(questions.asked('chat', { questionId: 'q', sessionId: 'chat', questions: [item], keys: ['a'] })).toEqual({
     questionId: 'q',
