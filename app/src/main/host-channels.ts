@@ -14,6 +14,7 @@ import { messageOf, type Requests, record, text } from './requests';
 import { listSkills } from './skills';
 import { skillsFolder } from './vantle/engine';
 import { copyTo, freePath } from './vantle/files/copies';
+import type { EngineHost } from './vantle/host/options';
 import type { Runtime } from './vantle/runtime';
 
 const THUMBNAIL = { width: 480, height: 270 };
@@ -68,29 +69,26 @@ export function installHostChannels(options: HostChannelsOptions): void {
     return status;
   });
 
-  async function removeChats(): Promise<void> {
+  /** Deletes this account's chats here and answers how many could not be. */
+  async function removeChats(host: EngineHost): Promise<number> {
     try {
-      const sessions = runtime.host?.sessions;
-      let removed = 0;
-      for (const { id } of (await sessions?.list()) ?? []) {
-        const gone = await sessions?.remove(id).then(
-          () => true,
-          () => false,
-        );
-        if (gone) removed += 1;
-      }
-      log(`sign-out: removed ${removed} chat(s) of this account from this computer`);
+      const sessions = await host.sessions.list();
+      const results = await Promise.allSettled(sessions.map(({ id }) => host.sessions.remove(id)));
+      const kept = results.filter(({ status }) => status === 'rejected').length;
+      log(`sign-out: removed ${sessions.length - kept} chat(s) of this account from this computer`);
+      return kept;
     } catch (error) {
       log(`sign-out: removing chats failed: ${messageOf(error)}`);
+      return 0;
     }
   }
   handle(
     'account:signOut',
     { ok: false },
     async (value) => {
-      if (record(value).removeData === true && runtime.host) await removeChats();
+      const chatsKept = record(value).removeData === true && runtime.host ? await removeChats(runtime.host) : 0;
       deviceLogin.cancel();
-      return account.signOut();
+      return { ...account.signOut(), ...(chatsKept && { chatsKept }) };
     },
     (error) => ({ ok: false, error: messageOf(error) }),
   );

@@ -24,6 +24,8 @@ export interface AccountAllowance {
     remainingPercent: number;
     state: 'idle' | 'active' | 'exhausted';
     active: boolean;
+    /** Its last payment failed. */
+    paused?: boolean;
     purchases: number;
     lastPurchasedAt: string | null;
   } | null;

@@ -217,7 +217,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       id: newId('msg'),
       type: 'user',
       text,
-      ...(files.length ? { files: files.map(({ name, mime }) => ({ name, mime })), kept: { files } } : {}),
+      ...(files.length ? { files: files.map(({ name, mime, path }) => ({ name, mime, ...(path && { uri: `file://${path}` }) })), kept: { files } } : {}),
       time: { created: Date.now() },
     };
     // After Stop a new message is new work, even while the old turn is still ending.

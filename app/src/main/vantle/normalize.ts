@@ -315,6 +315,9 @@ export function normaliseSession(session: unknown, busy = false): Session {
   };
 }
 
+/** The engine writes the path as it is behind the scheme, with one more slash before a drive letter. */
+const attachedPath = (uri: string): string => (uri.startsWith('file://') ? uri.slice(7).replace(/^\/(?=[A-Za-z]:)/, '') : '');
+
 export function toolPart(record: unknown): ToolPart {
   const item = fields(record);
   const state = fields(item.state);
@@ -361,7 +364,10 @@ export function normaliseMessages(records: unknown): Message[] {
     if (message.type === 'user') {
       const files = list(message.files)
         .map(fields)
-        .map((file) => ({ name: str(file.name, 300) || 'attachment', mime: str(file.mime, 200) }));
+        .map((file) => {
+          const path = attachedPath(str(file.uri, PATH));
+          return { name: str(file.name, 300) || 'attachment', mime: str(file.mime, 200), ...(path && { path }) };
+        });
       return [{ ...base, role: 'user', text: str(message.text), files, parts: [] }];
     }
     if (message.type === 'assistant') {

@@ -189,7 +189,8 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
   const end = isRunning ? waitedSince.current : ends.length > 0 ? Math.max(...ends) : undefined;
   const time = useStepClock(starts.length > 0 ? Math.min(...starts) : undefined, end);
 
-  const produced = deferFiles ? [] : producedFiles(steps, '', marked);
+  // A picture that waits for the person's word is not being made yet.
+  const produced = deferFiles ? [] : producedFiles(steps, '', marked).filter(({ files }) => !isWaiting || files.length > 0);
   const outputs = produced.length > 0 && <TurnOutputs outs={produced} busy={busy} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />;
   if (run.state === 'done' && !live && !waiting) return outputs || null;
 

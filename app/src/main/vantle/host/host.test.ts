@@ -157,6 +157,30 @@ describe('a chat', () => {
   });
 });
 
+describe('a terminal', () => {
+  it('takes input, shows output from the start, and ends', async () => {
+    const bench = await startBench();
+    await expect(bench.host.pty.connect('pty_1')).rejects.toMatchObject({ code: 'not_started' });
+    await bench.host.start();
+    const { id } = await bench.host.pty.create({ directory: bench.project, cols: 0, rows: 1 });
+    const terminal = await bench.host.pty.connect(id);
+    let output = '';
+    let exit: number | null = null;
+    terminal.onData((text) => {
+      output += text;
+    });
+    terminal.onExit(({ code }) => {
+      exit = code;
+    });
+    terminal.write('pwd; stty size; exit\r');
+    await until('the end of the terminal', () => exit !== null);
+    expect(exit).toBe(0);
+    expect(output).toContain(bench.project);
+    expect(output).toContain('2 80');
+    await bench.close();
+  }, 30_000);
+});
+
 describe('what the person allows', () => {
   let bench: Bench;
   beforeAll(async () => {

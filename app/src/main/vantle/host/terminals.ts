@@ -44,7 +44,7 @@ export function createTerminals(state: HostState, { call, data }: Calls): Termin
       const target = path(id);
       const { engine } = state;
       if (!engine) throw new EngineHostError('not_started', HOST_ERRORS.starting);
-      const url = new URL(engine.url.replace(/^http/, 'ws') + `${target}/connect`);
+      const url = new URL(`${engine.url.replace(/^http/, 'ws')}${target}/connect`);
       for (const [name, value] of Object.entries(loc(folders.get(id)))) url.searchParams.set(name, value);
 
       const output = new Set<(text: string) => void>();

@@ -1,6 +1,48 @@
-import type { RefObject } from 'react';
+/** The working screen: the chats, the open one, and what stands beside it. */
+import { type ComposerHandle, ConfirmDialog } from '@agent-vantle/ui';
+import { type RefObject, useRef, useState } from 'react';
+import { t } from '../i18n';
+import { deleteSession, useStore } from '../store';
+import { Conversation } from './conversation';
+import { useDrawer } from './layout/drawer';
+import { EmptyState } from './layout/empty-state';
+import { FileDrop } from './layout/file-drop';
+import { SidePanel } from './layout/side-panel';
+import { ChatSidebar } from './sidebar';
+import { EngineBanner, Topbar } from './top-bar';
 
-/** The working screen. */
-export function ChatLayout(_props: { search: RefObject<HTMLInputElement | null> }) {
-  return <main />;
+/** `search` is filled with the box that searches the chats. */
+export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | null> }) {
+  const chat = useStore(({ sessions, archived, activeId }) => [...sessions, ...(archived ?? [])].find(({ id }) => id === activeId) ?? null);
+  const composer = useRef<ComposerHandle>(null);
+  const drawer = useDrawer();
+  const [toDelete, setToDelete] = useState<string | null>(null);
+  return (
+    <div className="av-chat" data-drawer={drawer.open || undefined} onKeyDown={drawer.onKeyDown}>
+      <a href="#av-prompt" className="av-skip">
+        {t('Skip to the message box')}
+      </a>
+      <button type="button" className="av-scrim" aria-label={t('Close chats')} tabIndex={drawer.open ? 0 : -1} onClick={drawer.close} />
+      <ChatSidebar search={search} onClose={drawer.close} onDelete={setToDelete} />
+      <main id="av-main" className="av-main">
+        <Topbar chat={chat} onOpenChats={drawer.show} />
+        <EngineBanner />
+        {chat ? <Conversation key={chat.id} session={chat} composer={composer} /> : <EmptyState composer={composer} />}
+      </main>
+      <SidePanel chat={chat} />
+      <FileDrop composer={composer} />
+      <ConfirmDialog
+        open={toDelete !== null}
+        danger
+        title={t('Delete this chat?')}
+        message={t('The conversation is removed from this computer. Files in your project are not touched.')}
+        confirm={t('Delete')}
+        onCancel={() => setToDelete(null)}
+        onConfirm={() => {
+          setToDelete(null);
+          if (toDelete) void deleteSession(toDelete);
+        }}
+      />
+    </div>
+  );
 }

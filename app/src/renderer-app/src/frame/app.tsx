@@ -10,6 +10,7 @@ import { NotifyBubbles } from './notify-bubbles';
 import { handleShortcut } from './shortcuts';
 import { SignIn } from './sign-in';
 import { Splash } from './splash';
+import { UpdateBanner } from './update-banner';
 import { WhatsNewBar } from './whats-new';
 
 function useTheme(theme: Theme): void {
@@ -56,6 +57,7 @@ export function App() {
   const screen = !ready ? <Splash /> : signedOut ? <SignIn /> : <ChatLayout search={search} />;
   return (
     <UiStringsProvider strings={strings}>
+      {ready && <UpdateBanner />}
       {ready && <WhatsNewBar />}
       <ErrorBoundary>{screen}</ErrorBoundary>
       <FolderChoice />

@@ -6,7 +6,19 @@ import { useEffect, useMemo } from 'react';
 import { host } from '../../bridge';
 import { CONNECTORS } from '../../connector-catalog';
 import { t } from '../../i18n';
-import { answerQuestion, chooseImage, dismissQuestion, EMPTY, getState, isImageApproval, replyApproval, setAcceptAll, setState, toast, useStore } from '../../store';
+import {
+  answerQuestion,
+  chooseImage,
+  dismissQuestion,
+  EMPTY,
+  getState,
+  isImageApproval,
+  replyApproval,
+  setAcceptAll,
+  setState,
+  toast,
+  useStore,
+} from '../../store';
 
 const APPS = CONNECTORS.map(({ id, name }) => ({ id, name }));
 

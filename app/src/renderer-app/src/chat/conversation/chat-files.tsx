@@ -1,6 +1,6 @@
 /** Everything a person can do with the files of a chat. Each operation ends in the main process; a refusal is told as a toast. */
 import type { EngineApi, Session, Wrapped } from '@agent-vantle/contract';
-import { baseName, copyText, DownloadMenu, extensionOf, type FileHref, type ViewerHost } from '@agent-vantle/ui';
+import { baseName, copyText, DownloadMenu, extensionOf, FileCard, type FileHref, type ViewerHost } from '@agent-vantle/ui';
 import type { UiFile } from '@agent-vantle/ui/rows';
 import { useCallback, useMemo, useState } from 'react';
 import { call, host } from '../../bridge';
@@ -72,11 +72,30 @@ export function FileMenu({ file, folder, path }: { file: UiFile; folder: string;
   return <DownloadMenu name={name} onDownload={() => void saveCopy(folder, path, false)} items={items} onOpenMenu={() => void learnApp()} />;
 }
 
+/** Opens a file with the system's program for it. */
+const openFile = (folder: string, file: UiFile) =>
+  void (isWebAddress(file.url) ? host().openExternal(file.url) : attempt((engine) => engine.openFile(folder, relativePath(folder, file.name))));
+
+const menuOf = (folder: string, file: UiFile) => <FileMenu file={file} folder={folder} path={relativePath(folder, file.name)} />;
+
+export function FileCards({ files, folder }: { files: UiFile[]; folder: string }) {
+  return (
+    <div className="av-outputs">
+      {files.map((file) => (
+        <FileCard key={file.id} file={file} onOpen={() => openFile(folder, file)} actions={() => menuOf(folder, file)} />
+      ))}
+    </div>
+  );
+}
+
 const PICTURE_OR_VIDEO = /\.(?:png|jpe?g|webp|gif|mp4|m4v|mov|webm|mkv)$/i;
 
 function usePictureAddress(folder: string): FileHref {
   const addressOf = useRemoteImages();
-  return useCallback((file) => addressOf(!file.url && PICTURE_OR_VIDEO.test(file.name) ? { ...file, name: fullPath(folder, file.name) } : file), [addressOf, folder]);
+  return useCallback(
+    (file) => addressOf(!file.url && PICTURE_OR_VIDEO.test(file.name) ? { ...file, name: fullPath(folder, file.name) } : file),
+    [addressOf, folder],
+  );
 }
 
 function viewerHostOf(folder: string, chatId: string, title: string): ViewerHost {
@@ -114,9 +133,8 @@ export function useChatFiles({ id, directory, title: given }: Session) {
   const fileHref = usePictureAddress(directory);
   const operations = useMemo(
     () => ({
-      onOpenFile: (file: UiFile) =>
-        void (isWebAddress(file.url) ? host().openExternal(file.url) : attempt((engine) => engine.openFile(directory, relativePath(directory, file.name)))),
-      fileActions: (file: UiFile) => <FileMenu file={file} folder={directory} path={relativePath(directory, file.name)} />,
+      onOpenFile: (file: UiFile) => openFile(directory, file),
+      fileActions: (file: UiFile) => menuOf(directory, file),
       onPath: (path: string) => void attempt((engine) => engine.revealFile(directory, path)),
       onDownloadAll: (files: UiFile[]) => zipTurn(directory, title, files),
       viewerHost: viewerHostOf(directory, id, title),

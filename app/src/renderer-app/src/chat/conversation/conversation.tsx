@@ -93,7 +93,9 @@ function ChatThread({ session }: { session: Session }) {
       <ConfirmDialog
         open={undoing}
         title={t('Undo the last turn?')}
-        message={t('Files the agent changed in that turn go back to how they were, and the turn leaves the conversation. Your message comes back to the composer.')}
+        message={t(
+          'Files the agent changed in that turn go back to how they were, and the turn leaves the conversation. Your message comes back to the composer.',
+        )}
         confirm={t('Undo')}
         onCancel={() => setUndoing(false)}
         onConfirm={() => {

@@ -9,6 +9,7 @@ import { useNewerVersion } from '../../newer-version';
 import { gatewayErrorText, withStepLines, withUpdate } from '../../step-words';
 import { EMPTY, useStore } from '../../store';
 import { createRowBuilder, isHarnessNote } from '../../thread';
+import { FileCards } from './chat-files';
 
 /** Whether the turn that the person asked for last has ended in a failure. */
 export function lastTurnFailed(history: readonly Message[]): boolean {
@@ -16,20 +17,11 @@ export function lastTurnFailed(history: readonly Message[]): boolean {
   return failed > history.findLastIndex((message) => message.role === 'user' && !isHarnessNote(message.text));
 }
 
-const deckFiles = new WeakMap<DeckRow, UiRow>();
-
-/** A finished deck shows as the files it was saved in. */
-function deckAsFiles(row: DeckRow): UiRow {
-  let shown = deckFiles.get(row);
-  if (!shown) {
-    const files = [row.pptx, row.pdf].flatMap((name) => (name ? [{ id: `${row.id}:${name}`, name, url: '' }] : []));
-    shown = { kind: 'tool', id: row.id, name: 'presentation_create', status: row.status, summary: row.title, files };
-    deckFiles.set(row, shown);
-  }
-  return shown;
+/** A finished deck shows as the files it was saved in; while it is made, the steps tell. */
+function deckRows(row: DeckRow, folder: string): UiRow[] {
+  const files = [row.pptx, row.pdf].flatMap((name) => (name ? [{ id: `${row.id}:${name}`, name, url: '' }] : []));
+  return files.length > 0 ? [{ kind: 'custom', id: row.id, node: <FileCards files={files} folder={folder} /> }] : [];
 }
-
-const asUiRow = (row: ThreadRow): UiRow => (row.kind === 'deck' ? deckAsFiles(row) : row);
 
 /** `error` is the chat's failure where no row tells it yet. */
 export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; rows: UiRow[]; error: string | null } {
@@ -60,6 +52,9 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
     [buildRows, history, live, showReasoning, parallelAgents, isTold, error, answers, directory, labels],
   );
   useImageTiming(built);
-  const rows = useMemo(() => withStepLines(built, steps, CONNECTORS).map(asUiRow), [built, steps]);
+  const rows = useMemo(
+    () => withStepLines(built, steps, CONNECTORS).flatMap((row) => (row.kind === 'deck' ? deckRows(row, directory) : [row])),
+    [built, steps, directory],
+  );
   return { built, rows, error: isTold ? null : error };
 }

@@ -1,0 +1,55 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { createChildRouter } from '../child-sessions';
+import { createResume } from './resume';
+import { fakeParts } from './testing/fake-engine';
+
+const HOUR = 3_600_000;
+const ids = ['a', 'b', 'c', 'd', 'e', 'f'];
+
+function resumeAt(stored?: object) {
+  const parts = fakeParts();
+  const file = join(parts.folder, 'resume.json');
+  if (stored) writeFileSync(file, JSON.stringify(stored));
+  const steered: string[] = [];
+  const resume = createResume({
+    state: parts.state,
+    router: createChildRouter(),
+    chats: { folderOf: async (chat: string) => (chat === 'c' ? Promise.reject(new Error('gone')) : '/w') } as never,
+    connectors: { syncFolder: async () => {} } as never,
+    steer: async (chat) => void steered.push(chat),
+  });
+  return { ...parts, file, resume, steered };
+}
+
+it.each([
+  [{ at: Date.now() - HOUR, ids }, ids.slice(0, 5)],
+  [{ at: Date.now() - 7 * HOUR, ids }, []],
+  [{ ids }, []],
+  [{ at: Date.now(), ids: 'a' }, []],
+  [undefined, []],
+])('of the list %j resumes %j, once', (stored, expected) => {
+  const { resume, file } = resumeAt(stored);
+  expect(resume.take()).toEqual(expected);
+  expect(existsSync(file)).toBe(false);
+});
+
+it('passes over chats that are busy, of another account, or gone', async () => {
+  const { resume, steered, state, log } = resumeAt();
+  state.busy.add('a');
+  state.options.owners.set('b', 'acct:0');
+  await resume.carryOn([7, ...ids]);
+  expect(steered).toEqual(['d', 'e', 'f']);
+  expect(log).toContain('resume c: gone');
+});
+
+it('keeps the list in step with the working chats', () => {
+  const { resume, state, file } = resumeAt();
+  state.busy.add('b').add('a');
+  resume.noteRunning();
+  expect(JSON.parse(readFileSync(file, 'utf8')).ids).toEqual(['a', 'b']);
+  state.busy.clear();
+  resume.noteRunning();
+  expect(existsSync(file)).toBe(false);
+});

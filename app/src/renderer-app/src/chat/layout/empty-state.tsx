@@ -1,0 +1,84 @@
+/** The screen of the next new chat: first a folder to work in, then the first words. */
+import { type ComposerHandle, Icon, type IconName, Mark } from '@agent-vantle/ui';
+import type { RefObject } from 'react';
+import { basename, greeting } from '../../format';
+import { msg, t } from '../../i18n';
+import { chooseFolder, useFolder, useStore } from '../../store';
+import { Dock } from '../dock';
+
+const MOST_RECENT = 6;
+
+/** Each writes the start of a message, for the person to finish. */
+const STARTING_POINTS: readonly { icon: IconName; label: string; text: string }[] = [
+  { icon: 'search', label: msg('Explain this folder'), text: msg('Look through this folder and tell me what is in it, and what needs my attention. ') },
+  { icon: 'slides', label: msg('Create a presentation'), text: msg('Create a presentation about ') },
+  { icon: 'globe', label: msg('Create a website'), text: msg('Create a one-page website for ') },
+];
+
+function ConnectFolder() {
+  const recent = useStore((state) => state.recentFolders);
+  return (
+    <section className="av-connect" aria-labelledby="av-connect-title">
+      <div className="av-connect__lead">
+        <span className="av-card__icon">
+          <Icon name="folder-plus" />
+        </span>
+        <h2 id="av-connect-title">{t('Connect a folder')}</h2>
+        <p>{t('Each chat works inside the folder it was started in. Agent Vantle asks before it changes files or runs commands.')}</p>
+        <button type="button" className="av-btn is-accent" onClick={() => void chooseFolder()}>
+          <Icon name="folder" />
+          {t('Connect a folder')}
+        </button>
+      </div>
+      {recent.length > 0 && (
+        <div className="av-connect__recent">
+          <h3 className="av-label">{t('Recent folders')}</h3>
+          <ul>
+            {recent.slice(0, MOST_RECENT).map(({ path }) => (
+              <li key={path}>
+                <button type="button" onClick={() => useFolder(path)}>
+                  <Icon name="folder" />
+                  <span dir="auto">{basename(path)}</span>
+                  <small className="av-cut-start">
+                    <bdi dir="ltr">{path}</bdi>
+                  </small>
+                </button>
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+    </section>
+  );
+}
+
+export function EmptyState({ composer }: { composer: RefObject<ComposerHandle | null> }) {
+  const hasFolder = useStore((state) => Boolean(state.folder));
+  return (
+    <div className="av-start">
+      <div className="av-start__column">
+        <h1 className="av-display av-start__greeting">
+          <Mark />
+          {greeting()}
+        </h1>
+        {hasFolder ? (
+          <>
+            <Dock large composer={composer} />
+            <ul className="av-start__points">
+              {STARTING_POINTS.map(({ icon, label, text }) => (
+                <li key={label}>
+                  <button type="button" className="av-chip is-boxed" onClick={() => composer.current?.setDraft(t(text))}>
+                    <Icon name={icon} />
+                    {t(label)}
+                  </button>
+                </li>
+              ))}
+            </ul>
+          </>
+        ) : (
+          <ConnectFolder />
+        )}
+      </div>
+    </div>
+  );
+}

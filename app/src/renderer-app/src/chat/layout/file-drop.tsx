@@ -1,0 +1,45 @@
+/** Files dragged anywhere onto the window are attached to the message being written. */
+import { type ComposerHandle, DropOverlay } from '@agent-vantle/ui';
+import { type RefObject, useEffect, useState } from 'react';
+import { t } from '../../i18n';
+
+const holdsFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') ?? false;
+
+export function FileDrop({ composer }: { composer: RefObject<ComposerHandle | null> }) {
+  const [dragging, setDragging] = useState(false);
+  useEffect(() => {
+    // Moving on to an inner element enters that one before it leaves the outer one.
+    let depth = 0;
+    const enter = (event: DragEvent) => {
+      if (!holdsFiles(event)) return;
+      depth++;
+      setDragging(true);
+    };
+    const leave = () => {
+      depth = Math.max(0, depth - 1);
+      if (depth === 0) setDragging(false);
+    };
+    const over = (event: DragEvent) => {
+      if (holdsFiles(event)) event.preventDefault();
+    };
+    const drop = (event: DragEvent) => {
+      // Otherwise the window would open the file in place of this page.
+      event.preventDefault();
+      depth = 0;
+      setDragging(false);
+      if (event.dataTransfer?.files.length) composer.current?.attach([...event.dataTransfer.files]);
+    };
+    const listeners = { dragenter: enter, dragleave: leave, dragover: over, drop };
+    for (const [type, listener] of Object.entries(listeners)) window.addEventListener(type, listener as EventListener);
+    return () => {
+      for (const [type, listener] of Object.entries(listeners)) window.removeEventListener(type, listener as EventListener);
+    };
+  }, [composer]);
+  return (
+    <DropOverlay
+      visible={dragging}
+      title={t('Drop files to attach')}
+      detail={t('Documents are read on this computer. Nothing is uploaded until you send.')}
+    />
+  );
+}

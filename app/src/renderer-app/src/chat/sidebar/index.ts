@@ -1,0 +1,1 @@
+export { ChatSidebar } from './chat-sidebar';
