@@ -46,7 +46,7 @@ export async function openApplication() {
 
   async function start(): Promise<Page> {
     const port = await freePort();
-    const child = startApp({
+    const child: ChildProcess = startApp({
       service,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: { AV_HOME: home, AV_REMOTE_DEBUGGING_PORT: String(port), HOME: folder, AV_SKILLS_HOME: join(folder, 'skills') },

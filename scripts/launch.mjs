@@ -21,7 +21,11 @@ export function desktopCommand(args = []) {
   return [process.execPath, [join(root, 'platform/desktop/build/run.mjs'), app, ...args]];
 }
 
-/** Resolves with the service's own first line: { origin, ca, controls }. It ends when this process does. */
+/**
+ * Resolves with the service's own first line. The service ends when this process does.
+ * @param {{ data: string, port?: number, env?: NodeJS.ProcessEnv }} options
+ * @returns {Promise<{ origin: string, ca: string, controls: string, child: import('node:child_process').ChildProcess, stop: () => void }>}
+ */
 export async function startService({ data, port, env = {} }) {
   mkdirSync(data, { recursive: true, mode: 0o700 });
   const args = [join(root, 'platform/service/build/service.mjs'), '--data', data, '--tied', ...(port ? ['--port', String(port)] : [])];
@@ -38,6 +42,10 @@ export async function startService({ data, port, env = {} }) {
   return { ...ready, child, stop: () => child.stdin.end() };
 }
 
+/**
+ * @param {{ service?: { origin: string, ca: string }, env?: NodeJS.ProcessEnv, args?: string[], stdio?: import('node:child_process').StdioOptions }} options
+ * @returns {import('node:child_process').ChildProcess}
+ */
 export function startApp({ service, env = {}, args = [], stdio = 'inherit' }) {
   const [program, programArgs] = desktopCommand(args);
   return spawn(program, programArgs, {

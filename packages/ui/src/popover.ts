@@ -80,7 +80,11 @@ export function usePopover<T extends HTMLElement = HTMLButtonElement, P extends 
     place();
     window.addEventListener('resize', place);
     window.addEventListener('scroll', place, true);
+    // The panel may grow while open, by a note for instance.
+    const size = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(place);
+    if (panel.current) size?.observe(panel.current);
     return () => {
+      size?.disconnect();
       window.removeEventListener('resize', place);
       window.removeEventListener('scroll', place, true);
     };

@@ -3,7 +3,7 @@
  * so each has to match its key character for character.
  */
 import type { TodoStatus } from '@agent-vantle/contract';
-import { createContext, createElement, type ReactNode, useContext } from 'react';
+import { createContext, createElement, type ReactNode, useContext, useMemo } from 'react';
 
 const TEXTS = {
   // Thread and reasoning
@@ -302,7 +302,8 @@ const StringsContext = createContext<UiStrings>(EN_STRINGS);
 
 /** Gives everything inside it the given words; missing ones stay English. */
 export function UiStringsProvider({ strings, children }: { strings: Partial<UiStrings>; children?: ReactNode }) {
-  return createElement(StringsContext, { value: { ...EN_STRINGS, ...strings } }, children);
+  const value = useMemo(() => ({ ...EN_STRINGS, ...strings }), [strings]);
+  return createElement(StringsContext, { value }, children);
 }
 
 export const useUiStrings = (): UiStrings => useContext(StringsContext);

@@ -6,7 +6,7 @@ import { ipcMain } from './ipc-main';
 import { registerSchemes, type SchemePrivileges } from './schemes';
 import { clipboard } from './services/clipboard';
 import { dialog } from './services/dialog';
-import { Menu } from './services/menu';
+import { Menu, MenuItem } from './services/menu';
 import { nativeImage } from './services/native-image';
 import { Notification } from './services/notification';
 import { powerMonitor } from './services/power';
@@ -31,6 +31,7 @@ const electron = {
   dialog,
   ipcMain,
   Menu,
+  MenuItem,
   nativeImage,
   Notification,
   powerMonitor,
@@ -43,4 +44,4 @@ const electron = {
 };
 
 export default electron;
-export { app, BrowserWindow, clipboard, dialog, ipcMain, Menu, nativeImage, Notification, powerMonitor, protocol, safeStorage, session, shell, Tray, WebContents as webContents };
+export { app, BrowserWindow, clipboard, dialog, ipcMain, Menu, MenuItem, nativeImage, Notification, powerMonitor, protocol, safeStorage, session, shell, Tray, WebContents as webContents };

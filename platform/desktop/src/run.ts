@@ -4,6 +4,7 @@ import { register } from 'node:module';
 import { join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { app } from './app';
+import { startServices } from './services/start';
 
 const HOOK = `export const resolve = (name, context, next) =>
   name === 'electron' || name === 'electron/main'
@@ -31,6 +32,7 @@ async function run(folderName: string | undefined) {
   register(`data:text/javascript,${encodeURIComponent(HOOK)}`);
   await import(pathToFileURL(join(folder, manifest.main ?? 'index.js')).href);
   surviveFaults();
+  startServices();
   app.start();
 }
 

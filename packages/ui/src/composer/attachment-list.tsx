@@ -26,8 +26,8 @@ export function AttachmentList({ files, readyLabel, disabled, onRetry, onRemove 
             </span>
           )}
           <div className="av-attachment__text">
-            <strong className="av-cut" title={file.name} dir="auto">
-              {file.name}
+            <strong className="av-cut" title={file.name}>
+              <bdi>{file.name}</bdi>
             </strong>
             <small className={file.status === 'uploading' ? 'av-shimmer' : undefined} role="status">
               {statusOf(file)}

@@ -43,7 +43,7 @@ export function Composer<Content>(props: ComposerProps<Content>) {
     written,
     sending: () => liveSending.current,
     restore: write,
-    changes: [text, files, props.draftKey],
+    drawn: { text, files },
   });
 
   useEffect(() => {

@@ -59,6 +59,7 @@ interface ChoiceProps {
 
 export function Choice({ icon, title, summary, badge, checked, locked, toggles, onPick }: ChoiceProps) {
   return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles know a checked state
     <button
       type="button"
       role={toggles ? 'menuitemcheckbox' : 'menuitemradio'}

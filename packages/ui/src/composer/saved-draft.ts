@@ -6,7 +6,8 @@ import type { ComposerFile, ComposerProps } from './types';
 
 const SAVE_DELAY_MS = 300;
 const NEW_CHAT_LIFETIME_MS = 2 * 3_600_000;
-const isNewChat = (key: string) => key.endsWith(':new');
+const chatOf = (key: string) => key.slice(key.lastIndexOf(':') + 1);
+const isNewChat = (key: string) => chatOf(key) === 'new';
 
 export interface WrittenMessage {
   text: string;
@@ -35,11 +36,11 @@ interface DraftParts extends Pick<ComposerProps<never>, 'draftKey' | 'onDraft' |
   /** Messages on their way out, which belong to the host until they come back. */
   sending(): readonly WrittenMessage[];
   restore(message: WrittenMessage): void;
-  /** What the box's content is made of, for the wait after each change. */
-  changes: readonly unknown[];
+  /** The content as drawn: a change of it starts the wait for the next save. */
+  drawn: WrittenMessage;
 }
 
-export function useSavedDraft({ draftKey, onDraft, keyAfterSend, textBox, written, sending, restore, changes }: DraftParts) {
+export function useSavedDraft({ draftKey, onDraft, keyAfterSend, textBox, written, sending, restore, drawn }: DraftParts) {
   const taken = useRef<string | undefined>(undefined);
 
   function write(key: string, draft: ComposerDraft | null): void {
@@ -57,7 +58,8 @@ export function useSavedDraft({ draftKey, onDraft, keyAfterSend, textBox, writte
   const takeUp = useEffectEvent((next: string | undefined) => {
     const previous = taken.current;
     if (previous === next) return;
-    if (previous && next && isNewChat(previous) && !readDraft(next)) {
+    // The same message goes on: its chat has got its name, or the account's address has become known.
+    if (previous && next && (isNewChat(previous) || chatOf(previous) === chatOf(next)) && !readDraft(next)) {
       write(previous, null);
       taken.current = next;
       return;
@@ -97,11 +99,12 @@ export function useSavedDraft({ draftKey, onDraft, keyAfterSend, textBox, writte
   useLayoutEffect(() => takeUp(draftKey), [draftKey]);
   useLayoutEffect(() => () => leave(), []);
 
+  const { text, files } = drawn;
   // biome-ignore lint/correctness/useExhaustiveDependencies: every change starts the wait anew
   useEffect(() => {
-    const timer = setTimeout(saveNow, SAVE_DELAY_MS);
+    const timer = setTimeout(() => saveNow(), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
-  }, changes);
+  }, [text, files, draftKey]);
 
   useEffect(() => {
     const onHidden = () => document.visibilityState === 'hidden' && saveNow();

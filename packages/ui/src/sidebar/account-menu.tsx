@@ -87,11 +87,11 @@ export function AccountMenu({ name, email, planName, collapsed, links, theme, ..
               {name}
             </span>
             {planName && <span className="av-badge is-accent">{planName}</span>}
+            <Icon name="chev-down" className="av-account__mark" />
           </span>
           <Allowance percent={left} />
           <span className="av-hint">{left === null ? strings.checkingAllowance : strings.allowanceLeft(left)}</span>
         </span>
-        <Icon name="chev-down" className="av-account__mark" />
       </button>
       {menu.open && (
         <div ref={menu.panel} role="menu" aria-label={strings.account} className="av-menu av-accountmenu">

@@ -37,18 +37,10 @@ export function Sidebar({ groups, activeId, query, collapsed, archived, newChatS
   return (
     <aside id="av-sidebar" className="av-sidebar" aria-label={strings.chats} data-collapsed={collapsed || undefined}>
       <div className="av-sidebar__head">
-        <a
-          href="#"
-          className="av-sidebar__brand"
-          aria-label="Agent Vantle"
-          onClick={(event) => {
-            event.preventDefault();
-            props.onNew();
-          }}
-        >
+        <button type="button" className="av-sidebar__brand" aria-label="Agent Vantle" onClick={props.onNew}>
           <Mark />
           <span>Agent Vantle</span>
-        </a>
+        </button>
         <IconButton
           icon="sidebar"
           label={collapsed ? strings.expandSidebar : strings.collapseSidebar}

@@ -18,6 +18,8 @@ import { TurnOutputs } from './turn-outputs';
 interface AnswerProps extends FileHandlers {
   row: AssistantRow;
   busy: boolean;
+  /** The thread's newest answer. */
+  isLast: boolean;
   /** The steps whose files stand under this answer. */
   outputs: ToolRow[];
   marked: ReadonlySet<string>;
@@ -50,7 +52,8 @@ function NamedFile({ file, fileHref, onOpenFile, fileActions, videoCard }: { fil
 
 /** A turn's answer, with the files of the turn and what can be done with it. */
 export const Answer = memo(function Answer(props: AnswerProps) {
-  const { row, busy, outputs, marked, version, modelLabel, onRegenerate, lastActions, onFeedback, onReply, onRetryImage, onDownloadAll, ...rest } = props;
+  const { row, busy, isLast, outputs, marked, version, modelLabel, onRegenerate, lastActions, onFeedback, onReply, onRetryImage, onDownloadAll, ...rest } =
+    props;
   const { onCreateDocument, ...files } = rest;
   const source = version?.text ?? row.text;
   const { text, paths } = pathsInText(cleanAssistantText(source));
@@ -67,7 +70,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
 
   const quoted = text.trim().slice(0, LONGEST_QUOTE).trim();
   return (
-    <article className={finished ? 'av-msg av-msg--ai' : 'av-msg av-msg--ai is-streaming'} data-row={row.id}>
+    <article className={`av-msg av-msg--ai${isLast ? ' is-last' : ''}${finished ? '' : ' is-streaming'}`} data-row={row.id}>
       <RevealText text={text} live={row.streaming} draw={drawText} />
       {finished && named.map((file) => <NamedFile key={file.id} file={file} {...files} />)}
       {finished && ownVideos.map((file) => <NamedFile key={file.id} file={file} {...files} />)}

@@ -8,14 +8,15 @@ export type ThreadItem =
   | { kind: 'row'; row: Exclude<UiRow, ToolRow | AssistantRow> }
   /** `outputs` are the steps whose files show under the answer. */
   | { kind: 'answer'; row: AssistantRow; outputs: ToolRow[] }
-  | { kind: 'run'; id: string; rows: RunRow[]; isLast: boolean; deferFiles: boolean };
+  | { kind: 'run'; id: string; rows: RunRow[]; deferFiles: boolean };
 
 type Run = Extract<ThreadItem, { kind: 'run' }>;
 type Answer = Extract<ThreadItem, { kind: 'answer' }>;
 
 const isStep = (row: UiRow): row is ToolRow => row.kind === 'tool';
 
-export function threadItems(rows: readonly UiRow[]): ThreadItem[] {
+/** `isEnd` tells that the thread's last row is among them. */
+export function threadItems(rows: readonly UiRow[], isEnd: boolean): ThreadItem[] {
   const answers = lastAnswerRows(rows);
   const runs = new Map<number, Run>();
   const hidden = new Set<number>();
@@ -43,7 +44,7 @@ export function threadItems(rows: readonly UiRow[]): ThreadItem[] {
           if (row.text) members.push(row);
           break;
         case 'system':
-          if (next === rows.length - 1) break walk;
+          if (isEnd && next === rows.length - 1) break walk;
           hidden.add(next);
           break;
         default:
@@ -52,19 +53,17 @@ export function threadItems(rows: readonly UiRow[]): ThreadItem[] {
     }
     members.length = size; // what follows the last step stands on its own
     for (let index = first; index <= last; index++) if (index !== at && rows[index]!.kind !== 'assistant') hidden.add(index);
-    runs.set(at, { kind: 'run', id: rows[at]!.id, rows: members, isLast: false, deferFiles: false });
+    runs.set(at, { kind: 'run', id: rows[at]!.id, rows: members, deferFiles: false });
     at = last;
   }
 
   const items: ThreadItem[] = [];
   let turn: Run[] = [];
-  let lastRun: Run | undefined;
   rows.forEach((row, index) => {
     const run = runs.get(index);
     if (run) {
       items.push(run);
       turn.push(run);
-      lastRun = run;
     } else if (row.kind === 'assistant') {
       const isShown = row.text ? answers.has(index) : row.streaming || Boolean(row.files?.length);
       if (!isShown) return;
@@ -79,6 +78,20 @@ export function threadItems(rows: readonly UiRow[]): ThreadItem[] {
       items.push({ kind: 'row', row });
     }
   });
-  if (lastRun) lastRun.isLast = true;
   return items;
+}
+
+const TURNS_TOGETHER = 20;
+
+/**
+ * The rows in stretches of whole turns. A stretch that did not change is passed over in one step when the thread is drawn
+ * again; where one begins depends only on the turns before it, so no row ever moves from one to another.
+ */
+export function stretches(rows: readonly UiRow[]): UiRow[][] {
+  const starts = [0];
+  let turns = 0;
+  rows.forEach((row, index) => {
+    if (row.kind === 'user' && index > 0 && ++turns % TURNS_TOGETHER === 0) starts.push(index);
+  });
+  return starts.map((start, index) => rows.slice(start, starts[index + 1]));
 }

@@ -58,8 +58,8 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   }
 
   function moveTo(top: number): void {
-    container.scrollTop = top;
-    movedTo = container.scrollTop;
+    movedTo = Math.min(top, container.scrollHeight - container.clientHeight);
+    container.scrollTop = movedTo;
   }
 
   function sizeRoom(): void {
@@ -82,10 +82,11 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   }
 
   function follow(): void {
+    if (frame) return;
     if (prefersReducedMotion()) {
       moveTo(container.scrollHeight);
       look();
-    } else if (!frame) glide();
+    } else glide();
   }
 
   function onScroll(): void {

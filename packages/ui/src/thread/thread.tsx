@@ -20,7 +20,8 @@ import type { DownloadAll } from './download';
 import type { FileHandlers } from './file-views';
 import type { Rating } from './message-actions';
 import { type Quote, ReplyPill } from './reply-pill';
-import { threadItems } from './runs';
+import { stretches, threadItems } from './runs';
+import { sameProps } from './same-props';
 import { steerScroll, type ThreadScroll } from './scrolling';
 
 export interface ThreadProps extends StepWording, Omit<FileHandlers, 'onDownload'> {
@@ -147,49 +148,38 @@ function useVersions(earlier: readonly string[], text: string) {
 
 const NO_VERSIONS: readonly string[] = [];
 
-export function Thread(props: ThreadProps) {
-  const { rows, busy = false, status, waitingForYou = null, after, viewerHost, versions = NO_VERSIONS, onReply, onPath, onRetryImage } = props;
-  const { toolLabel, toolIcon, activityLabel, connectorOf, runProgress, toolExtra, onDownloadAll } = props;
-  const { fileHref, onOpenFile, fileActions, videoCard } = props;
-  const strings = useUiStrings();
-  const { content, room, place, toEnd } = useThreadScroll(rows);
+type StretchProps = Omit<ThreadProps, 'status' | 'after' | 'viewerHost' | 'onPath' | 'versions'> &
+  FileHandlers & { busy: boolean; isEnd: boolean; marked: ReadonlySet<string>; version: ReturnType<typeof useVersions> };
 
+/** Some turns of the thread. What belongs to its newest answer and run is given to the last stretch only. */
+const Stretch = memo(function Stretch(props: StretchProps) {
+  const { rows, busy, isEnd, marked, waitingForYou, runProgress, toolExtra, onRetryImage, onDownloadAll, onReply } = props;
+  const { toolLabel, toolIcon, activityLabel, connectorOf } = props;
+  const { fileHref, onOpenFile, fileActions, videoCard, onDownload } = props;
   const wording = { toolLabel, toolIcon, activityLabel, connectorOf };
-  const download = viewerHost?.download;
-  const onDownload = useMemo(() => download && ((file: UiFile) => void download(file, '')), [download]);
-  const files: FileHandlers = { fileHref, onOpenFile, fileActions, videoCard, onDownload };
-  const retryImage = busy ? undefined : onRetryImage;
+  const files = { fileHref, onOpenFile, fileActions, videoCard, onDownload };
+  const outputs = { onRetryImage: busy ? undefined : onRetryImage, onDownloadAll, ...files };
 
-  const marked = markedDeliverables(rows);
-  const lastAnswer = rows.findLast((row) => row.kind === 'assistant');
-  const lastSent = rows.findLast((row) => row.kind === 'user');
-  const version = useVersions(versions, lastAnswer?.kind === 'assistant' ? lastAnswer.text : '');
-  const isWriting = rows.some((row) => (row.kind === 'assistant' || row.kind === 'reasoning') && row.streaming);
+  const items = threadItems(rows, isEnd);
+  const lastRun = isEnd ? items.findLast((item) => item.kind === 'run') : undefined;
+  const lastAnswer = isEnd ? rows.findLast((row) => row.kind === 'assistant') : undefined;
+  const lastSent = isEnd ? rows.findLast((row) => row.kind === 'user') : undefined;
 
-  const newest = useRef(rows);
-  newest.current = rows;
-  const textOf = useCallback((id: string) => {
-    const row = newest.current.find((candidate) => candidate.id === id);
-    return row?.kind === 'assistant' ? row.text : '';
-  }, []);
-
-  const items = threadItems(rows).map((item) => {
+  const views = items.map((item) => {
     if (item.kind === 'run') {
       return (
         <ActivityCard
           key={item.id}
           rows={item.rows}
-          live={busy && item.isLast}
+          live={busy && item === lastRun}
           busy={busy}
           waiting={waitingForYou}
           marked={marked}
           deferFiles={item.deferFiles}
-          runProgress={item.isLast ? runProgress : null}
+          runProgress={item === lastRun ? runProgress : null}
           toolExtra={toolExtra}
-          onRetryImage={retryImage}
-          onDownloadAll={onDownloadAll}
           {...wording}
-          {...files}
+          {...outputs}
         />
       );
     }
@@ -200,18 +190,17 @@ export function Thread(props: ThreadProps) {
           key={item.row.id}
           row={item.row}
           busy={busy}
+          isLast={isLast}
           outputs={item.outputs}
           marked={marked}
-          version={isLast ? version : undefined}
+          version={isLast ? props.version : undefined}
           modelLabel={isLast ? props.modelLabel : undefined}
           onRegenerate={isLast && !busy ? props.onRegenerate : undefined}
           lastActions={isLast && !busy ? props.lastActions : undefined}
           onFeedback={props.onFeedback}
           onReply={onReply}
-          onRetryImage={retryImage}
-          onDownloadAll={onDownloadAll}
           onCreateDocument={props.onCreateDocument}
-          {...files}
+          {...outputs}
         />
       );
     }
@@ -228,19 +217,58 @@ export function Thread(props: ThreadProps) {
           </p>
         );
       case 'error':
-        return <Failure key={row.id} row={row} onRetry={row === rows.at(-1) && !busy ? props.onRegenerate : undefined} />;
+        return <Failure key={row.id} row={row} onRetry={isEnd && row === rows.at(-1) && !busy ? props.onRegenerate : undefined} />;
       default:
         return <div key={row.id}>{row.node}</div>;
     }
   });
+  return <div className="av-thread__stretch">{views}</div>;
+}, sameProps);
 
+export function Thread({ rows, busy = false, status, after, viewerHost, versions = NO_VERSIONS, onPath, ...rest }: ThreadProps) {
+  const { waitingForYou, runProgress, modelLabel, lastActions, onRegenerate, ...shared } = rest;
+  const strings = useUiStrings();
+  const { content, room, place, toEnd } = useThreadScroll(rows);
+
+  const download = viewerHost?.download;
+  const onDownload = useMemo(() => download && ((file: UiFile) => void download(file, '')), [download]);
+  const lastAnswer = rows.findLast((row) => row.kind === 'assistant');
+  const version = useVersions(versions, lastAnswer?.kind === 'assistant' ? lastAnswer.text : '');
+  const isWriting = rows.some((row) => (row.kind === 'assistant' || row.kind === 'reasoning') && row.streaming);
+  const marked = markedDeliverables(rows);
+
+  const newest = useRef(rows);
+  newest.current = rows;
+  const textOf = useCallback((id: string) => {
+    const row = newest.current.find((candidate) => candidate.id === id);
+    return row?.kind === 'assistant' ? row.text : '';
+  }, []);
+
+  const parts = stretches(rows);
+  const atEnd = { version, modelLabel, lastActions, onRegenerate, runProgress };
   return (
     <ImageViewer copy={viewerCopy(strings)} host={viewerHost}>
       <PathHandlerContext value={onPath ?? null}>
         <div className="av-thread">
-          {onReply && <ReplyPill scope={content} textOf={textOf} onReply={onReply} />}
+          {shared.onReply && <ReplyPill scope={content} textOf={textOf} onReply={shared.onReply} />}
           <div ref={content} className="av-thread__content">
-            {items}
+            {parts.map((part, index) => {
+              const isEnd = index === parts.length - 1;
+              return (
+                <Stretch
+                  key={`${index}`}
+                  rows={part}
+                  busy={busy}
+                  isEnd={isEnd}
+                  marked={marked}
+                  waitingForYou={waitingForYou}
+                  onDownload={onDownload}
+                  version={undefined}
+                  {...shared}
+                  {...(isEnd ? atEnd : {})}
+                />
+              );
+            })}
             {busy && !waitingForYou && (
               <div role="status" aria-label={strings.working} className="av-thinking">
                 <Mark />

@@ -76,6 +76,7 @@ export class WebContents extends EventEmitter {
   private crashed = false;
   private loading = false;
   private title = '';
+  private zoom = 1;
   private windowOpenHandler: WindowOpenHandler | null = null;
   private load: { url: string; committed: boolean; resolve(): void; reject(error: Error): void } | undefined;
   /** The navigation that the main process itself asked for; page rules don't apply to it. */
@@ -380,6 +381,16 @@ export class WebContents extends EventEmitter {
     const { result, exceptionDetails } = await target.send('Runtime.evaluate', { expression: code, awaitPromise: true, returnByValue: true, userGesture });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? String(exceptionDetails.exception?.value ?? exceptionDetails.text));
     return result.unserializableValue === undefined ? result.value : result.type === 'bigint' ? BigInt(result.unserializableValue.slice(0, -1)) : Number(result.unserializableValue);
+  }
+
+  /** An editing command of the page, such as `copy`, as if its keys were pressed. */
+  edit(command: string): void {
+    for (const type of ['rawKeyDown', 'keyUp']) this.post('Input.dispatchKeyEvent', { type, commands: type === 'keyUp' ? undefined : [command] });
+  }
+
+  getZoomFactor = () => this.zoom;
+  setZoomFactor(factor: number): void {
+    this.zoom = factor;
   }
 
   async insertCSS(css: string): Promise<string> {

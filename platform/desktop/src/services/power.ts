@@ -1,4 +1,9 @@
-// Power events of the system. None are heard yet; an unknown idle time counts as none.
+// Power events of the system. An unknown idle time counts as none.
 import { EventEmitter } from 'node:events';
 
-export const powerMonitor = Object.assign(new EventEmitter(), { getSystemIdleTime: () => 0 });
+let idleSeconds = () => 0;
+export function setIdleSeconds(seconds: number): void {
+  idleSeconds = () => seconds;
+}
+
+export const powerMonitor = Object.assign(new EventEmitter(), { getSystemIdleTime: () => idleSeconds() });

@@ -72,6 +72,7 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
     get: async (chat) => known(await data('GET', sessionPath(checkId(chat)))),
     async remove(chat) {
       await call('DELETE', sessionPath(checkId(chat)));
+      state.folders.delete(chat);
     },
     async rename(chat, title) {
       await call('PATCH', sessionPath(checkId(chat)), { body: { title: String(title ?? '').slice(0, LONGEST_TITLE) } });

@@ -154,10 +154,6 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
     });
   }
 
-  function compile(origin: string): BuiltConfig {
-    return buildConfig(state, origin, memory);
-  }
-
   async function startNow(): Promise<void> {
     if (state.phase === 'ready') return;
     interrupted ??= resume.take();
@@ -171,7 +167,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
       ensureFolder(options.dataRoot);
       state.relay ??= await startRelay(state, events);
       await memory.refresh();
-      config = compile(state.relay.origin);
+      config = buildConfig(state, state.relay.origin, memory);
       state.servers = config.servers;
       writeAtomic(join(options.dataRoot, 'catalog.json'), JSON.stringify(compileCatalog({ models: config.models })));
       helperCheck = setInterval(frames.wakeSilent, HELPER_CHECK_MS).unref();
@@ -183,7 +179,8 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
       }
       state.lastError = error instanceof EngineHostError ? error.message : NOT_STARTED;
       if (!(error instanceof EngineHostError)) state.log(`engine start: ${messageOf(error, 'failed')}`);
-      enter('failed');
+      // An engine that was given up has been reported already.
+      if (state.phase !== 'failed') enter('failed');
       await stopStack();
       throw error instanceof EngineStartError ? error : new EngineStartError(state.lastError);
     } finally {
@@ -233,7 +230,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
 
   async function apply(): Promise<ConfigureResult> {
     if (!state.relay || state.phase !== 'ready') return { restarted: false };
-    config = compile(state.relay.origin);
+    config = buildConfig(state, state.relay.origin, memory);
     const before = state.servers;
     state.servers = config.servers;
     const live = (await connectors.applyLive(before)).length > 0;

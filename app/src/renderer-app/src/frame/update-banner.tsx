@@ -77,7 +77,7 @@ function NewVersion({ phase, version, percent, behind }: Offer & { version: stri
   const canWait = laterAllowed(firstSeen, behind);
   const isReady = phase === 'ready';
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the first look at a version counts, not the latest
+  // The first look at a version counts, not the latest.
   useEffect(() => mergeLater({ [`seen:${version}`]: firstSeen }), [version]);
 
   const install = () => {
@@ -87,7 +87,6 @@ function NewVersion({ phase, version, percent, behind }: Offer & { version: stri
       .updateRestart()
       .catch(() => undefined); // the next look tells how it stands
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once the awaited download is there
   useEffect(() => {
     if (wanted && isReady) install();
   }, [wanted, isReady]);

@@ -1,5 +1,5 @@
 /** Parts of a host without an engine process: state on a temporary folder, and calls that a test answers itself. */
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { EngineEvent } from '@agent-vantle/contract';
@@ -15,8 +15,11 @@ export interface FakeCall extends CallOptions {
   path: string;
 }
 
+const root = mkdtempSync(join(tmpdir(), 'host-parts-'));
+process.once('exit', () => rmSync(root, { recursive: true, force: true }));
+
 export function fakeParts(options: Partial<HostOptions> = {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'host-part-'));
+  const folder = mkdtempSync(join(root, 'part-'));
   const log: string[] = [];
   const state = createHostState({
     binary: '/engine',

@@ -65,7 +65,7 @@ function ChatThread({ session }: { session: Session }) {
   const { onRegenerate, ...actions } = useThreadActions(id, rows, modelLabel);
   const files = useChatFiles(session);
   const canRepeat = !busy && lastPersonMessage(history) !== undefined;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a retry keeps the earlier answer and changes the history
+  // Read again with the history: a retry changes both.
   const versions = useMemo(() => answerVersions(id), [id, history]);
 
   const shown = useMemo((): UiRow[] => {

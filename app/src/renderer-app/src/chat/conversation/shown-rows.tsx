@@ -38,7 +38,7 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
   const error = message ? withUpdate(gatewayErrorText(message), newer) : null;
   const isTold = useMemo(() => lastTurnFailed(history), [history]);
   const buildRows = useMemo(createRowBuilder, []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the labels are in the page's language
+  // `language` because the labels are in the page's.
   const labels = useMemo(
     () => ({
       stopped: t('Stopped.'),

@@ -15,7 +15,9 @@ export const APPROVAL: readonly { id: ApprovalMode; icon: IconName; title: strin
   { id: 'full', icon: 'bolt', title: msg('Full access'), summary: msg('Also generates paid media without asking. Risky commands still ask.') },
 ];
 
-const ACCEPT_ALL = msg('Everything in this chat runs without asking. Risky commands, deleting, sending, publishing and paid steps above your limit still ask once.');
+const ACCEPT_ALL = msg(
+  'Everything in this chat runs without asking. Risky commands, deleting, sending, publishing and paid steps above your limit still ask once.',
+);
 const RISK = msg(
   'Full access with Accept all: the agent changes your files, runs commands and uses paid tools without asking. Only deleting, sending and publishing still ask the first time.',
 );

@@ -29,7 +29,12 @@ function Ring({ share, size, radius, least }: { share: number; size: number; rad
   return (
     <svg viewBox={`0 0 ${size} ${size}`} width={size} height={size} className="av-ring" aria-hidden>
       <circle {...circle} />
-      <circle {...circle} className="av-ring__arc" strokeDasharray={`${Math.max(least, share * around)} ${around}`} transform={`rotate(-90 ${circle.cx} ${circle.cy})`} />
+      <circle
+        {...circle}
+        className="av-ring__arc"
+        strokeDasharray={`${Math.max(least, share * around)} ${around}`}
+        transform={`rotate(-90 ${circle.cx} ${circle.cy})`}
+      />
     </svg>
   );
 }
@@ -82,14 +87,14 @@ export function ContextMeter() {
             <span>0</span>
             <span>1M</span>
           </div>
-          <ul className="av-contextcard__legend">
+          <div className="av-contextcard__legend">
             {segments.map(([kind, , text]) => (
-              <li key={kind}>
+              <p key={kind}>
                 <span className={`av-contextcard__key is-${kind}`} />
                 {text}
-              </li>
+              </p>
             ))}
-          </ul>
+          </div>
           {use.read > 0 && (
             <p className="av-contextcard__note">
               <Icon name="bolt" />

@@ -44,9 +44,9 @@ export function ModelPicker({ disabled }: { disabled?: boolean }) {
       }}
       notes={
         lockedNote && (
-          <p className="av-choices__note" role="status">
+          <p className="av-choices__note" aria-live="polite">
             {lockedNote}{' '}
-            <button type="button" className="av-linkbtn" onClick={() => void host().openExternal(LINKS.plans)}>
+            <button type="button" role="menuitem" className="av-linkbtn" onClick={() => void host().openExternal(LINKS.plans)}>
               {t('See plans')}
             </button>
           </p>

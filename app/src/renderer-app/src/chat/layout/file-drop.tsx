@@ -36,10 +36,6 @@ export function FileDrop({ composer }: { composer: RefObject<ComposerHandle | nu
     };
   }, [composer]);
   return (
-    <DropOverlay
-      visible={dragging}
-      title={t('Drop files to attach')}
-      detail={t('Documents are read on this computer. Nothing is uploaded until you send.')}
-    />
+    <DropOverlay visible={dragging} title={t('Drop files to attach')} detail={t('Documents are read on this computer. Nothing is uploaded until you send.')} />
   );
 }

@@ -1,5 +1,5 @@
 /** The sidebar of this window's chats: what it lists, and what its controls do. */
-import { copyText, draftedChats, Icon, type SidebarFolder, Sidebar, sessionCode } from '@agent-vantle/ui';
+import { copyText, draftedChats, Icon, Sidebar, type SidebarFolder, sessionCode } from '@agent-vantle/ui';
 import { type RefObject, useEffect, useMemo, useState } from 'react';
 import { readFolderColors, saveFolderColors, shortcut } from '../../format';
 import { t, useLanguage } from '../../i18n';
@@ -81,7 +81,6 @@ export function ChatSidebar({ search, onClose, onDelete }: ChatSidebarProps) {
   const listed = showArchived ? (archived ?? []) : sessions;
   const exists = useFoldersExist([...new Set([...listed.map((chat) => chat.project || chat.directory).filter(Boolean), ...connectedFolders])]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the folders' words are in the page's language, and the toggle only sets state
   const groups = useMemo(() => {
     const labels = folderLabels();
     const folderOf = (path: string): SidebarFolder => ({

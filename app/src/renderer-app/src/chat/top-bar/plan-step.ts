@@ -6,9 +6,9 @@ export interface PlanStep {
   content: string;
 }
 
-/** The step that a plan has reached; null for a plan of one step and for one that is through. */
+/** The step that a plan has reached; null for a plan of one step and for one that is through. As in the plan's panel, steps of helpers don't count. */
 export function planStep(plan: readonly Todo[]): PlanStep | null {
-  const steps = plan.filter(({ status }) => status !== 'cancelled');
+  const steps = plan.filter(({ sub, status }) => !sub && status !== 'cancelled');
   const current = steps.find(({ status }) => status === 'in_progress') ?? steps.find(({ status }) => status === 'pending');
   if (steps.length < 2 || !current) return null;
   const done = steps.filter(({ status }) => status === 'completed').length;

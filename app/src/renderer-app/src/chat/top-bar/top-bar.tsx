@@ -35,14 +35,7 @@ function StepChip({ plan }: { plan: readonly Todo[] }) {
 function PanelSwitch({ panel, icon, label, disabled, news }: { panel: 'plan' | 'changes'; icon: IconName; label: string; disabled: boolean; news: boolean }) {
   const open = useStore((state) => state.panel === panel);
   return (
-    <IconButton
-      icon={icon}
-      label={label}
-      className={news ? 'has-news' : undefined}
-      aria-pressed={open}
-      disabled={disabled}
-      onClick={() => setPanel(panel)}
-    />
+    <IconButton icon={icon} label={label} className={news ? 'has-news' : undefined} aria-pressed={open} disabled={disabled} onClick={() => setPanel(panel)} />
   );
 }
 
