@@ -5,7 +5,7 @@ const folder = 'platform/desktop';
 
 export default {
   inputs: [`${folder}/src`, `${folder}/build.config.mjs`],
-  outputs: ['run.mjs', 'electron.mjs', 'main-world.js', 'bridge-world.js'].map((file) => `${folder}/build/${file}`),
+  outputs: ['run.mjs', 'electron.mjs', 'main-world.js', 'bridge-world.js', 'panel.js'].map((file) => `${folder}/build/${file}`),
   async run({ root }) {
     const source = join(root, folder, 'src');
     const outdir = join(root, folder, 'build');
@@ -32,6 +32,16 @@ export default {
         globalName: 'page',
         target: 'chrome140',
         minify: true,
+      }),
+      build({
+        entryPoints: { panel: join(source, 'panel/index.ts') },
+        outdir,
+        bundle: true,
+        format: 'iife',
+        globalName: 'panel',
+        target: 'chrome140',
+        minify: true,
+        loader: { '.css': 'text', '.woff2': 'dataurl' },
       }),
     ]);
   },

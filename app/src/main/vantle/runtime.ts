@@ -126,12 +126,11 @@ export function createVantleRuntime(options: RuntimeOptions) {
 
   async function stop(): Promise<void> {
     closeTerminals();
-    // A start under way is let finish, so that it can't leave an engine behind.
-    await starting?.catch(() => {});
     const stopping = running ?? latest;
     running = null;
-    // The engine is gone either way; its process is tracked until here.
+    // Stopping ends a launch under way; whatever it says, the engine is gone afterwards.
     await stopping?.stop().catch(() => {});
+    await starting?.catch(() => {});
     trackEngine(null);
   }
 

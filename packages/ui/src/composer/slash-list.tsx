@@ -16,8 +16,8 @@ export function SlashList({ items, onPick }: { items: SlashItem[]; onPick(item: 
         <button key={item.key} type="button" role="option" aria-selected={false} className="av-menu__item" onClick={() => onPick(item)}>
           <span className="av-ltr">/{item.key}</span>
           {item.hint && (
-            <span className="av-hint av-cut" dir="auto">
-              {item.hint}
+            <span className="av-hint av-cut">
+              <bdi>{item.hint}</bdi>
             </span>
           )}
         </button>

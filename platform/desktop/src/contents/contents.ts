@@ -390,7 +390,11 @@ export class WebContents extends EventEmitter {
 
   getZoomFactor = () => this.zoom;
   setZoomFactor(factor: number): void {
-    this.zoom = factor;
+    this.zoom = Math.min(5, Math.max(0.25, factor));
+    // Without a size of its own the page keeps following its window.
+    const scaled = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false, scale: this.zoom };
+    if (Math.abs(this.zoom - 1) < 0.01) this.post('Emulation.clearDeviceMetricsOverride');
+    else this.post('Emulation.setDeviceMetricsOverride', scaled);
   }
 
   async insertCSS(css: string): Promise<string> {

@@ -25,8 +25,7 @@ export const dialog = {
 
   async showMessageBox(...args: Arguments<MessageBoxOptions>): Promise<MessageBoxReturnValue> {
     const { owner, options } = split(args);
-    const response = await dialogAnswers.ask('message', options, (signal) => showMessage(options, owner, signal));
-    return { response, checkboxChecked: options.checkboxChecked === true };
+    return dialogAnswers.ask('message', options, (signal) => showMessage(options, owner, signal));
   },
 
   showErrorBox(title: string, content: string): void {

@@ -2,6 +2,7 @@ import { setTimeout as realSleep } from 'node:timers/promises';
 import type { EngineFrame } from '@agent-vantle/contract/wire';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createEngineHost } from '.';
+import { fakeParts } from './testing/fake-engine';
 
 /** A frame of the engine, sent through the host's own stream. */
 let send: (type: EngineFrame['type'], chat: string, data?: object) => Promise<void>;
@@ -41,7 +42,6 @@ beforeEach(async () => {
     if (init.method && init.method !== 'GET') posted.push(request);
     return refuse(request) ? new Response('no', { status: 500 }) : Response.json({});
   });
-  const { fakeParts } = await import('./testing/fake-engine');
   const { options } = fakeParts().state;
   host = createEngineHost({
     ...options,

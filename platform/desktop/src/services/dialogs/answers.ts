@@ -1,33 +1,46 @@
 // Every dialog passes through here, so that a test can see it and answer it, before or while it is shown.
+import type { MessageBoxOptions } from 'electron';
 import type { DialogAnswer, DialogEntry } from '../../control/requests';
 
-/** Chosen paths, none when it was cancelled; or the number of the pressed button. */
-export type Outcome = string[] | number;
+export interface MessageOutcome {
+  response: number;
+  checkboxChecked: boolean;
+}
+/** Chosen paths, none when it was cancelled; or the pressed button. */
+export type Outcome = string[] | MessageOutcome;
 type Kind = DialogEntry['kind'];
 
 interface Entry extends DialogEntry {
   settle(outcome: Outcome): void;
 }
 
-/** Null when the answer is one for another kind of dialog. */
-export function outcomeOf(answer: DialogAnswer, kind: Kind, { buttons = ['OK'], cancelId = 0 }: { buttons?: string[]; cancelId?: number }): Outcome | null {
-  if (answer === 'cancel') return kind === 'message' ? cancelId : [];
-  if (kind !== 'message') return 'paths' in answer ? answer.paths : null;
-  if (!('button' in answer)) return null;
+/** What a test's answer means for this dialog. */
+export function outcomeOf(answer: DialogAnswer, kind: Kind, options: object): Outcome {
+  if (kind !== 'message') {
+    if (answer === 'cancel') return [];
+    if ('paths' in answer) return answer.paths;
+    throw new Error('A file dialog is answered with paths.');
+  }
+  const box = options as MessageBoxOptions;
+  const pressed = (response: number) => ({ response, checkboxChecked: box.checkboxChecked === true });
+  if (answer === 'cancel') return pressed(cancelButton(box));
+  if (!('button' in answer)) throw new Error('A message box is answered with a button.');
+  const buttons = box.buttons?.length ? box.buttons : ['OK'];
   const number = typeof answer.button === 'number' ? answer.button : buttons.indexOf(answer.button);
   if (!(number in buttons)) throw new Error(`The message box has no button "${answer.button}"; it has ${buttons.map((label) => `"${label}"`).join(', ')}.`);
-  return number;
+  return pressed(number);
+}
+
+/** What closing the box means, where the application doesn't say. */
+export function cancelButton({ buttons = [], cancelId }: MessageBoxOptions): number {
+  return cancelId ?? Math.max(0, buttons.findIndex((label) => /^(cancel|no)$/i.test(label)));
 }
 
 export function createDialogAnswers() {
   const entries: Entry[] = [];
   const queue: DialogAnswer[] = [];
 
-  function answer(entry: Entry, given: DialogAnswer) {
-    const outcome = outcomeOf(given, entry.kind, entry.options);
-    if (outcome === null) throw new Error(`That is no answer to a dialog of the kind "${entry.kind}".`);
-    entry.settle(outcome);
-  }
+  const answer = (entry: Entry, given: DialogAnswer) => entry.settle(outcomeOf(given, entry.kind, entry.options));
 
   return {
     /** `show` draws the dialog and takes it away again when the signal says that it was answered elsewhere. */
@@ -37,11 +50,7 @@ export function createDialogAnswers() {
       entries.push(entry);
       try {
         const queued = queue.shift();
-        if (queued) {
-          const outcome = outcomeOf(queued, kind, options);
-          if (outcome === null) throw new Error(`The queued answer does not fit a dialog of the kind "${kind}".`);
-          return outcome as T;
-        }
+        if (queued) return outcomeOf(queued, kind, options) as T;
         const answered = new Promise<T>((resolve) => {
           entry.settle = (outcome) => resolve(outcome as T);
         });

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { EngineEvent } from '@agent-vantle/contract';
+import { afterAll } from 'vitest';
 import { createOwners } from '../../owners';
 import type { CallOptions, Calls } from '../calls';
 import { createEvents } from '../events';
@@ -16,7 +17,7 @@ export interface FakeCall extends CallOptions {
 }
 
 const root = mkdtempSync(join(tmpdir(), 'host-parts-'));
-process.once('exit', () => rmSync(root, { recursive: true, force: true }));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
 
 export function fakeParts(options: Partial<HostOptions> = {}) {
   const folder = mkdtempSync(join(root, 'part-'));

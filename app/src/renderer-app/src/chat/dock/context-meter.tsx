@@ -66,41 +66,43 @@ export function ContextMeter() {
       </button>
       {menu.open && (
         <div ref={menu.panel} role="menu" aria-label={t('Context window')} className="av-menu av-contextcard">
-          <div className="av-contextcard__head" data-level={use.level}>
-            <span className="av-contextcard__ring">
-              <Ring share={use.share} size={44} radius={18} least={2} />
-              <strong className="av-number">{use.percent}%</strong>
-            </span>
-            <div>
-              <strong>{t('Context window')}</strong>
-              <p className="av-hint av-number">
-                {t('{used} of {limit} tokens', { used: tokens.used.toLocaleString(), limit: CONTEXT_WINDOW.toLocaleString() })}
-              </p>
+          <div role="group">
+            <div className="av-contextcard__head" data-level={use.level}>
+              <span className="av-contextcard__ring">
+                <Ring share={use.share} size={44} radius={18} least={2} />
+                <strong className="av-number">{use.percent}%</strong>
+              </span>
+              <div>
+                <strong>{t('Context window')}</strong>
+                <p className="av-hint av-number">
+                  {t('{used} of {limit} tokens', { used: tokens.used.toLocaleString(), limit: CONTEXT_WINDOW.toLocaleString() })}
+                </p>
+              </div>
             </div>
-          </div>
-          <div className="av-contextcard__bar">
-            {segments.map(([kind, count]) => (
-              <span key={kind} className={`is-${kind}`} style={{ inlineSize: `${Math.max(0, (count / CONTEXT_WINDOW) * 100)}%` }} />
-            ))}
-          </div>
-          <div className="av-contextcard__scale av-hint" aria-hidden>
-            <span>0</span>
-            <span>1M</span>
-          </div>
-          <div className="av-contextcard__legend">
-            {segments.map(([kind, , text]) => (
-              <p key={kind}>
-                <span className={`av-contextcard__key is-${kind}`} />
-                {text}
+            <div className="av-contextcard__bar">
+              {segments.map(([kind, count]) => (
+                <span key={kind} className={`is-${kind}`} style={{ inlineSize: `${Math.max(0, (count / CONTEXT_WINDOW) * 100)}%` }} />
+              ))}
+            </div>
+            <div className="av-contextcard__scale av-hint" aria-hidden>
+              <span>0</span>
+              <span>1M</span>
+            </div>
+            <div className="av-contextcard__legend">
+              {segments.map(([kind, , text]) => (
+                <p key={kind}>
+                  <span className={`av-contextcard__key is-${kind}`} />
+                  {text}
+                </p>
+              ))}
+            </div>
+            {use.read > 0 && (
+              <p className="av-contextcard__note">
+                <Icon name="bolt" />
+                {t('{pct}% came from memory, which is fast and light on your balance.', { pct: use.remembered })}
               </p>
-            ))}
+            )}
           </div>
-          {use.read > 0 && (
-            <p className="av-contextcard__note">
-              <Icon name="bolt" />
-              {t('{pct}% came from memory, which is fast and light on your balance.', { pct: use.remembered })}
-            </p>
-          )}
         </div>
       )}
     </>

@@ -44,7 +44,7 @@ export function ModelPicker({ disabled }: { disabled?: boolean }) {
       }}
       notes={
         lockedNote && (
-          <p className="av-choices__note" aria-live="polite">
+          <p className="av-choices__note">
             {lockedNote}{' '}
             <button type="button" role="menuitem" className="av-linkbtn" onClick={() => void host().openExternal(LINKS.plans)}>
               {t('See plans')}
