@@ -1,9 +1,11 @@
 /** The whole application as a person runs it, in an empty home of its own, with a hand on window, service and disk. */
 import type { ChildProcess } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { type Control, connectControl } from '@agent-vantle/desktop/control';
+import { createControls } from '@agent-vantle/service/client';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { virtualDisplay } from '../scripts/display.mjs';
 import { startApp, startService } from '../scripts/launch.mjs';
@@ -28,6 +30,7 @@ export async function until<T>(what: string, look: () => Promise<T> | T, seconds
 
 interface Running {
   child: ChildProcess;
+  desktop: Control;
   browser: Browser;
   page: Page;
 }
@@ -49,7 +52,7 @@ export async function openApplication() {
     const child: ChildProcess = startApp({
       service,
       stdio: ['ignore', 'pipe', 'pipe'],
-      env: { AV_HOME: home, AV_REMOTE_DEBUGGING_PORT: String(port), HOME: folder, AV_SKILLS_HOME: join(folder, 'skills') },
+      env: { AV_HOME: home, AV_CONTROL: '1', AV_REMOTE_DEBUGGING_PORT: String(port), HOME: folder, AV_SKILLS_HOME: join(folder, 'skills') },
     });
     for (const stream of [child.stdout, child.stderr]) stream?.on('data', (data) => (output += data));
     const browser = await until('the window', () => chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => null));
@@ -59,7 +62,7 @@ export async function openApplication() {
         .flatMap((context) => context.pages())
         .find((open) => open.url().includes('app')),
     );
-    running = { child, browser, page };
+    running = { child, browser, page, desktop: await connectControl(join(home, 'desktop')) };
     await page.locator('html[data-app-ready="1"]').waitFor({ timeout: 30_000 });
     return page;
   }
@@ -67,29 +70,33 @@ export async function openApplication() {
   /** As Ctrl+C: the application ends with everything it started. */
   async function quit(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
     if (!running) return;
-    const { child, browser } = running;
+    const { child, browser, desktop } = running;
     running = null;
     const gone = new Promise((resolve) => child.once('exit', resolve));
     child.kill(signal);
+    desktop.close();
     await gone;
     await browser.close().catch(() => {});
   }
 
-  /** The service's test controls. */
-  async function control(path: string, body: object = {}): Promise<unknown> {
-    const ca = readFileSync(service.ca, 'utf8');
-    const { request } = await import('node:https');
-    return new Promise((resolve, reject) => {
-      const call = request(`${service.controls}${path}`, { method: 'POST', ca, headers: { 'content-type': 'application/json' } }, (answer) => {
-        let text = '';
-        answer.on('data', (data) => (text += data));
-        answer.on('end', () =>
-          answer.statusCode! < 300 ? resolve(text ? JSON.parse(text) : null) : reject(new Error(`${path}: ${answer.statusCode} ${text}`)),
-        );
-      });
-      call.on('error', reject);
-      call.end(JSON.stringify(body));
-    });
+  const model = createControls(service.controls, service.ca);
+
+  /** Signs in as a person does; the approval is given on the service's side. */
+  async function signIn(account = 'paid'): Promise<void> {
+    const { page } = running!;
+    await page.getByRole('button', { name: 'Sign in with your browser' }).click();
+    await model.approve((await page.locator('output').textContent()) ?? '', account);
+    await page.locator('#av-sidebar').waitFor();
+  }
+
+  /** From an empty home to a composer in the project folder. */
+  async function begin(): Promise<Page> {
+    const page = await start();
+    await signIn();
+    await running!.desktop.answerNextDialog({ paths: [project] });
+    await page.locator('main').getByRole('button', { name: 'Connect a folder' }).click();
+    await page.getByRole('textbox', { name: 'Message Agent Vantle' }).waitFor();
+    return page;
   }
 
   return {
@@ -97,12 +104,17 @@ export async function openApplication() {
     home,
     project,
     service,
-    control,
+    model,
     start,
+    signIn,
+    begin,
     quit,
     output: () => output,
     get page() {
       return running!.page;
+    },
+    get desktop() {
+      return running!.desktop;
     },
     get pid() {
       return running!.child.pid!;

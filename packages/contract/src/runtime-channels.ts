@@ -31,6 +31,7 @@ export interface PromptRequest {
   model?: string;
   agent?: string;
   mode?: string;
+  /** A brand file's name, for video jobs; other work takes no notice of it. */
   brand?: string;
   designStyle?: string;
   /** Steer the running turn instead of waiting for its end. */

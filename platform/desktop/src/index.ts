@@ -44,4 +44,21 @@ const electron = {
 };
 
 export default electron;
-export { app, BrowserWindow, clipboard, dialog, ipcMain, Menu, MenuItem, nativeImage, Notification, powerMonitor, protocol, safeStorage, session, shell, Tray, WebContents as webContents };
+export {
+  app,
+  BrowserWindow,
+  clipboard,
+  dialog,
+  ipcMain,
+  Menu,
+  MenuItem,
+  Notification,
+  nativeImage,
+  powerMonitor,
+  protocol,
+  safeStorage,
+  session,
+  shell,
+  Tray,
+  WebContents as webContents,
+};

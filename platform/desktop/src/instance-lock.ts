@@ -1,6 +1,19 @@
 // One running application for each data folder. The lock is a link whose text names its holder, made in one step; a
 // second launch leaves its command line in a folder that the holder watches.
-import { existsSync, type FSWatcher, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync, symlinkSync, unlinkSync, watch, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  type FSWatcher,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  unlinkSync,
+  watch,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 
 export interface Launch {

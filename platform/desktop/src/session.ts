@@ -2,8 +2,8 @@
 import { EventEmitter } from 'node:events';
 import type { Browser } from './chromium/browser';
 import type { Session as Target } from './chromium/connection';
-import { isCustom, schemeNames, schemeOf } from './schemes';
 import type { WebContents } from './contents/contents';
+import { isCustom, schemeNames, schemeOf } from './schemes';
 
 type HandleRequest = (request: Request) => Response | Promise<Response>;
 type Headers = Record<string, string>;

@@ -11,6 +11,7 @@ import { createGateway, usageLog } from '../relay';
 import { locate, verify } from './engine-binary';
 import { createEngineHost } from './host';
 import type { BuiltinServer, CatalogRow, EngineHost, GrantRecord, HostSettings, RelayRequest } from './host/options';
+import type { ModeId } from './modes';
 import { createOwners } from './owners';
 import type { SessionIndex } from './session-index';
 import { approvalGrants, approvalMode, connectorApprovals, modelOf } from './settings-view';
@@ -93,10 +94,11 @@ export interface VantleEngineOptions {
   index: SessionIndex;
   expected: { line: string; tag: string } | undefined;
   onGrant: (grant: GrantRecord) => void;
+  workModes: Map<string, ModeId>;
 }
 
 export async function createVantleEngine(options: VantleEngineOptions): Promise<EngineHost> {
-  const { app, config, resourcesDir, log, gatewayOrigin, identity, catalog, index, expected, onGrant } = options;
+  const { app, config, resourcesDir, log, gatewayOrigin, identity, catalog, index, expected, onGrant, workModes } = options;
   const appRoot = app.getAppPath();
   const { binary, dir, target } = locate({ resourcesDir, repoRoot: appRoot, packaged: app.isPackaged });
   const checked = await verify({ binary, expected, cacheFile: join(config.HOME, 'engine', 'verified-binary') });
@@ -125,6 +127,7 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
     envOverrides: searchPath(resourcesDir),
     startRelay,
     owners: createOwners(join(config.HOME, 'engine', 'session-owners.json'), () => config.read().account),
+    workModes,
     log,
     onGrant,
     settings: initialSettings(config),

@@ -16,6 +16,7 @@ import { installTerminalChannels } from './channels/terminals';
 import { catalogFor, createVantleEngine } from './engine';
 import { createChatFiles } from './files/chat-files';
 import { API_VERSION, type EngineHost } from './host/options';
+import type { ModeId } from './modes';
 import type { SessionIndex } from './session-index';
 import { createSettings } from './settings-view';
 
@@ -54,6 +55,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
   let failure: string | null = null;
   let starting: Promise<EngineHost> | null = null;
   let enginePid: number | null = null;
+  const workModes = new Map<string, ModeId>();
   let forwarding: Unsubscribe = () => {};
 
   const pushEvent = (event: EngineEvent) => push('vantle:event', event);
@@ -94,7 +96,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
   async function launch(): Promise<EngineHost> {
     latest = null;
     failure = null;
-    const created = await createVantleEngine({ ...options, expected: options.expectedEngine, onGrant: settings.saveGrant });
+    const created = await createVantleEngine({ ...options, expected: options.expectedEngine, onGrant: settings.saveGrant, workModes });
     watchEngine(created);
     forwarding();
     forwarding = forwardEvents(created, { push, notifications: options.notifications, report: reporter.report });

@@ -32,13 +32,21 @@ const UNITS = [
   { below: Number.POSITIVE_INFINITY, size: 86_400, unit: 'day' },
 ] as const;
 
+const formats = new Map<string, Intl.RelativeTimeFormat>();
+
+function relativeFormat(language = ''): Intl.RelativeTimeFormat {
+  const format = formats.get(language) ?? new Intl.RelativeTimeFormat(language || undefined, { numeric: 'auto' });
+  formats.set(language, format);
+  return format;
+}
+
 /** A time as words such as "2 minutes ago"; empty for no time. */
 export function relativeTime(time: number, now: number = Date.now(), language?: string): string {
   if (!Number.isFinite(time) || time <= 0) return '';
   const seconds = Math.round((time - now) / 1000);
   const { size, unit } = UNITS.find(({ below }) => Math.abs(seconds) < below)!;
   try {
-    return new Intl.RelativeTimeFormat(language || undefined, { numeric: 'auto' }).format(Math.round(seconds / size) + 0, unit);
+    return relativeFormat(language).format(Math.round(seconds / size) + 0, unit);
   } catch {
     return ''; // A language tag that the platform does not know
   }

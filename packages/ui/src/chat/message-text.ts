@@ -24,13 +24,21 @@ export function linkify(text: string): TextPiece[] {
 }
 
 const SHORT_TIME: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' };
+/** By language: making a format takes longer than drawing the message. */
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+function shortTime(language = ''): Intl.DateTimeFormat {
+  const format = formats.get(language) ?? new Intl.DateTimeFormat(language || undefined, SHORT_TIME);
+  formats.set(language, format);
+  return format;
+}
 
 export function formatMessageTime(at: number | string | null | undefined, language?: string): string {
   if (at === undefined || at === null || at === '') return '';
   const date = new Date(at);
   if (Number.isNaN(date.getTime())) return '';
   try {
-    return new Intl.DateTimeFormat(language || undefined, SHORT_TIME).format(date);
+    return shortTime(language).format(date);
   } catch {
     return date.toLocaleString(); // A language tag that the platform does not know
   }

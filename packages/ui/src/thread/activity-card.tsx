@@ -1,9 +1,10 @@
 /** A run of the agent's steps as one line that opens into the list; afterwards only what it made stays. */
-import { type MouseEvent, memo, type ReactNode, useRef } from 'react';
+import { type MouseEvent, memo, type ReactNode, useEffect, useRef, useState } from 'react';
 import { firstSentence } from '../assistant/short-text';
 import { stepSummary, stepWords } from '../assistant/step-summary';
 import { APP_STEP } from '../chat/thread-tables';
 import { Icon, type IconName } from '../icon';
+import { prefersReducedMotion } from '../motion';
 import type { ToolRow, UiFile } from '../rows';
 import { type UiStrings, useUiStrings } from '../strings';
 import { useImageViewer } from '../viewer/context';
@@ -16,7 +17,7 @@ import { baseName, isMediaFile, isVideoFile, viewerImage } from './files';
 import type { RunRow } from './runs';
 import { sameProps } from './same-props';
 import { ToolBlock } from './tool-block';
-import { TurnOutputs } from './turn-outputs';
+import { ThreadOutputs } from './turn-outputs';
 
 export type Waiting = 'approval' | 'input' | null;
 
@@ -33,7 +34,6 @@ interface ActivityCardProps extends StepWording, FileHandlers {
   rows: RunRow[];
   /** The thread's last run, while the agent works. */
   live: boolean;
-  busy: boolean;
   waiting?: Waiting;
   marked: ReadonlySet<string>;
   /** The files show under the turn's answer instead. */
@@ -55,9 +55,9 @@ export function countedSteps(rows: readonly RunRow[]): ToolRow[] {
 
 export type RunState = { state: 'running'; step: ToolRow } | { state: 'error' | 'done' };
 
-/** A step that seems to run while nobody works has been cut off. */
-export function runState(steps: readonly ToolRow[], busy: boolean): RunState {
-  const running = busy ? steps.findLast(({ status }) => status === 'running') : undefined;
+/** A step that seems to run where nobody works any more has been cut off. */
+export function runState(steps: readonly ToolRow[], live: boolean): RunState {
+  const running = live ? steps.findLast(({ status }) => status === 'running') : undefined;
   if (running) return { state: 'running', step: running };
   return { state: steps.length > 0 && steps.every(({ status }) => status !== 'ok') ? 'error' : 'done' };
 }
@@ -162,11 +162,24 @@ function StepList({ rows, toolLabel, toolIcon, toolExtra, fileHref }: StepListPr
   );
 }
 
+const LEAVE_MS = 240;
+
+/** True for a moment after something that was shown is over: the rest then closes the gap softly instead of jumping. */
+function useLeaving(isOver: boolean): boolean {
+  const [isGone, setGone] = useState(isOver);
+  useEffect(() => {
+    if (!isOver || prefersReducedMotion()) return setGone(isOver);
+    const timer = setTimeout(() => setGone(true), LEAVE_MS);
+    return () => clearTimeout(timer);
+  }, [isOver]);
+  return isOver && !isGone;
+}
+
 const MOST_THUMBNAILS = 4;
 const GLYPHS = { running: 'dots', error: 'x', done: 'check' } as const;
 
 export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps) {
-  const { rows, live, busy, waiting, marked, deferFiles, runProgress, toolExtra, onRetryImage, onDownloadAll, ...rest } = props;
+  const { rows, live, waiting, marked, deferFiles, runProgress, toolExtra, onRetryImage, onDownloadAll, ...rest } = props;
   const { toolLabel, toolIcon, activityLabel, connectorOf, ...files } = rest;
   const strings = useUiStrings();
   const openViewer = useImageViewer();
@@ -174,7 +187,7 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
   const waitedSince = useRef<number>(undefined);
 
   const steps = countedSteps(rows);
-  const run = runState(steps, busy);
+  const run = runState(steps, live);
   const isRunning = run.state === 'running';
   const isWaiting = isRunning && Boolean(waiting);
   waitedSince.current = isWaiting ? (waitedSince.current ?? Date.now()) : undefined;
@@ -191,8 +204,10 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
 
   // A picture that waits for the person's word is not being made yet.
   const produced = deferFiles ? [] : producedFiles(steps, '', marked).filter(({ files }) => !isWaiting || files.length > 0);
-  const outputs = produced.length > 0 && <TurnOutputs outs={produced} busy={busy} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />;
-  if (run.state === 'done' && !live && !waiting) return outputs || null;
+  const outputs = produced.length > 0 && <ThreadOutputs outs={produced} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />;
+  const isOver = run.state === 'done' && !live && !waiting;
+  const isLeaving = useLeaving(isOver);
+  if (isOver && !isLeaving) return outputs || null;
 
   const media = new Map<string, UiFile>();
   for (const step of steps) {
@@ -218,7 +233,7 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
 
   const agents = steps.flatMap(({ agent }) => agent ?? []);
   return (
-    <div className="av-activity" data-state={run.state}>
+    <div className={isLeaving ? 'av-activity is-leaving' : 'av-activity'} data-state={run.state}>
       <details ref={details}>
         <summary>
           <Icon name={isWaiting ? 'clock' : GLYPHS[run.state]} />

@@ -13,11 +13,10 @@ import { baseName } from './files';
 import { MessageActions, type Rating } from './message-actions';
 import { LONGEST_QUOTE, type Quote } from './reply-pill';
 import { sameProps } from './same-props';
-import { TurnOutputs } from './turn-outputs';
+import { ThreadOutputs } from './turn-outputs';
 
 interface AnswerProps extends FileHandlers {
   row: AssistantRow;
-  busy: boolean;
   /** The thread's newest answer. */
   isLast: boolean;
   /** The steps whose files stand under this answer. */
@@ -52,8 +51,7 @@ function NamedFile({ file, fileHref, onOpenFile, fileActions, videoCard }: { fil
 
 /** A turn's answer, with the files of the turn and what can be done with it. */
 export const Answer = memo(function Answer(props: AnswerProps) {
-  const { row, busy, isLast, outputs, marked, version, modelLabel, onRegenerate, lastActions, onFeedback, onReply, onRetryImage, onDownloadAll, ...rest } =
-    props;
+  const { row, isLast, outputs, marked, version, modelLabel, onRegenerate, lastActions, onFeedback, onReply, onRetryImage, onDownloadAll, ...rest } = props;
   const { onCreateDocument, ...files } = rest;
   const source = version?.text ?? row.text;
   const { text, paths } = pathsInText(cleanAssistantText(source));
@@ -74,8 +72,8 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       <RevealText text={text} live={row.streaming} draw={drawText} />
       {finished && named.map((file) => <NamedFile key={file.id} file={file} {...files} />)}
       {finished && ownVideos.map((file) => <NamedFile key={file.id} file={file} {...files} />)}
-      {produced.length > 0 && <TurnOutputs outs={produced} busy={busy} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />}
-      {finished && text && !busy && onCreateDocument && (
+      {produced.length > 0 && <ThreadOutputs outs={produced} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />}
+      {finished && text && onCreateDocument && (
         <DocumentChips row={{ ...row, text }} onCreate={onCreateDocument} onOpenFile={files.onOpenFile} fileActions={files.fileActions} />
       )}
       {finished && row.text && (

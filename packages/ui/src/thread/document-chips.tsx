@@ -1,9 +1,10 @@
-import { useState } from 'react';
+import { useContext, useState } from 'react';
 import { type ExportFormat, suggestedFormats } from '../assistant/formats';
 import { Icon, type IconName } from '../icon';
 import type { AssistantRow, UiFile } from '../rows';
 import { useUiStrings } from '../strings';
 import { FileCard, type FileHandlers } from './file-views';
+import { ThreadBusy } from './turn-outputs';
 
 const ICONS: Partial<Record<ExportFormat, IconName>> = { xlsx: 'table', pptx: 'slides' };
 
@@ -17,8 +18,9 @@ export function DocumentChips({ row, onCreate, onOpenFile, fileActions }: Docume
   const strings = useUiStrings();
   const [making, setMaking] = useState<ExportFormat>();
   const [made, setMade] = useState<UiFile[]>([]);
+  const busy = useContext(ThreadBusy);
   const formats = suggestedFormats(row.text);
-  if (formats.length === 0) return null;
+  if (busy || formats.length === 0) return null;
 
   const labels = { docx: strings.createWord, pdf: strings.createPdf, xlsx: strings.createSheet, pptx: strings.createDeck };
   const create = async (format: ExportFormat) => {

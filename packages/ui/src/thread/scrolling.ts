@@ -37,6 +37,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   let before: { items: number; sent: number } | null = null;
   let frame = 0;
   let movedTo = -1;
+  let heightThen = 0;
   /** While the person's own hand moves the view, nothing else does. */
   let handUntil = 0;
   let pressedAt = Number.NEGATIVE_INFINITY;
@@ -60,12 +61,14 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   function moveTo(top: number): void {
     movedTo = Math.min(top, container.scrollHeight - container.clientHeight);
     container.scrollTop = movedTo;
+    heightThen = container.scrollHeight;
   }
 
   function sizeRoom(): void {
     const message = pinned ? lastSent() : null;
     const needed = message ? container.clientHeight - (content.getBoundingClientRect().bottom - message.getBoundingClientRect().top) - TOP_GAP : 0;
-    const height = `${Math.max(0, Math.floor(needed))}px`;
+    // Not rounded: with each line that the answer grows, the view would tremble by a pixel.
+    const height = `${Math.max(0, needed).toFixed(3)}px`;
     if (room.style.height !== height) room.style.height = height;
   }
 
@@ -89,23 +92,20 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
     } else glide();
   }
 
-  function onScroll(): void {
-    if (Math.abs(container.scrollTop - movedTo) <= 1) return; // the glide's own step
-    look();
-    if (performance.now() >= handUntil) return;
+  function onHand(): void {
     handUntil = performance.now() + REST_MS;
-    waitForRest();
-  }
-
-  function waitForRest(): void {
     clearTimeout(rest);
     rest = setTimeout(() => following && follow(), REST_MS + 10);
   }
 
-  function onHand(): void {
-    movedTo = -1;
-    handUntil = performance.now() + REST_MS;
-    waitForRest();
+  function onScroll(): void {
+    const moved = container.scrollTop - movedTo;
+    if (Math.abs(moved) <= 1) return; // the glide's own step
+    // During a glide the browser may shift the view to keep it steady; only a pull upwards is the person's, on the scroll bar.
+    const isPulled = moved < 0 && container.scrollHeight >= heightThen;
+    if (frame && !isPulled && performance.now() >= handUntil) return;
+    look();
+    onHand();
   }
 
   const onWheel = (event: WheelEvent) => event.deltaY < 0 && onHand();

@@ -23,6 +23,7 @@ import { type Quote, ReplyPill } from './reply-pill';
 import { stretches, threadItems } from './runs';
 import { sameProps } from './same-props';
 import { steerScroll, type ThreadScroll } from './scrolling';
+import { ThreadBusy } from './turn-outputs';
 
 export interface ThreadProps extends StepWording, Omit<FileHandlers, 'onDownload'> {
   rows: UiRow[];
@@ -158,7 +159,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
   const { fileHref, onOpenFile, fileActions, videoCard, onDownload } = props;
   const wording = { toolLabel, toolIcon, activityLabel, connectorOf };
   const files = { fileHref, onOpenFile, fileActions, videoCard, onDownload };
-  const outputs = { onRetryImage: busy ? undefined : onRetryImage, onDownloadAll, ...files };
+  const outputs = { onRetryImage, onDownloadAll, ...files };
 
   const items = threadItems(rows, isEnd);
   const lastRun = isEnd ? items.findLast((item) => item.kind === 'run') : undefined;
@@ -172,8 +173,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
           key={item.id}
           rows={item.rows}
           live={busy && item === lastRun}
-          busy={busy}
-          waiting={waitingForYou}
+          waiting={item === lastRun ? waitingForYou : null}
           marked={marked}
           deferFiles={item.deferFiles}
           runProgress={item === lastRun ? runProgress : null}
@@ -189,7 +189,6 @@ const Stretch = memo(function Stretch(props: StretchProps) {
         <Answer
           key={item.row.id}
           row={item.row}
-          busy={busy}
           isLast={isLast}
           outputs={item.outputs}
           marked={marked}
@@ -222,7 +221,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
         return <div key={row.id}>{row.node}</div>;
     }
   });
-  return <div className="av-thread__stretch">{views}</div>;
+  return <div className={isEnd ? 'av-thread__stretch' : 'av-thread__stretch is-earlier'}>{views}</div>;
 }, sameProps);
 
 export function Thread({ rows, busy = false, status, after, viewerHost, versions = NO_VERSIONS, onPath, ...rest }: ThreadProps) {
@@ -245,52 +244,53 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
   }, []);
 
   const parts = stretches(rows);
-  const atEnd = { version, modelLabel, lastActions, onRegenerate, runProgress };
+  const atEnd = { waitingForYou, version, modelLabel, lastActions, onRegenerate, runProgress };
   return (
     <ImageViewer copy={viewerCopy(strings)} host={viewerHost}>
       <PathHandlerContext value={onPath ?? null}>
-        <div className="av-thread">
-          {shared.onReply && <ReplyPill scope={content} textOf={textOf} onReply={shared.onReply} />}
-          <div ref={content} className="av-thread__content">
-            {parts.map((part, index) => {
-              const isEnd = index === parts.length - 1;
-              return (
-                <Stretch
-                  key={`${index}`}
-                  rows={part}
-                  busy={busy}
-                  isEnd={isEnd}
-                  marked={marked}
-                  waitingForYou={waitingForYou}
-                  onDownload={onDownload}
-                  version={undefined}
-                  {...shared}
-                  {...(isEnd ? atEnd : {})}
-                />
-              );
-            })}
-            {busy && !waitingForYou && (
-              <div role="status" aria-label={strings.working} className="av-thinking">
-                <Mark />
-                {!isWriting && <span className="av-shimmer">{status || strings.thinking}</span>}
+        <ThreadBusy value={busy}>
+          <div className="av-thread">
+            {shared.onReply && <ReplyPill scope={content} textOf={textOf} onReply={shared.onReply} />}
+            <div ref={content} className="av-thread__content">
+              {parts.map((part, index) => {
+                const isEnd = index === parts.length - 1;
+                return (
+                  <Stretch
+                    key={`${index}`}
+                    rows={part}
+                    busy={busy && isEnd}
+                    isEnd={isEnd}
+                    marked={marked}
+                    onDownload={onDownload}
+                    version={undefined}
+                    {...shared}
+                    {...(isEnd ? atEnd : {})}
+                  />
+                );
+              })}
+              {busy && !waitingForYou && (
+                <div role="status" aria-label={strings.working} className="av-thinking">
+                  <Mark />
+                  {!isWriting && <span className="av-shimmer">{status || strings.thinking}</span>}
+                </div>
+              )}
+              {after}
+            </div>
+            <div ref={room} aria-hidden />
+            {(place.news || place.away) && (
+              <div className="av-thread__jump">
+                {place.news ? (
+                  <button type="button" className="av-btn is-small" onClick={toEnd}>
+                    {strings.newResults}
+                    <Icon name="chev-down" />
+                  </button>
+                ) : (
+                  <IconButton icon="chev-down" label={strings.toLatest} onClick={toEnd} />
+                )}
               </div>
             )}
-            {after}
           </div>
-          <div ref={room} aria-hidden />
-          {(place.news || place.away) && (
-            <div className="av-thread__jump">
-              {place.news ? (
-                <button type="button" className="av-btn is-small" onClick={toEnd}>
-                  {strings.newResults}
-                  <Icon name="chev-down" />
-                </button>
-              ) : (
-                <IconButton icon="chev-down" label={strings.toLatest} onClick={toEnd} />
-              )}
-            </div>
-          )}
-        </div>
+        </ThreadBusy>
       </PathHandlerContext>
     </ImageViewer>
   );

@@ -1,3 +1,4 @@
+import { createContext, useContext } from 'react';
 import type { ToolRow } from '../rows';
 import { useUiStrings } from '../strings';
 import { type DownloadAll, DownloadAllButton } from './download';
@@ -5,7 +6,7 @@ import { type FileHandlers, MediaRow } from './file-views';
 import { isMediaFile } from './files';
 import { ToolBlock } from './tool-block';
 
-interface TurnOutputsProps extends FileHandlers {
+export interface TurnOutputsProps extends FileHandlers {
   /** Steps that hold only the files to show. */
   outs: ToolRow[];
   onRetryImage?: () => void;
@@ -39,3 +40,8 @@ export function TurnOutputs({ outs, onRetryImage, onDownloadAll, busy, ...files 
     </div>
   );
 }
+
+/** Whether the chat works. A context, so that the start and end of a turn draw only what depends on it, not every answer. */
+export const ThreadBusy = createContext(false);
+
+export const ThreadOutputs = (props: Omit<TurnOutputsProps, 'busy'>) => <TurnOutputs busy={useContext(ThreadBusy)} {...props} />;

@@ -84,9 +84,16 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
         if (executionContextId === context) context = undefined;
       });
       session.post('Runtime.addBinding', { name: binding, executionContextName: WORLD });
-      const add = (source: string, worldName?: string) => session.post('Page.addScriptToEvaluateOnNewDocument', { source: `(() => {${source}\n})();`, worldName });
+      const add = (source: string, worldName?: string) =>
+        session.post('Page.addScriptToEvaluateOnNewDocument', { source: `(() => {${source}\n})();`, worldName });
       add(`${script('main-world')};page.start(${JSON.stringify(theirs)}, ${JSON.stringify(mine)});`);
-      const settings = { mine, theirs, binding, holdClose, process: { platform, arch, type: 'renderer', contextIsolated: true, versions: process.versions, env: {}, argv: [] } };
+      const settings = {
+        mine,
+        theirs,
+        binding,
+        holdClose,
+        process: { platform, arch, type: 'renderer', contextIsolated: true, versions: process.versions, env: {}, argv: [] },
+      };
       const start = (second = '') => add(`${script('bridge-world')};page.start(${JSON.stringify(settings)}${second});`, WORLD);
       if (preload === undefined) start();
       else start(`, function (require, module, exports, process) {${readFileSync(preload, 'utf8')}\n}`);

@@ -1,9 +1,9 @@
 // A page under the application's control: `webContents`.
 import { EventEmitter } from 'node:events';
 import { pathToFileURL } from 'node:url';
+import { app } from '../app';
 import { isBlank, type Page } from '../chromium/browser';
 import type { Params, Session as Target } from '../chromium/connection';
-import { app } from '../app';
 import { allowed, cancellable } from '../events';
 import { type IpcEvent, ipcMain } from '../ipc-main';
 import type { FromPage, KeyPress } from '../page/notes';
@@ -223,7 +223,9 @@ export class WebContents extends EventEmitter {
   }
 
   private report(type: string, args: Params[], stackTrace: Params | undefined) {
-    const text = args.map(({ value, unserializableValue, description }) => (value === undefined ? (unserializableValue ?? description ?? 'undefined') : String(value))).join(' ');
+    const text = args
+      .map(({ value, unserializableValue, description }) => (value === undefined ? (unserializableValue ?? description ?? 'undefined') : String(value)))
+      .join(' ');
     const place = stackTrace?.callFrames[0];
     this.emitMessage(type, text, place?.lineNumber ?? 0, place?.url ?? '');
   }
@@ -380,7 +382,11 @@ export class WebContents extends EventEmitter {
     if (this.loading && this.mainFrame.url) await new Promise((resolve) => this.once('did-stop-loading', () => resolve(undefined)));
     const { result, exceptionDetails } = await target.send('Runtime.evaluate', { expression: code, awaitPromise: true, returnByValue: true, userGesture });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? String(exceptionDetails.exception?.value ?? exceptionDetails.text));
-    return result.unserializableValue === undefined ? result.value : result.type === 'bigint' ? BigInt(result.unserializableValue.slice(0, -1)) : Number(result.unserializableValue);
+    return result.unserializableValue === undefined
+      ? result.value
+      : result.type === 'bigint'
+        ? BigInt(result.unserializableValue.slice(0, -1))
+        : Number(result.unserializableValue);
   }
 
   /** An editing command of the page, such as `copy`, as if its keys were pressed. */

@@ -22,7 +22,8 @@ function guardCapture(layer: () => Layer | undefined) {
   for (const name of ['getUserMedia', 'getDisplayMedia'] as const) {
     const original = MediaDevices.prototype[name] as (this: MediaDevices, constraints?: MediaStreamConstraints) => Promise<MediaStream>;
     const guarded = async function (this: MediaDevices, constraints?: MediaStreamConstraints) {
-      const kinds = name === 'getDisplayMedia' ? ['screen'] : [constraints?.audio && 'audio', constraints?.video && 'video'].filter((kind) => typeof kind === 'string');
+      const kinds =
+        name === 'getDisplayMedia' ? ['screen'] : [constraints?.audio && 'audio', constraints?.video && 'video'].filter((kind) => typeof kind === 'string');
       if (!(await layer()?.mayCapture(kinds))) throw new DOMException('Permission denied', 'NotAllowedError');
       return original.call(this, constraints);
     };

@@ -1,7 +1,27 @@
-import { ArrowUp, createElement, Clock, Download, Eye, File, FileText, Folder, FolderPlus, HardDrive, House, type IconNode, Info, Monitor, OctagonAlert, TriangleAlert, CircleQuestionMark } from 'lucide';
+import {
+  ArrowUp,
+  CircleQuestionMark,
+  Clock,
+  createElement,
+  Download,
+  Eye,
+  File,
+  FileText,
+  Folder,
+  FolderPlus,
+  HardDrive,
+  House,
+  type IconNode,
+  Info,
+  Monitor,
+  OctagonAlert,
+  TriangleAlert,
+} from 'lucide';
 
 type Child = Node | string | null | undefined | false;
-type Properties<Tag extends keyof HTMLElementTagNameMap> = Partial<Omit<HTMLElementTagNameMap[Tag], 'style' | 'dataset'>> & { attributes?: Record<string, string> };
+type Properties<Tag extends keyof HTMLElementTagNameMap> = Partial<Omit<HTMLElementTagNameMap[Tag], 'style' | 'dataset' | 'attributes'>> & {
+  attributes?: Record<string, string>;
+};
 
 export function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, { attributes = {}, ...properties }: Properties<Tag> = {}, ...children: Child[]) {
   const node = document.createElement(tag);

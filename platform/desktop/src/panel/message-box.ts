@@ -2,7 +2,10 @@
 import { element, icon } from './elements';
 import type { MessageSettings, PanelHost } from './notes';
 
-export function showMessage({ kind, message, detail, buttons, defaultId, cancelId, checkboxLabel, checkboxChecked }: MessageSettings, { finish, resize }: PanelHost): void {
+export function showMessage(
+  { kind, message, detail, buttons, defaultId, cancelId, checkboxLabel, checkboxChecked }: MessageSettings,
+  { finish, resize }: PanelHost,
+): void {
   const box = element('input', { type: 'checkbox', checked: checkboxChecked });
   const answer = (response: number) => finish({ response, checkboxChecked: box.checked });
   const answers = buttons.map((label, index) =>

@@ -24,7 +24,14 @@ export function stepsOf(path: string, home: string): Step[] {
 
 export function createPathBar({ home, onGo, onType, complete }: PathBarOptions) {
   const steps = element('div', { className: 'steps' });
-  const field = element('input', { className: 'input', type: 'text', hidden: true, spellcheck: false, autocomplete: 'off', attributes: { 'aria-label': 'Path of a folder' } });
+  const field = element('input', {
+    className: 'input',
+    type: 'text',
+    hidden: true,
+    spellcheck: false,
+    autocomplete: 'off',
+    attributes: { 'aria-label': 'Path of a folder' },
+  });
   const bar = element('nav', { className: 'path', attributes: { 'aria-label': 'Folder' } }, steps, field);
   let path = '';
   let before: Element | null = null;

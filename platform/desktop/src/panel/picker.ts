@@ -138,14 +138,26 @@ export function showPicker(settings: PickerSettings, { request, finish }: PanelH
 
   const replace = button('Replace', 'btn is-danger', () => undefined);
   const keep = button('Keep it', 'btn', stopConfirming);
-  const confirm = element('footer', { hidden: true, attributes: { role: 'alertdialog', 'aria-label': 'Replace the file?' } }, element('span', { className: 'chosen' }), keep, replace);
+  const confirm = element(
+    'footer',
+    { hidden: true, attributes: { role: 'alertdialog', 'aria-label': 'Replace the file?' } },
+    element('span', { className: 'chosen' }),
+    keep,
+    replace,
+  );
   function stopConfirming() {
     confirm.hidden = true;
     footer.hidden = false;
     nameField.focus();
   }
 
-  const folderName = element('input', { className: 'input', type: 'text', spellcheck: false, autocomplete: 'off', attributes: { 'aria-label': 'Name of the new folder' } });
+  const folderName = element('input', {
+    className: 'input',
+    type: 'text',
+    spellcheck: false,
+    autocomplete: 'off',
+    attributes: { 'aria-label': 'Name of the new folder' },
+  });
   const newFolder = element(
     'form',
     { className: 'new-folder', hidden: true },
@@ -209,7 +221,13 @@ export function showPicker(settings: PickerSettings, { request, finish }: PanelH
         element('h1', { textContent: settings.title }),
         settings.message && element('p', { className: 'muted', textContent: settings.message }),
         saving && element('label', { className: 'save-name', htmlFor: 'name' }, 'Name', nameField),
-        element('div', { className: 'bar' }, iconButton('up', 'Up one folder (Backspace)', () => go(parentOf(listing.path), nameOf(listing.path))), pathBar.element, hidden),
+        element(
+          'div',
+          { className: 'bar' },
+          iconButton('up', 'Up one folder (Backspace)', () => go(parentOf(listing.path), nameOf(listing.path))),
+          pathBar.element,
+          hidden,
+        ),
       ),
       places,
       element('section', {}, newFolder, problem, list.element, empty),

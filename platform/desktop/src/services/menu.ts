@@ -114,18 +114,20 @@ export class Menu {
   press([label, ...rest]: string[]): void {
     const item = this.items.find((entry) => entry.visible && entry.label === label);
     if (!item) throw new Error(`The menu has no item "${label}"; it has ${this.items.map((entry) => `"${entry.label}"`).join(', ')}.`);
-    if (rest.length) {
-      if (!item.submenu) throw new Error(`"${label}" opens no menu.`);
-      return item.submenu.press(rest);
-    }
     if (!item.enabled) throw new Error(`"${label}" is disabled.`);
-    item.click();
+    if (rest.length && !item.submenu) throw new Error(`"${label}" opens no menu.`);
+    if (rest.length) item.submenu?.press(rest);
+    else item.click();
   }
 }
 
 app.on('web-contents-created', (_event, contents: WebContents) => {
   contents.on('-key', (press: KeyPress) => {
     const window = BrowserWindow.fromWebContents(contents);
-    if (window) applicationMenu?.flat().find((item) => item.answersTo(press))?.click(window);
+    if (window)
+      applicationMenu
+        ?.flat()
+        .find((item) => item.answersTo(press))
+        ?.click(window);
   });
 });

@@ -10,7 +10,15 @@ const folder = () => join(process.env.XDG_DATA_HOME || join(homedir(), '.local',
 
 /** Quoted for a launcher file's Exec line, where a percent sign also has a meaning. */
 export function execLine(words: string[]): string {
-  return words.map((word) => `"${word.replace(/(["`$\\])/g, '\\$1').replace(/\\/g, '\\\\').replaceAll('%', '%%')}"`).join(' ');
+  return words
+    .map(
+      (word) =>
+        `"${word
+          .replace(/(["`$\\])/g, '\\$1')
+          .replace(/\\/g, '\\\\')
+          .replaceAll('%', '%%')}"`,
+    )
+    .join(' ');
 }
 
 const mime = (...args: string[]) => spawnSync('xdg-mime', args, { encoding: 'utf8', timeout: 10_000 });
@@ -19,7 +27,14 @@ export const protocolClient = {
   set({ name, folder: appFolder, launcher }: AppManifest, scheme: string, program = process.execPath, args: string[] = []): boolean {
     if (process.platform !== 'linux' || !/^[a-z][a-z0-9+.-]*$/.test(scheme)) return false;
     const command = program === process.execPath ? [program, launcher, ...(args.length ? args : [appFolder])] : [program, ...args];
-    const entry = ['[Desktop Entry]', 'Type=Application', `Name=${name}`, `Exec=${execLine(command)} %u`, 'NoDisplay=true', `MimeType=x-scheme-handler/${scheme};`];
+    const entry = [
+      '[Desktop Entry]',
+      'Type=Application',
+      `Name=${name}`,
+      `Exec=${execLine(command)} %u`,
+      'NoDisplay=true',
+      `MimeType=x-scheme-handler/${scheme};`,
+    ];
     try {
       mkdirSync(folder(), { recursive: true });
       writeFileSync(join(folder(), fileName(scheme)), `${entry.join('\n')}\n`);

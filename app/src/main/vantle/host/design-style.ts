@@ -1,9 +1,10 @@
 /** Tells the agent which design system the person chose for a chat: in full once, then as a reminder. */
-import { readFile } from 'node:fs/promises';
+import { access, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { HostOptions } from './options';
+import type { HostState } from './state';
 
 const STYLE_ID = /^[a-z0-9-]{2,40}$/;
+const SKILL = 'design-styles';
 
 const INSTRUCTION =
   'Paste tokens.css as the first :root rules of the first <style> element. Use only its variables for colour, type, radius and spacing, ' +
@@ -16,24 +17,38 @@ const TEMPLATE =
 
 export type DesignStyle = (chat: string, style: string | undefined) => Promise<string>;
 
-export function createDesignStyle({ appResources, resourcesDir }: HostOptions): DesignStyle {
+export function createDesignStyle(state: HostState): DesignStyle {
+  const { appResources, resourcesDir } = state.options;
   const given = new Map<string, string>();
+
+  /** Whether the agent finds the skill among its own: the application's resources are not where it looks. */
+  async function skillAtHand(): Promise<boolean> {
+    const { skillsRoot, disabledSkills } = state.settings;
+    if (!skillsRoot || disabledSkills.includes(SKILL)) return false;
+    return access(join(skillsRoot, SKILL, 'SKILL.md')).then(
+      () => true,
+      () => false,
+    );
+  }
 
   return async (chat, style) => {
     if (!style || !STYLE_ID.test(style)) return '';
-    const folder = join(appResources ?? resourcesDir ?? '', 'skills', 'design-styles', 'styles', style);
+    const folder = join(appResources ?? resourcesDir ?? '', 'skills', SKILL, 'styles', style);
     const read = (name: string) => readFile(join(folder, name), 'utf8').catch(() => null);
     const [design, tokens, template] = await Promise.all([read('DESIGN.md'), read('tokens.css'), read('template.html')]);
     if (design === null || tokens === null) {
+      if (!(await skillAtHand())) {
+        return `The person chose the design style "${style}" for this chat, but its files are missing on this computer. Tell them so in one sentence and work without it.`;
+      }
       return (
-        `The person chose the design style "${style}" for this chat. Before you build, load the design-styles skill ` +
+        `The person chose the design style "${style}" for this chat. Before you build, load the ${SKILL} skill ` +
         `and read DESIGN.md and tokens.css of that style. ${INSTRUCTION}`
       );
     }
     if (given.get(chat) === style) {
       return (
         'Keep building exactly on the design system given earlier in this chat. When its DESIGN.md and tokens.css are no longer in view, ' +
-        `read them again in the design-styles skill, style "${style}". ${INSTRUCTION}`
+        `read them again in ${folder}. ${INSTRUCTION}`
       );
     }
     given.set(chat, style);

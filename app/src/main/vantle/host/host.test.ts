@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ToolPart } from '@agent-vantle/contract';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { HELPERS_DONE } from '../child-sessions';
+import { MODE_TABLE, type ModeId } from '../modes';
 import { type Bench, startBench } from './testing/bench';
 
 const shell = (command: string) => ({ calls: [{ name: 'shell', input: { command } }] });
@@ -68,6 +69,29 @@ describe('a chat', () => {
     await host.sessions.abort(chat);
     await bench.event('turn.interrupted', ({ sessionId }) => sessionId === chat, stopping);
     expect(host.busyCount()).toBe(0);
+  });
+
+  it('works in the mode that was chosen, else in that of its first request, with tools that the agent has', async () => {
+    const { host, model } = bench;
+    const chat = await bench.chat();
+    const send = async (text: string, mode?: string) => {
+      const from = bench.events.length;
+      await host.sessions.promptAsync(chat, { text, mode });
+      await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
+      const asked = model.asked.findLast(({ tools }) => tools?.length);
+      const notes = String(asked?.messages.findLast(({ role }) => role === 'user')?.content).split('<work_mode>')[1] ?? '';
+      const offered = asked?.tools?.map(({ function: tool }) => tool.name);
+      expect(offered).toEqual(expect.arrayContaining([...notes.matchAll(/`(\w+)`/g)].map(([, name]) => name)));
+      return [...notes.matchAll(/(\w+) discipline:/g)].map(([, label]) => label);
+    };
+    expect(await send('Hello there')).toEqual([]);
+    for (const mode of ['development', 'content', 'design', 'research', 'video']) {
+      expect(await send('Go on', mode)).toEqual([MODE_TABLE[mode as ModeId].label]);
+    }
+    expect(await send('Go on')).toEqual([]);
+    expect(await send('Rewrite the newsletter')).toEqual(['Content']);
+    expect(await send('Now debug the python code', 'general')).toEqual(['Content', 'Development']);
+    expect(await send('Thank you')).toEqual(['Content']);
   });
 
   it('shows the output of its running command', async () => {

@@ -69,7 +69,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
     titles,
     plans,
     service,
-    designStyle: createDesignStyle(options),
+    designStyle: createDesignStyle(state),
   });
 
   // A chat keeps its first words as its title when no better one comes.

@@ -22,6 +22,7 @@ import type {
   Unsubscribe,
 } from '@agent-vantle/contract';
 import type { EngineFrame } from '@agent-vantle/contract/wire';
+import type { ModeId } from '../modes';
 import type { Owners } from '../owners';
 
 export const API_VERSION = 1;
@@ -187,6 +188,8 @@ export interface HostOptions {
   /** Starts the model relay; called by `start`, closed by `stop`. */
   startRelay(request: RelayRequest): Promise<RelayHandle>;
   owners: Owners;
+  /** The chats' work modes, for hosts that follow one another in a run of the application. */
+  workModes?: Map<string, ModeId>;
   settings?: Partial<HostSettings>;
   catalog?: CatalogRow[] | null;
   envOverrides?: Record<string, string>;

@@ -58,16 +58,25 @@ it('places a file once, and another of its name beside it', async () => {
   expect(await placeAttachment(project, join(first, 'missing.pdf'))).toBe(join(first, 'missing.pdf'));
 });
 
-it('gives a design style in full once, and sends the agent for one that is missing', async () => {
+it('gives a design style in full once, and names the skill only to an agent that has it', async () => {
   const resources = temporary();
   const folder = join(resources, 'skills/design-styles/styles/calm');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'DESIGN.md'), 'Breathe.');
   writeFileSync(join(folder, 'tokens.css'), ':root{}');
-  const style = createDesignStyle(fakeParts({ appResources: resources }).state.options);
+  const { state } = fakeParts({ appResources: resources });
+  const style = createDesignStyle(state);
   expect(await style('chat', 'calm')).toContain('<design_md>\nBreathe.\n</design_md>\n<tokens_css>\n:root{}');
-  expect(await style('chat', 'calm')).not.toContain('Breathe.');
+  const reminder = await style('chat', 'calm');
+  expect(reminder).toContain(`read them again in ${folder}.`);
+  expect(reminder).not.toContain('Breathe.');
+
+  expect(await style('chat', 'loud')).toContain('its files are missing');
+  state.settings.skillsRoot = join(resources, 'skills');
+  writeFileSync(join(resources, 'skills/design-styles/SKILL.md'), 'Styles.');
   expect(await style('chat', 'loud')).toContain('load the design-styles skill');
+  state.settings.disabledSkills = ['design-styles'];
+  expect(await style('chat', 'loud')).not.toContain('skill');
   expect(await style('chat', '../calm')).toBe('');
 });
 

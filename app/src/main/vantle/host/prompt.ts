@@ -1,5 +1,6 @@
 /** From "send" to the engine: everything that goes with a person's message. */
 import type { PromptRequest, Todo } from '@agent-vantle/contract';
+import { decideMode, isModeId, modeHint } from '../modes';
 import { namesProduct } from '../product-facts';
 import type { Approvals } from './approvals';
 import { type Attachment, prepareAttachments, splitBySize, tooLargeNote } from './attachments';
@@ -84,6 +85,14 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
     return languageLine(state.languages.get(chat));
   }
 
+  function noteMode(chat: string, text: string, asked: string | undefined): string {
+    // General asks for nothing of its own: the request's words decide, as without a choice.
+    const chosen = isModeId(asked) && asked !== 'general' ? asked : null;
+    const decision = decideMode(text, chosen, state.workModes.get(chat) ?? null, 'desktop');
+    if (decision.source === 'auto') state.workModes.set(chat, decision.primary);
+    return modeHint(decision, 'desktop');
+  }
+
   async function connectorsNote(chat: string, folder: string | null, text: string): Promise<string> {
     try {
       return await connectors.prepareChat(chat, folder, text);
@@ -95,7 +104,7 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
 
   return async (chat, input) => {
     checkId(chat);
-    const { text, files = [], model, agent, now, acceptAll, quote, designStyle: style } = input;
+    const { text, files = [], model, agent, mode, now, acceptAll, quote, designStyle: style } = input;
     if (typeof text !== 'string' || (!text.trim() && !files.length)) throw refuse('Write a message first.');
 
     await summariseFirst(chat);
@@ -117,6 +126,7 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
       noteLanguage(chat, text),
       quoteNote(quote),
       await designStyle(chat, style),
+      noteMode(chat, text, mode),
       planNote(await plans.of(chat).catch(() => [])),
       await connectorsNote(chat, folder, text),
       namesProduct(text) ? await service.productFacts() : '',

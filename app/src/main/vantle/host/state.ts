@@ -7,6 +7,7 @@ import { isAbsolute } from 'node:path';
 import type { Approval, EngineState, Question, Todo } from '@agent-vantle/contract';
 import { PRODUCTION_API } from '@agent-vantle/contract';
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
+import type { ModeId } from '../modes';
 import type { ChatPolicy } from './approval-policy';
 import { refuse } from './errors';
 import type { CatalogRow, HostOptions, HostSettings, RelayHandle } from './options';
@@ -94,6 +95,8 @@ export interface HostState {
 
   // notes
   languages: Map<string, string>;
+  /** The mode that a chat's earlier requests led to. */
+  workModes: Map<string, ModeId>;
 }
 
 export const DEFAULT_SETTINGS: HostSettings = {
@@ -138,6 +141,7 @@ export function createHostState(options: HostOptions): HostState {
     recentApprovals: new RecentMap(200),
     questions: new Map(),
     languages: new Map(),
+    workModes: options.workModes ?? new Map(),
   };
 }
 

@@ -33,7 +33,7 @@ function OpenFolderChoice({ project, suggested }: { project: string; suggested: 
   }
 
   const option = (value: Choice, icon: IconName, label: ReactNode, description: string, extra?: ReactNode) => (
-    <div className={choice === value ? 'av-option is-selected' : 'av-option'}>
+    <div className={choice === value ? 'av-place is-selected' : 'av-place'}>
       <label>
         <input type="radio" name={title} checked={choice === value} onChange={() => setChoice(value)} />
         <Icon name={icon} />
@@ -70,10 +70,10 @@ function OpenFolderChoice({ project, suggested }: { project: string; suggested: 
           <Icon name="folder" />
           {t('Project')} <strong dir="auto">{name}</strong>
         </p>
-        <div role="radiogroup" aria-labelledby={title} className="av-options">
+        <div role="radiogroup" aria-labelledby={title} className="av-places">
           {option(
             'new',
-            'plus',
+            'folder-plus',
             <>
               {t('New folder in {name}', { name })} <span className="av-badge is-accent">{t('Recommended')}</span>
             </>,

@@ -33,7 +33,13 @@ export function outcomeOf(answer: DialogAnswer, kind: Kind, options: object): Ou
 
 /** What closing the box means, where the application doesn't say. */
 export function cancelButton({ buttons = [], cancelId }: MessageBoxOptions): number {
-  return cancelId ?? Math.max(0, buttons.findIndex((label) => /^(cancel|no)$/i.test(label)));
+  return (
+    cancelId ??
+    Math.max(
+      0,
+      buttons.findIndex((label) => /^(cancel|no)$/i.test(label)),
+    )
+  );
 }
 
 export function createDialogAnswers() {

@@ -78,7 +78,7 @@ export async function openPanel<T>({ settings, width, height, owner, signal, req
       if (name !== BINDING) return;
       const note = JSON.parse(payload);
       if ('result' in note) resolve(note.result as T);
-      else if ('height' in note) resize(note.height).catch(close);
+      else if ("height" in note) resize(note.height).catch((e)=>console.log("RESIZE",e));
       else void answer(note.id, note.name, note.args);
     });
     session.on('Page.loadEventFired', () => {

@@ -31,11 +31,11 @@ async function startOf(kind: 'open' | 'save', folders: boolean, defaultPath: str
 
 export async function showFiles(
   kind: 'open' | 'save',
-  options: OpenDialogOptions & SaveDialogOptions,
+  options: Omit<OpenDialogOptions | SaveDialogOptions, 'properties'> & { properties?: string[] },
   owner: BrowserWindow | undefined,
   signal: AbortSignal,
 ): Promise<string[]> {
-  const properties = new Set<string>(options.properties ?? []);
+  const properties = new Set(options.properties ?? []);
   const folders = kind === 'open' && properties.has('openDirectory');
   const known = await Promise.all(recentFolders.read().map(async (path) => ((await isFolder(path)) ? path : '')));
   const recent = known.filter(Boolean);
@@ -56,7 +56,10 @@ export async function showFiles(
     showHidden: properties.has('showHiddenFiles'),
   };
   const tested = process.env.AV_CONTROL === '1';
-  const paths = (tested ? undefined : await askSystem(settings, signal)) ?? (await openPanel<string[]>({ settings, ...PICKER, owner, signal, requests: folderRequests })) ?? [];
+  const paths =
+    (tested ? undefined : await askSystem(settings, signal)) ??
+    (await openPanel<string[]>({ settings, ...PICKER, owner, signal, requests: folderRequests })) ??
+    [];
   if (paths[0] && !properties.has('dontAddToRecent')) recentFolders.add((await isFolder(paths[0])) ? paths[0] : dirname(paths[0]));
   return paths;
 }

@@ -4,7 +4,7 @@ import { t } from '../../i18n';
 import { newChat, send, setState, type TopicHold, useStore } from '../../store';
 
 /** A message that was held back because it turns a long chat to another subject. */
-export function TopicCard({ text, onNew, onKeep }: { text: string; onNew(): void; onKeep(): void }) {
+function TopicCard({ text, onNew, onKeep }: { text: string; onNew(): void; onKeep(): void }) {
   const id = useId();
   const first = useRef<HTMLButtonElement>(null);
   useEffect(() => {

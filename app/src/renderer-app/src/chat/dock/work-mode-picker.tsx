@@ -2,7 +2,7 @@ import { Choice, type IconName, Picker } from '@agent-vantle/ui';
 import { msg, t } from '../../i18n';
 import { chooseWorkMode, useStore, workModeFor } from '../../store';
 
-export const WORK_MODES: readonly { id: string; icon: IconName; title: string; summary: string }[] = [
+const WORK_MODES: readonly { id: string; icon: IconName; title: string; summary: string }[] = [
   { id: 'auto', icon: 'sliders', title: msg('Auto'), summary: msg('Picks the right way of working from each request.') },
   { id: 'design', icon: 'image', title: msg('Graphic design'), summary: msg('Posters, social posts, carousels, thumbnails and brand visuals.') },
   { id: 'development', icon: 'code', title: msg('Web development'), summary: msg('Websites, landing pages, animations and code.') },

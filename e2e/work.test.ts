@@ -1,0 +1,164 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Application, openApplication, until } from './harness';
+
+let app: Application;
+let page: Page;
+
+const composer = () => page.getByRole('textbox', { name: 'Message Agent Vantle' });
+const thread = () => page.getByRole('log').or(page.locator('.av-thread')).first();
+
+async function say(text: string): Promise<void> {
+  await composer().fill(text);
+  await composer().press('Enter');
+}
+
+/** Writes the first message of a new chat; it works in the project folder itself. */
+async function startChat(text: string): Promise<void> {
+  await page.getByRole('button', { name: 'New chat', exact: true }).click();
+  await say(text);
+  await page.getByRole('radio', { name: /folder itself/ }).check({ force: true });
+  await page.getByRole('button', { name: 'Start chat' }).click();
+}
+
+const answered = (text: string) => thread().getByText(text).first().waitFor({ timeout: 20_000 });
+const idle = () => page.getByRole('button', { name: 'Stop the reply' }).waitFor({ state: 'detached', timeout: 20_000 });
+
+beforeAll(async () => {
+  app = await openApplication();
+  page = await app.begin();
+});
+afterAll(() => app.close());
+
+test('a first task writes and reads files, and asks before it does', async () => {
+  await app.model.script(
+    `say I write it down.
+     call write {"filePath": "notes/tides.md", "content": "# Tides\\nTwice a day."}
+     ---
+     call read {"filePath": "notes/tides.md"}
+     ---
+     say The note about tides is ready.`,
+    { text: 'tides' },
+  );
+  await startChat('Write a short note about tides');
+  const card = page.getByText('Needs your approval').first();
+  await card.waitFor();
+  expect(existsSync(join(app.project, 'notes/tides.md'))).toBe(false);
+  await page.getByRole('button', { name: 'Allow once' }).click();
+  await answered('The note about tides is ready.');
+  expect(readFileSync(join(app.project, 'notes/tides.md'), 'utf8')).toBe('# Tides\nTwice a day.');
+});
+
+test('the card shows the exact command, and a refusal with a reason reaches the agent', async () => {
+  const command = `touch ${join(app.project, 'ran.txt')} && echo done`;
+  await app.model.script(
+    `call shell ${JSON.stringify({ command, description: 'List files' })}
+     ---
+     say I leave it as it is.`,
+    { text: 'marker' },
+  );
+  await startChat('Leave a marker');
+  await page.getByText(command).first().waitFor();
+  await say('no, keep the folder as it is');
+  await answered('I leave it as it is.');
+  expect(existsSync(join(app.project, 'ran.txt'))).toBe(false);
+  const { requests } = await app.model.requests();
+  expect(JSON.stringify(requests.at(-1))).toContain('keep the folder as it is');
+});
+
+test('messages written during work wait in order and go out one by one', async () => {
+  await app.model.script('say Starting.\nwait 2500\nsay First is done.', { text: 'first job' });
+  for (const job of ['second', 'third', 'fourth']) await app.model.script(`say Answer to the ${job}.`, { text: `${job} job` });
+  await startChat('Do the first job');
+  await answered('Starting.');
+  for (const job of ['second', 'third', 'fourth']) await say(`Now the ${job} job`);
+  const queue = page.getByRole('listitem').filter({ hasText: /Now the .* job/ });
+  await expect.poll(() => queue.count()).toBe(3);
+  await queue.nth(2).focus();
+  await queue.nth(2).press('Alt+ArrowUp');
+  await expect.poll(async () => (await queue.allTextContents()).map((text) => /(second|third|fourth)/.exec(text)?.[1])).toEqual(['second', 'fourth', 'third']);
+  await answered('Answer to the third.');
+  const text = (await thread().textContent()) ?? '';
+  const places = ['First is done.', 'Answer to the second.', 'Answer to the fourth.', 'Answer to the third.'].map((part) => text.indexOf(part));
+  expect(places).toEqual([...places].sort((a, b) => a - b));
+  expect(text.split('Now the second job')).toHaveLength(2);
+  await idle();
+});
+
+test('a question is answered on its card and the agent gets the words', async () => {
+  const question = { questions: [{ question: 'Which colour?', header: 'Colour', options: [{ label: 'Blue' }, { label: 'Green', recommended: true }] }] };
+  await app.model.script(`call question ${JSON.stringify(question)}\n---\nsay Green it is.`, { text: 'paint' });
+  await startChat('Please paint the door');
+  await page.getByText('Which colour?').first().waitFor();
+  await page
+    .getByRole('button', { name: /Green/ })
+    .or(page.getByRole('radio', { name: /Green/ }))
+    .first()
+    .click();
+  const confirm = page.getByRole('button', { name: /^(Confirm|Submit|Send answer)$/ });
+  if (await confirm.count()) await confirm.first().click();
+  await answered('Green it is.');
+  expect(JSON.stringify((await app.model.requests()).requests.at(-1))).toContain('Green');
+});
+
+test('stop ends the work at once with everything it started; undo brings the files back', async () => {
+  const file = join(app.project, 'letter.txt');
+  writeFileSync(file, 'first version');
+  await app.model.script(`call shell {"command": "echo changed > letter.txt; sleep 300"}`, { text: 'rewrite the letter' });
+  await startChat('Please rewrite the letter');
+  await page.getByRole('button', { name: 'Allow once' }).click();
+  await until('the change', () => readFileSync(file, 'utf8').startsWith('changed'));
+  await page.getByRole('button', { name: 'Stop the reply' }).click();
+  await idle();
+  await thread().getByText('Stopped').first().waitFor();
+  await page.getByRole('button', { name: /Undo/ }).last().click();
+  await until('the old letter', () => readFileSync(file, 'utf8') === 'first version');
+  await expect.poll(() => composer().inputValue()).toBe('Please rewrite the letter');
+  await composer().fill('');
+});
+
+test('an engine killed in a turn comes back, and the chat goes on', async () => {
+  await app.model.script('say Working on it.\nwait 60000', { text: 'long report' });
+  await startChat('Write the long report');
+  await answered('Working on it.');
+  const [{ pid }] = JSON.parse(readFileSync(join(app.home, 'running.json'), 'utf8'));
+  process.kill(pid, 'SIGKILL');
+  await page
+    .getByText(/restarted|restarting/)
+    .first()
+    .waitFor();
+  await app.model.script('say Here is the report.', { text: 'continue, please' });
+  await until('the new engine', () => JSON.parse(readFileSync(join(app.home, 'running.json'), 'utf8')).some((entry: { pid: number }) => entry.pid !== pid));
+  await say('continue, please');
+  await answered('Here is the report.');
+});
+
+test('two chats work at once, and the one in the background says when it is done', async () => {
+  await app.model.script('say Counting.\nwait 1500\nsay Counted.', { text: 'count the pages' });
+  await app.model.script('say Sorted.', { text: 'sort the pages' });
+  await startChat('count the pages');
+  await answered('Counting.');
+  await startChat('sort the pages');
+  await answered('Sorted.');
+  const news = page.getByRole('region', { name: 'Notifications' });
+  await news.getByRole('button', { name: 'View' }).click();
+  await answered('Counted.');
+});
+
+test('an unsent draft with its attachment survives a restart, and no secret is left in the clear', async () => {
+  const picture = join(app.folder, 'photo.png');
+  writeFileSync(picture, Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64'));
+  await page.getByRole('button', { name: 'New chat', exact: true }).click();
+  await page.locator('input[type="file"]').first().setInputFiles(picture);
+  await page.getByRole('list', { name: 'Attachments' }).getByText('photo.png').waitFor();
+  await composer().fill('Half a thought about');
+  await app.quit();
+  page = await app.start();
+  await expect.poll(() => composer().inputValue()).toBe('Half a thought about');
+  await page.getByRole('list', { name: 'Attachments' }).getByText('photo.png').waitFor();
+  const log = readFileSync(join(app.home, 'logs', 'boot.log'), 'utf8');
+  expect(log).not.toMatch(/av_(?!\*)[A-Za-z0-9]/);
+  expect(readdirSync(join(app.home, 'keys')).length).toBeGreaterThan(0);
+});
