@@ -62,6 +62,7 @@ export async function openApplication() {
         .flatMap((context) => context.pages())
         .find((open) => open.url().includes('app')),
     );
+    page.setDefaultTimeout(12_000);
     running = { child, browser, page, desktop: await connectControl(join(home, 'desktop')) };
     await page.locator('html[data-app-ready="1"]').waitFor({ timeout: 30_000 });
     return page;

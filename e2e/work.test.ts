@@ -26,6 +26,9 @@ async function startChat(text: string): Promise<void> {
 const answered = (text: string) => thread().getByText(text).first().waitFor({ timeout: 20_000 });
 const idle = () => page.getByRole('button', { name: 'Stop the reply' }).waitFor({ state: 'detached', timeout: 20_000 });
 
+/** What the model was told last in a turn; titles and summaries are asked for on the side. */
+const lastRequest = async () => JSON.stringify((await app.model.requests()).requests.findLast(({ purpose }) => !purpose));
+
 beforeAll(async () => {
   app = await openApplication();
   page = await app.begin();
@@ -40,7 +43,7 @@ test('a first task writes and reads files, and asks before it does', async () =>
      call read {"filePath": "notes/tides.md"}
      ---
      say The note about tides is ready.`,
-    { text: 'tides' },
+    { match: 'tides' },
   );
   await startChat('Write a short note about tides');
   const card = page.getByText('Needs your approval').first();
@@ -57,27 +60,25 @@ test('the card shows the exact command, and a refusal with a reason reaches the 
     `call shell ${JSON.stringify({ command, description: 'List files' })}
      ---
      say I leave it as it is.`,
-    { text: 'marker' },
+    { match: 'marker' },
   );
   await startChat('Leave a marker');
   await page.getByText(command).first().waitFor();
   await say('no, keep the folder as it is');
   await answered('I leave it as it is.');
   expect(existsSync(join(app.project, 'ran.txt'))).toBe(false);
-  const { requests } = await app.model.requests();
-  expect(JSON.stringify(requests.at(-1))).toContain('keep the folder as it is');
+  expect(await lastRequest()).toContain('keep the folder as it is');
 });
 
 test('messages written during work wait in order and go out one by one', async () => {
-  await app.model.script('say Starting.\nwait 2500\nsay First is done.', { text: 'first job' });
-  for (const job of ['second', 'third', 'fourth']) await app.model.script(`say Answer to the ${job}.`, { text: `${job} job` });
+  await app.model.script('say Starting.\nwait 2500\nsay First is done.', { match: 'first job' });
+  for (const job of ['second', 'third', 'fourth']) await app.model.script(`say Answer to the ${job}.`, { match: `${job} job` });
   await startChat('Do the first job');
   await answered('Starting.');
   for (const job of ['second', 'third', 'fourth']) await say(`Now the ${job} job`);
   const queue = page.getByRole('listitem').filter({ hasText: /Now the .* job/ });
   await expect.poll(() => queue.count()).toBe(3);
-  await queue.nth(2).focus();
-  await queue.nth(2).press('Alt+ArrowUp');
+  await queue.nth(2).getByRole('button').first().press('Alt+ArrowUp');
   await expect.poll(async () => (await queue.allTextContents()).map((text) => /(second|third|fourth)/.exec(text)?.[1])).toEqual(['second', 'fourth', 'third']);
   await answered('Answer to the third.');
   const text = (await thread().textContent()) ?? '';
@@ -89,7 +90,7 @@ test('messages written during work wait in order and go out one by one', async (
 
 test('a question is answered on its card and the agent gets the words', async () => {
   const question = { questions: [{ question: 'Which colour?', header: 'Colour', options: [{ label: 'Blue' }, { label: 'Green', recommended: true }] }] };
-  await app.model.script(`call question ${JSON.stringify(question)}\n---\nsay Green it is.`, { text: 'paint' });
+  await app.model.script(`call question ${JSON.stringify(question)}\n---\nsay Green it is.`, { match: 'paint' });
   await startChat('Please paint the door');
   await page.getByText('Which colour?').first().waitFor();
   await page
@@ -100,13 +101,13 @@ test('a question is answered on its card and the agent gets the words', async ()
   const confirm = page.getByRole('button', { name: /^(Confirm|Submit|Send answer)$/ });
   if (await confirm.count()) await confirm.first().click();
   await answered('Green it is.');
-  expect(JSON.stringify((await app.model.requests()).requests.at(-1))).toContain('Green');
+  expect(await lastRequest()).toContain('Green');
 });
 
 test('stop ends the work at once with everything it started; undo brings the files back', async () => {
   const file = join(app.project, 'letter.txt');
   writeFileSync(file, 'first version');
-  await app.model.script(`call shell {"command": "echo changed > letter.txt; sleep 300"}`, { text: 'rewrite the letter' });
+  await app.model.script(`call shell {"command": "echo changed > letter.txt; sleep 300"}`, { match: 'rewrite the letter' });
   await startChat('Please rewrite the letter');
   await page.getByRole('button', { name: 'Allow once' }).click();
   await until('the change', () => readFileSync(file, 'utf8').startsWith('changed'));
@@ -120,7 +121,7 @@ test('stop ends the work at once with everything it started; undo brings the fil
 });
 
 test('an engine killed in a turn comes back, and the chat goes on', async () => {
-  await app.model.script('say Working on it.\nwait 60000', { text: 'long report' });
+  await app.model.script('say Working on it.\nwait 60000', { match: 'long report' });
   await startChat('Write the long report');
   await answered('Working on it.');
   const [{ pid }] = JSON.parse(readFileSync(join(app.home, 'running.json'), 'utf8'));
@@ -129,21 +130,21 @@ test('an engine killed in a turn comes back, and the chat goes on', async () => 
     .getByText(/restarted|restarting/)
     .first()
     .waitFor();
-  await app.model.script('say Here is the report.', { text: 'continue, please' });
+  await app.model.script('say Here is the report.', { match: 'continue, please' });
   await until('the new engine', () => JSON.parse(readFileSync(join(app.home, 'running.json'), 'utf8')).some((entry: { pid: number }) => entry.pid !== pid));
   await say('continue, please');
   await answered('Here is the report.');
 });
 
 test('two chats work at once, and the one in the background says when it is done', async () => {
-  await app.model.script('say Counting.\nwait 1500\nsay Counted.', { text: 'count the pages' });
-  await app.model.script('say Sorted.', { text: 'sort the pages' });
+  await app.model.script('say Counting.\nwait 1500\nsay Counted.', { match: 'count the pages' });
+  await app.model.script('say Sorted.', { match: 'sort the pages' });
   await startChat('count the pages');
   await answered('Counting.');
   await startChat('sort the pages');
   await answered('Sorted.');
   const news = page.getByRole('region', { name: 'Notifications' });
-  await news.getByRole('button', { name: 'View' }).click();
+  await news.getByRole('status').filter({ hasText: /count/i }).getByRole('button', { name: 'View' }).click();
   await answered('Counted.');
 });
 

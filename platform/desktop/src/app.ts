@@ -61,6 +61,7 @@ class App extends EventEmitter {
 
   start(): void {
     if (this.ending) return;
+    this.browsers.check();
     this.ready = true;
     // A program without windows lives on until it quits.
     setInterval(() => undefined, 0x7fffffff);
@@ -126,6 +127,7 @@ class App extends EventEmitter {
 
   exit(code = 0): void {
     if (this.ending) return;
+    this.ending = true;
     for (const window of [...this.windows]) window.destroy();
     this.end(code);
   }

@@ -8,6 +8,8 @@ import { locateChromium } from './chromium/locate';
 import { standInHosts } from './schemes';
 
 export interface Browsers {
+  /** Throws when no window could be opened here. */
+  check(): void;
   main(): Browser;
   hidden(): Browser;
   running(): Browser[];
@@ -30,9 +32,6 @@ export function createBrowsers({ env, profile, onLost }: Settings): Browsers {
   let scratch: string | undefined;
 
   function launch(folder: string, headless: boolean, settings: NodeJS.ProcessEnv): Browser {
-    if (!headless && process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
-      throw new Error('There is no display to open a window on. Set DISPLAY, or AV_HEADLESS=1 to run without windows.');
-    }
     return launchBrowser(locateChromium(env), {
       profile: folder,
       headless,
@@ -43,12 +42,21 @@ export function createBrowsers({ env, profile, onLost }: Settings): Browsers {
   }
 
   return {
+    check() {
+      locateChromium(env);
+      if (drawsNoWindows(env) || process.platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return;
+      throw new Error('There is no display to open a window on. Set DISPLAY, or AV_HEADLESS=1 to run without windows.');
+    },
     main() {
       if (main) return main;
-      main = launch(profile(), drawsNoWindows(env), env);
-      main.onEnded(({ expected, code, signal, complaint }) => {
-        if (!expected) onLost(`Chromium ended unexpectedly (${signal ?? `code ${code}`}). ${complaint.trim().split('\n').at(-1) ?? ''}`.trim());
+      const browser = launch(profile(), drawsNoWindows(env), env);
+      browser.onEnded(({ expected, code, signal, complaint }) => {
+        if (main === browser) main = undefined;
+        // Without windows Chromium ends on its own; the next window starts it again.
+        if (expected || (code === 0 && !browser.hasPages())) return;
+        onLost(`Chromium ended unexpectedly (${signal ?? `code ${code}`}). ${complaint.trim().split('\n').at(-1) ?? ''}`.trim());
       });
+      main = browser;
       return main;
     },
     hidden() {

@@ -3,8 +3,9 @@ import { EventEmitter } from 'node:events';
 import { app, type ClosableWindow } from './app';
 import { drawsNoWindows } from './browsers';
 import type { Page } from './chromium/browser';
+import { findNativeWindow, type NativeWindow } from './chromium/x11-window';
 import { type Rectangle, WebContents, type WebPreferences } from './contents/contents';
-import { allowed } from './events';
+import { allowed, cancellable } from './events';
 import type { Session } from './session';
 import { session } from './sessions';
 
@@ -33,6 +34,11 @@ const blankPage = (title: string, color: string) =>
 const drawsForProgram = ({ show, paintWhenInitiallyHidden, webPreferences }: BrowserWindowOptions) =>
   show === false && (paintWhenInitiallyHidden === true || webPreferences?.offscreen === true);
 
+async function findNative({ windowClass }: Page): Promise<NativeWindow | undefined> {
+  if (drawsNoWindows(process.env) || process.platform !== 'linux' || !process.env.DISPLAY) return undefined;
+  return findNativeWindow(windowClass, process.env.DISPLAY);
+}
+
 async function openPage(options: BrowserWindowOptions, owner: Session): Promise<Page> {
   const { width = 800, height = 600, x, y, backgroundColor = '#ffffff', title = app.name } = options;
   const place = { width, height, x, y, blank: blankPage(title, backgroundColor) };
@@ -46,22 +52,28 @@ async function openPage(options: BrowserWindowOptions, owner: Session): Promise<
 export class BrowserWindow extends EventEmitter implements ClosableWindow {
   readonly id = ++nextId;
   readonly webContents: WebContents;
+  /** On a real screen, or at least to be. */
+  private readonly drawn: boolean;
   private visible: boolean;
   private minimized = false;
   private maximized = false;
   private fullScreen = false;
   private closing = false;
+  /** Changes reach the window in the order they were asked for. */
+  private changing: Promise<void> = Promise.resolve();
   private destroyed = false;
   private title: string;
   private bounds: Rectangle;
   private readonly page: Promise<Page>;
+  /** Absent without a display, and where windows can't be reached from outside. */
+  private readonly native: Promise<NativeWindow | undefined>;
 
   static getAllWindows = () => [...windows.values()];
   static getFocusedWindow = () => [...windows.values()].find((window) => window.isFocused()) ?? null;
   static fromWebContents = (contents: WebContents) => [...windows.values()].find((window) => window.webContents === contents) ?? null;
   static fromId = (id: number) => windows.get(id) ?? null;
 
-  constructor(options: BrowserWindowOptions = {}) {
+  constructor(private readonly options: BrowserWindowOptions = {}) {
     super();
     const { webPreferences: preferences = {}, width = 800, height = 600, x = 0, y = 0 } = options;
     if (!app.isReady()) throw new Error('Cannot create BrowserWindow before app is ready');
@@ -70,9 +82,13 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     this.title = options.title ?? app.name;
     this.bounds = { x, y, width, height };
     this.page = openPage(options, owner);
-    const holdClose = !drawsForProgram(options) && !drawsNoWindows(process.env);
-    this.webContents = new WebContents({ page: this.page, session: owner, preferences, holdClose });
+    this.drawn = !drawsForProgram(options) && !drawsNoWindows(process.env);
+    this.webContents = new WebContents({ page: this.page, session: owner, preferences, holdClose: this.drawn });
     this.page.catch((error) => console.error(`[desktop] the window could not be opened: ${error.message}`));
+    this.native = this.page.then(findNative).catch(() => undefined);
+    if (options.minWidth || options.minHeight) this.reach((native) => native.setMinimumSize(options.minWidth ?? 0, options.minHeight ?? 0));
+    if (this.drawn && (options.x === undefined || options.y === undefined)) this.center();
+    if (!this.visible) this.withdraw();
     windows.set(this.id, this);
     app.windows.add(this);
     this.followContents();
@@ -84,7 +100,9 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     webContents.once('destroyed', () => this.finish());
     webContents.once('did-finish-load', () => this.emit('ready-to-show'));
     webContents.on('-title', (title: string) => {
+      webContents.emit('page-title-updated', cancellable(), title, true);
       if (allowed(this, 'page-title-updated', {}, title, true)) this.title = title;
+      else this.setTitle(this.title);
     });
     webContents.on('-window', (change: 'focus' | 'blur' | 'resize') => {
       if (change === 'resize') void this.measure();
@@ -99,10 +117,13 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     app.emit(focused ? 'browser-window-focus' : 'browser-window-blur', {}, this);
   }
 
-  private async measure() {
+  private async readBounds() {
     const { targetId } = await this.page;
-    const { bounds } = await (await this.webContents.target).send('Browser.getWindowForTarget', { targetId });
-    const { left: x, top: y, width, height, windowState } = bounds;
+    return (await (await this.webContents.target).send('Browser.getWindowForTarget', { targetId })).bounds;
+  }
+
+  private async measure() {
+    const { left: x, top: y, width, height, windowState } = await this.readBounds();
     this.bounds = { x, y, width, height };
     const maximized = windowState === 'maximized';
     if (maximized !== this.maximized) this.emit(maximized ? 'maximize' : 'unmaximize');
@@ -119,10 +140,40 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   }
 
   private arrange(bounds: Record<string, unknown>): void {
-    this.setBoundsOf(bounds).catch((error) => {
-      if (!this.destroyed) console.error(`[desktop] the window could not be arranged: ${error.message}`);
-    });
+    this.changing = this.changing.then(() => this.setBoundsOf(bounds)).catch(this.complain);
   }
+
+  /** On the screen that it appeared on, between its panels. */
+  center(): void {
+    this.changing = this.changing
+      .then(async () => {
+        const target = await this.webContents.target;
+        const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
+        const { result } = await target.send('Runtime.evaluate', { expression, returnByValue: true });
+        const [left, top, width, height] = result.value;
+        const bounds = await this.readBounds();
+        const middle = (start: number, room: number, size: number) => start + Math.max(0, Math.round((room - size) / 2));
+        await this.setBoundsOf({ left: middle(left, width, bounds.width), top: middle(top, height, bounds.height) });
+      })
+      .catch(this.complain);
+  }
+
+  private reach(act: (native: NativeWindow) => void): void {
+    void this.native.then((native) => native && !this.destroyed && act(native));
+  }
+
+  /** Minimised, so that the page knows it can't be seen; then taken out of the taskbar too. */
+  private withdraw(): void {
+    if (drawsForProgram(this.options)) return;
+    this.changing = this.changing.then(async () => {
+      await this.setBoundsOf({ windowState: 'minimized' });
+      (await this.native)?.hide();
+    }).catch(this.complain);
+  }
+
+  private readonly complain = (error: Error) => {
+    if (!this.destroyed) console.error(`[desktop] the window could not be arranged: ${error.message}`);
+  };
 
   private askClose(): boolean {
     this.closing = allowed(this, 'close');
@@ -169,18 +220,23 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   showInactive(): void {
     if (this.visible) return;
     this.visible = true;
+    this.reach((native) => native.show());
+    this.arrange({ windowState: 'normal' });
     this.emit('show');
   }
 
   hide(): void {
     if (!this.visible) return;
     this.visible = false;
+    this.withdraw();
     this.noteFocus(false);
     this.emit('hide');
   }
 
   focus(): void {
-    if (this.visible) this.webContents.focus();
+    if (!this.visible) return;
+    this.webContents.focus();
+    this.reach((native) => native.activate());
   }
 
   restore(): void {
@@ -218,6 +274,11 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   getTitle = () => this.title;
   setTitle(title: string): void {
     this.title = title;
+    this.reach((native) => native.setTitle(title));
+  }
+
+  flashFrame(on: boolean): void {
+    this.reach((native) => native.demandAttention(on));
   }
 
   getBounds = (): Rectangle => ({ ...this.bounds });

@@ -17,7 +17,9 @@ app.on('second-instance', (_event, argv, cwd) => say('second-instance', { argv, 
 for (const name of ['before-quit', 'will-quit', 'window-all-closed']) app.on(name, () => say(name));
 app.on('quit', (_event, code) => say('quit', code));
 
-const TYPES = { html: 'text/html; charset=utf-8', js: 'text/javascript; charset=utf-8' };
+/** Files that a test puts on the scheme, by name. */
+const files = new Map();
+const TYPES = { html: 'text/html; charset=utf-8', js: 'text/javascript; charset=utf-8', wav: 'audio/wav' };
 const CSP = "default-src 'none'; script-src 'self'; connect-src 'self'; img-src 'self' data:; media-src 'self'; worker-src 'self' blob:; frame-src http://127.0.0.1:*";
 
 app.whenReady().then(async () => {
@@ -26,9 +28,14 @@ app.whenReady().then(async () => {
     requests.push({ url: request.url, range: request.headers.get('range') });
     const { host, pathname } = new URL(request.url);
     const name = pathname.slice(1) || 'index.html';
-    const body = host === 'app' ? await readFile(join(folder, 'page', name)).catch(() => null) : null;
+    const body = host === 'app' ? (files.get(name) ?? (await readFile(join(folder, 'page', name)).catch(() => null))) : null;
     if (!body) return new Response('Not found', { status: 404 });
-    return new Response(body, { headers: { 'content-type': TYPES[name.split('.').at(-1)] ?? 'application/octet-stream', 'content-security-policy': CSP } });
+    const headers = { 'content-type': TYPES[name.split('.').at(-1)] ?? 'application/octet-stream', 'content-security-policy': CSP, 'accept-ranges': 'bytes' };
+    const [, start, end = body.length - 1] = /^bytes=(\d+)-(\d+)?$/.exec(request.headers.get('range') ?? '') ?? [];
+    if (start === undefined) return new Response(body, { headers });
+    const last = Math.min(Number(end), body.length - 1);
+    const part = body.subarray(Number(start), last + 1);
+    return new Response(part, { status: 206, headers: { ...headers, 'content-range': `bytes ${start}-${last}/${body.length}` } });
   });
 
   ipcMain.handle('echo', (_event, value) => value);
@@ -41,11 +48,12 @@ app.whenReady().then(async () => {
     url: event.senderFrame.url,
   }));
 
-  const window = new BrowserWindow({ width: 900, height: 600, show: process.env.AV_SMOKE !== '1', webPreferences: { preload: join(folder, 'preload.cjs') } });
+  const preload = join(folder, 'preload.cjs');
+  const window = new BrowserWindow({ width: 900, height: 600, show: process.env.AV_SMOKE !== '1', webPreferences: { preload } });
   const { webContents } = window;
   await window.loadURL('test-app://app/index.html?start=1');
   const { default: all } = electron;
-  const scope = { ...all, window, webContents, requests, say };
+  const scope = { ...all, window, webContents, requests, files, preload, say };
   createInterface({ input: process.stdin }).on('line', async (line) => {
     const { id, code } = JSON.parse(line);
     try {

@@ -3,7 +3,7 @@ import { RELAY_SENTENCES, type StepLine, toolName } from '@agent-vantle/contract
 import { describeStep } from '@agent-vantle/ui/approval-words';
 import type { ThreadRow, ToolRow } from '@agent-vantle/ui/rows';
 import { APP_STEP } from '@agent-vantle/ui/thread-tables';
-import { msg, t } from './i18n';
+import { language, msg, t } from './i18n';
 import { RUN_LABELS, runKind } from './run-progress';
 
 const TOOL_LABELS = new Map(
@@ -195,13 +195,26 @@ function rowsOfLine(line: StepLine, index: number, connectors: Connectors): Thre
 
 const timeOf = (row: ThreadRow) => (row.kind === 'tool' ? row.startedAt : row.kind === 'assistant' ? row.at : undefined);
 
+const madeOf = new WeakMap<readonly StepLine[], { language: string; rows: { at: number; rows: ThreadRow[] }[] }>();
+
+/** The same rows for the same lines, so that their views are not drawn again while an answer streams. */
+function rowsOfLines(lines: readonly StepLine[], connectors: Connectors): { at: number; rows: ThreadRow[] }[] {
+  const known = madeOf.get(lines);
+  if (known?.language === language()) return known.rows;
+  const rows = lines.map((line, index) => ({ at: line.at, rows: rowsOfLine(line, index, connectors) })).sort((a, b) => a.at - b.at);
+  madeOf.set(lines, { language: language(), rows });
+  return rows;
+}
+
 /** The rows with the application's own lines placed among them by time. */
 export function withStepLines<Row extends ThreadRow>(rows: Row[], lines: readonly StepLine[] | undefined, connectors: Connectors = []): (Row | ThreadRow)[] {
   if (!lines || lines.length === 0) return rows;
-  const placed: (Row | ThreadRow)[] = [...rows];
-  lines.forEach((line, index) => {
-    const later = placed.findIndex((row) => (timeOf(row) ?? 0) > line.at);
-    placed.splice(later < 0 ? placed.length : later, 0, ...rowsOfLine(line, index, connectors));
-  });
-  return placed;
+  const waiting = rowsOfLines(lines, connectors);
+  const placed: (Row | ThreadRow)[] = [];
+  let next = 0;
+  for (const row of rows) {
+    while (next < waiting.length && (timeOf(row) ?? 0) > waiting[next]!.at) placed.push(...waiting[next++]!.rows);
+    placed.push(row);
+  }
+  return [...placed, ...waiting.slice(next).flatMap((line) => line.rows)];
 }

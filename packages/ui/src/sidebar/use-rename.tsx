@@ -48,7 +48,10 @@ function NameBox({ name, label, onEnd }: { name: string; label: string; onEnd(ne
   const input = useRef<HTMLInputElement>(null);
   // Enter and Escape remove the focused box, which then also reports that it was left.
   const ended = useRef(false);
-  useLayoutEffect(() => input.current?.select(), []);
+  useLayoutEffect(() => {
+    input.current?.focus();
+    input.current?.select();
+  }, []);
 
   function end(saves: boolean, byKey: boolean): void {
     if (ended.current) return;

@@ -193,9 +193,10 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
   waitedSince.current = isWaiting ? (waitedSince.current ?? Date.now()) : undefined;
 
   const wanted = runLabel({ run, rows, steps, waiting, strings, toolLabel, activityLabel, connectorOf });
-  // What the step works on changes together with its label, so that the line never mixes two steps.
-  const subject = run.state === 'running' && !waiting ? (run.step.summary.split('\n')[0] ?? '') : '';
-  const [label, detail] = useSteadyLabel(`${wanted}\n${subject}`).split('\n');
+  // The whole line changes together, so that it never mixes two steps.
+  const subject = run.state === 'running' && !waiting ? run.step.summary.split('\n')[0] : '';
+  const glyph = isWaiting ? 'clock' : GLYPHS[run.state];
+  const [icon, label, detail] = useSteadyLabel([glyph, wanted, subject].join('\n')).split('\n');
 
   const starts = steps.flatMap(({ startedAt }) => startedAt ?? []);
   const ends = steps.flatMap(({ endedAt }) => endedAt ?? []);
@@ -236,8 +237,8 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
     <div className={isLeaving ? 'av-activity is-leaving' : 'av-activity'} data-state={run.state}>
       <details ref={details}>
         <summary>
-          <Icon name={isWaiting ? 'clock' : GLYPHS[run.state]} />
-          <span className={isRunning && !isWaiting ? 'av-activity__label av-cut av-shimmer' : 'av-activity__label av-cut'} dir="auto">
+          <Icon name={icon as IconName} />
+          <span className={icon === GLYPHS.running ? 'av-activity__label av-cut av-shimmer' : 'av-activity__label av-cut'} dir="auto">
             {label}
           </span>
           {detail && (

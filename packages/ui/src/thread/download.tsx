@@ -16,6 +16,13 @@ interface DownloadMenuProps {
 export function DownloadMenu({ name, onDownload, items, onOpenMenu }: DownloadMenuProps) {
   const strings = useUiStrings();
   const menu = usePopover('auto');
+  // Above everything, wherever the file stands: an earlier part of the thread cuts off what reaches out of it.
+  const show = (element: HTMLDivElement | null) => {
+    menu.panel.current = element;
+    if (!element?.showPopover) return;
+    element.popover = 'manual';
+    element.showPopover();
+  };
   return (
     <div className="av-split">
       <button type="button" className="av-btn is-small" aria-label={strings.download(name)} onClick={onDownload}>
@@ -37,7 +44,7 @@ export function DownloadMenu({ name, onDownload, items, onOpenMenu }: DownloadMe
         <Icon name="chev-down" />
       </button>
       {menu.open && (
-        <div ref={menu.panel} role="menu" className="av-menu" aria-label={strings.moreFor(name)}>
+        <div ref={show} role="menu" className="av-menu" aria-label={strings.moreFor(name)}>
           {items.map(({ label, onSelect }) => (
             <button
               key={label}

@@ -38,8 +38,8 @@ export function FileCard({ file, href, onOpen, actions }: FileCardProps) {
           <span>{badge}</span>
         </span>
         <span className="av-grow">
-          <b className="av-cut" dir="auto" title={file.name}>
-            {baseName(file.name)}
+          <b className="av-cut" title={file.name}>
+            <bdi>{baseName(file.name)}</bdi>
           </b>
           <small>{[fileKindLabel(file, strings), badge, formatSize(file.size)].filter(Boolean).join(' · ')}</small>
         </span>
@@ -77,8 +77,8 @@ export function GeneratedImage({ file, href, onOpen, onDownload }: GeneratedImag
         {href && <img src={href} alt={file.name} loading="lazy" />}
       </button>
       <figcaption>
-        <span className="av-cut av-grow" dir="auto" title={file.name}>
-          {name}
+        <span className="av-cut av-grow" title={file.name}>
+          <bdi>{name}</bdi>
         </span>
         {file.url && href ? (
           <a href={href} download={name} className="av-textbtn av-row">

@@ -147,6 +147,19 @@ function useVersions(earlier: readonly string[], text: string) {
   }, [earlier, count, text, picked]);
 }
 
+const FIRST_DRAWN = 2;
+
+/** How many stretches at the beginning of a long thread still wait to be drawn: its end shows first, the rest follows one by one. */
+function useLateStretches(count: number): number {
+  const [late, setLate] = useState(Math.max(0, count - FIRST_DRAWN));
+  useEffect(() => {
+    if (late === 0) return;
+    const timer = setTimeout(() => setLate(late - 1));
+    return () => clearTimeout(timer);
+  }, [late]);
+  return Math.min(late, count - 1);
+}
+
 const NO_VERSIONS: readonly string[] = [];
 
 type StretchProps = Omit<ThreadProps, 'status' | 'after' | 'viewerHost' | 'onPath' | 'versions'> &
@@ -244,6 +257,7 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
   }, []);
 
   const parts = stretches(rows);
+  const late = useLateStretches(parts.length);
   const atEnd = { waitingForYou, version, modelLabel, lastActions, onRegenerate, runProgress };
   return (
     <ImageViewer copy={viewerCopy(strings)} host={viewerHost}>
@@ -254,6 +268,7 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
             <div ref={content} className="av-thread__content">
               {parts.map((part, index) => {
                 const isEnd = index === parts.length - 1;
+                if (index < late) return <div key={`${index}`} className="av-thread__stretch is-earlier" />;
                 return (
                   <Stretch
                     key={`${index}`}

@@ -47,7 +47,7 @@ function Head({ row, label, icon }: Pick<ToolBlockProps, 'row' | 'label' | 'icon
       </button>
       {open && (
         <div id={id} className="av-step__details">
-          {summary && <p dir="auto">{summary}</p>}
+          {summary && summary !== command && <p dir="auto">{summary}</p>}
           {command && (
             <pre dir="ltr">
               <code>{command}</code>

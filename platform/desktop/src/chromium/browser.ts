@@ -2,11 +2,18 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { createConnection, type Session } from './connection';
+import { refusePermissions } from './permissions';
 import { chromiumSwitches, type LaunchOptions } from './switches';
 
 export interface Page {
   session: Session;
+  /** The browser's own session. */
+  browser: Session;
   targetId: string;
+  /** Tells the desktop's window from others; empty for one that has none. */
+  windowClass: string;
+  /** The process behind the page ended. */
+  onCrashed(listener: (status: string, code: number) => void): void;
 }
 
 export interface PageOptions {
@@ -14,7 +21,7 @@ export interface PageOptions {
   height: number;
   x?: number;
   y?: number;
-  /** Shown until the first address loads. */
+  /** An HTML `data:` address, shown until the first real one loads. */
   blank: string;
   /** A separate store of cookies and data that lives as long as the browser. Headless browsers only. */
   contextId?: string;
@@ -25,6 +32,7 @@ export interface Browser {
   readonly pid: number | undefined;
   readonly root: Session;
   openPage(options: PageOptions): Promise<Page>;
+  hasPages(): boolean;
   /** A page that nobody opened through openPage: the page's own attempt at a new window. */
   onStrayPage: (page: Page & { url: string; openerId?: string }) => void;
   /** `expected` is true after close(). */
@@ -35,7 +43,7 @@ export interface Browser {
 }
 
 /** Tells a window's first, empty document from everything that is loaded into it later. */
-export const isBlank = (url: string) => /#window-\d+$/.test(url);
+export const isBlank = (url: string) => /^data:text\/html;window=\d+/.test(url);
 
 interface Target {
   sessionId: string;
@@ -48,10 +56,11 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
   let root: Session | undefined;
   let closing = false;
   let complaint = '';
+  const pages = new Set<string>();
   let serial = 0;
   let opening: Promise<unknown> = Promise.resolve();
   const switches = chromiumSwitches(options);
-  const expected: { matches(target: Target['targetInfo']): boolean; resolve(page: Page): void }[] = [];
+  const expected: { matches(target: Target['targetInfo']): boolean; resolve(page: Page): void; reject(error: Error): void }[] = [];
   const endListeners: Parameters<Browser['onEnded']>[0][] = [];
 
   function start(extra: string[]): Session {
@@ -63,6 +72,7 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     const { root: session, end } = createConnection(started.stdio[3] as Writable, started.stdio[4] as Readable);
     root = session;
     const finish = (code: number | null, signal: string | null) => {
+      for (const { reject } of expected.splice(0)) reject(new Error(`Chromium ended before the window stood. ${complaint}`.trim()));
       for (const listener of endListeners) listener({ expected: closing, code, signal, complaint });
       end();
     };
@@ -72,6 +82,8 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       if (started.pid === undefined) finish(null, null);
     });
     session.on('Target.attachedToTarget', (target) => adopt(session, target as Target));
+    refusePermissions(session);
+    session.post('Target.setDiscoverTargets', { discover: true });
     session.post('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     return session;
   }
@@ -82,7 +94,14 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       session.post('Runtime.runIfWaitingForDebugger');
       return;
     }
-    const page = { session, targetId: targetInfo.targetId };
+    const { targetId } = targetInfo;
+    const onCrashed: Page['onCrashed'] = (listener) => {
+      const stop = parent.on('Target.targetCrashed', (crash) => crash.targetId === targetId && listener(crash.status, crash.errorCode));
+      session.onClosed(stop);
+    };
+    const page = { session, browser: parent, targetId, onCrashed, windowClass: /window=\d+/.exec(targetInfo.url)?.[0] ?? '' };
+    pages.add(targetId);
+    session.onClosed(() => pages.delete(targetId));
     const index = expected.findIndex((wanted) => wanted.matches(targetInfo));
     if (index >= 0) expected.splice(index, 1)[0].resolve(page);
     else browser.onStrayPage({ ...page, url: targetInfo.url, openerId: targetInfo.openerId });
@@ -90,34 +109,30 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
 
   const awaitPage = (matches: (target: Target['targetInfo']) => boolean) =>
     new Promise<Page>((resolve, reject) => {
-      expected.push({ matches, resolve });
-      browser.onEnded(() => reject(new Error(`Chromium ended before the window stood. ${complaint}`.trim())));
+      expected.push({ matches, resolve, reject });
     });
 
   async function open({ width, height, x, y, blank, contextId }: PageOptions): Promise<Page> {
-    const mark = `#window-${++serial}`;
-    const place = [`--window-size=${width},${height}`, ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`])];
-    const appWindow = awaitPage.bind(null, (target) => target.url.endsWith(mark));
+    const mark = `data:text/html;window=${++serial}`;
+    const url = blank.replace('data:text/html', mark);
+    const commands = [`--app=${url}`, `--window-size=${width},${height}`];
+    if (x !== undefined && y !== undefined) commands.push(`--window-position=${x},${y}`);
+
+    const arriving = awaitPage((target) => (contextId ? target.openerId === undefined : target.url.startsWith(mark)));
     if (!root && !contextId) {
-      const page = appWindow();
-      start([`--app=${blank}${mark}`, ...place]);
-      return page;
-    }
-    if (!options.headless) {
+      start(commands);
+    } else if (options.headless) {
+      await browser.root.send('Target.createTarget', { url, width, height, newWindow: true, browserContextId: contextId });
+    } else {
       // A window without tabs and address bar can only be asked for on a command line; the running browser takes it over.
-      const page = appWindow();
-      spawn(program, [...switches.filter((item) => !item.startsWith('--remote-debugging')), `--app=${blank}${mark}`, ...place], {
-        stdio: 'ignore',
-        env: options.env,
-      }).on('error', () => browser.kill());
-      return page;
+      const messenger = spawn(program, [...switches.filter((item) => !item.startsWith('--remote-debugging')), ...commands], { stdio: 'ignore', env: options.env });
+      messenger.on('error', () => browser.kill());
     }
-    const arriving = awaitPage((target) => target.openerId === undefined);
-    const { targetId } = await browser.root.send('Target.createTarget', { url: blank + mark, width, height, newWindow: true, browserContextId: contextId });
     const page = await arriving;
-    if (page.targetId !== targetId) throw new Error('Chromium opened another page than the one asked for.');
-    const { windowId } = await browser.root.send('Browser.getWindowForTarget', { targetId });
+    // Chromium would rather give a window the place that it had the last time.
+    const { windowId } = await browser.root.send('Browser.getWindowForTarget', { targetId: page.targetId });
     await browser.root.send('Browser.setContentsSize', { windowId, width, height });
+    if (x !== undefined && y !== undefined) await browser.root.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y } });
     return page;
   }
 
@@ -139,6 +154,7 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       opening = opened.catch(() => undefined);
       return opened;
     },
+    hasPages: () => pages.size > 0,
     onEnded: (listener) => {
       endListeners.push(listener);
     },

@@ -4,10 +4,11 @@ import { pathToFileURL } from 'node:url';
 import { app } from '../app';
 import { isBlank, type Page } from '../chromium/browser';
 import type { Params, Session as Target } from '../chromium/connection';
+import { grantPermissions } from '../chromium/permissions';
 import { allowed, cancellable } from '../events';
 import { type IpcEvent, ipcMain } from '../ipc-main';
 import type { FromPage, KeyPress } from '../page/notes';
-import { fromStandIn, toStandIn } from '../schemes';
+import { fromStandIn, isCustom, toStandIn } from '../schemes';
 import { type NativeImage, nativeImage } from '../services/native-image';
 import type { Session } from '../session';
 import { type Bridge, createBridge } from './bridge';
@@ -44,6 +45,8 @@ const ERROR_NUMBERS: Record<string, number> = {
   ERR_NAME_NOT_RESOLVED: -105,
   ERR_INTERNET_DISCONNECTED: -106,
 };
+
+const CRASH_REASONS: Record<string, string> = { normal: 'clean-exit', abnormal: 'abnormal-exit', killed: 'killed', oom: 'oom' };
 
 function loadError(text: string, url: string): Error & { code: string; errno: number } {
   const code = text.replace(/^net::/, '');
@@ -100,7 +103,7 @@ export class WebContents extends EventEmitter {
     app.emit('web-contents-created', cancellable(), this);
   }
 
-  private adopt({ session: target, targetId }: Page): Target {
+  private adopt({ session: target, targetId, browser, onCrashed }: Page): Target {
     this.mainFrameId = targetId;
     this.session.pages.add(target);
     target.onClosed(() => {
@@ -108,7 +111,7 @@ export class WebContents extends EventEmitter {
       this.markDestroyed();
     });
     this.frames.follow(target);
-    this.followLoading(target);
+    this.followLoading(target, browser);
     target.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => this.report(type, args, stackTrace));
     target.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
       const { text, exception, url, lineNumber } = exceptionDetails;
@@ -116,15 +119,15 @@ export class WebContents extends EventEmitter {
     });
     target.on('Log.entryAdded', ({ entry }) => this.emitMessage(entry.level, entry.text, entry.lineNumber ?? 0, entry.url ?? ''));
     target.on('Page.javascriptDialogOpening', (dialog) => this.answerDialog(target, dialog));
-    target.on('Inspector.targetCrashed', () => this.die('crashed', 1));
-    for (const domain of ['Page', 'Runtime', 'Log', 'Inspector']) target.post(`${domain}.enable`);
+    onCrashed((status, code) => this.die(CRASH_REASONS[status] ?? 'crashed', code));
+    for (const domain of ['Page', 'Runtime', 'Log']) target.post(`${domain}.enable`);
     this.bridge.install(target);
     this.intercept(target);
     target.post('Runtime.runIfWaitingForDebugger');
     return target;
   }
 
-  /** Frames of other sites and workers have sessions of their own, with the same network rules. */
+  /** Frames of other sites have sessions of their own, with the same network rules. */
   private intercept(target: Target) {
     const owner: NetworkOwner = {
       session: this.session,
@@ -136,11 +139,12 @@ export class WebContents extends EventEmitter {
     interceptRequests(target, owner);
     target.on('Target.attachedToTarget', ({ sessionId, targetInfo }: Params) => {
       const child = target.child(sessionId);
+      // A worker's requests are reported by the document that started it.
       if (targetInfo.type === 'iframe') {
         this.frames.follow(child);
         child.post('Page.enable');
+        this.intercept(child);
       }
-      this.intercept(child);
       child.post('Runtime.runIfWaitingForDebugger');
     });
     target.post('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
@@ -174,7 +178,7 @@ export class WebContents extends EventEmitter {
     target.post('Page.handleJavaScriptDialog', { accept: leaving });
   }
 
-  private followLoading(target: Target) {
+  private followLoading(target: Target, browser: Target) {
     const main = (frameId: string) => frameId === this.mainFrameId;
     target.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       const isSameDocument = /sameDocument/i.test(navigationType);
@@ -187,9 +191,10 @@ export class WebContents extends EventEmitter {
       this.emit('did-start-loading');
     });
     target.on('Page.frameNavigated', ({ frame }) => {
-      if (!main(frame.id) || isBlank(frame.url + (frame.urlFragment ?? ''))) return;
+      if (!main(frame.id) || isBlank(frame.url)) return;
       this.crashed = false;
       this.ownNavigation = undefined;
+      if (isCustom(this.mainFrame.url)) grantPermissions(browser, new URL(frame.url).origin);
       if (this.load) this.load.committed = true;
       if (frame.unreachableUrl) this.failLoad('ERR_FAILED', fromStandIn(frame.unreachableUrl));
       else this.emit('did-navigate', cancellable(), this.mainFrame.url, 200, 'OK');
@@ -198,7 +203,11 @@ export class WebContents extends EventEmitter {
       if (main(frameId)) this.mainFrame.url = fromStandIn(url);
       this.emit('did-navigate-in-page', cancellable(), fromStandIn(url), main(frameId));
     });
-    target.on('Page.domContentEventFired', () => this.emit('dom-ready', cancellable()));
+    target.on('Page.domContentEventFired', () => {
+      // Only a document that someone has used is asked before it closes.
+      if (this.holdClose) target.post('Runtime.evaluate', { expression: '0', userGesture: true });
+      this.emit('dom-ready', cancellable());
+    });
     target.on('Page.loadEventFired', () => {
       if (this.load ? !this.load.committed : !this.mainFrame.url) return;
       const { load } = this;
@@ -261,6 +270,10 @@ export class WebContents extends EventEmitter {
       case 'window':
         this.emit('-window', note.change);
         return;
+      case 'title':
+        this.title = note.title;
+        this.emit('-title', note.title);
+        return;
       case 'key':
         this.emit('-key', note satisfies KeyPress);
         return;
@@ -320,10 +333,6 @@ export class WebContents extends EventEmitter {
   isFocused = () => this.focused;
   getURL = () => this.mainFrame.url;
   getTitle = () => this.title;
-
-  noteTitle(title: string): void {
-    this.title = title;
-  }
 
   async loadURL(url: string): Promise<void> {
     this.load?.reject(loadError('ERR_ABORTED', this.load.url));
@@ -425,7 +434,9 @@ export class WebContents extends EventEmitter {
   }
 
   close(): void {
-    this.post('Page.close');
+    this.target
+      .then((target) => target.send('Page.close').catch(() => target.post('Target.closeTarget', { targetId: this.mainFrameId })))
+      .catch(() => undefined);
   }
 
   openDevTools(): void {

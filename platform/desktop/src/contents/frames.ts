@@ -51,7 +51,7 @@ export function createFrameTree(main: WebFrameMain) {
     follow(session: Session) {
       session.on('Page.frameAttached', ({ frameId, parentFrameId }) => known(frameId, parentFrameId));
       session.on('Page.frameNavigated', ({ frame }: Params) => {
-        if (isBlank(frame.url + (frame.urlFragment ?? ''))) return;
+        if (isBlank(frame.url)) return;
         const entry = frames.get(frame.id) ?? known(frame.id, frame.parentId);
         entry.url = fromStandIn(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
         entry.name = frame.name ?? '';

@@ -3,6 +3,7 @@
 import { createJoiner, cut } from '../pieces';
 import { decode, encode } from '../values';
 import { createCrossing } from './crossing';
+import { addLastListener } from './last-word';
 import type { FromPage, ToPage } from './notes';
 
 type Listener = (event: unknown, ...args: unknown[]) => void;
@@ -81,6 +82,19 @@ function createChannels(post: (note: FromPage) => void) {
   return { ipcRenderer: Object.assign(ipcRenderer, { addListener: ipcRenderer.on, off: ipcRenderer.removeListener }), receive };
 }
 
+function watchTitle(post: (note: FromPage) => void) {
+  let known = '';
+  const tell = () => {
+    if (document.title === known) return;
+    known = document.title;
+    post({ kind: 'title', title: known });
+  };
+  document.addEventListener('DOMContentLoaded', () => {
+    tell();
+    new MutationObserver(tell).observe(document.head, { childList: true, characterData: true, subtree: true });
+  });
+}
+
 /** Links that ask for a window of their own. Page handlers come first, as in a browser. */
 function watchLinks(post: (note: FromPage) => void) {
   const follow = (event: MouseEvent) => {
@@ -91,13 +105,13 @@ function watchLinks(post: (note: FromPage) => void) {
     event.preventDefault();
     post({ kind: 'open', url: link.href, name: link.target, features: '' });
   };
-  window.addEventListener('click', follow);
-  window.addEventListener('auxclick', follow);
+  addLastListener('click', follow);
+  addLastListener('auxclick', follow);
 }
 
 /** Keys that the page left alone go to the application's menu instead of the browser's own commands. */
 function watchKeys(post: (note: FromPage) => void) {
-  window.addEventListener('keydown', (event) => {
+  addLastListener('keydown', (event) => {
     const { key, code, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
     const command = control || meta || alt || /^F\d+$/.test(key);
     if (event.defaultPrevented || event.isComposing || !command) return;
@@ -166,6 +180,7 @@ export function start(options: Options, preload?: Preload): void {
   for (const change of ['focus', 'blur', 'resize'] as const) {
     window.addEventListener(change, (event) => event.target === window && post({ kind: 'window', change }));
   }
+  watchTitle(post);
   watchLinks(post);
   watchKeys(post);
   if (options.holdClose) holdClosing();

@@ -1,6 +1,7 @@
 // Runs in the page's own world before any of its scripts: holds the objects that the bridge script exposes, and puts
 // the window's rules (new windows, microphone and screen, dropped files) in front of the browser's own.
 import { createCrossing } from './crossing';
+import { addLastListener } from './last-word';
 
 /** What the bridge's side offers to this script; see bridge-world.ts. */
 interface Layer {
@@ -76,7 +77,7 @@ function holdFileEvents(paths: WeakMap<File, string>, layer: () => Layer | undef
   );
 
   // A file let go where the page takes none would otherwise replace the page.
-  window.addEventListener('dragover', (event) => {
+  addLastListener('dragover', (event) => {
     if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'none';

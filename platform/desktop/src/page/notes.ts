@@ -8,6 +8,7 @@ export type FromPage =
   | { kind: 'capture'; id: number; kinds: string[] }
   | { kind: 'files'; id: number; count: number }
   | { kind: 'window'; change: 'focus' | 'blur' | 'resize' }
+  | { kind: 'title'; title: string }
   | ({ kind: 'key' } & KeyPress);
 
 export type ToPage =

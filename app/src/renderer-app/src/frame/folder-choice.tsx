@@ -7,6 +7,9 @@ import { answerFolder, setSavedPlacement, useStore } from '../store';
 
 type Choice = 'new' | 'same' | 'other';
 
+/** Long enough for the last keys of somebody who was still typing when the question came. */
+const SETTLE_MS = 500;
+
 export function FolderChoice() {
   const ask = useStore((state) => state.folderAsk);
   return ask ? <OpenFolderChoice key={`${ask.project}\n${ask.suggested}`} {...ask} /> : null;
@@ -19,6 +22,7 @@ function OpenFolderChoice({ project, suggested }: { project: string; suggested: 
   const submitButton = useRef<HTMLButtonElement>(null);
   const dialog = useModal(submitButton);
   const title = useId();
+  const openedAt = useRef(performance.now());
   const name = project.split(/[\\/]/).filter(Boolean).at(-1) ?? project;
 
   async function submit(): Promise<void> {
@@ -51,6 +55,9 @@ function OpenFolderChoice({ project, suggested }: { project: string; suggested: 
       ref={dialog}
       className="av-dialog av-folder-choice"
       aria-labelledby={title}
+      onKeyDown={(event) => {
+        if ([' ', 'Enter'].includes(event.key) && performance.now() - openedAt.current < SETTLE_MS) event.preventDefault();
+      }}
       onCancel={(event) => {
         event.preventDefault();
         answerFolder(null);

@@ -10,6 +10,7 @@ import { stepLabel, toolLabel } from '../../step-words';
 import { answerVersions, EMPTY, editMessage, getState, recordFeedback, replyTo, retryLast, send, undoLastTurn, useStore } from '../../store';
 import { lastPersonMessage, ownWords } from '../../thread';
 import { Dock } from '../dock';
+import { AccountActionCard } from '../top-bar';
 import { ApprovalDock, useCardRows } from './cards';
 import { useChatFiles } from './chat-files';
 import { useShownRows } from './shown-rows';
@@ -86,6 +87,7 @@ function ChatThread({ session }: { session: Session }) {
         onReply={replyTo}
         onRegenerate={canRepeat ? onRegenerate : undefined}
         lastActions={canRepeat ? undo : undefined}
+        after={<AccountActionCard />}
         {...shared}
         {...actions}
         {...files}

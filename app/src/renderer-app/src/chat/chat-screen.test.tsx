@@ -1,0 +1,171 @@
+import type { Todo } from '@agent-vantle/contract';
+import { act, cleanup, createEvent, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createFakeBridge, type FakeBridge } from '../dev/fake-bridge';
+import { chat, FOLDER } from '../dev/fixtures/recording';
+import { handleShortcut } from '../frame/shortcuts';
+import { boot, getState, openSession, setState } from '../store';
+import { INITIAL_STATE, type State } from '../store/state';
+import { ChatLayout } from '.';
+import { chatStatus } from './sidebar/groups';
+import { AccountActionCard } from './top-bar';
+import { planStep } from './top-bar/plan-step';
+
+const [first, second] = [chat('First'), chat('Second')];
+let fake: FakeBridge;
+const asked = (operation: string) => fake.calls.flatMap(({ name, args }) => (name === operation ? [args] : []));
+
+beforeEach(async () => {
+  localStorage.clear();
+  fake = createFakeBridge({ pace: 0, chats: [first, second].map((session) => ({ session: { ...session }, messages: [] })) });
+  globalThis.agentVantle = fake.bridge;
+  setState(INITIAL_STATE);
+  await boot();
+});
+afterEach(cleanup);
+
+const open = () => render(<ChatLayout search={{ current: null }} />);
+
+describe('the first minutes', () => {
+  it('lead from a folder to the message box', async () => {
+    setState({ folder: null, recentFolders: [] });
+    open();
+    expect(screen.queryByLabelText('Message Agent Vantle')).toBeNull();
+    await userEvent.click(within(screen.getByRole('region', { name: 'Connect a folder' })).getByRole('button'));
+    const box = await screen.findByLabelText<HTMLTextAreaElement>('Message Agent Vantle');
+    expect(getState().folder).toBe(FOLDER);
+    await waitFor(() => expect(document.activeElement).toBe(box));
+
+    await userEvent.click(screen.getByRole('button', { name: 'Create a website' }));
+    expect(box.value).toBe('Create a one-page website for ');
+    expect(asked('prompt')).toEqual([]);
+  });
+
+  it('offer the folders used before', async () => {
+    setState({ folder: null, recentFolders: [{ path: '/srv/reports', openedAt: 1 }] });
+    open();
+    await userEvent.click(screen.getByRole('button', { name: /reports/ }));
+    expect(getState().folder).toBe('/srv/reports');
+  });
+});
+
+describe('the chats', () => {
+  it('are deleted only after a question', async () => {
+    open();
+    await userEvent.click(screen.getByRole('button', { name: 'Actions for First' }));
+    await userEvent.click(screen.getByRole('menuitem', { name: 'Delete' }));
+    expect(asked('removeSession')).toEqual([]);
+    await userEvent.click(within(screen.getByRole('dialog', { name: 'Delete this chat?' })).getByRole('button', { name: 'Delete' }));
+    await waitFor(() => expect(screen.queryByRole('button', { name: 'First' })).toBeNull());
+    expect(asked('removeSession')).toEqual([[first.id]]);
+  });
+
+  it('stay folded away under their folder, also in the next window', async () => {
+    const { unmount } = open();
+    await userEvent.click(screen.getByRole('button', { name: 'tides', expanded: true }));
+    unmount();
+    open();
+    expect(screen.queryByRole('button', { name: 'First' })).toBeNull();
+  });
+
+  it('name a folder that has gone as soon as the person is back', async () => {
+    open();
+    expect(screen.queryByLabelText(/not there any more/)).toBeNull();
+    fake.operations.folderExists = () => false;
+    fireEvent.focus(window);
+    expect((await screen.findAllByLabelText(/not there any more/)).length).toBe(2);
+  });
+
+  const state = (change: Partial<State>) => ({ ...INITIAL_STATE, ...change });
+  const approval = { requestId: 'r' } as State['approvals'][string][number];
+  it.each([
+    ['waiting', state({ busy: { a: true }, approvals: { a: [approval] } })],
+    ['working', state({ busy: { a: true }, approvals: { a: [] }, errors: { a: 'old' } })],
+    ['error', state({ errors: { a: 'No connection' }, unseen: { a: 'done' } })],
+    ['done', state({ unseen: { a: 'done' } })],
+    [undefined, state({ approvals: { a: [approval] } })],
+  ])('show as %s', (status, from) => expect(chatStatus('a', from)).toBe(status));
+});
+
+it('renames the open chat once, and never after Escape', async () => {
+  await openSession(first.id);
+  open();
+  const bar = within(screen.getByRole('banner'));
+  const rename = async (text: string, key: string) => {
+    await userEvent.click(bar.getByTitle('Rename'));
+    const box = bar.getByRole('textbox', { name: 'Conversation name' });
+    fireEvent.change(box, { target: { value: text } });
+    await act(async () => {
+      fireEvent.keyDown(box, { key });
+      fireEvent.blur(box);
+    });
+  };
+  await rename('Nothing', 'Escape');
+  await rename('Tides', 'Enter');
+  expect(asked('renameSession')).toEqual([[first.id, 'Tides']]);
+});
+
+describe('a panel', () => {
+  const shortcuts = (event: KeyboardEvent) => handleShortcut(event, () => null);
+  beforeEach(() => window.addEventListener('keydown', shortcuts));
+  afterEach(() => window.removeEventListener('keydown', shortcuts));
+
+  it('closes on Escape and leaves the agent at work; typing leaves the panel open', async () => {
+    await openSession(first.id);
+    open();
+    await userEvent.click(screen.getByRole('button', { name: 'Plan' }));
+    fireEvent.keyDown(screen.getByLabelText('Message Agent Vantle'), { key: 'Escape' });
+    expect(screen.getByRole('complementary', { name: 'Plan' })).toBeTruthy();
+    act(() => setState({ busy: { [first.id]: true } }));
+    fireEvent.keyDown(document.body, { key: 'Escape' });
+    expect(screen.queryByRole('complementary', { name: 'Plan' })).toBeNull();
+    expect(asked('abort')).toEqual([]);
+    fireEvent.keyDown(document.body, { key: 'Escape' });
+    expect(asked('abort')).toEqual([[first.id]]);
+  });
+});
+
+const todo = (status: Todo['status'], content: string = status, sub?: boolean): Todo => ({ id: content, content, status, ...(sub && { sub }) });
+it.each([
+  ['one step', [todo('in_progress')], null],
+  ['all done', [todo('completed'), todo('completed')], null],
+  ['a later step under way', [todo('completed'), todo('pending'), todo('in_progress')], { n: 2, total: 3, content: 'in_progress' }],
+  [
+    'skipped and helper steps',
+    [todo('cancelled'), todo('completed', 'sub', true), todo('pending'), todo('pending', 'b')],
+    { n: 1, total: 2, content: 'pending' },
+  ],
+])('the step shown of a plan with %s', (_name, plan, step) => expect(planStep(plan)).toEqual(step));
+
+it('compacts the chat that was too large, not the one that is open', async () => {
+  setState({ activeId: first.id, action: { code: 'request_size_exceeded', action: 'compact', message: '', sessionId: second.id } });
+  render(<AccountActionCard />);
+  await userEvent.click(screen.getByRole('button', { name: 'Compact now' }));
+  expect(asked('compact')).toEqual([[second.id]]);
+  expect(getState().action).toBeNull();
+});
+
+describe('files dragged onto the window', () => {
+  const drag = (type: 'dragEnter' | 'dragLeave' | 'drop', types: string[], files: File[] = []) => {
+    const event = createEvent[type](window);
+    Object.defineProperty(event, 'dataTransfer', { value: { types, files } });
+    fireEvent(window, event);
+    return event;
+  };
+  const covered = () => document.querySelector('.av-drop.is-visible') !== null;
+
+  it('are attached to the message; dragged text changes nothing', async () => {
+    fake.bridge.droppedPath = vi.fn(() => '/tmp/notes.txt');
+    open();
+    drag('dragEnter', ['text/plain']);
+    expect(covered()).toBe(false);
+    drag('dragEnter', ['Files']);
+    drag('dragEnter', ['Files']);
+    drag('dragLeave', ['Files']);
+    expect(covered()).toBe(true);
+    expect(drag('drop', ['Files'], [new File(['x'], 'notes.txt')]).defaultPrevented).toBe(true);
+    expect(covered()).toBe(false);
+    expect(await screen.findByText('notes.txt')).toBeTruthy();
+  });
+});

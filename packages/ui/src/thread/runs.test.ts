@@ -1,0 +1,90 @@
+import { describe, expect, it } from 'vitest';
+import type { RowStatus, ToolRow, UiRow } from '../rows';
+import { EN_STRINGS } from '../strings';
+import { countedSteps, exploredList, groupReads, runLabel, runState } from './activity-card';
+import { captureOffset, clock } from './clock';
+import { type RunRow, stretches, threadItems } from './runs';
+
+const tool = (id: string, name = 'shell', more: Partial<ToolRow> = {}): ToolRow => ({ kind: 'tool', id, name, status: 'ok', summary: '', files: [], ...more });
+const says = (id: string, text = id, streaming = false): UiRow => ({ kind: 'assistant', id, text, streaming });
+const thinks = (id: string): UiRow => ({ kind: 'reasoning', id, text: id, streaming: false });
+const person = (id: string): UiRow => ({ kind: 'user', id, text: id, images: [] });
+const system = (id: string): UiRow => ({ kind: 'system', id, message: id });
+
+/** Each item in short: a run as its rows' ids in brackets, an answer with the steps whose files it shows. */
+const shown = (rows: UiRow[], isEnd = true) =>
+  threadItems(rows, isEnd).map((item) => {
+    if (item.kind === 'run') return `${item.deferFiles ? 'deferred ' : ''}[${item.rows.map(({ id }) => id).join(' ')}]`;
+    return item.kind === 'answer' && item.outputs.length > 0 ? `${item.row.id} <- ${item.outputs.map(({ id }) => id).join(' ')}` : item.row.id;
+  });
+
+describe('rows on screen', () => {
+  it.each<[string, UiRow[], string[]]>([
+    ['text before a step is narration once the step arrives', [person('p'), says('n'), tool('a')], ['p', '[a]']],
+    ['it shows while it streams', [person('p'), says('n', 'n', true)], ['p', 'n']],
+    [
+      'steps, thoughts and narration between them are one run, and its files stand under the answer',
+      [person('p'), thinks('r1'), tool('a'), says('n'), thinks('r2'), tool('b'), says('answer')],
+      ['p', 'deferred [r1 a n r2 b]', 'answer <- a b'],
+    ],
+    ['what follows the last step stands alone', [tool('a'), thinks('r'), says('answer', 'answer', true)], ['[a]', 'r', 'answer']],
+    ['a turn that ends with a step keeps its files', [person('p'), says('n'), tool('a')], ['p', '[a]']],
+    ['a line of the application shows only at the end', [tool('a'), system('stopped'), person('p'), tool('b'), system('again')], ['[a]', 'p', '[b]', 'again']],
+  ])('%s', (_, rows, expected) => expect(shown(rows)).toEqual(expected));
+
+  it('hides the application’s line also where a stretch ends before the thread does', () => {
+    expect(shown([tool('a'), system('stopped')], false)).toEqual(['[a]']);
+  });
+
+  it('cuts the thread into stretches that later rows never change', () => {
+    const rows = Array.from({ length: 45 }, (_, index) => [person(`p${index}`), says(`a${index}`)]).flat();
+    const parts = stretches(rows);
+    expect(parts.map((part) => part.length)).toEqual([40, 40, 10]);
+    expect(stretches([...rows, person('new')]).slice(0, 2)).toEqual(parts.slice(0, 2));
+    expect(stretches([])).toEqual([[]]);
+  });
+});
+
+describe('a run in words', () => {
+  const words = (rows: RunRow[], live: boolean, waiting: 'approval' | 'input' | null = null) => {
+    const steps = countedSteps(rows);
+    const run = runState(steps, live);
+    const label = runLabel({
+      run,
+      rows,
+      steps,
+      waiting,
+      strings: EN_STRINGS,
+      toolLabel: (name) => (name === 'app_step' ? 'Agent Vantle' : 'Ran a command'),
+      activityLabel: () => 'Running a command',
+    });
+    return `${run.state}: ${label}`;
+  };
+  const failed = { status: 'error' as RowStatus };
+  const runs = { status: 'running' as RowStatus };
+  const note = says('n', 'I look at `src/a.ts` first. Then more.') as RunRow;
+
+  it.each<[string, string]>([
+    [words([tool('a', 'shell', runs)], true), 'running: Running a command'],
+    [words([tool('a'), note, tool('b', 'shell', runs)], true), 'running: I look at first.'],
+    [words([tool('a', 'shell', runs)], true, 'approval'), 'running: Needs your approval'],
+    [words([tool('a', 'shell', runs)], true, 'input'), 'running: Needs your input'],
+    [words([tool('a', 'shell', runs)], false), 'error: Stopped: ran a command'],
+    [words([tool('a', 'shell', failed), tool('b', 'shell', failed)], false), 'error: Stopped: ran a command'],
+    [words([tool('a', 'shell', failed), tool('b', 'read')], false), 'done: Ran a command, read files'],
+    [words([tool('a', 'app_step', { summary: 'Notion connected' })], false), 'done: Notion connected'],
+    [words([tool('a', 'app_step', failed)], false), 'error: Stopped: agent vantle'],
+  ])('%s', (words, expected) => expect(words).toBe(expected));
+
+  it('gathers finished reads that follow each other', () => {
+    const reads = Array.from({ length: 8 }, (_, index) => tool(`r${index}`, 'read', { summary: `src/file${index}.ts` }));
+    const rows = [...reads, tool('f', 'read', failed), tool('g', 'glob'), note, tool('h', 'grep')] as RunRow[];
+    expect(groupReads(rows).map((group) => group.length)).toEqual([8, 1, 1, 1, 1]);
+    expect(exploredList(reads, () => '')).toBe('file0.ts, file1.ts, file2.ts, file3.ts, file4.ts, file5.ts +2');
+  });
+
+  it('writes times', () => {
+    expect([-5, 5_999, 185_000, 3_725_000].map(clock)).toEqual(['0s', '5s', '3m 5s', '1h 02m']);
+    expect([1_600, 65_000].map(captureOffset)).toEqual(['2s', '1m 5s']);
+  });
+});
