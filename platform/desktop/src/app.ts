@@ -39,7 +39,9 @@ class App extends EventEmitter {
 
   readonly browsers = createBrowsers({
     env: process.env,
+    name: () => this.manifest.name,
     profile: () => this.paths.get('sessionData'),
+    downloads: () => this.paths.get('downloads'),
     onLost: (message) => this.loseWindows(message),
   });
 

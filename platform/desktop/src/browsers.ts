@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, launchBrowser } from './chromium/browser';
 import { locateChromium } from './chromium/locate';
+import type { LaunchOptions } from './chromium/switches';
 import { standInHosts } from './schemes';
 
 export interface Browsers {
@@ -19,25 +20,31 @@ export interface Browsers {
 
 interface Settings {
   env: NodeJS.ProcessEnv;
+  name(): string;
   profile(): string;
+  downloads(): string;
   /** The windows are gone without having been asked. */
   onLost(message: string): void;
 }
 
 export const drawsNoWindows = (env: NodeJS.ProcessEnv) => env.AV_SMOKE === '1' || env.AV_HEADLESS === '1';
 
-export function createBrowsers({ env, profile, onLost }: Settings): Browsers {
+/** The invisible browser ends when it had no page for one to two of these. */
+const REST_MS = 30_000;
+
+export function createBrowsers({ env, name, profile, downloads, onLost }: Settings): Browsers {
   let main: Browser | undefined;
   let hidden: Browser | undefined;
   let scratch: string | undefined;
 
-  function launch(folder: string, headless: boolean, settings: NodeJS.ProcessEnv): Browser {
+  function launch(folder: string, headless: boolean, more: Partial<LaunchOptions>): Browser {
     return launchBrowser(locateChromium(env), {
       profile: folder,
       headless,
       standInHosts: standInHosts(),
       root: process.getuid?.() === 0,
-      env: settings,
+      env,
+      ...more,
     });
   }
 
@@ -49,7 +56,7 @@ export function createBrowsers({ env, profile, onLost }: Settings): Browsers {
     },
     main() {
       if (main) return main;
-      const browser = launch(profile(), drawsNoWindows(env), env);
+      const browser = launch(profile(), drawsNoWindows(env), { downloads: downloads(), windowGroup: name() });
       browser.onEnded(({ expected, code, signal, complaint }) => {
         if (main === browser) main = undefined;
         // Without windows Chromium ends on its own; the next window starts it again.
@@ -62,11 +69,18 @@ export function createBrowsers({ env, profile, onLost }: Settings): Browsers {
     hidden() {
       if (hidden) return hidden;
       scratch = mkdtempSync(join(tmpdir(), 'agent-vantle-pages-'));
-      const browser = launch(scratch, true, { ...env, AV_REMOTE_DEBUGGING_PORT: undefined });
+      const browser = launch(scratch, true, { env: { ...env, AV_REMOTE_DEBUGGING_PORT: undefined } });
       browser.onEnded(() => {
         if (hidden === browser) hidden = undefined;
       });
       hidden = browser;
+      let idle = false;
+      const rest = setInterval(() => {
+        if (idle && !browser.hasPages()) browser.kill();
+        idle = !browser.hasPages();
+      }, REST_MS);
+      rest.unref();
+      browser.onEnded(() => clearInterval(rest));
       return browser;
     },
     running: () => [main, hidden].filter((browser) => browser !== undefined),

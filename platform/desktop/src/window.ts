@@ -6,6 +6,7 @@ import type { Page } from './chromium/browser';
 import { findNativeWindow, type NativeWindow } from './chromium/x11-window';
 import { type Rectangle, WebContents, type WebPreferences } from './contents/contents';
 import { allowed, cancellable } from './events';
+import { type NativeImage, nativeImage } from './services/native-image';
 import type { Session } from './session';
 import { session } from './sessions';
 
@@ -21,9 +22,11 @@ export interface BrowserWindowOptions {
   paintWhenInitiallyHidden?: boolean;
   backgroundColor?: string;
   title?: string;
+  icon?: string | NativeImage;
   webPreferences?: WebPreferences;
 }
 
+const ICON_SIZE = 64;
 const windows = new Map<number, BrowserWindow>();
 let nextId = 0;
 
@@ -59,7 +62,6 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   private maximized = false;
   private fullScreen = false;
   private closing = false;
-  /** Changes reach the window in the order they were asked for. */
   private changing: Promise<void> = Promise.resolve();
   private destroyed = false;
   private title: string;
@@ -88,7 +90,8 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     this.native = this.page.then(findNative).catch(() => undefined);
     if (options.minWidth || options.minHeight) this.reach((native) => native.setMinimumSize(options.minWidth ?? 0, options.minHeight ?? 0));
     if (this.drawn && (options.x === undefined || options.y === undefined)) this.center();
-    if (!this.visible) this.withdraw();
+    if (!this.visible && this.drawn) this.withdraw();
+    if (options.icon) this.setIcon(options.icon);
     windows.set(this.id, this);
     app.windows.add(this);
     this.followContents();
@@ -105,7 +108,7 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
       else this.setTitle(this.title);
     });
     webContents.on('-window', (change: 'focus' | 'blur' | 'resize') => {
-      if (change === 'resize') void this.measure();
+      if (change === 'resize') this.measure().catch(this.complain);
       else this.noteFocus(change === 'focus');
     });
   }
@@ -126,8 +129,11 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     const { left: x, top: y, width, height, windowState } = await this.readBounds();
     this.bounds = { x, y, width, height };
     const maximized = windowState === 'maximized';
+    const minimized = windowState === 'minimized' && this.visible;
     if (maximized !== this.maximized) this.emit(maximized ? 'maximize' : 'unmaximize');
+    if (minimized !== this.minimized) this.emit(minimized ? 'minimize' : 'restore');
     this.maximized = maximized;
+    this.minimized = minimized;
     this.fullScreen = windowState === 'fullscreen';
     this.emit('resize');
   }
@@ -139,36 +145,40 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     await target.send('Browser.setWindowBounds', { windowId, bounds });
   }
 
+  /** Changes reach the window in the order they were asked for. */
+  private enqueue(change: () => Promise<void>): void {
+    this.changing = this.changing.then(change).catch(this.complain);
+  }
+
   private arrange(bounds: Record<string, unknown>): void {
-    this.changing = this.changing.then(() => this.setBoundsOf(bounds)).catch(this.complain);
+    this.enqueue(() => this.setBoundsOf(bounds));
   }
 
   /** On the screen that it appeared on, between its panels. */
   center(): void {
-    this.changing = this.changing
-      .then(async () => {
-        const target = await this.webContents.target;
-        const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
-        const { result } = await target.send('Runtime.evaluate', { expression, returnByValue: true });
-        const [left, top, width, height] = result.value;
-        const bounds = await this.readBounds();
-        const middle = (start: number, room: number, size: number) => start + Math.max(0, Math.round((room - size) / 2));
-        await this.setBoundsOf({ left: middle(left, width, bounds.width), top: middle(top, height, bounds.height) });
-      })
-      .catch(this.complain);
+    this.enqueue(async () => {
+      const target = await this.webContents.target;
+      const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
+      const { result } = await target.send('Runtime.evaluate', { expression, returnByValue: true });
+      const [left, top, width, height] = result.value;
+      const bounds = await this.readBounds();
+      const middle = (start: number, room: number, size: number) => start + Math.max(0, Math.round((room - size) / 2));
+      await this.setBoundsOf({ left: middle(left, width, bounds.width), top: middle(top, height, bounds.height) });
+    });
   }
 
   private reach(act: (native: NativeWindow) => void): void {
-    void this.native.then((native) => native && !this.destroyed && act(native));
+    this.enqueue(async () => {
+      const native = await this.native;
+      if (native && !this.destroyed) act(native);
+    });
   }
 
   /** Minimised, so that the page knows it can't be seen; then taken out of the taskbar too. */
   private withdraw(): void {
     if (drawsForProgram(this.options)) return;
-    this.changing = this.changing.then(async () => {
-      await this.setBoundsOf({ windowState: 'minimized' });
-      (await this.native)?.hide();
-    }).catch(this.complain);
+    this.arrange({ windowState: 'minimized' });
+    this.reach((native) => native.hide());
   }
 
   private readonly complain = (error: Error) => {
@@ -240,16 +250,11 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   }
 
   restore(): void {
-    if (!this.minimized && !this.maximized) return;
-    this.minimized = false;
-    this.arrange({ windowState: 'normal' });
-    this.emit('restore');
+    if (this.minimized || this.maximized) this.arrange({ windowState: 'normal' });
   }
 
   minimize(): void {
-    this.minimized = true;
     this.arrange({ windowState: 'minimized' });
-    this.emit('minimize');
   }
 
   maximize(): void {
@@ -275,6 +280,14 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   setTitle(title: string): void {
     this.title = title;
     this.reach((native) => native.setTitle(title));
+  }
+
+  setIcon(icon: string | NativeImage): void {
+    if (!this.drawn) return;
+    const image = typeof icon === 'string' ? nativeImage.createFromPath(icon) : icon;
+    if (image.isEmpty()) return;
+    const small = image.getSize().width > ICON_SIZE ? image.resize({ width: ICON_SIZE }) : image;
+    this.reach((native) => native.setIcon({ ...small.getSize(), bgra: small.toBitmap() }));
   }
 
   flashFrame(on: boolean): void {

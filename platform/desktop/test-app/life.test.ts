@@ -19,14 +19,16 @@ afterEach(async () => {
 describe('quitting', () => {
   it('asks the application, then each window, and may be refused by both', async () => {
     const app = await start();
-    await app.main(`
+    await app
+      .main(`
       app.once('before-quit', (event) => event.preventDefault());
       window.on('close', (event) => { say('close'); if (!window.mayGo) event.preventDefault(); });
       window.on('closed', () => say('closed'));
       app.quit(); app.quit();
       await new Promise((done) => setTimeout(done, 100));
       window.mayGo = true;
-      app.quit()`).catch(() => undefined);
+      app.quit()`)
+      .catch(() => undefined);
     expect(await app.ended).toEqual({ code: 0, signal: null });
     expect(names(app)).toEqual(['before-quit', 'before-quit', 'close', 'before-quit', 'close', 'closed', 'will-quit', 'quit']);
     expect(await allGone(app.home)).toBe(true);

@@ -9,7 +9,10 @@ const { app, BrowserWindow, ipcMain, protocol } = electron;
 const folder = dirname(fileURLToPath(import.meta.url));
 const say = (name, value) => process.stdout.write(`@${JSON.stringify({ name, value })}\n`);
 
-if (process.env.AV_HOME) app.setPath('userData', join(process.env.AV_HOME, 'shell'));
+if (process.env.AV_HOME) {
+  app.setPath('userData', join(process.env.AV_HOME, 'shell'));
+  app.setPath('downloads', join(process.env.AV_HOME, 'downloads'));
+}
 if (!app.requestSingleInstanceLock()) app.exit(0);
 
 protocol.registerSchemesAsPrivileged([{ scheme: 'test-app', privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true } }]);
@@ -20,7 +23,8 @@ app.on('quit', (_event, code) => say('quit', code));
 /** Files that a test puts on the scheme, by name. */
 const files = new Map();
 const TYPES = { html: 'text/html; charset=utf-8', js: 'text/javascript; charset=utf-8', wav: 'audio/wav' };
-const CSP = "default-src 'none'; script-src 'self'; connect-src 'self'; img-src 'self' data:; media-src 'self'; worker-src 'self' blob:; frame-src http://127.0.0.1:*";
+const CSP =
+  "default-src 'none'; script-src 'self'; connect-src 'self'; img-src 'self' data:; media-src 'self'; worker-src 'self' blob:; frame-src http://127.0.0.1:*";
 
 app.whenReady().then(async () => {
   const requests = [];

@@ -1,10 +1,10 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { build } from '../../../scripts/build.mjs';
-import { type Driver, startApp } from './driver';
+import { type Driver, startApp, until } from './driver';
 
 let app: Driver;
 
@@ -119,8 +119,34 @@ describe('what a page may do', () => {
     expect(await app.main('return asked')).toEqual(['open https://two.invalid/', 'open https://three.invalid/', 'will-navigate https://one.invalid/']);
     expect(await app.main('return [webContents.getURL(), webContents.isDestroyed()]')).toEqual(['test-app://app/index.html?start=1', false]);
     // Its own address is no navigation away.
-    await app.main(`const loaded = new Promise((done) => webContents.once('did-finish-load', done)); webContents.executeJavaScript('location.reload()').catch(() => 0); await loaded`);
+    await app.main(
+      `const loaded = new Promise((done) => webContents.once('did-finish-load', done)); webContents.executeJavaScript('location.reload()').catch(() => 0); await loaded`,
+    );
     expect(await app.page('return document.title')).toBe('Test page');
+  });
+
+  it('saves what it made into the downloads folder', async () => {
+    await app.page(`const link = document.createElement('a'); link.download = 'made.txt'; link.href = URL.createObjectURL(new Blob(['made'])); link.click()`);
+    const file = join(app.home, 'downloads', 'made.txt');
+    expect(await until(() => existsSync(file) && readFileSync(file, 'utf8') === 'made')).toBe(true);
+  });
+
+  it('is pictured, also just after it was hidden, and knows when it can be seen', async () => {
+    const look = 'return [document.visibilityState, document.hasFocus()]';
+    const [shown, part, hidden] = await app.main(`
+      const size = async (rect) => (await window.capturePage(rect)).getSize();
+      const shown = [await size(), await size({ x: 10, y: 10, width: 100, height: 50 })];
+      window.hide();
+      await new Promise((done) => setTimeout(done, 300));
+      return [...shown, await size()]`);
+    expect([shown, part, hidden]).toEqual([
+      { width: 900, height: 600 },
+      { width: 100, height: 50 },
+      { width: 900, height: 600 },
+    ]);
+    expect(await app.page(look)).toEqual(['hidden', false]);
+    await app.main('window.show(); await new Promise((done) => setTimeout(done, 300))');
+    expect(await app.page(look)).toEqual(['visible', true]);
   });
 
   it('records sound only when the permission rules allow it, also from a frame of its own', async () => {
@@ -130,11 +156,15 @@ describe('what a page may do', () => {
       session.defaultSession.setPermissionRequestHandler((contents, permission, answer, details) => { seen.push([contents === webContents, permission, details.mediaTypes]); answer(false) })`);
     expect(await app.page(`return ${record}`)).toBe('NotAllowedError');
     expect(await app.main('return seen')).toEqual([[true, 'media', ['audio']]]);
-    expect(await app.page(`const frame = document.createElement('iframe'); document.body.append(frame); return frame.contentWindow.${record}`)).toBe('NotAllowedError');
+    expect(await app.page(`const frame = document.createElement('iframe'); document.body.append(frame); return frame.contentWindow.${record}`)).toBe(
+      'NotAllowedError',
+    );
     await app.main('session.defaultSession.setPermissionRequestHandler((contents, permission, answer) => answer(true))');
     // This machine may have no microphone; then the browser's own answer comes through.
     expect(['open', 'NotFoundError']).toContain(await app.page(`return ${record}`));
-    expect(await app.page(`await navigator.clipboard.writeText('copied'); return (await navigator.permissions.query({ name: 'geolocation' })).state`)).toBe('denied');
+    expect(await app.page(`await navigator.clipboard.writeText('copied'); return (await navigator.permissions.query({ name: 'geolocation' })).state`)).toBe(
+      'denied',
+    );
   });
 });
 
@@ -153,7 +183,9 @@ describe('a frame from a loopback server', () => {
     await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
     try {
-      await app.main(`session.defaultSession.webRequest.onBeforeSendHeaders({ urls: ['${address}*'] }, ({ requestHeaders }, done) => done({ requestHeaders: { ...requestHeaders, 'x-preview': 'token' } }))`);
+      await app.main(
+        `session.defaultSession.webRequest.onBeforeSendHeaders({ urls: ['${address}*'] }, ({ requestHeaders }, done) => done({ requestHeaders: { ...requestHeaders, 'x-preview': 'token' } }))`,
+      );
       const message = await app.page(`
         const frame = document.createElement('iframe'); frame.src = '${address}'; document.body.append(frame);
         return new Promise((done) => addEventListener('message', ({ data }) => done(data)))`);

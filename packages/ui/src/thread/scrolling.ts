@@ -151,7 +151,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
         tell(false, false);
         follow();
       } else if (following) follow();
-      else tell(away, true);
+      else if (items > last.items) tell(away, true);
     },
     toEnd() {
       following = true;

@@ -162,12 +162,18 @@ function useLateStretches(count: number): number {
 
 const NO_VERSIONS: readonly string[] = [];
 
-type StretchProps = Omit<ThreadProps, 'status' | 'after' | 'viewerHost' | 'onPath' | 'versions'> &
-  FileHandlers & { busy: boolean; isEnd: boolean; marked: ReadonlySet<string>; version: ReturnType<typeof useVersions> };
+interface StretchProps extends Omit<ThreadProps, 'status' | 'after' | 'viewerHost' | 'onPath' | 'versions'>, FileHandlers {
+  /** The thread's last row is among these. */
+  isEnd: boolean;
+  /** The thread's newest answer, where it is among these. */
+  lastAnswer?: AssistantRow;
+  version?: ReturnType<typeof useVersions>;
+  marked: ReadonlySet<string>;
+}
 
-/** Some turns of the thread. What belongs to its newest answer and run is given to the last stretch only. */
+/** Some turns of the thread. What belongs only to its newest answer and run is given to the stretch that holds them. */
 const Stretch = memo(function Stretch(props: StretchProps) {
-  const { rows, busy, isEnd, marked, waitingForYou, runProgress, toolExtra, onRetryImage, onDownloadAll, onReply } = props;
+  const { rows, busy = false, isEnd, lastAnswer, marked, waitingForYou, runProgress, toolExtra, onRetryImage, onDownloadAll, onReply } = props;
   const { toolLabel, toolIcon, activityLabel, connectorOf } = props;
   const { fileHref, onOpenFile, fileActions, videoCard, onDownload } = props;
   const wording = { toolLabel, toolIcon, activityLabel, connectorOf };
@@ -176,7 +182,6 @@ const Stretch = memo(function Stretch(props: StretchProps) {
 
   const items = threadItems(rows, isEnd);
   const lastRun = isEnd ? items.findLast((item) => item.kind === 'run') : undefined;
-  const lastAnswer = isEnd ? rows.findLast((row) => row.kind === 'assistant') : undefined;
   const lastSent = isEnd ? rows.findLast((row) => row.kind === 'user') : undefined;
 
   const views = items.map((item) => {
@@ -207,8 +212,8 @@ const Stretch = memo(function Stretch(props: StretchProps) {
           marked={marked}
           version={isLast ? props.version : undefined}
           modelLabel={isLast ? props.modelLabel : undefined}
-          onRegenerate={isLast && !busy ? props.onRegenerate : undefined}
-          lastActions={isLast && !busy ? props.lastActions : undefined}
+          onRegenerate={isLast ? props.onRegenerate : undefined}
+          lastActions={isLast ? props.lastActions : undefined}
           onFeedback={props.onFeedback}
           onReply={onReply}
           onCreateDocument={props.onCreateDocument}
@@ -229,7 +234,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
           </p>
         );
       case 'error':
-        return <Failure key={row.id} row={row} onRetry={isEnd && row === rows.at(-1) && !busy ? props.onRegenerate : undefined} />;
+        return <Failure key={row.id} row={row} onRetry={isEnd && row === rows.at(-1) ? props.onRegenerate : undefined} />;
       default:
         return <div key={row.id}>{row.node}</div>;
     }
@@ -244,9 +249,12 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
 
   const download = viewerHost?.download;
   const onDownload = useMemo(() => download && ((file: UiFile) => void download(file, '')), [download]);
-  const lastAnswer = rows.findLast((row) => row.kind === 'assistant');
-  const version = useVersions(versions, lastAnswer?.kind === 'assistant' ? lastAnswer.text : '');
+  const lastAnswer = rows.findLast((row): row is AssistantRow => row.kind === 'assistant');
+  const version = useVersions(versions, lastAnswer?.text ?? '');
   const isWriting = rows.some((row) => (row.kind === 'assistant' || row.kind === 'reasoning') && row.streaming);
+  // A running step's own line tells what is done.
+  const turn = rows.slice(rows.findLastIndex((row) => row.kind === 'user') + 1);
+  const hasStep = turn.some((row) => row.kind === 'tool' && row.status === 'running');
   const marked = markedDeliverables(rows);
 
   const newest = useRef(rows);
@@ -258,7 +266,9 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
 
   const parts = stretches(rows);
   const late = useLateStretches(parts.length);
-  const atEnd = { waitingForYou, version, modelLabel, lastActions, onRegenerate, runProgress };
+  const retry = busy ? undefined : onRegenerate;
+  const atEnd = { busy, waitingForYou, runProgress, onRegenerate: retry };
+  const atAnswer = { lastAnswer, version, modelLabel, onRegenerate: retry, lastActions: busy ? undefined : lastActions };
   return (
     <ImageViewer copy={viewerCopy(strings)} host={viewerHost}>
       <PathHandlerContext value={onPath ?? null}>
@@ -273,20 +283,19 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
                   <Stretch
                     key={`${index}`}
                     rows={part}
-                    busy={busy && isEnd}
                     isEnd={isEnd}
                     marked={marked}
                     onDownload={onDownload}
-                    version={undefined}
                     {...shared}
                     {...(isEnd ? atEnd : {})}
+                    {...(lastAnswer && part.includes(lastAnswer) ? atAnswer : {})}
                   />
                 );
               })}
               {busy && !waitingForYou && (
                 <div role="status" aria-label={strings.working} className="av-thinking">
                   <Mark />
-                  {!isWriting && <span className="av-shimmer">{status || strings.thinking}</span>}
+                  {!isWriting && (status || !hasStep) && <span className="av-shimmer">{status || strings.thinking}</span>}
                 </div>
               )}
               {after}

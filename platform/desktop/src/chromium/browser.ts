@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { createConnection, type Session } from './connection';
 import { refusePermissions } from './permissions';
+import { profileFree } from './profile';
 import { chromiumSwitches, type LaunchOptions } from './switches';
 
 export interface Page {
@@ -83,6 +84,7 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     });
     session.on('Target.attachedToTarget', (target) => adopt(session, target as Target));
     refusePermissions(session);
+    session.post('Browser.setDownloadBehavior', options.downloads ? { behavior: 'allow', downloadPath: options.downloads } : { behavior: 'deny' });
     session.post('Target.setDiscoverTargets', { discover: true });
     session.post('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     return session;
@@ -120,12 +122,16 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
 
     const arriving = awaitPage((target) => (contextId ? target.openerId === undefined : target.url.startsWith(mark)));
     if (!root && !contextId) {
+      await profileFree(options.profile);
       start(commands);
     } else if (options.headless) {
       await browser.root.send('Target.createTarget', { url, width, height, newWindow: true, browserContextId: contextId });
     } else {
       // A window without tabs and address bar can only be asked for on a command line; the running browser takes it over.
-      const messenger = spawn(program, [...switches.filter((item) => !item.startsWith('--remote-debugging')), ...commands], { stdio: 'ignore', env: options.env });
+      const messenger = spawn(program, [...switches.filter((item) => !item.startsWith('--remote-debugging')), ...commands], {
+        stdio: 'ignore',
+        env: options.env,
+      });
       messenger.on('error', () => browser.kill());
     }
     const page = await arriving;
@@ -154,7 +160,7 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       opening = opened.catch(() => undefined);
       return opened;
     },
-    hasPages: () => pages.size > 0,
+    hasPages: () => pages.size + expected.length > 0,
     onEnded: (listener) => {
       endListeners.push(listener);
     },

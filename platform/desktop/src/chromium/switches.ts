@@ -2,10 +2,14 @@
 
 export interface LaunchOptions {
   profile: string;
+  /** Where a page's downloads go; without it they are refused. */
+  downloads?: string;
   headless: boolean;
   /** Host names that exist only inside this layer; they must never reach a name server. */
   standInHosts: string[];
   root: boolean;
+  /** Under this name the desktop groups the windows. */
+  windowGroup?: string;
   env: NodeJS.ProcessEnv;
 }
 
@@ -18,6 +22,7 @@ const FEATURES_OFF = [
   'DialMediaRouteProvider',
   'InterestFeedContentSuggestions',
   'MediaRouter',
+  'NetworkTimeServiceQuerying',
   'OptimizationGuideModelDownloading',
   'OptimizationHints',
   'Translate',
@@ -27,7 +32,17 @@ const FEATURES_OFF = [
   'CalculateNativeWinOcclusion',
 ];
 
-export function chromiumSwitches({ profile, headless, standInHosts, root, env }: LaunchOptions): string[] {
+/** The browser's maker. Some of these calls have no switch, so the names lead nowhere. */
+const HOME_HOSTS = [
+  'accounts.google.com',
+  'clients*.google.com',
+  'update.googleapis.com',
+  'safebrowsing.googleapis.com',
+  'optimizationguide-pa.googleapis.com',
+  '*.gvt1.com',
+];
+
+export function chromiumSwitches({ profile, headless, standInHosts, root, windowGroup, env }: LaunchOptions): string[] {
   const switches = [
     `--user-data-dir=${profile}`,
     '--remote-debugging-pipe',
@@ -60,13 +75,14 @@ export function chromiumSwitches({ profile, headless, standInHosts, root, env }:
     '--use-mock-keychain',
     // Removes the warning bar that some of these switches would put into the window.
     '--test-type',
+    `--host-resolver-rules=${[...standInHosts, ...HOME_HOSTS].map((host) => `MAP ${host} ~NOTFOUND`).join(',')}`,
     `--disable-features=${FEATURES_OFF.join(',')}`,
     '--disable-blink-features=AutomationControlled',
   ];
-  if (standInHosts.length) switches.push(`--host-resolver-rules=${standInHosts.map((host) => `MAP ${host} ~NOTFOUND`).join(',')}`);
   if (headless) switches.push('--headless=new', '--hide-scrollbars', '--mute-audio');
   // Hiding, raising and titling windows goes through X11, also on a Wayland desktop.
   else if (env.DISPLAY) switches.push('--ozone-platform=x11');
+  if (windowGroup) switches.push(`--class=${windowGroup}`);
   if (root) switches.push('--no-sandbox');
   if (env.AV_REMOTE_DEBUGGING_PORT && /^\d{1,5}$/.test(env.AV_REMOTE_DEBUGGING_PORT)) {
     switches.push(`--remote-debugging-port=${env.AV_REMOTE_DEBUGGING_PORT}`, '--remote-debugging-address=127.0.0.1');

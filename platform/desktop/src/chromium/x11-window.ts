@@ -9,20 +9,24 @@ export interface NativeWindow {
   hide(): void;
   /** Stays, whatever title the page gives itself. */
   setTitle(title: string): void;
+  setIcon(icon: { width: number; height: number; bgra: Buffer }): void;
   setMinimumSize(width: number, height: number): void;
   demandAttention(on: boolean): void;
 }
 
 const REPLACE = 0;
-const CARDINALS = 32;
+/** More than the largest icon has. */
+const MOST_WORDS = 1024 * 1024;
 const P_MIN_SIZE = 1 << 4;
 const ATOMS = [
+  'CARDINAL',
   'UTF8_STRING',
   'WM_CLASS',
   'WM_NORMAL_HINTS',
   'WM_SIZE_HINTS',
   '_NET_ACTIVE_WINDOW',
   '_NET_SUPPORTING_WM_CHECK',
+  '_NET_WM_ICON',
   '_NET_WM_NAME',
   '_NET_WM_STATE',
   '_NET_WM_STATE_DEMANDS_ATTENTION',
@@ -79,36 +83,29 @@ export async function findNativeWindow(mark: string, display: string | undefined
   const property = promisify(client.GetProperty.bind(client)) as (...args: number[]) => Promise<{ data: Buffer }>;
   const isManaged = (await property(0, root, atoms._NET_SUPPORTING_WM_CHECK, 0, 0, 1)).data.length > 0;
   const managed = x11.eventMask.SubstructureRedirect | x11.eventMask.SubstructureNotify;
-  let title: string | undefined;
-  let minimum: [number, number] | undefined;
+  const kept = new Map<number, { type: number; format: number; value(current: Buffer): Buffer | undefined }>();
 
-  function writeTitle() {
-    if (title !== undefined) client.ChangeProperty(REPLACE, window!, atoms._NET_WM_NAME, atoms.UTF8_STRING, 8, Buffer.from(title));
-  }
-  function writeMinimum() {
-    client.GetProperty(0, window!, atoms.WM_NORMAL_HINTS, 0, 0, 18, (error, hints) => {
-      if (error || !minimum || hints.data.length < 28) return;
-      const data = Buffer.from(hints.data);
-      if (data.readUInt32LE(20) === minimum[0] && data.readUInt32LE(24) === minimum[1]) return;
-      data.writeUInt32LE(data.readUInt32LE(0) | P_MIN_SIZE, 0);
-      data.writeUInt32LE(minimum[0], 20);
-      data.writeUInt32LE(minimum[1], 24);
-      client.ChangeProperty(REPLACE, window!, atoms.WM_NORMAL_HINTS, atoms.WM_SIZE_HINTS, CARDINALS, data);
+  /** Chromium writes its own idea of these properties again whenever the page changes. */
+  function restore(name: number): void {
+    const wanted = kept.get(name);
+    if (!wanted) return;
+    client.GetProperty(0, window!, name, 0, 0, MOST_WORDS, (error, current) => {
+      const value = error ? undefined : wanted.value(current.data);
+      if (value && !value.equals(current.data)) client.ChangeProperty(REPLACE, window!, name, wanted.type, wanted.format, value);
     });
+  }
+  function keep(name: number, type: number, format: number, value: (current: Buffer) => Buffer | undefined): void {
+    kept.set(name, { type, format, value });
+    restore(name);
   }
 
   client.ChangeWindowAttributes(window, { eventMask: x11.eventMask.PropertyChange });
   client.on('event', (event: { name: string; wid: number; atom: number }) => {
-    if (event.name !== 'PropertyNotify' || event.wid !== window) return;
-    if (event.atom === atoms.WM_NORMAL_HINTS) writeMinimum();
-    if (event.atom !== atoms._NET_WM_NAME) return;
-    client.GetProperty(0, window, atoms._NET_WM_NAME, 0, 0, 1024, (error, name) => {
-      if (!error && name.data.toString() !== title) writeTitle();
-    });
+    if (event.name === 'PropertyNotify' && event.wid === window) restore(event.atom);
   });
 
   const changeState = (on: boolean, first: number, second = 0) =>
-    client.SendClientMessage(root, window, atoms._NET_WM_STATE, CARDINALS, [on ? 1 : 0, first, second, 1], managed);
+    client.SendClientMessage(root, window, atoms._NET_WM_STATE, 32, [on ? 1 : 0, first, second, 1], managed);
   const skip = (on: boolean) => changeState(on, atoms._NET_WM_STATE_SKIP_TASKBAR, atoms._NET_WM_STATE_SKIP_PAGER);
 
   return {
@@ -117,15 +114,28 @@ export async function findNativeWindow(mark: string, display: string | undefined
     hide: () => (isManaged ? skip(true) : client.UnmapWindow(window)),
     activate() {
       client.RaiseWindow(window);
-      client.SendClientMessage(root, window, atoms._NET_ACTIVE_WINDOW, CARDINALS, [2, 0, 0], managed);
+      client.SendClientMessage(root, window, atoms._NET_ACTIVE_WINDOW, 32, [2, 0, 0], managed);
     },
-    setTitle(next) {
-      title = next;
-      writeTitle();
+    setTitle(title) {
+      const text = Buffer.from(title);
+      keep(atoms._NET_WM_NAME, atoms.UTF8_STRING, 8, () => text);
+    },
+    setIcon({ width, height, bgra }) {
+      const size = Buffer.alloc(8);
+      size.writeUInt32LE(width, 0);
+      size.writeUInt32LE(height, 4);
+      const icon = Buffer.concat([size, bgra]);
+      keep(atoms._NET_WM_ICON, atoms.CARDINAL, 32, () => icon);
     },
     setMinimumSize(width, height) {
-      minimum = [width, height];
-      writeMinimum();
+      keep(atoms.WM_NORMAL_HINTS, atoms.WM_SIZE_HINTS, 32, (hints) => {
+        if (hints.length < 28) return undefined;
+        const changed = Buffer.from(hints);
+        changed.writeUInt32LE(hints.readUInt32LE(0) | P_MIN_SIZE, 0);
+        changed.writeUInt32LE(width, 20);
+        changed.writeUInt32LE(height, 24);
+        return changed;
+      });
     },
     demandAttention: (on) => changeState(on, atoms._NET_WM_STATE_DEMANDS_ATTENTION),
   };

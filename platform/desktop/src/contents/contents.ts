@@ -1,5 +1,6 @@
 // A page under the application's control: `webContents`.
 import { EventEmitter } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { app } from '../app';
 import { isBlank, type Page } from '../chromium/browser';
@@ -340,14 +341,20 @@ export class WebContents extends EventEmitter {
       this.load = { url, committed: false, resolve, reject };
     });
     const { load } = this;
+    // The page may go away before anyone waits for the answer.
+    finished.catch(() => undefined);
     const target = await this.target;
     this.ownNavigation = url;
     target
       .send('Page.navigate', { url: toStandIn(url) })
       .then(({ errorText, loaderId }) => {
         if (this.load !== load) return;
-        if (errorText) this.failLoad(errorText, url);
-        else if (!loaderId) load?.resolve();
+        if (errorText) return this.failLoad(errorText, url);
+        if (loaderId) return;
+        // Only the part after the # changed.
+        this.load = undefined;
+        this.ownNavigation = undefined;
+        load?.resolve();
       })
       .catch((error) => load?.reject(error));
     return finished;
@@ -421,7 +428,12 @@ export class WebContents extends EventEmitter {
   async capturePage(rect?: Rectangle): Promise<NativeImage> {
     const target = await this.target;
     const clip = rect && { ...rect, scale: 1 };
-    const { data } = await target.send('Page.captureScreenshot', { format: 'png', clip });
+    const capture = () => target.send('Page.captureScreenshot', { format: 'png', clip });
+    // Chromium leaves the first request for a page that has just been hidden unanswered; a second one brings a picture.
+    const again = new AbortController();
+    const first = capture().finally(() => again.abort());
+    const second = sleep(1000, undefined, { signal: again.signal }).then(capture, () => first);
+    const { data } = await Promise.race([first, second]);
     return nativeImage.createFromBuffer(Buffer.from(data, 'base64'));
   }
 

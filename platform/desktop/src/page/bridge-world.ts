@@ -18,6 +18,7 @@ interface Options {
   holdClose: boolean;
 }
 
+/** With Control these edit text; anything else would reach a command of the browser. */
 const EDITING = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Tab)$/;
 
 function createChannels(post: (note: FromPage) => void) {
@@ -113,10 +114,12 @@ function watchLinks(post: (note: FromPage) => void) {
 function watchKeys(post: (note: FromPage) => void) {
   addLastListener('keydown', (event) => {
     const { key, code, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
-    const command = control || meta || alt || /^F\d+$/.test(key);
-    if (event.defaultPrevented || event.isComposing || !command) return;
+    const functionKey = /^F\d+$/.test(key);
+    if (event.defaultPrevented || event.isComposing || !(control || meta || alt || functionKey)) return;
     post({ kind: 'key', key, code, control, alt, shift, meta });
-    if (!EDITING.test(code)) event.preventDefault();
+    // Alt alone writes characters on many keyboards, but with an arrow it would go through the history.
+    const browserCommand = control || meta ? !EDITING.test(code) : functionKey || /^Arrow(Left|Right)$/.test(code);
+    if (browserCommand) event.preventDefault();
   });
 }
 
@@ -180,11 +183,16 @@ export function start(options: Options, preload?: Preload): void {
   for (const change of ['focus', 'blur', 'resize'] as const) {
     window.addEventListener(change, (event) => event.target === window && post({ kind: 'window', change }));
   }
+  // A minimised window is one whose page can't be seen.
+  document.addEventListener('visibilitychange', () => post({ kind: 'window', change: 'resize' }));
+  // The browser's own menu offers things that an application window has no place for.
+  addLastListener('contextmenu', (event) => event.preventDefault());
   watchTitle(post);
   watchLinks(post);
   watchKeys(post);
   if (options.holdClose) holdClosing();
   post({ kind: 'ready' });
+  if (document.hasFocus()) post({ kind: 'window', change: 'focus' });
 
   if (!preload) return;
   const electron = {

@@ -1,29 +1,107 @@
-// Images in memory. Only what a page capture needs: PNG bytes and their size.
+// Images in memory. Every call answers at once, as Electron's do, so the codecs are synchronous ones.
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import type { Rectangle, ResizeOptions, Size } from 'electron';
+import { crop, type Pixels, resize, swapRedAndBlue } from './pixels';
 
-export class NativeImage {
-  constructor(private readonly png: Buffer) {}
+type Decoder = { decode(bytes: Uint8Array): Pixels };
 
-  isEmpty(): boolean {
-    return this.png.length === 0;
-  }
+// Loaded with the first image of their kind; most runs need one of them or none.
+const load = createRequire(import.meta.url);
+const SIGNATURES: [RegExp, string][] = [
+  [/^\x89PNG\r\n\x1a\n/, '@cwasm/lodepng'],
+  [/^\xff\xd8\xff/, '@cwasm/jpeg-turbo'],
+  [/^GIF8[79]a/, '@cwasm/nsgif'],
+  [/^RIFF....WEBP/s, '@cwasm/webp'],
+  [/^BM/, '@cwasm/nsbmp'],
+];
 
-  /** The size stands at a fixed place of a PNG's first chunk. */
-  getSize(): { width: number; height: number } {
-    return this.isEmpty() ? { width: 0, height: 0 } : { width: this.png.readUInt32BE(16), height: this.png.readUInt32BE(20) };
-  }
-
-  toPNG(): Buffer {
-    return this.png;
-  }
-
-  toDataURL(): string {
-    return `data:image/png;base64,${this.png.toString('base64')}`;
+function decode(bytes: Buffer): Pixels | null {
+  const start = bytes.toString('latin1', 0, 16);
+  const codec = SIGNATURES.find(([signature]) => signature.test(start))?.[1];
+  if (!codec) return null;
+  try {
+    const { width, height, data } = (load(codec) as Decoder).decode(bytes);
+    return { width, height, data };
+  } catch {
+    // A damaged picture is an empty one; callers ask isEmpty().
+    return null;
   }
 }
 
-const isPng = (bytes: Buffer) => bytes.subarray(0, 8).equals(Buffer.from('89504e470d0a1a0a', 'hex'));
+export class NativeImage {
+  constructor(
+    private readonly pixels: Pixels | null,
+    private png?: Buffer,
+  ) {}
+
+  isEmpty(): boolean {
+    return this.pixels === null;
+  }
+
+  getSize(): Size {
+    const { width, height } = this.pixels ?? { width: 0, height: 0 };
+    return { width, height };
+  }
+
+  getAspectRatio(): number {
+    const { width, height } = this.getSize();
+    return height ? width / height : 1;
+  }
+
+  resize({ width, height }: ResizeOptions): NativeImage {
+    if (!this.pixels) return this;
+    const ratio = this.getAspectRatio();
+    const size = { width: width ?? (height ? height * ratio : this.pixels.width), height: height ?? (width ? width / ratio : this.pixels.height) };
+    return new NativeImage(resize(this.pixels, Math.max(1, Math.round(size.width)), Math.max(1, Math.round(size.height))));
+  }
+
+  crop(area: Rectangle): NativeImage {
+    return new NativeImage(this.pixels && crop(this.pixels, area));
+  }
+
+  toPNG(): Buffer {
+    if (!this.pixels) return Buffer.alloc(0);
+    const { encode } = load('@cwasm/lodepng') as { encode(image: Pixels): Uint8Array };
+    this.png ??= Buffer.from(encode(this.pixels));
+    return this.png;
+  }
+
+  toJPEG(quality: number): Buffer {
+    if (!this.pixels) return Buffer.alloc(0);
+    const { encode } = load('jpeg-js') as { encode(image: Pixels, quality: number): { data: Buffer } };
+    return encode(this.pixels, quality).data;
+  }
+
+  /** Blue, green, red, alpha. */
+  toBitmap(): Buffer {
+    return this.pixels ? swapRedAndBlue(this.pixels.data) : Buffer.alloc(0);
+  }
+
+  toDataURL(): string {
+    return `data:image/png;base64,${this.toPNG().toString('base64')}`;
+  }
+}
+
+function createFromBuffer(bytes: Buffer): NativeImage {
+  const pixels = decode(bytes);
+  return new NativeImage(pixels, pixels && bytes[0] === 0x89 ? bytes : undefined);
+}
 
 export const nativeImage = {
-  createEmpty: () => new NativeImage(Buffer.alloc(0)),
-  createFromBuffer: (bytes: Buffer) => new NativeImage(isPng(bytes) ? bytes : Buffer.alloc(0)),
+  createEmpty: () => new NativeImage(null),
+  createFromBuffer,
+  createFromPath(path: string): NativeImage {
+    try {
+      return createFromBuffer(readFileSync(path));
+    } catch {
+      // A missing file gives an empty image, as in Electron.
+      return new NativeImage(null);
+    }
+  },
+  createFromDataURL(url: string): NativeImage {
+    const [, base64, data] = /^data:[^,]*?(;base64)?,(.*)$/s.exec(url) ?? [];
+    if (data === undefined) return new NativeImage(null);
+    return createFromBuffer(base64 ? Buffer.from(data, 'base64') : Buffer.from(decodeURIComponent(data), 'latin1'));
+  },
 };

@@ -13,15 +13,21 @@ import { EngineBanner, Topbar } from './top-bar';
 
 /** `search` is filled with the box that searches the chats. */
 export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | null> }) {
-  const chat = useStore(({ sessions, archived, activeId }) => [...sessions, ...(archived ?? [])].find(({ id }) => id === activeId) ?? null);
+  const chat = useStore(({ sessions, archived, activeId }) => {
+    const isOpen = ({ id }: { id: string }) => id === activeId;
+    return sessions.find(isOpen) ?? archived?.find(isOpen) ?? null;
+  });
+  const canWrite = useStore((state) => chat !== null || state.folder !== null);
   const composer = useRef<ComposerHandle>(null);
   const drawer = useDrawer();
   const [toDelete, setToDelete] = useState<string | null>(null);
   return (
     <div className="av-chat" data-drawer={drawer.open || undefined} onKeyDown={drawer.onKeyDown}>
-      <a href="#av-prompt" className="av-skip">
-        {t('Skip to the message box')}
-      </a>
+      {canWrite && (
+        <a href="#av-prompt" className="av-skip">
+          {t('Skip to the message box')}
+        </a>
+      )}
       <button type="button" className="av-scrim" aria-label={t('Close chats')} tabIndex={drawer.open ? 0 : -1} onClick={drawer.close} />
       <ChatSidebar search={search} onClose={drawer.close} onDelete={setToDelete} />
       <main id="av-main" className="av-main">

@@ -3,6 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { app } from '../../app';
 import { drawsNoWindows } from '../../browsers';
+import type { Session } from '../../chromium/connection';
 import type { Answer, PanelSettings } from '../../panel/notes';
 import type { BrowserWindow } from '../../window';
 
@@ -41,6 +42,22 @@ export interface PanelOptions {
   requests?: object;
 }
 
+async function setSize(session: Session, size: { width: number; height: number }): Promise<void> {
+  const { windowId } = await session.send('Browser.getWindowForTarget');
+  await session.send('Browser.setContentsSize', { windowId, ...size });
+}
+
+/** Over the upper middle of the window that asks. */
+async function arrange(session: Session, size: { width: number; height: number }, owner: BrowserWindow | undefined): Promise<void> {
+  await setSize(session, size);
+  if (!owner) return;
+  const { bounds } = await (await owner.webContents.target).send('Browser.getWindowForTarget');
+  const { windowId } = await session.send('Browser.getWindowForTarget');
+  const left = Math.max(0, Math.round(bounds.left + (bounds.width - size.width) / 2));
+  const top = Math.max(0, Math.round(bounds.top + (bounds.height - size.height) / 3));
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { left, top } });
+}
+
 let script: string | undefined;
 
 /** Resolves with what the page answered; undefined when the window was closed. */
@@ -48,12 +65,9 @@ export async function openPanel<T>({ settings, width, height, owner, signal, req
   if (drawsNoWindows(process.env) && process.env.AV_CONTROL !== '1') throw new Error('There is no display to show a dialog on.');
   script ??= readFileSync(new URL('./panel.js', import.meta.url), 'utf8');
   const theme = await themeOf(owner);
-  const around = owner?.getBounds();
-  const place = around && {
-    x: Math.max(0, Math.round(around.x + (around.width - width) / 2)),
-    y: Math.max(0, Math.round(around.y + (around.height - height) / 3)),
-  };
-  const { session, targetId } = await app.browsers.main().openPage({ width, height, ...place, blank: blankPage(settings.title, theme) });
+  const { session, targetId } = await app.browsers.main().openPage({ width, height, blank: blankPage(settings.title, theme) });
+  // Chromium gives a further window the size of the last one, wherever it likes.
+  arrange(session, { width, height }, owner).catch((error) => console.error(`[desktop] the dialog could not be arranged: ${error.message}`));
 
   const close = () => session.post('Target.closeTarget', { targetId });
   const bringForward = () => session.post('Page.bringToFront');
@@ -67,18 +81,13 @@ export async function openPanel<T>({ settings, width, height, owner, signal, req
     session.post('Runtime.evaluate', { expression: `panel.answer(${id}, ${JSON.stringify(reply)})` });
   }
 
-  async function resize(contentHeight: number) {
-    const { windowId } = await session.send('Browser.getWindowForTarget', { targetId });
-    await session.send('Browser.setContentsSize', { windowId, width, height: Math.round(contentHeight) });
-  }
-
   return new Promise<T | undefined>((resolve) => {
     session.onClosed(() => resolve(undefined));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
       const note = JSON.parse(payload);
       if ('result' in note) resolve(note.result as T);
-      else if ("height" in note) resize(note.height).catch((e)=>console.log("RESIZE",e));
+      else if ('height' in note) resize(note.height).catch((e) => console.log('RESIZE', e));
       else void answer(note.id, note.name, note.args);
     });
     session.on('Page.loadEventFired', () => {

@@ -10,12 +10,14 @@ function ChatTitle({ chat }: { chat: Session }) {
   const rename = useRename({ name: chat.title, label: t('Conversation name'), onRename: (title) => void renameSession(chat.id, title) });
   if (rename.box) return rename.box;
   return (
-    <button ref={rename.opener} type="button" className="av-topbar__title" title={t('Rename')} onClick={rename.start}>
-      <span className="av-cut" dir="auto">
-        {chat.title || t('New conversation')}
-      </span>
-      <Icon name="pencil" />
-    </button>
+    <h1>
+      <button ref={rename.opener} type="button" className="av-topbar__title" title={t('Rename')} onClick={rename.start}>
+        <span className="av-cut" dir="auto">
+          {chat.title || t('New conversation')}
+        </span>
+        <Icon name="pencil" />
+      </button>
+    </h1>
   );
 }
 
