@@ -114,7 +114,8 @@ test('stop ends the work at once with everything it started; undo brings the fil
   await page.getByRole('button', { name: 'Stop the reply' }).click();
   await idle();
   await thread().getByText('Stopped').first().waitFor();
-  await page.getByRole('button', { name: /Undo/ }).last().click();
+  await page.getByRole('button', { name: 'Undo this turn' }).click();
+  await page.getByRole('button', { name: 'Undo', exact: true }).click();
   await until('the old letter', () => readFileSync(file, 'utf8') === 'first version');
   await expect.poll(() => composer().inputValue()).toBe('Please rewrite the letter');
   await composer().fill('');

@@ -268,7 +268,10 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
   const late = useLateStretches(parts.length);
   const retry = busy ? undefined : onRegenerate;
   const atEnd = { busy, waitingForYou, runProgress, onRegenerate: retry };
-  const atAnswer = { lastAnswer, version, modelLabel, onRegenerate: retry, lastActions: busy ? undefined : lastActions };
+  // A turn that was stopped before its first word has no answer to carry the turn's actions.
+  const isAnswered = lastAnswer !== undefined && turn.includes(lastAnswer);
+  const turnActions = busy ? undefined : lastActions;
+  const atAnswer = { lastAnswer, version, modelLabel, ...(isAnswered && { onRegenerate: retry, lastActions: turnActions }) };
   return (
     <ImageViewer copy={viewerCopy(strings)} host={viewerHost}>
       <PathHandlerContext value={onPath ?? null}>
@@ -296,6 +299,12 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
                 <div role="status" aria-label={strings.working} className="av-thinking">
                   <Mark />
                   {!isWriting && (status || !hasStep) && <span className="av-shimmer">{status || strings.thinking}</span>}
+                </div>
+              )}
+              {turnActions && !isAnswered && turn.length > 0 && (
+                <div role="group" aria-label={strings.messageActions} className="av-actions">
+                  {retry && <IconButton icon="refresh" label={strings.retryAnswer} className="is-small" onClick={retry} />}
+                  {turnActions}
                 </div>
               )}
               {after}

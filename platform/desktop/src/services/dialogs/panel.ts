@@ -87,7 +87,7 @@ export async function openPanel<T>({ settings, width, height, owner, signal, req
       if (name !== BINDING) return;
       const note = JSON.parse(payload);
       if ('result' in note) resolve(note.result as T);
-      else if ('height' in note) resize(note.height).catch((e) => console.log('RESIZE', e));
+      else if ('height' in note) setSize(session, { width, height: Math.round(note.height) }).catch(close);
       else void answer(note.id, note.name, note.args);
     });
     session.on('Page.loadEventFired', () => {
