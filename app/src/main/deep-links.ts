@@ -10,10 +10,12 @@ export interface DeepLinksOptions {
   /** Brings the main window forward; false while there is none. */
   show: () => boolean;
   push: (event: EngineEvent) => void;
+  /** Settles once the page hears what is pushed. */
+  pageListens: Promise<void>;
   log: (text: string) => void;
 }
 
-export function createDeepLinks({ conversations, notifications, show, push, log }: DeepLinksOptions) {
+export function createDeepLinks({ conversations, notifications, show, push, pageListens, log }: DeepLinksOptions) {
   let pending: DeepLink | null = null;
 
   async function open(link: DeepLink | null): Promise<void> {
@@ -24,17 +26,20 @@ export function createDeepLinks({ conversations, notifications, show, push, log 
     }
     pending = null;
     const id = link.conversation;
-    const say = (body: string) => {
+    const say = (tag: string, body: string) => {
       log(body);
-      notifications.notify(`deep-link:${id}`, { title: 'Agent Vantle', body, force: true });
+      notifications.notify(`deep-link:${id}${tag}`, { title: 'Agent Vantle', body, force: true });
     };
-    say(notice(id));
+    // The outcome has a tag of its own: it comes moments after the notice, whose gap would swallow it.
+    const end = (body: string) => say(':end', body);
+    say('', notice(id));
     const exported = await conversations.fetchExport(id);
-    if (!exported.ok) return say(refused(id, exported.reason));
+    if (!exported.ok) return end(refused(id, exported.reason));
     const text = conversations.preamble(exported);
-    if (!text) return say(refused(id, 'That conversation has nothing in it yet.'));
+    if (!text) return end(refused(id, 'That conversation has nothing in it yet.'));
+    await pageListens;
     push({ type: 'app.seed', at: Date.now(), data: { text, title: exported.title } });
-    say(opened(id));
+    end(opened(id));
   }
 
   return { open, pending: () => pending };

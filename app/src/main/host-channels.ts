@@ -1,5 +1,5 @@
 /** The shell's own requests: account, appearance, preferences, files and links. */
-import { copyFileSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, extname, isAbsolute, join, resolve } from 'node:path';
 import type { AccountStatus, Appearance, DeviceLoginUpdate } from '@agent-vantle/contract';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
@@ -13,10 +13,11 @@ import { isSafeToOpenExternally } from './policies/safe-open';
 import { messageOf, type Requests, record, text } from './requests';
 import { listSkills } from './skills';
 import { skillsFolder } from './vantle/engine';
-import { copyTo, freePath } from './vantle/files/copies';
+import { copyIntoProject, copyTo } from './vantle/files/copies';
 import type { EngineHost } from './vantle/host/options';
 import type { Runtime } from './vantle/runtime';
 
+const THUMBNAIL_BYTES = 64 * 1024 * 1024;
 const THUMBNAIL = { width: 480, height: 270 };
 const APPEARANCES: readonly Appearance[] = ['system', 'light', 'dark'];
 const NOT_OPENED = 'That file type is not opened for safety.';
@@ -33,6 +34,7 @@ export interface HostChannelsOptions {
   notifications: Notifications;
   runtime: Runtime;
   getWindow: () => BrowserWindow | null;
+  showWindow: () => void;
   openSettings: (section: string) => { ok: boolean };
   site: string;
   externalOrigins: ReadonlySet<string>;
@@ -45,7 +47,11 @@ export function installHostChannels(options: HostChannelsOptions): void {
   const { handle, push } = requests;
 
   // --- account and sign-in
-  const onLogin = (update: DeviceLoginUpdate) => push('device:update', update);
+  const onLogin = (update: DeviceLoginUpdate) => {
+    push('device:update', update);
+    // The person has just answered on a page elsewhere, and goes on here.
+    if (update.status === 'approved' || update.status === 'denied') options.showWindow();
+  };
   handle(
     'device:start',
     { ok: false, error: 'Not available here.' },
@@ -60,7 +66,7 @@ export function installHostChannels(options: HostChannelsOptions): void {
     const on = status.features.includes(feature);
     if ((status.signedIn && !status.fetchedAt) || on === (config.read()[key] === true)) return;
     config.write({ [key]: on });
-    runtime.host?.configure({ [setting]: on }).catch((error) => log(`Engine settings: ${messageOf(error)}`));
+    runtime.configure({ [setting]: on });
   }
   handle('account:status', account.signedOut(), async () => {
     const status = await account.status();
@@ -73,7 +79,11 @@ export function installHostChannels(options: HostChannelsOptions): void {
   async function removeChats(host: EngineHost): Promise<number> {
     try {
       const sessions = await host.sessions.list();
-      const results = await Promise.allSettled(sessions.map(({ id }) => host.sessions.remove(id)));
+      const remove = async (id: string) => {
+        await host.sessions.remove(id);
+        runtime.index.remove(id);
+      };
+      const results = await Promise.allSettled(sessions.map(({ id }) => remove(id)));
       const kept = results.filter(({ status }) => status === 'rejected').length;
       log(`sign-out: removed ${sessions.length - kept} chat(s) of this account from this computer`);
       return kept;
@@ -152,7 +162,7 @@ export function installHostChannels(options: HostChannelsOptions): void {
   });
 
   function thumbnail(path: string): string | null {
-    if (!isAbsolute(path) || !/\.(png|jpe?g|gif|webp|bmp)$/i.test(extname(path))) return null;
+    if (!isAbsolute(path) || statSync(path).size > THUMBNAIL_BYTES || !/\.(png|jpe?g|gif|webp|bmp)$/i.test(extname(path))) return null;
     const picture = nativeImage.createFromBuffer(readFileSync(path));
     if (picture.isEmpty()) return null;
     const { width, height } = picture.getSize();
@@ -183,16 +193,9 @@ export function installHostChannels(options: HostChannelsOptions): void {
       if (saveAs !== true && !(folder && existsSync(folder))) return { ok: false, error: 'Select a project before downloading this file.' };
       if (!isAbsolute(source)) return { ok: false, error: 'This file could not be resolved.' };
       if (!statSync(source, { throwIfNoEntry: false })?.isFile()) return { ok: false };
-      const name = basename(source);
-      if (saveAs !== true && folder) {
-        const target = join(folder, 'generated');
-        mkdirSync(target, { recursive: true });
-        const file = freePath(target, name);
-        copyFileSync(source, file);
-        return { ok: true, file };
-      }
+      if (saveAs !== true && folder) return { ok: true, file: copyIntoProject(source, folder) };
       const window = getWindow();
-      const picker = { title: 'Download a copy', defaultPath: join(app.getPath('downloads'), name) };
+      const picker = { title: 'Download a copy', defaultPath: join(app.getPath('downloads'), basename(source)) };
       const { canceled, filePath } = await (window ? dialog.showSaveDialog(window, picker) : dialog.showSaveDialog(picker));
       if (canceled || !filePath) return { ok: false, canceled: true };
       copyTo(source, resolve(filePath));

@@ -36,6 +36,8 @@ import { createMainWindow, type MainWindow } from './window';
 
 const SMOKE = process.env.AV_SMOKE === '1';
 const DEVTOOLS = !app.isPackaged || process.env.AV_DEVTOOLS === '1';
+/** The one origin besides the service's and the providers' that the window may send a person to. */
+const SEARCH_SITE = 'https://www.google.com';
 const FIRST_POLL_MS = 10_000;
 const POLL_MS = 30_000;
 
@@ -69,9 +71,11 @@ let tray: TrayIcon | null = null;
 let quitting = false;
 const getWindow = () => mainWindow?.get() ?? null;
 
+const openOutside = (address: string) => void shell.openExternal(address).catch((error) => log(`The browser did not open: ${messageOf(error)}`));
+
 const requests = createRequests({ ipcMain, getWindow });
 const pushEvent = (event: EngineEvent) => requests.push('vantle:event', event);
-const notifications = createNotifications({ Notification, icon: join(appRoot, 'assets', 'icon.png'), openExternal: shell.openExternal });
+const notifications = createNotifications({ Notification, icon: join(appRoot, 'assets', 'icon.png'), openOutside });
 const pages = createAppProtocol({ root: join(appRoot, 'src', 'renderer-app', 'dist'), textSize: () => config.read().textSize, site: SITE });
 const askService = createRequestService(identity);
 const usage = createUsage({ config, request: askService });
@@ -114,9 +118,10 @@ installHostChannels({
   notifications,
   runtime,
   getWindow,
+  showWindow: () => mainWindow?.show(),
   openSettings,
   site: SITE,
-  externalOrigins: externalOrigins([SITE, gatewayOrigin, ...listProviders().map(({ consoleUrl }) => consoleUrl)]),
+  externalOrigins: externalOrigins([SITE, gatewayOrigin, SEARCH_SITE, ...listProviders().map(({ consoleUrl }) => consoleUrl)]),
   engineTag,
   log,
 });
@@ -130,6 +135,7 @@ const links = createDeepLinks({
     return getWindow() !== null;
   },
   push: pushEvent,
+  pageListens: requests.pageListens,
   log,
 });
 
@@ -190,7 +196,6 @@ app.on('before-quit', () => {
   tray = null;
   stopAll();
 });
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit());
 
 /** Registers the running program as the system's handler of the application's links. */
 function registerLinks(): void {
@@ -217,7 +222,7 @@ app.whenReady().then(() => {
   if (!SMOKE) registerLinks();
   pages.register(protocol);
   log(`Engine: vantle ${engineTag}`);
-  mainWindow = createMainWindow({ BrowserWindow, shell, appRoot, smoke: SMOKE, devtools: DEVTOOLS, isQuitting: () => quitting });
+  mainWindow = createMainWindow({ BrowserWindow, openOutside, appRoot, smoke: SMOKE, devtools: DEVTOOLS, isQuitting: () => quitting });
   buildMenu({ Menu, shell, skillsFolder: skillsFolder(), devtools: DEVTOOLS, actions });
   tray = createTray({ Tray, Menu, nativeImage, appRoot, actions });
   void boot();

@@ -29,7 +29,7 @@ export interface UsageShare {
 export interface NotifierOptions {
   Notification: typeof DesktopNotification;
   icon: string;
-  openExternal: (url: string) => unknown;
+  openOutside: (url: string) => void;
   now?: () => number;
 }
 
@@ -37,8 +37,9 @@ export type Notifications = ReturnType<typeof createNotifications>;
 
 const clipped = (text: string | undefined, limit: number, fallback: string) => text?.trim().slice(0, limit) || fallback;
 
-export function createNotifications({ Notification, icon, openExternal, now = Date.now }: NotifierOptions) {
+export function createNotifications({ Notification, icon, openOutside, now = Date.now }: NotifierOptions) {
   let enabled = true;
+  let flashing = false;
   let getWindow: () => BrowserWindow | null = () => null;
   const shownAt = new Map<string, number>();
   /** Notices must be referenced until they are clicked, or the click is lost. */
@@ -74,14 +75,18 @@ export function createNotifications({ Notification, icon, openExternal, now = Da
     open.add(notice);
     notice.on('click', () => {
       open.delete(notice);
-      if (url) openExternal(url);
+      if (url) openOutside(url);
       else bringForward(sessionId);
     });
     notice.on('close', () => open.delete(notice));
     notice.show();
-    if (window && !window.isFocused()) {
+    if (window && !window.isFocused() && !flashing) {
+      flashing = true;
       window.flashFrame(true);
-      window.once('focus', () => window.flashFrame(false));
+      window.once('focus', () => {
+        flashing = false;
+        window.flashFrame(false);
+      });
     }
     return true;
   }

@@ -1,6 +1,6 @@
 /** Remembers every child process, so that quitting leaves none behind. */
 import { type ChildProcess, execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeAtomic } from './atomic-file';
 
@@ -19,7 +19,20 @@ export function descendants(pid: number, table: readonly (readonly [pid: number,
   return table.filter(([, parent]) => parent === pid).flatMap(([child]) => [...descendants(child, table), child]);
 }
 
+/** A process may be gone between the listing and the look. Its name, in brackets, can hold anything. */
+function procEntry(name: string): [number, number][] {
+  if (!/^\d+$/.test(name)) return [];
+  try {
+    const stat = readFileSync(`/proc/${name}/stat`, 'utf8');
+    return [[Number(name), Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1])]];
+  } catch {
+    return [];
+  }
+}
+
 function processTable(): [number, number][] {
+  // A bare Linux may lack the listing program, but not this folder.
+  if (existsSync('/proc/self/stat')) return readdirSync('/proc').flatMap(procEntry);
   try {
     return execFileSync('/bin/ps', ['-axo', 'pid=,ppid='], { encoding: 'utf8' })
       .split('\n')

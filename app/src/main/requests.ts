@@ -18,11 +18,19 @@ export const messageOf = (error: unknown): string => (error instanceof Error ? e
 export type Requests = ReturnType<typeof createRequests>;
 
 export function createRequests({ ipcMain, getWindow }: { ipcMain: IpcMain; getWindow: () => BrowserWindow | null }) {
+  let noteFirst = () => {};
+  /** The page subscribes to pushes before it asks for anything; what is pushed earlier is lost. */
+  const pageListens = new Promise<void>((resolve) => {
+    noteFirst = resolve;
+  });
+
   /** The main window's page, its top frame, still on the application's own pages. */
   function fromApp({ sender, senderFrame }: IpcMainInvokeEvent): boolean {
     const window = getWindow();
     if (!window || window.isDestroyed() || sender !== window.webContents) return false;
-    return senderFrame !== null && senderFrame === sender.mainFrame && sameOrigin(senderFrame.url, APP_ORIGIN);
+    if (senderFrame === null || senderFrame !== sender.mainFrame || !sameOrigin(senderFrame.url, APP_ORIGIN)) return false;
+    noteFirst();
+    return true;
   }
 
   /** `refused` answers a foreign sender and, unless `failed` is given, a failure too. */
@@ -60,5 +68,5 @@ export function createRequests({ ipcMain, getWindow }: { ipcMain: IpcMain; getWi
     if (window && !window.isDestroyed() && !window.webContents.isDestroyed()) window.webContents.send(channel, payload);
   }
 
-  return { handle, handleRuntime, push };
+  return { handle, handleRuntime, push, pageListens };
 }

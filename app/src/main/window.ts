@@ -1,12 +1,14 @@
 /** The one main window: it hides instead of closing, and its page never leaves the application. */
 import { join } from 'node:path';
 import { APP_ORIGIN, PRODUCT_NAME } from '@agent-vantle/contract';
-import type { BrowserWindow as DesktopWindow, Shell, WebContents } from 'electron';
+import type { BrowserWindow as DesktopWindow, WebContents } from 'electron';
 import { shouldHideOnClose, windowOpenDecision } from './policies/addresses';
+
+const REVIVE_GAP_MS = 10_000;
 
 export interface MainWindowOptions {
   BrowserWindow: typeof DesktopWindow;
-  shell: Pick<Shell, 'openExternal'>;
+  openOutside: (address: string) => void;
   appRoot: string;
   smoke: boolean;
   devtools: boolean;
@@ -16,23 +18,23 @@ export interface MainWindowOptions {
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
 /** Every new window and every navigation is refused; web links open in the system browser. */
-export function denyNewWindows(page: WebContents, shell: Pick<Shell, 'openExternal'>): void {
-  const openOutside = (address: string) => {
-    if (windowOpenDecision(address) === 'external') void shell.openExternal(address);
+export function denyNewWindows(page: WebContents, openOutside: (address: string) => void): void {
+  const follow = (address: string) => {
+    if (windowOpenDecision(address) === 'external') openOutside(address);
   };
   page.setWindowOpenHandler(({ url }) => {
-    openOutside(url);
+    follow(url);
     return { action: 'deny' };
   });
   const stay = (event: { preventDefault: () => void }, url: string) => {
     event.preventDefault();
-    openOutside(url);
+    follow(url);
   };
   page.on('will-navigate', stay);
   page.on('will-redirect', stay);
 }
 
-export function createMainWindow({ BrowserWindow, shell, appRoot, smoke, devtools, isQuitting }: MainWindowOptions) {
+export function createMainWindow({ BrowserWindow, openOutside, appRoot, smoke, devtools, isQuitting }: MainWindowOptions) {
   let window: DesktopWindow | null = new BrowserWindow({
     width: 1440,
     height: 940,
@@ -52,7 +54,7 @@ export function createMainWindow({ BrowserWindow, shell, appRoot, smoke, devtool
     },
   });
   window.on('page-title-updated', (event) => event.preventDefault());
-  denyNewWindows(window.webContents, shell);
+  denyNewWindows(window.webContents, openOutside);
   window.on('close', (event) => {
     if (!shouldHideOnClose(isQuitting())) return;
     event.preventDefault();
@@ -62,7 +64,16 @@ export function createMainWindow({ BrowserWindow, shell, appRoot, smoke, devtool
     window = null;
   });
   // A page that fails to load shows in the smoke run and the log; the window itself stays usable through the menu.
-  window.loadURL(`${APP_ORIGIN}/index.html`).catch((error) => console.error(`[agent-vantle] the page did not load: ${error.message}`));
+  const load = () =>
+    void window?.loadURL(`${APP_ORIGIN}/index.html`).catch((error) => console.error(`[agent-vantle] the page did not load: ${error.message}`));
+  load();
+  let revivedAt = 0;
+  window.webContents.on('render-process-gone', (_event, { reason }) => {
+    // A page that dies again at once would do so for ever.
+    if (reason === 'clean-exit' || isQuitting() || Date.now() - revivedAt < REVIVE_GAP_MS) return;
+    revivedAt = Date.now();
+    load();
+  });
 
   const get = () => (window && !window.isDestroyed() ? window : null);
 

@@ -29,10 +29,11 @@ async function run(folderName: string | undefined) {
   process.argv = [process.execPath, folder, ...process.argv.slice(3)];
   Object.assign(process, { defaultApp: true, type: 'browser' });
   app.configure({ folder, launcher, name: manifest.productName ?? manifest.name, version: manifest.version ?? '0.0.0' });
+  const services = startServices();
   register(`data:text/javascript,${encodeURIComponent(HOOK)}`);
   await import(pathToFileURL(join(folder, manifest.main ?? 'index.js')).href);
   surviveFaults();
-  startServices();
+  await services;
   app.start();
 }
 

@@ -85,7 +85,13 @@ export async function startApp({ home = makeHome(), args = [], env = {} }: Start
     async dispose() {
       child.kill('SIGKILL');
       await ended;
-      for (const pid of processesOf(home)) process.kill(pid, 'SIGKILL');
+      for (const pid of processesOf(home)) {
+        try {
+          process.kill(pid, 'SIGKILL');
+        } catch {
+          // It ended by itself in the meantime.
+        }
+      }
       rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
     },
   };

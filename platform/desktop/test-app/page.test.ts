@@ -178,7 +178,9 @@ describe('a frame from a loopback server', () => {
         return;
       }
       response.writeHead(200, { 'content-type': 'text/html' });
-      response.end(`<script>new EventSource('/events').onmessage = ({ data }) => parent.postMessage([data, typeof bridge], '*')</script>`);
+      response.end(
+        `<a target="_blank" href="https://four.invalid/" style="position:fixed;inset:0">out</a><script>new EventSource('/events').onmessage = ({ data }) => parent.postMessage([data, typeof bridge], '*')</script>`,
+      );
     });
     await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
@@ -194,6 +196,17 @@ describe('a frame from a loopback server', () => {
         ['/', 'token'],
         ['/events', 'token'],
       ]);
+
+      // Its links are the application's business too, though no script of this layer runs in it.
+      const [x, y] = await app.page(
+        `const frame = [...document.querySelectorAll('iframe')].at(-1); frame.scrollIntoView(); const { x, y } = frame.getBoundingClientRect(); return [x + 20, y + 20]`,
+      );
+      const asked = await app.main(`
+        const asked = new Promise((done) => webContents.setWindowOpenHandler(({ url }) => { done(url); return { action: 'deny' } }));
+        const target = await webContents.target;
+        for (const type of ['mousePressed', 'mouseReleased']) await target.send('Input.dispatchMouseEvent', { type, x: ${x}, y: ${y}, button: 'left', clickCount: 1 });
+        return asked`);
+      expect(asked).toBe('https://four.invalid/');
     } finally {
       server.closeAllConnections();
       server.close();

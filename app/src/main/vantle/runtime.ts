@@ -15,7 +15,7 @@ import { installFileChannels } from './channels/files';
 import { installTerminalChannels } from './channels/terminals';
 import { catalogFor, createVantleEngine } from './engine';
 import { createChatFiles } from './files/chat-files';
-import { API_VERSION, type EngineHost } from './host/options';
+import { API_VERSION, type EngineHost, type HostPatch } from './host/options';
 import type { ModeId } from './modes';
 import type { SessionIndex } from './session-index';
 import { createSettings } from './settings-view';
@@ -55,11 +55,17 @@ export function createVantleRuntime(options: RuntimeOptions) {
   let failure: string | null = null;
   let starting: Promise<EngineHost> | null = null;
   let enginePid: number | null = null;
+  /** How often the runtime was stopped: a start that began before the last stop must not go on. */
+  let stops = 0;
   const workModes = new Map<string, ModeId>();
   let forwarding: Unsubscribe = () => {};
 
   const pushEvent = (event: EngineEvent) => push('vantle:event', event);
-  const settings = createSettings({ config, getHost: () => running, log, push: pushEvent });
+  /** A host that is still starting takes a change too, and applies it once it is up. */
+  function configure(patch: HostPatch): void {
+    (running ?? latest)?.configure(patch).catch((error) => log(`Engine settings: ${messageOf(error)}`));
+  }
+  const settings = createSettings({ config, configure, log, push: pushEvent });
   const files = createChatFiles({ connectedFolders: index.connectedFolders, lastFolder: () => config.read().vantleLastFolder });
 
   function host(): EngineHost {
@@ -93,15 +99,20 @@ export function createVantleRuntime(options: RuntimeOptions) {
     return failure ? { state: 'failed', lastError: failure } : { state: 'starting' };
   }
 
-  async function launch(): Promise<EngineHost> {
+  async function launch(begun: number): Promise<EngineHost> {
+    const goOn = () => {
+      if (begun !== stops) throw new Error('The engine was stopped while it started.');
+    };
     latest = null;
     failure = null;
     const created = await createVantleEngine({ ...options, expected: options.expectedEngine, onGrant: settings.saveGrant, workModes });
+    goOn();
     watchEngine(created);
     forwarding();
     forwarding = forwardEvents(created, { push, notifications: options.notifications, report: reporter.report });
     latest = created;
     await created.start();
+    goOn();
     running = created;
     log(`Vantle engine ready in ${created.health().readyMs ?? '?'} ms`);
     return created;
@@ -109,10 +120,11 @@ export function createVantleRuntime(options: RuntimeOptions) {
 
   function start(): Promise<EngineHost> {
     if (running) return Promise.resolve(running);
-    starting ??= launch()
+    const begun = stops;
+    starting ??= launch(begun)
       .catch((error) => {
         // A program that doesn't verify never gets a host that could tell the window.
-        if (!latest) {
+        if (!latest && begun === stops) {
           failure = messageOf(error);
           pushEvent({ type: 'engine.state', at: Date.now(), data: { ...STOPPED, state: 'failed', lastError: failure } });
         }
@@ -127,6 +139,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
   const { closeTerminals } = installTerminalChannels({ requests, host });
 
   async function stop(): Promise<void> {
+    stops += 1;
     closeTerminals();
     const stopping = running ?? latest;
     running = null;
@@ -138,6 +151,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
 
   /** For quitting: nothing is waited for. */
   function stopSync(): void {
+    stops += 1;
     closeTerminals();
     const stopping = running ?? latest;
     running = null;
@@ -163,8 +177,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
   async function models(force: boolean): Promise<ModelRow[]> {
     const refreshed = await catalog.refresh('agentvantle', { force });
     const entries = refreshed.ok ? refreshed.models : catalog.modelsFor('agentvantle');
-    // The picker's list is right either way; the engine takes the catalog again at its next start.
-    running?.configure({ catalog: catalogFor(entries) }).catch(() => {});
+    configure({ catalog: catalogFor(entries) });
     const chosen = config.read().model;
     return entries
       .filter(({ id, hidden, legacy }) => id === chosen || !(hidden || legacy))
@@ -225,6 +238,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
     stop,
     stopSync,
     restart,
+    configure,
     index,
     get host() {
       return running;

@@ -1,7 +1,6 @@
 import type { AppConfig } from '@agent-vantle/contract';
 import { expect, test } from 'vitest';
 import type { Config } from '../config';
-import type { EngineHost } from './host/options';
 import { createSettings, settingsPatch, settingsView } from './settings-view';
 
 const stored = (values: Partial<AppConfig> = {}) => ({ model: null, ...values }) as AppConfig;
@@ -38,7 +37,7 @@ test('stored changes reach the running host, grants are added once and announced
   const events: string[] = [];
   const settings = createSettings({
     config: { read: () => file, write: (patch: Partial<AppConfig>) => (file = { ...file, ...patch }) } as unknown as Config,
-    getHost: () => ({ configure: async (patch: object) => configured.push(patch) }) as unknown as EngineHost,
+    configure: (patch) => void configured.push(patch),
     log: () => {},
     push: (event) => events.push(event.type),
   });

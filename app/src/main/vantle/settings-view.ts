@@ -10,9 +10,9 @@ import {
   type VantleSettings,
 } from '@agent-vantle/contract';
 import type { Config } from '../config';
-import { messageOf, record } from '../requests';
+import { record } from '../requests';
 import { textSizeOf } from './app-protocol';
-import type { EngineHost, GrantRecord, HostPatch } from './host/options';
+import type { GrantRecord, HostPatch } from './host/options';
 
 const APPROVAL_MODES: readonly ApprovalMode[] = ['ask', 'edit', 'full'];
 const CONNECTOR_CHOICES: readonly ConnectorApproval[] = ['ask', 'allow', 'never'];
@@ -124,20 +124,20 @@ export function hostPatches(written: Partial<AppConfig>, stored: AppConfig): Hos
 
 export interface SettingsOptions {
   config: Config;
-  getHost: () => EngineHost | null;
+  /** Hands a change to the engine host, where there is one. */
+  configure: (patch: HostPatch) => void;
   log: (text: string) => void;
   push: (event: EngineEvent) => void;
 }
 
-export function createSettings({ config, getHost, log, push }: SettingsOptions) {
+export function createSettings({ config, configure, log, push }: SettingsOptions) {
   const view = () => settingsView(config.read());
 
   function set(value: unknown): VantleSettings {
     const patch = settingsPatch(value, config.read());
     if (Object.keys(patch).length > 0) {
       const stored = config.write(patch);
-      const host = getHost();
-      for (const change of host ? hostPatches(patch, stored) : []) host?.configure(change).catch((error) => log(`Engine settings: ${messageOf(error)}`));
+      for (const change of hostPatches(patch, stored)) configure(change);
     }
     return view();
   }

@@ -34,8 +34,6 @@ export interface Browser {
   readonly root: Session;
   openPage(options: PageOptions): Promise<Page>;
   hasPages(): boolean;
-  /** A page that nobody opened through openPage: the page's own attempt at a new window. */
-  onStrayPage: (page: Page & { url: string; openerId?: string }) => void;
   /** `expected` is true after close(). */
   onEnded(listener: (end: { expected: boolean; code: number | null; signal: string | null; complaint: string }) => void): void;
   /** Lets the browser write its storage; kills it when it takes too long. */
@@ -106,7 +104,11 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     session.onClosed(() => pages.delete(targetId));
     const index = expected.findIndex((wanted) => wanted.matches(targetInfo));
     if (index >= 0) expected.splice(index, 1)[0].resolve(page);
-    else browser.onStrayPage({ ...page, url: targetInfo.url, openerId: targetInfo.openerId });
+    else {
+      // Pages open no windows of their own. One without an opener was made from outside, by a test.
+      if (targetInfo.openerId) parent.post('Target.closeTarget', { targetId });
+      session.post('Runtime.runIfWaitingForDebugger');
+    }
   }
 
   const awaitPage = (matches: (target: Target['targetInfo']) => boolean) =>
@@ -149,10 +151,6 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     },
     get root() {
       return root ?? start(['--no-startup-window']);
-    },
-    onStrayPage: ({ session, targetId }) => {
-      browser.root.post('Target.closeTarget', { targetId });
-      session.post('Runtime.runIfWaitingForDebugger');
     },
     openPage(page) {
       // One at a time, so that an arriving page belongs to whoever asked last.

@@ -130,6 +130,7 @@ export class WebContents extends EventEmitter {
 
   /** Frames of other sites have sessions of their own, with the same network rules. */
   private intercept(target: Target) {
+    target.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => this.requestWindow(url, windowName, windowFeatures.join()));
     const owner: NetworkOwner = {
       session: this.session,
       mainFrameId: this.mainFrameId,

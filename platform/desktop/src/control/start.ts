@@ -6,7 +6,7 @@ import { dialogAnswers } from '../services/dialogs/answers';
 import { Menu } from '../services/menu';
 import { createRecordingService, useNotificationService } from '../services/notification';
 import { powerMonitor, setIdleSeconds } from '../services/power';
-import { findTray, listTrays } from '../services/tray';
+import { findTray, listTrays, useTrayHost } from '../services/tray';
 import { SOCKET_NAME } from './requests';
 import { serveControl } from './server';
 
@@ -15,6 +15,7 @@ export const isControlled = (env: NodeJS.ProcessEnv = process.env) => env.AV_CON
 export function startControl(): void {
   const notifications = createRecordingService();
   useNotificationService(notifications.service);
+  useTrayHost({ add: () => ({ changed: () => undefined, remove: () => undefined }) });
 
   const remove = serveControl(join(app.getPath('userData'), SOCKET_NAME), {
     menu: () => Menu.getApplicationMenu()?.describe() ?? [],

@@ -22,7 +22,7 @@ export function arrange(entries: FileEntry[], keep: (entry: FileEntry) => boolea
 export function dateText(modified: number, now = Date.now()): string {
   const date = new Date(modified);
   const today = new Date(now);
-  if (date.toDateString() === today.toDateString()) return date.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+  if (date.toDateString() === today.toDateString()) return date.toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' });
   const year = date.getFullYear() === today.getFullYear() ? undefined : 'numeric';
   return date.toLocaleDateString([], { day: 'numeric', month: 'short', year });
 }

@@ -31,7 +31,8 @@ function decode(bytes: Buffer): Pixels | null {
 
 export class NativeImage {
   constructor(
-    private readonly pixels: Pixels | null,
+    /** For this layer's own services. */
+    readonly pixels: Pixels | null,
     private png?: Buffer,
   ) {}
 

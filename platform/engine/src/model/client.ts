@@ -3,6 +3,7 @@ import { request as httpsRequest } from 'node:https';
 import type { WireTokens } from '@agent-vantle/contract/wire';
 import { createParser } from 'eventsource-parser';
 import type { Provider } from '../configuration';
+import { createAnswerReader } from './answer-reader';
 import { broken, failureFrom, ModelFailure } from './failure';
 import type { ModelMessage } from './messages';
 
@@ -22,11 +23,11 @@ export interface ModelRequest {
   purpose?: string;
 }
 
-/** Called as the pieces arrive. Calls are told apart by their index. */
+/** Called as the pieces arrive. Calls are told apart by their number. */
 export interface ModelListener {
   text(delta: string): void;
   reasoning(delta: string): void;
-  call(index: number, piece: { id?: string; name?: string; input?: string }): void;
+  call(number: number, piece: { id?: string; name?: string; input: string }): void;
 }
 
 export interface ModelEnd {
@@ -38,47 +39,23 @@ export interface ModelClient {
   stream(request: ModelRequest, listener: ModelListener, signal: AbortSignal): Promise<ModelEnd>;
 }
 
-interface Chunk {
-  error?: unknown;
-  usage?: {
-    prompt_tokens?: number;
-    completion_tokens?: number;
-    prompt_tokens_details?: { cached_tokens?: number };
-    completion_tokens_details?: { reasoning_tokens?: number };
-  } | null;
-  choices?: {
-    finish_reason?: string | null;
-    delta?: {
-      content?: string | null;
-      reasoning_content?: string | null;
-      reasoning?: string | null;
-      tool_calls?: { index?: number; id?: string; function?: { name?: string; arguments?: string } }[];
-    };
-  }[];
-}
-
-function tokensFrom(usage: NonNullable<Chunk['usage']>): WireTokens {
-  const read = usage.prompt_tokens_details?.cached_tokens ?? 0;
-  return {
-    input: Math.max(0, (usage.prompt_tokens ?? 0) - read),
-    output: usage.completion_tokens ?? 0,
-    reasoning: usage.completion_tokens_details?.reasoning_tokens ?? 0,
-    cache: { read },
-  };
-}
+/** Of an answer that comes in one piece. */
+const ANSWER_LIMIT = 20_000_000;
 
 async function readAll(response: IncomingMessage): Promise<string> {
   let text = '';
   for await (const piece of response.setEncoding('utf8')) {
     text += piece;
-    if (text.length > 100_000) break;
+    if (text.length > ANSWER_LIMIT) break;
   }
   return text;
 }
 
 function parsed(text: string): unknown {
   try {
-    return JSON.parse(text);
+    const value = JSON.parse(text);
+    // Some services wrap their errors in a list.
+    return Array.isArray(value) ? value[0] : value;
   } catch {
     return null;
   }
@@ -86,6 +63,9 @@ function parsed(text: string): unknown {
 
 /** Talks to an endpoint with the usual chat interface. Not `fetch`: that gives up on a silent answer after five minutes. */
 export function createModelClient(provider: Provider | null): ModelClient {
+  /** Whether the service takes the wish for token counts. */
+  let counts = true;
+
   function send(request: ModelRequest, signal: AbortSignal): Promise<IncomingMessage> {
     if (!provider) throw new ModelFailure({ type: 'no_provider', message: 'No model service is configured.' }, 'stop');
     const body = JSON.stringify({
@@ -93,7 +73,7 @@ export function createModelClient(provider: Provider | null): ModelClient {
       messages: request.messages,
       max_tokens: request.maxTokens,
       stream: true,
-      stream_options: { include_usage: true },
+      ...(counts ? { stream_options: { include_usage: true } } : {}),
       ...(request.tools?.length ? { tools: request.tools, tool_choice: request.noCalls ? 'none' : 'auto' } : {}),
     });
     const url = new URL(`${provider.baseURL}/chat/completions`);
@@ -120,69 +100,69 @@ export function createModelClient(provider: Provider | null): ModelClient {
     });
   }
 
+  async function open(request: ModelRequest, signal: AbortSignal): Promise<IncomingMessage> {
+    let response: IncomingMessage;
+    try {
+      response = await send(request, signal);
+    } catch (error) {
+      if (signal.aborted || error instanceof ModelFailure) throw error;
+      throw broken(`The model service cannot be reached: ${(error as Error).message}`);
+    }
+    const status = response.statusCode ?? 0;
+    if (status >= 200 && status < 300) return response;
+    const text = await readAll(response).catch(() => ''); // the status says enough
+    if (counts && status < 500 && text.includes('stream_options')) {
+      counts = false;
+      return open(request, signal);
+    }
+    throw failureFrom(parsed(text), status, response.headers['retry-after']);
+  }
+
   return {
     async stream(request, listener, signal) {
-      let response: IncomingMessage;
-      try {
-        response = await send(request, signal);
-      } catch (error) {
-        if (signal.aborted || error instanceof ModelFailure) throw error;
-        throw broken(`The model service cannot be reached: ${(error as Error).message}`);
-      }
-      const status = response.statusCode ?? 0;
-      if (status < 200 || status >= 300) {
-        const text = await readAll(response);
-        throw failureFrom(parsed(text), status, response.headers['retry-after']);
-      }
-
-      const end: { finish?: string; tokens?: WireTokens } = {};
-      let failure: Error | null = null;
+      const response = await open(request, signal);
+      const answer = createAnswerReader(listener);
       let done = false;
-      const read = (chunk: Chunk) => {
-        if (chunk.error) throw failureFrom(chunk);
-        if (chunk.usage) end.tokens = tokensFrom(chunk.usage);
-        const choice = chunk.choices?.[0];
-        const delta = choice?.delta;
-        const reasoning = delta?.reasoning_content ?? delta?.reasoning;
-        if (reasoning) listener.reasoning(reasoning);
-        if (delta?.content) listener.text(delta.content);
-        delta?.tool_calls?.forEach((call, position) => {
-          listener.call(call.index ?? position, { id: call.id, name: call.function?.name, input: call.function?.arguments });
-        });
-        if (choice?.finish_reason) end.finish = choice.finish_reason;
+      // The listener's own faults (a full disk) are not the connection's.
+      let failure: Error | null = null;
+      const read = (data: unknown) => {
+        try {
+          answer.read(data);
+        } catch (error) {
+          failure = error as Error;
+        }
       };
       const parser = createParser({
-        onEvent({ data }) {
+        onEvent({ event, data }) {
           if (failure || done) return;
-          if (data.trim() === '[DONE]') {
-            done = true;
-            return;
-          }
-          const chunk = parsed(data);
-          if (!chunk || typeof chunk !== 'object') failure = broken('The model sent an answer that cannot be read.', 'model_stream');
-          else {
-            try {
-              read(chunk as Chunk);
-            } catch (error) {
-              // The listener's own faults (a full disk) are not the connection's.
-              failure = error as Error;
-            }
-          }
+          if (data.trim() === '[DONE]') done = true;
+          else if (event === 'error') failure = failureFrom(parsed(data) ?? { message: data });
+          else read(parsed(data));
         },
       });
 
       try {
+        let streams: boolean | undefined;
+        let whole = '';
         for await (const piece of response.setEncoding('utf8')) {
-          parser.feed(piece);
-          if (failure || done) break;
+          // Some services answer in one piece, or with an error page, whatever they were asked for.
+          if (piece.trim()) streams ??= !/^\s*[{<]/.test(piece);
+          if (streams) parser.feed(piece);
+          else whole += piece;
+          if (failure || done || whole.length > ANSWER_LIMIT) break;
         }
+        if (streams) parser.feed('\n\n');
+        else if (whole.trim()) read(parsed(whole));
       } catch (error) {
         if (signal.aborted) throw error;
         failure ??= broken('The connection to the model broke off.', 'model_stream');
       }
+      const { finish, tokens } = answer.end();
+      // What breaks after the answer's end takes nothing from it.
+      if (finish) return { finish, tokens };
       if (failure) throw failure;
-      if (!end.finish && !done) throw broken('The model stopped in the middle of its answer.', 'model_stream');
-      return { finish: end.finish ?? 'stop', tokens: end.tokens };
+      if (!done) throw broken('The model stopped in the middle of its answer.', 'model_stream');
+      return { finish: 'stop', tokens };
     },
   };
 }

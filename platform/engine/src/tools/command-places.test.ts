@@ -29,6 +29,8 @@ describe('places outside the folder', () => {
     'python $PWD/sub/x.py "$UNKNOWN/y"',
     'git log main..HEAD; git commit -m "See a/b, and/or c."',
     'git diff HEAD~1',
+    'git commit -m "Fix a / b"',
+    "python3 - <<'END'\nprint(total / (2 * 3))\nEND",
     'python SKILLS/pdf/run.py',
   ])('none in %s', async (command) => {
     expect(await find(command.replace('SKILLS', join(base, 'skills')))).toEqual([]);
@@ -48,6 +50,10 @@ describe('places outside the folder', () => {
     ['echo $(cat $PROJECTS/secret)', () => other],
     ['ls "OTHER/My Docs"', () => join(other, 'My Docs')],
     ['cd .. && ls', () => base],
+    ['find / -name x', () => '/'],
+    ['bash -c "ls /"', () => '/'],
+    [`python3 -c "import os; os.listdir('/')"`, () => '/'],
+    ['echo "cd /; ls" | sh', () => '/'],
     ['echo x >OTHER/new/file', () => join(other, 'new')],
     ['cat file://OTHER/secret', () => other],
   ])('%s', async (command, expected) => {

@@ -7,6 +7,8 @@ const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/.*)?)
 const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applications', 'C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)'];
 /** Commands that only pass text on: what stands in it isn't opened. */
 const WRITERS = new Set(['cat', 'tee']);
+/** In their texts a lone "/" divides or separates; other programs may be told to look there. */
+const TALKERS = new Set(['awk', 'echo', 'git', 'jq', 'node', 'perl', 'printf', 'python', 'python3', 'ruby', 'sed']);
 
 const existing = (path: string) =>
   stat(path).then(
@@ -64,19 +66,21 @@ export async function outsideFolders(command: string, options: { directory: stri
     found.add(kind === 'folder' ? place : dirname(place));
   };
 
-  const walk = async (parts: readonly Part[], from: string, depth: number): Promise<void> => {
+  const walk = async (parts: readonly Part[], from: string, depth: number, isProse = false): Promise<void> => {
     let base = from;
     for (const part of parts) {
       const [program, ...rest] = invocation(part);
+      const talks = part.keepsFolder && TALKERS.has(program?.text ?? '');
       for (const word of part.words) {
+        if (isProse && word.text === '/' && !word.quoted) continue;
         const text = withVariables(word.text, options.env, base);
         const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
         // A program's text, a quoted command or a sentence: look at the words inside.
-        if (!isPath && /[\s'"()`;|]/.test(text) && depth < 3) await walk(readCommand(text), base, depth + 1);
+        if (!isPath && /[\s'"()`;|]/.test(text) && depth < 3) await walk(readCommand(text), base, depth + 1, isProse || talks);
         if (!text.includes('\n')) for (const name of namesIn(text)) await judge(name, base, word === program);
       }
       const isWritten = part.keepsFolder && WRITERS.has(program?.text ?? '');
-      if (part.input && !isWritten && depth < 3) await walk(readCommand(part.input), base, depth + 1);
+      if (part.input && !isWritten && depth < 3) await walk(readCommand(part.input), base, depth + 1, talks);
       if (program?.text === 'cd' && part.keepsFolder) {
         const target = await follow(base, home(withVariables(rest.at(-1)?.text ?? '~', options.env, base)));
         if ((await existing(target)) === 'folder') base = target;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { patternsToSave, readCommand } from './command-words';
+import { patternsToSave, plainForm, readCommand, withHandedOver } from './command-words';
 
 const parts = (command: string) => readCommand(command).map((part) => part.text);
 
@@ -19,12 +19,24 @@ describe('reading a command', () => {
   });
 
   it.each([
+    ['\\rm   -f -v "a b" -r', ["rm -rfv 'a b'"]],
+    ['/bin/rm x -R', ['rm -R x']],
+    ['git -C sub  clean -xdf .', ['git clean -fxd .']],
+    ['X=1 npm test > log', ['npm test']],
+    ['./open x', ['./open x']],
+    ['bash -c "cd a; rm  -r b"', ["bash -c 'cd a; rm  -r b'", 'cd a', 'rm -r b']],
+    ['sh <<END\nrm  -r b\nEND', ['sh', 'rm -r b']],
+  ])('judges %j as %j', (command, expected) => {
+    expect(withHandedOver(readCommand(command)).map(plainForm)).toEqual(expected);
+  });
+
+  it.each([
     ['git push origin main', ['git *']],
     ['CI=1 npm test && ls', ['npm *', 'ls *', 'ls']],
     ['if true; then ./run.sh a; fi', ['true *', 'true', './run.sh *']],
     // A yes to one of these must not become a yes to everything.
     ['sudo rm -rf build', ['sudo rm -rf build']],
-    ['bash -c "x"', ['bash -c "x"']],
+    ['bash -c "x"', ['bash -c "x"', 'bash -c x']],
   ])('remembers %j as %j', (command, expected) => {
     expect(patternsToSave(readCommand(command))).toEqual(expected);
   });

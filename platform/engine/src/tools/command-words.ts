@@ -7,6 +7,7 @@ export interface Word {
   text: string;
   /** Target or source of a redirection. */
   redirect: boolean;
+  quoted: boolean;
 }
 
 export interface Part {
@@ -56,7 +57,7 @@ export function readCommand(source: string, depth = 0): Part[] {
   const endWord = () => {
     if (!inWord) return;
     if (heredoc) heredocs.push({ end: word, tabs: heredoc.tabs, live: !quoted, part });
-    else part.words.push({ text: word, redirect });
+    else part.words.push({ text: word, redirect, quoted });
     word = '';
     inWord = quoted = redirect = false;
     heredoc = null;
@@ -153,6 +154,39 @@ export function invocation(part: Part): Word[] {
   return first < 0 ? [] : words.slice(first);
 }
 
+/** Programs in the system's own folders go by their name alone. */
+const nameOf = (program: Word) => program.text.replace(/^\/(?:usr\/)?(?:local\/)?s?bin\//, '');
+
+const SHELLS = new Set(['sh', 'bash', 'zsh', 'dash', 'fish', 'ksh', 'eval']);
+
+/** The single commands, with those that are handed to another shell as text. */
+export function withHandedOver(parts: readonly Part[], depth = 0): Part[] {
+  return parts.flatMap((part) => {
+    const [program, ...rest] = invocation(part);
+    if (!program || !SHELLS.has(nameOf(program)) || depth > 2) return [part];
+    const texts = [...rest.map((word) => word.text).filter((text) => /\s/.test(text)), part.input];
+    return [part, ...texts.flatMap((text) => withHandedOver(readCommand(text), depth + 1))];
+  });
+}
+
+/** The command as rules are written: `/bin/rm  x -f -r` is `rm -rf x`, `git -C sub clean -xdf` is `git clean -fxd`. */
+export function plainForm(part: Part): string {
+  const [program, ...rest] = invocation(part);
+  if (!program) return part.text;
+  const name = nameOf(program);
+  const words = rest.map(({ text }) => (/[\s'"]|^$/.test(text) ? `'${text}'` : text));
+  if (name === 'git') while (/^-[Cc]$/.test(words[0] ?? '')) words.splice(0, 2);
+  const start = name === 'rm' ? 0 : name === 'git' && words[0] === 'clean' ? 1 : null;
+  if (start !== null) {
+    const isShort = (word: string) => /^-[A-Za-z]+$/.test(word);
+    const flags = words.filter(isShort).join('').replaceAll('-', '');
+    const telling = [...flags].filter((flag) => /[rf]/i.test(flag)).sort().reverse();
+    const options = flags ? [`-${telling.join('')}${flags.replace(/[rf]/gi, '')}`] : [];
+    words.splice(start, words.length, ...options, ...words.slice(start).filter((word) => !isShort(word)));
+  }
+  return [name, ...words].join(' ');
+}
+
 /** Programs that run or destroy whatever they are told to: a yes to one call is no yes to all. */
 const EXACT = new Set('sh bash zsh dash fish ksh sudo su doas env xargs eval exec source . nohup timeout ssh rm rmdir dd find'.split(' '));
 
@@ -161,7 +195,7 @@ export function patternsToSave(parts: readonly Part[]): string[] {
   const patterns = parts.flatMap((part) => {
     const [program, ...rest] = invocation(part);
     if (!program) return [];
-    if (EXACT.has(program.text) || /\s|^$/.test(program.text)) return [part.text];
+    if (EXACT.has(nameOf(program)) || /\s|^$/.test(program.text)) return [part.text, plainForm(part)];
     return rest.length || part.words.some((each) => each.redirect) ? [`${program.text} *`] : [`${program.text} *`, program.text];
   });
   return [...new Set(patterns)];

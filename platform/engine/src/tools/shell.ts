@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
-import { patternsToSave, readCommand } from './command-words';
+import { patternsToSave, plainForm, readCommand, withHandedOver } from './command-words';
 import type { Commands, Finished } from './commands';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
@@ -61,9 +61,9 @@ export function shellTool({
       const timeout = count(input, 'timeout', { fallback: DEFAULT_TIMEOUT, min: 1000, max: MAX_TIMEOUT });
 
       await askForFolders(context, await outsideFolders(command, { directory: context.directory, env, open: openFolders() }));
-      const parts = readCommand(command);
+      const parts = withHandedOver(readCommand(command));
       // The single commands are judged, too: a rule for "git *" says nothing about what follows "git status &&".
-      const resources = [...new Set([command, ...(parts.length > 1 ? parts.map((part) => part.text) : [])])];
+      const resources = [...new Set([command, ...(parts.length > 1 ? parts.map((part) => part.text) : []), ...parts.map(plainForm)])];
       await context.permit({ action: 'shell', resources, save: patternsToSave(parts) });
 
       const done = await commands

@@ -1,6 +1,6 @@
 /** Requests about chats: listing, sending, stopping, approvals and questions. */
 import { existsSync, statSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { readdir, rmdir } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import type { ApprovalDecision, ApprovalScope, PromptRequest } from '@agent-vantle/contract';
 import { type Requests, record, text } from '../../requests';
@@ -46,8 +46,14 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
     if (!isFolder(project)) throw new Error('Choose a project folder first.');
     const established = existsSync(join(project, '.git')) || existsSync(join(project, 'package.json'));
     const ownFolder = options.placement === 'new' || (options.placement !== 'same' && !established);
+    // Asked for first: without an engine no folder may be made.
+    const { sessions } = host();
     const directory = ownFolder ? chatFolder(project, text(options.folderName, 200) || text(options.name, 200)) : project;
-    const session = await host().sessions.create({ directory, model: text(options.model, 60) || undefined });
+    const session = await sessions.create({ directory, model: text(options.model, 60) || undefined }).catch(async (error) => {
+      // Goes only while it is empty.
+      if (ownFolder) await rmdir(directory).catch(() => {});
+      throw error;
+    });
     index.upsert(session.id, { directory, project });
     index.touchFolder(project);
     return index.decorate([session])[0];

@@ -12,8 +12,12 @@ export function installTerminalChannels({ requests, host }: { requests: Requests
     const directory = text(options.directory);
     if (!isAbsolute(directory)) throw new Error('Choose a project folder first.');
     const size = (number: unknown, fallback: number) => (typeof number === 'number' && number > 0 ? number : fallback);
-    const { id } = await host().pty.create({ directory, cols: size(options.cols, 100), rows: size(options.rows, 30) });
-    const stream = await host().pty.connect(id);
+    const { pty } = host();
+    const { id } = await pty.create({ directory, cols: size(options.cols, 100), rows: size(options.rows, 30) });
+    const stream = await pty.connect(id).catch(async (error) => {
+      await pty.remove(id).catch(() => {});
+      throw error;
+    });
     open.set(id, stream);
     stream.onData((data) => {
       if (open.get(id) === stream) push('vantle:pty', { id, data });

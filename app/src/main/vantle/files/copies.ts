@@ -1,18 +1,19 @@
 /** Copies and archives of a chat's files, never over something that is there. */
-import { copyFileSync, createWriteStream, existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { constants, copyFileSync, createWriteStream, existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { basename, extname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { ZipFile } from 'yazl';
+import { inside } from './inside';
 
 const MAX_ZIPPED = 500;
 
 /** "report.pdf", then "report (2).pdf", "report (3).pdf" and so on. */
-export function numbered(name: string, taken: (candidate: string) => boolean): string {
+export function numbered(name: string, taken: (candidate: string) => boolean, first = 2): string {
   const extension = extname(name);
   const stem = name.slice(0, name.length - extension.length);
   let candidate = name;
-  for (let number = 2; taken(candidate); number += 1) candidate = `${stem} (${number})${extension}`;
+  for (let number = first; taken(candidate); number += 1) candidate = `${stem} (${number})${extension}`;
   return candidate;
 }
 
@@ -33,6 +34,16 @@ function sameFile(a: string, b: string): boolean {
 export function copyTo(source: string, target: string): string {
   if (!sameFile(source, target)) copyFileSync(source, target);
   return target;
+}
+
+/** Keeps a copy in the project's folder "generated", numbered from 1. */
+export function copyIntoProject(source: string, project: string): string {
+  const folder = join(project, 'generated');
+  mkdirSync(folder, { recursive: true });
+  if (!inside(project, folder)) throw new Error('The generated folder is outside the selected project.');
+  const name = numbered(basename(source), (candidate) => existsSync(join(folder, candidate)), 1);
+  copyFileSync(source, join(folder, name), constants.COPYFILE_EXCL);
+  return join(folder, name);
 }
 
 export async function zipFiles(files: string[], folder: string, name: string): Promise<string> {

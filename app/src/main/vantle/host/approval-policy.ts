@@ -131,9 +131,19 @@ export function outsideScope(paths: string[], roots: string[], asked: boolean): 
   return asked ? 'asked' : 'refuse';
 }
 
-/** The folders behind an approval's resource patterns. */
+/**
+ * Whether a path in a command may lead somewhere. "/api/users" in a search leads nowhere, and what is thrown away goes
+ * nowhere; the engine asks about "/" itself wherever it is more than a division.
+ */
+export function leadsSomewhere(path: string, exists: (path: string) => boolean): boolean {
+  if (/^\/dev\/(?:null|zero|u?random|tty|std(?:in|out|err))$/.test(path)) return false;
+  const top = /^\/[^/]*/.exec(path)?.[0];
+  return top === undefined || (top !== '/' && (/[*?[{$\\]/.test(top) || exists(top)));
+}
+
+/** The folders behind an approval's resource patterns; that of "/*" is the whole disk. */
 export function folderOf(resources: string[]): string[] {
-  return resources.map((resource) => resource.replace(/[/\\]\*+$/, '').replace(/\*.*$/s, '')).filter((path) => isAbsolute(path));
+  return resources.map((resource) => resource.replace(/(?<!^|^[A-Za-z]:)[/\\]\*+$/, '').replace(/\*.*$/s, '')).filter((path) => isAbsolute(path));
 }
 
 /** A web address's host, without a leading "www."; empty when it is none. */
@@ -237,6 +247,7 @@ export interface PolicyContext {
   chat: ChatPolicy;
   /** The input of the tool call that asks. */
   input: Record<string, unknown> | null;
+  exists(path: string): boolean;
 }
 
 export interface PolicyDecision {
@@ -257,11 +268,13 @@ const neverNote = (name: string) =>
 
 const isShell = (action: string) => action === 'shell' || action === 'bash';
 
-/** The normaliser keeps this much of a requested resource. */
+/** The normaliser keeps this much of a requested resource, and so many of them. */
 const CUT_RESOURCE = 4000;
+const CUT_RESOURCES = 50;
 
 /** The whole command, or null when only its beginning is known: the dangerous part may be the rest. */
 function commandOf(input: Record<string, unknown> | null, resources: string[]): string | null {
+  if (resources.length >= CUT_RESOURCES) return null;
   const asked = resources.join(' ');
   const command = input?.command;
   if (typeof command !== 'string') return asked.length < CUT_RESOURCE ? asked : null;
@@ -270,7 +283,7 @@ function commandOf(input: Record<string, unknown> | null, resources: string[]): 
 }
 
 /** The answer that the person's settings and words already give, or null to ask them. */
-export function decideApproval(request: Pick<Approval, 'action' | 'resources'>, { settings, connectors, chat, input }: PolicyContext): PolicyDecision | null {
+export function decideApproval(request: Pick<Approval, 'action' | 'resources'>, { settings, connectors, chat, input, exists }: PolicyContext): PolicyDecision | null {
   const { action, resources } = request;
   const command = isShell(action) ? commandOf(input, resources) : '';
   const connector = connectorOfAction(action, connectors);
@@ -286,11 +299,18 @@ export function decideApproval(request: Pick<Approval, 'action' | 'resources'>, 
   if (connector && approval === 'never') return answer('reject', 'never', neverNote(connector.name));
 
   if (command === null) return null;
-  if (isShell(action)) {
-    const verdict = chat.roots ? outsideScope(pathsIn(command), chat.roots, chat.askedOutside) : 'none';
+  // The engine names the single commands, too: the second line of a script is as risky as the first.
+  const risky = isShell(action) && [command, ...resources].some(riskyCommand);
+  if (isShell(action) && chat.roots) {
+    const paths = pathsIn(command);
+    const verdict = outsideScope(
+      paths.filter((path) => leadsSomewhere(path, exists)),
+      chat.roots,
+      chat.askedOutside,
+    );
     if (verdict === 'refuse') return answer('reject', 'outside', OUTSIDE_NOTE);
     const runsFreely = settings.approval === 'edit' || settings.approval === 'full';
-    if (verdict !== 'none' && runsFreely && !riskyCommand(command)) return answer('once', 'folder');
+    if (paths.length && runsFreely && !risky) return answer('once', 'folder');
   }
 
   if (action === 'external_directory') {
@@ -309,7 +329,7 @@ export function decideApproval(request: Pick<Approval, 'action' | 'resources'>, 
   if (connector && chat.grants.has(`connector:${connector.id}`) && !isIrreversible(toolOf(action, connector))) return answer('once', 'chat');
   if (settings.toolGrants?.includes(action)) return answer('once', 'tool');
   if (!chat.acceptAll) return null;
-  const accepted = connector ? acceptsAutomatically(action, connectors, settings, chat) : acceptAllCovers(action, command);
+  const accepted = connector ? acceptsAutomatically(action, connectors, settings, chat) : acceptAllCovers(action, risky);
   return accepted ? answer('once', 'accept-all') : null;
 }
 
@@ -336,10 +356,7 @@ export function acceptsAutomatically(
   return !(connector.paid && spendsCredits(tool) && !affordable && firstTime(`${connector.id}:spend`));
 }
 
-export function acceptAllCovers(action: string, command: string): boolean {
-  if (action === 'doom_loop') return false;
-  return !isShell(action) || !riskyCommand(command);
-}
+export const acceptAllCovers = (action: string, risky: boolean): boolean => action !== 'doom_loop' && !risky;
 
 // --- the person's answer ---------------------------------------------------------------------
 

@@ -1,5 +1,5 @@
 /** Answers what the agent asks leave for: from the person's settings and words where they suffice, else as the person says. */
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import type { EventOf } from '@agent-vantle/contract';
 import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
@@ -66,6 +66,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       connectors: connectorsOf(state),
       chat: { ...memory, roots },
       input: inputOf(request.toolCallId),
+      exists: existsSync,
     });
   }
 
