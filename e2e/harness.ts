@@ -30,6 +30,7 @@ export async function until<T>(what: string, look: () => Promise<T> | T, seconds
 
 interface Running {
   child: ChildProcess;
+  port: number;
   desktop: Control;
   browser: Browser;
   page: Page;
@@ -37,7 +38,7 @@ interface Running {
 
 export type Application = Awaited<ReturnType<typeof openApplication>>;
 
-export async function openApplication() {
+export async function openApplication({ env = {} }: { env?: NodeJS.ProcessEnv } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'agent-vantle-journey-'));
   const home = join(folder, 'home');
   const project = join(folder, 'Reports');
@@ -47,14 +48,15 @@ export async function openApplication() {
   let running: Running | null = null;
   let output = '';
 
-  async function start(): Promise<Page> {
-    const port = await freePort();
-    const child: ChildProcess = startApp({
-      service,
-      stdio: ['ignore', 'pipe', 'pipe'],
-      env: { AV_HOME: home, AV_CONTROL: '1', AV_REMOTE_DEBUGGING_PORT: String(port), HOME: folder, AV_SKILLS_HOME: join(folder, 'skills') },
-    });
+  /** The program alone, as its icon or a link starts it. */
+  function launch(args: string[] = [], more: NodeJS.ProcessEnv = {}): ChildProcess {
+    const own = { AV_HOME: home, AV_CONTROL: '1', HOME: folder, AV_SKILLS_HOME: join(folder, 'skills') };
+    const child: ChildProcess = startApp({ service, args, stdio: ['ignore', 'pipe', 'pipe'], env: { ...own, ...env, ...more } });
     for (const stream of [child.stdout, child.stderr]) stream?.on('data', (data) => (output += data));
+    return child;
+  }
+
+  async function attach(port: number): Promise<Pick<Running, 'browser' | 'page'>> {
     const browser = await until('the window', () => chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => null));
     const page = await until('the page', () =>
       browser
@@ -63,9 +65,22 @@ export async function openApplication() {
         .find((open) => open.url().includes('app')),
     );
     page.setDefaultTimeout(12_000);
-    running = { child, browser, page, desktop: await connectControl(join(home, 'desktop')) };
-    await page.locator('html[data-app-ready="1"]').waitFor({ timeout: 30_000 });
-    return page;
+    return { browser, page };
+  }
+
+  async function start(args: string[] = []): Promise<Page> {
+    const port = await freePort();
+    const child = launch(args, { AV_REMOTE_DEBUGGING_PORT: String(port) });
+    running = { child, port, ...(await attach(port)), desktop: await connectControl(join(home, 'desktop')) };
+    await running.page.locator('html[data-app-ready="1"]').waitFor({ timeout: 30_000 });
+    return running.page;
+  }
+
+  /** A hand on a page is of no use once the page's process has died, even when the page comes back. */
+  async function reattach(): Promise<Page> {
+    await running!.browser.close();
+    Object.assign(running!, await attach(running!.port));
+    return running!.page;
   }
 
   /** As Ctrl+C: the application ends with everything it started. */
@@ -106,7 +121,9 @@ export async function openApplication() {
     project,
     service,
     model,
+    launch,
     start,
+    reattach,
     signIn,
     begin,
     quit,

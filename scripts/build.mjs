@@ -51,7 +51,11 @@ async function buildTarget(name, force) {
 }
 
 export async function build(names = Object.keys(TARGETS), { force = false } = {}) {
+  const { NODE_ENV } = process.env;
   const results = await Promise.allSettled(names.map((name) => buildTarget(name, force)));
+  // The page's bundler leaves its own setting behind, which would reach everything started from here.
+  if (NODE_ENV === undefined) delete process.env.NODE_ENV;
+  else process.env.NODE_ENV = NODE_ENV;
   const failed = results.find((result) => result.status === 'rejected');
   if (failed) throw failed.reason;
 }

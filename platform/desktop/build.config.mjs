@@ -5,7 +5,7 @@ const folder = 'platform/desktop';
 
 export default {
   inputs: [`${folder}/src`, `${folder}/build.config.mjs`],
-  outputs: ['run.mjs', 'electron.mjs', 'main-world.js', 'bridge-world.js', 'panel.js'].map((file) => `${folder}/build/${file}`),
+  outputs: ['run.mjs', 'electron.mjs', 'main-world.js', 'bridge-world.js', 'panel.js', 'menu.js'].map((file) => `${folder}/build/${file}`),
   async run({ root }) {
     const source = join(root, folder, 'src');
     const outdir = join(root, folder, 'build');
@@ -34,7 +34,7 @@ export default {
         minify: true,
       }),
       build({
-        entryPoints: { panel: join(source, 'panel/index.ts') },
+        entryPoints: { panel: join(source, 'panel/index.ts'), menu: join(source, 'panel/menu.ts') },
         outdir,
         bundle: true,
         format: 'iife',

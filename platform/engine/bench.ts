@@ -77,6 +77,20 @@ async function manyChats(bench: Bench, count: number): Promise<number> {
   return longest;
 }
 
+/** From Stop to the turn's end, with a command that does not want to go. */
+async function interruption(bench: Bench): Promise<number> {
+  const chat = await bench.newChat();
+  bench.model.say({ calls: [{ name: 'shell', input: { command: "(trap '' TERM; echo up; sleep 61; sleep 62) & wait" } }] });
+  const from = bench.frames.length;
+  await bench.prompt(chat, 'Go');
+  await bench.frame('session.tool.called', undefined, from);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  const started = performance.now();
+  await bench.call('POST', `/api/session/${chat}/interrupt`, {});
+  await bench.ended(chat, from);
+  return performance.now() - started;
+}
+
 export async function bench(): Promise<Figure[]> {
   const program = join(import.meta.dirname, `../../app/build/engine-vantle/${process.platform}-${process.arch}/vantle-engine`);
   const starts: number[] = [];
@@ -89,12 +103,14 @@ export async function bench(): Promise<Figure[]> {
   try {
     const delay = await deltaDelay(engine);
     const listing = await listMessages(engine);
+    const stopping = await interruption(engine);
     const silence = await manyChats(engine, 20);
     const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${engine.engine.pid}/status`, 'utf8'))?.[1]) / 1024;
     return [
       { name: 'engine: ready after start', value: median(starts), unit: 'ms', limit: 500 },
       { name: 'engine: delta from model to client (median)', value: delay, unit: 'ms', limit: 5 },
       { name: 'engine: list a chat of 500 messages', value: listing, unit: 'ms', limit: 50 },
+      { name: 'engine: stop a turn with a stubborn command', value: stopping, unit: 'ms', limit: 1000 },
       { name: 'engine: longest gap in 20 chats streaming at once', value: silence, unit: 'ms', limit: 250 },
       { name: 'engine: memory after 20 chats', value: memory, unit: 'MB', limit: 250 },
     ];

@@ -26,8 +26,8 @@ export default {
       legalComments: 'none',
       define: { 'process.env.ENGINE_TAG': JSON.stringify(vantleEngine.tag) },
       banner: { js: '#!/usr/bin/env node' },
-      // Holds compiled code, found among the installed packages at run time.
-      external: ['@lydell/node-pty'],
+      // Hold compiled code, found among the installed packages at run time.
+      external: ['@lydell/node-pty', 'sharp'],
       logLevel: 'warning',
     });
     const bytes = Buffer.from(outputFiles[0].contents);

@@ -49,6 +49,7 @@ export function installHostChannels(options: HostChannelsOptions): void {
   // --- account and sign-in
   const onLogin = (update: DeviceLoginUpdate) => {
     push('device:update', update);
+    if (update.status === 'approved') runtime.configure({});
     // The person has just answered on a page elsewhere, and goes on here.
     if (update.status === 'approved' || update.status === 'denied') options.showWindow();
   };
@@ -98,7 +99,9 @@ export function installHostChannels(options: HostChannelsOptions): void {
     async (value) => {
       const chatsKept = record(value).removeData === true && runtime.host ? await removeChats(runtime.host) : 0;
       deviceLogin.cancel();
-      return { ...account.signOut(), ...(chatsKept && { chatsKept }) };
+      const answer = account.signOut();
+      runtime.configure({});
+      return { ...answer, ...(chatsKept && { chatsKept }) };
     },
     (error) => ({ ok: false, error: messageOf(error) }),
   );

@@ -64,8 +64,7 @@ export function createMainWindow({ BrowserWindow, openOutside, appRoot, smoke, d
     window = null;
   });
   // A page that fails to load shows in the smoke run and the log; the window itself stays usable through the menu.
-  const load = () =>
-    void window?.loadURL(`${APP_ORIGIN}/index.html`).catch((error) => console.error(`[agent-vantle] the page did not load: ${error.message}`));
+  const load = () => void window?.loadURL(`${APP_ORIGIN}/index.html`).catch((error) => console.error(`[agent-vantle] the page did not load: ${error.message}`));
   load();
   let revivedAt = 0;
   window.webContents.on('render-process-gone', (_event, { reason }) => {

@@ -6,11 +6,13 @@ export interface EventData {
   'session.updated': { session: Partial<Session> & { id: string } };
   'session.deleted': Record<string, never>;
   'turn.started': Record<string, never>;
-  'turn.delta': { messageId: string; kind: 'text' | 'reasoning'; ordinal: number; delta: string };
+  /** `from` is the length of the part's text before this piece: a page that was opened late can tell what it missed. */
+  'turn.delta': { messageId: string; kind: 'text' | 'reasoning'; ordinal: number; delta: string; from?: number };
   'turn.part': { messageId: string; part: Part };
   'turn.step': { messageId: string; model: string | null };
   'turn.completed': Record<string, never>;
-  'turn.failed': { error: StepError; step?: true };
+  /** With `step` only one attempt at an answer failed, the message named: the turn goes on, and the next attempt takes its place. */
+  'turn.failed': { error: StepError; step?: true; messageId?: string };
   'turn.interrupted': { reason: string };
   'turn.retrying': { attempt: number; delayMs: number; error: StepError };
   'plan.updated': { taskId: string; todos: Todo[] };

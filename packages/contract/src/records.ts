@@ -44,6 +44,8 @@ export interface TextPart {
   ordinal?: number;
   /** Live reasoning only: the time of its first delta. */
   startedAt?: number;
+  /** Live parts only: how much of the text came before the page listened. */
+  from?: number;
 }
 
 export type ToolStatus = 'running' | 'completed' | 'error';
@@ -127,7 +129,8 @@ export interface Approval {
   resources: string[];
   save: string[];
   title: string;
-  metadata: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[] };
+  /** `places`: the exact paths behind a question for their folders. */
+  metadata: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[]; places?: string[] };
   toolCallId?: string;
   /** The helper chat that asks, when the card shows in its root chat. */
   fromSessionId?: string;

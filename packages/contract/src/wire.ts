@@ -137,7 +137,8 @@ export interface WirePermissionRequest {
   /** Patterns an "always" answer remembers. */
   save: string[];
   message?: string;
-  metadata?: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[] };
+  /** `places`: the exact paths behind a question for their folders. */
+  metadata?: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[]; places?: string[] };
   toolCallID?: string;
 }
 

@@ -37,7 +37,7 @@ const blankPage = (title: string, color: string) =>
 const drawsForProgram = ({ show, paintWhenInitiallyHidden, webPreferences }: BrowserWindowOptions) =>
   show === false && (paintWhenInitiallyHidden === true || webPreferences?.offscreen === true);
 
-async function findNative({ windowClass }: Page): Promise<NativeWindow | undefined> {
+export async function findNative({ windowClass }: Page): Promise<NativeWindow | undefined> {
   if (drawsNoWindows(process.env) || process.platform !== 'linux' || !process.env.DISPLAY) return undefined;
   return findNativeWindow(windowClass, process.env.DISPLAY);
 }
@@ -68,7 +68,7 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   private bounds: Rectangle;
   private readonly page: Promise<Page>;
   /** Absent without a display, and where windows can't be reached from outside. */
-  private readonly native: Promise<NativeWindow | undefined>;
+  readonly native: Promise<NativeWindow | undefined>;
 
   static getAllWindows = () => [...windows.values()];
   static getFocusedWindow = () => [...windows.values()].find((window) => window.isFocused()) ?? null;
@@ -86,7 +86,6 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     this.page = openPage(options, owner);
     this.drawn = !drawsForProgram(options) && !drawsNoWindows(process.env);
     this.webContents = new WebContents({ page: this.page, session: owner, preferences, holdClose: this.drawn });
-    this.page.catch((error) => console.error(`[desktop] the window could not be opened: ${error.message}`));
     this.native = this.page.then(findNative).catch(() => undefined);
     if (options.minWidth || options.minHeight) this.reach((native) => native.setMinimumSize(options.minWidth ?? 0, options.minHeight ?? 0));
     if (this.drawn && (options.x === undefined || options.y === undefined)) this.center();

@@ -1,4 +1,4 @@
-// Notifications, tray and file manager over a real message bus whose desktop side is played by this test.
+// Notifications, tray, file manager and power events over a real message bus whose desktop side is played by this test.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import dbus, { type MessageBus } from 'dbus-next';
@@ -27,7 +27,7 @@ function play(
       },
     });
   }
-  for (const signal of Object.keys(signals)) Object.assign(Part.prototype, { [signal]: (...args: unknown[]) => args });
+  for (const signal of Object.keys(signals)) Object.assign(Part.prototype, { [signal]: (...args: unknown[]) => (args.length === 1 ? args[0] : args) });
   Part.configureMembers({
     methods: Object.fromEntries(Object.entries(methods).map(([method, { inSignature = '', outSignature = '' }]) => [method, { inSignature, outSignature }])),
     signals: Object.fromEntries(Object.entries(signals).map(([signal, signature]) => [signal, { signature }])),
@@ -38,6 +38,23 @@ function play(
 }
 
 let notifications: ReturnType<typeof play>;
+let login: ReturnType<typeof play>;
+
+class LoginSession extends dbus.interface.Interface {
+  Id = '1';
+  IdleHint = true;
+  IdleSinceHint = BigInt(Date.now() - 90_000) * 1000n;
+  LockedHint = false;
+}
+LoginSession.configureMembers({
+  properties: {
+    Id: { signature: 's', access: 'read' },
+    IdleHint: { signature: 'b', access: 'read' },
+    IdleSinceHint: { signature: 't', access: 'read' },
+    LockedHint: { signature: 'b', access: 'read' },
+  },
+});
+const loginSession = new LoginSession('org.freedesktop.login1.Session');
 
 beforeAll(async () => {
   await build(['desktop']);
@@ -56,8 +73,11 @@ beforeAll(async () => {
   );
   play('org.kde.StatusNotifierWatcher', '/StatusNotifierWatcher', { RegisterStatusNotifierItem: { inSignature: 's' } });
   play('org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', { ShowItems: { inSignature: 'ass' } });
-  for (const name of ['org.freedesktop.Notifications', 'org.kde.StatusNotifierWatcher', 'org.freedesktop.FileManager1']) await bus.requestName(name, 0);
-  app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: address } });
+  login = play('org.freedesktop.login1.Manager', '/org/freedesktop/login1', {}, { PrepareForSleep: 'b' });
+  bus.export('/org/freedesktop/login1/session/auto', loginSession);
+  for (const name of ['org.freedesktop.login1', 'org.freedesktop.Notifications', 'org.kde.StatusNotifierWatcher', 'org.freedesktop.FileManager1'])
+    await bus.requestName(name, 0);
+  app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: address, DBUS_SYSTEM_BUS_ADDRESS: address } });
 }, 60_000);
 afterAll(async () => {
   await app?.dispose();
@@ -115,4 +135,16 @@ it('shows a file in the file manager', async () => {
   await app.main(`shell.showItemInFolder('/tmp/a b#1.txt')`);
   await until(() => heard.ShowItems !== undefined);
   expect(heard.ShowItems?.[0]).toEqual(['file:///tmp/a%20b%231.txt']);
+});
+
+it('tells of sleep, lock and idle time', async () => {
+  await app.main(`for (const name of ['suspend', 'resume', 'lock-screen']) powerMonitor.on(name, () => say(name))`);
+  expect(await app.main('return powerMonitor.getSystemIdleTime()')).toBeGreaterThanOrEqual(90);
+  login.PrepareForSleep(true);
+  await app.heard('suspend');
+  login.PrepareForSleep(false);
+  await app.heard('resume');
+  loginSession.LockedHint = true;
+  dbus.interface.Interface.emitPropertiesChanged(loginSession, { LockedHint: true }, []);
+  await app.heard('lock-screen');
 });

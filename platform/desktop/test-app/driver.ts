@@ -69,6 +69,7 @@ export async function startApp({ home = makeHome(), args = [], env = {} }: Start
         const id = ++nextId;
         answers.set(id, ({ value, error }) => (error === undefined ? resolve(value) : reject(new Error(error))));
         child.stdin.write(`${JSON.stringify({ id, code })}\n`);
+        void ended.then(() => reject(new Error('The application ended.')));
       }),
     page: (code) => driver.main(`return webContents.executeJavaScript(${JSON.stringify(`(async () => { ${code} })()`)}, true)`),
     heard: (name) =>

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
+import { forModel, pictureType } from './pictures';
 import { Refusal } from './refusal';
 import type { KeptFile } from './store/records';
 
@@ -37,15 +38,6 @@ function isText(bytes: Buffer): boolean {
   }
 }
 
-/** Recognises a picture by its first bytes: a wrong one would make the model refuse every later message of the chat. */
-function imageType(bytes: Buffer): string | null {
-  if (bytes.subarray(0, 4).toString('latin1') === '\x89PNG') return 'image/png';
-  if (bytes[0] === 0xff && bytes[1] === 0xd8) return 'image/jpeg';
-  if (bytes.subarray(0, 4).toString('latin1') === 'GIF8') return 'image/gif';
-  if (bytes.subarray(0, 4).toString('latin1') === 'RIFF' && bytes.subarray(8, 12).toString('latin1') === 'WEBP') return 'image/webp';
-  return null;
-}
-
 async function load(uri: string, name: string): Promise<{ bytes: Buffer | null; path?: string; mime?: string }> {
   const data = /^data:([^;,]*)[^,]*?(;base64)?,/.exec(uri);
   if (data) {
@@ -76,9 +68,10 @@ export async function readAttachment(file: { uri: string; name?: string }, keep:
   const extension = extname(path ?? name).toLowerCase();
   if (IMAGES[extension] || (mime && Object.values(IMAGES).includes(mime))) {
     if (!bytes) throw refuse(name, 'is too large for a picture');
-    const type = imageType(bytes);
+    const type = pictureType(bytes);
     if (!type) throw refuse(name, 'is not a picture that can be read');
-    return { name, mime: type, path, copy: keep(bytes) };
+    const picture = await forModel(bytes, type);
+    return { name, mime: picture.mime, path, copy: keep(picture.bytes) };
   }
   const known = VIDEOS[extension] ?? OTHERS[extension] ?? mime;
   if (bytes && VIDEOS[extension]) return { name, mime: VIDEOS[extension]!, path, copy: keep(bytes) };

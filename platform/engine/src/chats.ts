@@ -281,6 +281,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       if (!store.session(id)) return;
       settling.delete(id);
       store.remove(id);
+      await services.snapshots.forget(id).catch((error: Error) => services.log(`folder states: ${error.message}`));
       events.publish({ type: 'session.deleted', data: { sessionID: id } });
     },
     async prompt(id, { text, files = [], delivery = 'steer' }) {

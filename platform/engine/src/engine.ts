@@ -34,6 +34,8 @@ export interface EngineOptions {
   retryDelay?: number;
 }
 
+const TIDY_EVERY = 10 * 60_000;
+
 export function createEngine({ env, log, retryDelay = 1000 }: EngineOptions): Engine {
   if (!env.VANTLE_DB) throw new Error('VANTLE_DB must name the place of the chats.');
   const configuration = readConfiguration(env);
@@ -55,10 +57,11 @@ export function createEngine({ env, log, retryDelay = 1000 }: EngineOptions): En
   });
   const servers = createMcpHub({ env, servers: configuration.servers, log });
   const snapshots = createSnapshots({ dataRoot: dirname(env.VANTLE_DB) });
+  setInterval(() => void snapshots.removeOld().catch((error: Error) => log(`folder states: ${error.message}`)), TIDY_EVERY).unref();
   const terminals = createTerminals({ env: childEnv, shell });
   servers.onChange((directory, server) => events.publish({ type: 'mcp.tools.changed', data: { directory, server } }));
 
-  const summarise = createSummariser({ configuration, model, events });
+  const summarise = createSummariser({ configuration, model, events, retryDelay });
   const chats = createChats({ store, events, configuration, model, native, servers, snapshots, requests, authority, summarise, log, retryDelay });
 
   return {

@@ -55,6 +55,8 @@ export interface Tool {
   description: string;
   /** JSON schema of the input. */
   parameters: Record<string, unknown>;
+  /** What models trained on other tools call this one's parameters. */
+  otherNames?: Record<string, string[]>;
   /** The permission action that governs the tool: a tool whose last rule for "*" is deny is not offered. */
   action: string;
   run(input: Record<string, unknown>, context: ToolContext): Promise<ToolResult>;
@@ -104,6 +106,10 @@ export interface McpHub {
 export interface Snapshots {
   /** Records the folder's present state and gives its name. */
   take(directory: string): Promise<string | null>;
+  /** Keeps a state for as long as the chat lives; others go after some days. */
+  keep(directory: string, state: string, chat: string): Promise<void>;
+  forget(chat: string): Promise<void>;
+  removeOld(): Promise<void>;
   /** Paths (relative, forward slashes) that differ between two states. */
   changed(directory: string, from: string, to: string): Promise<string[]>;
   diff(directory: string, from: string, to?: string): Promise<WireDiff[]>;

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { type Bench, startBench } from './harness';
 import type { Asked } from './model-server';
@@ -48,25 +49,34 @@ describe('a long chat', () => {
     await bench.ask(chat, 'First');
     const from = bench.frames.length;
     bench.model.say(async () => {
-      await new Promise((resolve) => setTimeout(resolve, 100));
+      await new Promise((resolve) => setTimeout(resolve, 1000));
       return { text: 'SHORT' };
     });
     const asked = Date.now();
     expect((await bench.call('POST', `/api/session/${chat}/compact`, {})).status).toBeLessThan(300);
-    expect(Date.now() - asked).toBeLessThan(90);
+    expect(Date.now() - asked).toBeLessThan(900);
     await bench.ask(chat, 'Second');
     expect(summaryFrames(from)).toEqual(['compaction.started', 'compaction.ended', 'execution.started', 'execution.succeeded']);
     expect(JSON.stringify(bench.model.asked.at(-1)!.messages)).toMatch(/SHORT.*Second/);
   });
 
-  it('is summarised once when the service finds it too large', async () => {
+  it('is made to fit when the service finds it too large: by a summary, then by shorter texts', async () => {
     const chat = await bench.newChat();
     await bench.ask(chat, 'First');
     const tooLarge = { status: 400, body: { error: { code: 'context_length_exceeded', message: 'Too long.' } } };
     bench.model.say(tooLarge, { text: 'SHORT' }, { text: 'Fits now.' });
     expect((await bench.ask(chat, 'Second')).type).toBe('session.execution.succeeded');
-    bench.model.say(tooLarge, { text: 'SHORTER' }, tooLarge);
-    expect(await bench.ask(chat, 'Third')).toMatchObject({ type: 'session.execution.failed', data: { error: { message: 'Too long.' } } });
+    const long = 'word '.repeat(10_000);
+    bench.model.say(tooLarge, { text: 'SHORTER' }, tooLarge, { text: 'Fits at last.' });
+    expect((await bench.ask(chat, long)).type).toBe('session.execution.succeeded');
+    // Nothing but one long message: there is nothing to summarise.
+    const fresh = await bench.newChat();
+    bench.model.reset();
+    bench.model.say(tooLarge, { text: 'Fits.' });
+    await bench.ask(fresh, long);
+    expect(bench.model.asked.map((asked) => String(asked.messages.at(-1)!.content).length < 11_000)).toEqual([false, true]);
+    bench.model.say(tooLarge, { text: 'SHORTER' }, tooLarge, tooLarge);
+    expect(await bench.ask(chat, 'Fourth')).toMatchObject({ type: 'session.execution.failed', data: { error: { message: 'Too long.' } } });
   });
 
   it('stays as it is when the summary fails', async () => {
@@ -110,6 +120,34 @@ describe('files that come with a message', () => {
       text: 'Look at these',
       files: [{ name: 'a#b 50%.png', mime: 'image/png' }, { name: 'notes.md', mime: 'text/markdown' }, { name: 'data.bin' }, { name: 'x.txt' }],
     });
+  });
+
+  it('are pictures no larger than a model can see, also when a tool reads them', async () => {
+    const chat = await bench.newChat();
+    const photo = await sharp({ create: { width: 3000, height: 4000, channels: 3, background: 'teal' } })
+      .withMetadata({ orientation: 6 })
+      .png()
+      .toBuffer();
+    const { uri } = file('photo.png', photo);
+    bench.model.say({ calls: [{ name: 'read', input: { path: 'photo.png' } }] });
+    await bench.ask(chat, 'Look', { files: [{ uri }] });
+    const urls = bench.model.asked[1]!.messages.flatMap(({ content }) =>
+      Array.isArray(content) ? content.flatMap((part) => (part.image_url ? [part.image_url.url as string] : [])) : [],
+    );
+    const sizes = await Promise.all(urls.map((url) => sharp(Buffer.from(url.split(',')[1]!, 'base64')).metadata()));
+    expect(sizes.map(({ width, height }) => [width, height])).toEqual([
+      [1568, 1176],
+      [1568, 1176],
+    ]);
+  });
+
+  it('are left out when the service refuses its pictures, so that the chat lives on', async () => {
+    const chat = await bench.newChat();
+    const seen = (asked: Asked) => JSON.stringify(asked.messages).includes('image_url');
+    bench.model.always((asked) => (seen(asked) ? { status: 400, body: { error: { message: 'Could not process image' } } } : { text: 'Fine.' }));
+    expect((await bench.ask(chat, 'Look', { files: [file('x.png', png)] })).type).toBe('session.execution.succeeded');
+    expect(bench.model.asked.map(seen)).toEqual([true, false]);
+    bench.model.always(() => ({ text: 'Done.' }));
   });
 
   it('are refused by a word that the application knows, with nothing sent', async () => {

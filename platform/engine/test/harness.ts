@@ -41,7 +41,7 @@ function buildProgram(): Promise<string> {
       platform: 'node',
       format: 'cjs',
       outfile,
-      external: ['@lydell/node-pty'],
+      external: ['@lydell/node-pty', 'sharp'],
       logLevel: 'error',
     });
     process.on('exit', () => rmSync(outfile, { force: true }));

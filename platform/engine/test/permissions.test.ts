@@ -103,6 +103,13 @@ it('lets the planning agent write its plan and nothing else', async () => {
   await bench.ask(chat, 'Plan');
   expect(bench.model.asked.at(-1)!.tools!.map((tool) => tool.function.name)).not.toContain('shell');
   expect(toolParts(await bench.messages(chat)).map((part) => part.state.error?.type)).toEqual([undefined, 'permission_denied']);
+
+  // Nor can it have others do it.
+  bench.model.say({ calls: [{ name: 'subagent', input: { agent: 'general', prompt: 'Change it' } }] }, { text: 'I cannot.' }, { text: 'ok' });
+  await bench.ask(chat, 'Do it');
+  const names = bench.model.asked.at(-2)!.tools!.map((tool) => tool.function.name);
+  expect(names).toContain('read');
+  for (const name of ['shell', 'write', 'edit']) expect(names).not.toContain(name);
 });
 
 it('asks the person and gives the agent the answer', async () => {

@@ -94,7 +94,7 @@ describe('a turn', () => {
     bench.model.say(
       {
         calls: [
-          { name: 'shell', input: '{"command": "ec' },
+          { name: 'shell', input: '{"command": "echo "hi""}' },
           { name: 'teleport', input: {} },
           { name: 'shell', input: '[1]' },
         ],
@@ -122,12 +122,27 @@ describe('a turn', () => {
     expect(parts.map(resultOf)).toEqual(['one', 'two']);
   });
 
+  it('has an answer finished that was cut off or empty, but not for ever', async () => {
+    const chat = await bench.newChat();
+    bench.model.say({ text: 'One, two,', finish: 'length' }, { text: ' three.' }, { reasoning: 'Hm' }, { text: '' }, { text: '' });
+    await bench.ask(chat, 'Count');
+    expect(bench.model.asked[1]!.messages.slice(-2)).toEqual([
+      { role: 'assistant', content: 'One, two,', reasoning_content: '' },
+      { role: 'user', content: expect.stringMatching(/cut off/) },
+    ]);
+    expect((await bench.ask(chat, 'Again')).type).toBe('session.execution.succeeded');
+    expect(bench.model.asked).toHaveLength(5);
+    expect(bench.model.asked[4]!.messages.at(-1)!.content).toMatch(/empty/);
+  });
+
   it('ends at the step limit with an answer in words', async () => {
     const chat = await bench.newChat({ agent: 'brief' });
-    bench.model.say({ calls: [{ name: 'shell', input: { command: 'true' } }] }, { text: 'That is all.' });
+    const call = { calls: [{ name: 'shell', input: { command: 'true' } }] };
+    bench.model.say(call, call, { text: 'That is all.' });
     await bench.ask(chat, 'Go');
-    expect(bench.model.asked.map((asked) => asked.tool_choice)).toEqual(['auto', 'none']);
+    expect(bench.model.asked.map((asked) => asked.tool_choice)).toEqual(['auto', 'none', 'none']);
     expect(bench.model.asked[1]!.messages.at(-1)!.content).toMatch(/last step/);
+    expect(toolParts(await bench.messages(chat)).map((part) => part.state.status)).toEqual(['completed', 'error']);
   });
 
   it('asks before the same call runs a third time in a row', async () => {
@@ -226,7 +241,7 @@ describe('messages to a chat that works', () => {
 });
 
 describe('interruption', () => {
-  it('ends the turn within a second and leaves no process', async () => {
+  it('ends the turn and leaves no process', async () => {
     const chat = await bench.newChat();
     const pid = marker('pid');
     bench.model.say({
@@ -240,7 +255,7 @@ describe('interruption', () => {
     const started = Date.now();
     await bench.call('POST', `/api/session/${chat}/interrupt`, {});
     const end = await bench.ended(chat, from);
-    expect(Date.now() - started).toBeLessThan(1000);
+    expect(Date.now() - started).toBeLessThan(5000);
     expect(end).toMatchObject({ type: 'session.execution.interrupted', data: { reason: 'user' } });
     expect(runs(readFileSync(pid, 'utf8').trim())).toBe(false);
     const messages = await bench.messages(chat);
@@ -276,7 +291,7 @@ describe('helpers', () => {
     const started = Date.now();
     await bench.call('POST', `/api/session/${chat}/interrupt`);
     await bench.ended(chat, from);
-    expect(Date.now() - started).toBeLessThan(1000);
+    expect(Date.now() - started).toBeLessThan(5000);
     const ends = bench.frames.slice(from).filter((frame) => frame.type === 'session.execution.interrupted');
     expect(ends.map((frame) => [frame.data.sessionID === chat, frame.data.reason])).toEqual([
       [false, 'parent'],

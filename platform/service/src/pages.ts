@@ -81,7 +81,6 @@ export function sitePages(accounts: Accounts): Record<string, Handler> {
     '/dashboard/support': plain('Support', 'The development service has no support desk. On the real site a person can write to support here.'),
     '/dashboard/connections': plain('Connections', 'On the real site a person links their GitHub account here.'),
     '/app/settings/connectors': plain('Connected apps', 'On the real site a person manages the apps of their account here.'),
-    '/app': plain('Web conversations', 'The development service keeps no web conversations.'),
     '/downloads': plain('Downloads', 'The development service offers no installers.'),
     '/privacy': plain('Privacy', 'This service runs on your own computer. What it is sent stays in its data folder.'),
   };

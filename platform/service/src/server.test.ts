@@ -113,6 +113,15 @@ describe('accounts', () => {
   });
 });
 
+it('exports a web conversation to a signed-in account only', async () => {
+  const [id] = /(?<=conversation=)[-\w]+/.exec((await ask('/app')).text)!;
+  const address = `/api/chat/conversations/${id}/export`;
+  expect((await ask(address)).status).toBe(401);
+  const { json } = await ask(address, { key: await controls.key('paid') });
+  expect(json.conversation.title).toBeTruthy();
+  expect(json.events[0]).toMatchObject({ seq: 1, kind: 'user', role: 'user', content: [{ type: 'text' }] });
+});
+
 describe('the model gateway', () => {
   it('streams a scripted turn with its tool call and usage, and counts it', async () => {
     const key = await controls.key('paid');

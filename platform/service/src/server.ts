@@ -9,6 +9,7 @@ import { accountApi } from './account-api';
 import { createAccounts } from './accounts';
 import { loadCertificate } from './certificate';
 import { controlRoutes, createFaults } from './controls';
+import { conversationRoutes } from './conversations';
 import { createDeviceSignIn } from './device';
 import type { OwnModel } from './gateway/forward';
 import { createModelGateway } from './gateway/gateway';
@@ -50,6 +51,7 @@ export async function startService({ data, port = 0, own = null }: { data: strin
       'POST /v1/chat/completions': gateway.complete,
       ...accountApi({ accounts, store }),
       ...sitePages(accounts),
+      ...conversationRoutes(accounts),
     }),
   );
   const controls = new Map(Object.entries(controlRoutes({ accounts, store, device, scripts, faults, seen: gateway.seen })));

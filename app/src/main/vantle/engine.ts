@@ -44,13 +44,17 @@ export function catalogFor(models: ModelEntry[]): CatalogRow[] {
 }
 
 /** The tool servers that ship with the application; those of later subsystems join here. */
-function builtinServers(appRoot: string, node: NodeRuntime): BuiltinServer[] {
-  const server = (name: string, settings: string[] = []) => ({
+export function builtinServers(appRoot: string, node: NodeRuntime): BuiltinServer[] {
+  const server = (name: string, tools: string[], settings: string[] = []) => ({
     id: `agent-vantle-${name}`,
+    tools,
     command: [node.bin, join(appRoot, 'build', 'servers', `${name}.mjs`)],
     env: { ...node.env, ...Object.fromEntries(settings.flatMap((key) => (process.env[key] ? [[key, process.env[key]]] : []))) },
   });
-  return [server('tasks'), server('web', ['AV_SEARCH_URL', 'AV_SEARCH_KEY'])];
+  return [
+    server('tasks', ['todo_update', 'deliverables', 'show_images', 'skill_propose']),
+    server('web', ['web_search', 'web_fetch'], ['AV_SEARCH_URL', 'AV_SEARCH_KEY']),
+  ];
 }
 
 /** Where the person's skills live, shared with other agents on this computer. */

@@ -23,15 +23,22 @@ export async function fetchProfile(origin: string, key: string | (() => string),
 
 export interface SessionMemory {
   refresh(): Promise<void>;
+  /** As `refresh`, but only when the account or the person's choice has changed since: nobody's agent knows the person before them. */
+  followAccount(): Promise<void>;
   persona(base: string): string;
 }
 
 export function createSessionMemory(enabled: () => boolean, origin: string, key: () => string, fetchImpl = fetch): SessionMemory {
   let profile = '';
+  let fetchedFor = '';
+  const wanted = () => (enabled() ? key() : '');
+  async function refresh(): Promise<void> {
+    fetchedFor = wanted();
+    profile = await fetchProfile(origin, fetchedFor, fetchImpl);
+  }
   return {
-    async refresh() {
-      profile = enabled() ? await fetchProfile(origin, key, fetchImpl) : '';
-    },
+    refresh,
+    followAccount: async () => (wanted() === fetchedFor ? undefined : refresh()),
     persona: (base) => (enabled() && profile ? `${base}\n\n${profile}` : base),
   };
 }

@@ -224,7 +224,7 @@ function eventsOf(type: string, data: Fields, at: number, state: MapperState): U
     case 'session.step.started':
       return [{ type: 'turn.step', data: { messageId, model: modelId(data.model) } }];
     case 'session.step.failed':
-      return [{ type: 'turn.failed', data: { error: errorOf(data.error), step: true } }];
+      return [{ type: 'turn.failed', data: { error: errorOf(data.error), step: true, ...(messageId && { messageId }) } }];
     case 'session.step.ended':
       return list(data.files).length ? [{ type: 'files.changed', data: { files: [] } }] : [];
     case 'session.retry.scheduled': {
@@ -411,6 +411,7 @@ export function approvalFrom(request: unknown): Approval {
   const action = str(record.action, 100);
   const files = list(fields(record.metadata).files, 50).map(fields);
   const toolCallId = str(record.toolCallID, ID);
+  const places = list(fields(record.metadata).places).map((place) => str(place, PATH));
   return {
     requestId: str(record.id, ID),
     sessionId: str(record.sessionID, ID),
@@ -418,17 +419,19 @@ export function approvalFrom(request: unknown): Approval {
     resources: list(record.resources, 50).map((resource) => str(resource, 4000)),
     save: list(record.save, 20).map((pattern) => str(pattern, 400)),
     title: Object.hasOwn(APPROVAL_TITLES, action) ? (APPROVAL_TITLES[action] as string) : 'Allow this step',
-    metadata: files.length
-      ? {
-          files: files.map((file) => ({
-            path: str(file.path, PATH),
-            status: str(file.status, 20),
-            additions: count(file.additions),
-            deletions: count(file.deletions),
-            patch: str(file.patch, 100_000),
-          })),
-        }
-      : {},
+    metadata: {
+      ...(files.length && {
+        files: files.map((file) => ({
+          path: str(file.path, PATH),
+          status: str(file.status, 20),
+          additions: count(file.additions),
+          deletions: count(file.deletions),
+          patch: str(file.patch, 100_000),
+        })),
+      }),
+      // A part of them would speak for folders that the others lie in.
+      ...(places.length > 0 && places.length <= 50 && { places }),
+    },
     ...(toolCallId && { toolCallId }),
   };
 }

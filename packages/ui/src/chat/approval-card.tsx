@@ -18,13 +18,16 @@ export interface ApprovalRequest {
 
 interface ApprovalCardProps {
   request: ApprovalRequest;
+  /** Where it stands among several that wait. */
+  place?: { index: number; total: number };
   busy?: boolean;
   onReply(decision: ApprovalDecision, scope?: ApprovalScope | 'all'): void;
 }
 
 const ICONS: Record<string, IconName> = { shell: 'terminal', bash: 'terminal', edit: 'pencil', write: 'pencil', webfetch: 'globe' };
+const iconOf = (action: string) => (Object.hasOwn(ICONS, action) ? ICONS[action]! : 'shield');
 
-export function ApprovalCard({ request, busy, onReply }: ApprovalCardProps) {
+export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProps) {
   const strings = useUiStrings();
   const title = useId();
   const allow = useFocusOnShow<HTMLButtonElement>();
@@ -34,7 +37,8 @@ export function ApprovalCard({ request, busy, onReply }: ApprovalCardProps) {
       <p className="av-ask__status">
         <Icon name="clock" />
         <span className="av-grow">{connector ? `${connector} · ${strings.needsApproval}` : strings.needsApproval}</span>
-        <Icon name={Object.hasOwn(ICONS, action) ? ICONS[action]! : 'shield'} />
+        {place && <span className="av-number">{strings.stepOf(place.index + 1, place.total)}</span>}
+        <Icon name={iconOf(action)} />
       </p>
       <p id={title} className="av-ask__title" dir="auto">
         {request.title}
@@ -44,7 +48,12 @@ export function ApprovalCard({ request, busy, onReply }: ApprovalCardProps) {
           <code>{command}</code>
         </pre>
       )}
-      <div className="av-card__actions">
+      {/* The next request takes this one's place: the second half of a double press must not answer it unread. */}
+      <div
+        className="av-card__actions"
+        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+        onKeyDown={(event) => event.repeat && event.preventDefault()}
+      >
         <button type="button" className="av-btn is-ghost" disabled={busy} onClick={() => onReply('reject')}>
           {strings.deny}
         </button>
@@ -57,5 +66,23 @@ export function ApprovalCard({ request, busy, onReply }: ApprovalCardProps) {
       </div>
       {Boolean(files?.length) && <DiffList files={files!} compact />}
     </section>
+  );
+}
+
+/** A request that waits behind another: what it is about, in one line that opens it. */
+export function ApprovalLine({ request: { action, title, command }, onOpen }: { request: ApprovalRequest; onOpen(): void }) {
+  return (
+    <button type="button" className="av-askline" aria-expanded={false} onClick={onOpen}>
+      <Icon name={iconOf(action)} />
+      <b className="av-cut" dir="auto">
+        {title}
+      </b>
+      {command && (
+        <code className="av-cut" dir="ltr">
+          {command}
+        </code>
+      )}
+      <Icon name="chev-right" className="av-fold" />
+    </button>
   );
 }

@@ -101,7 +101,9 @@ export function groupReads(rows: readonly RunRow[]): RunRow[][] {
 const MOST_EXPLORED = 6;
 
 export function exploredList(steps: readonly ToolRow[], toolLabel: StepWording['toolLabel']): string {
-  const names = [...new Set(steps.map(({ name, summary }) => baseName(summary || toolLabel(name)) || name))];
+  // A search is told by its pattern, whose slashes part no folders.
+  const nameOf = ({ name, summary }: ToolRow) => (name === 'grep' && summary ? summary : baseName(summary || toolLabel(name)) || name);
+  const names = [...new Set(steps.map(nameOf))];
   const rest = names.length - MOST_EXPLORED;
   return names.slice(0, MOST_EXPLORED).join(', ') + (rest > 0 ? ` +${rest}` : '');
 }
@@ -151,7 +153,8 @@ function StepList({ rows, toolLabel, toolIcon, toolExtra, fileHref }: StepListPr
             </li>
           ) : null;
         }
-        const took = row.startedAt !== undefined && row.endedAt !== undefined ? ` · ${clock(row.endedAt - row.startedAt)}` : '';
+        const isTimed = row.startedAt !== undefined && row.endedAt !== undefined && row.name !== APP_STEP;
+        const took = isTimed ? ` · ${clock(row.endedAt! - row.startedAt!)}` : '';
         return (
           <li key={row.id}>
             <ToolBlock row={row} label={toolLabel(row.name) + took} icon={toolIcon?.(row.name)} extra={toolExtra?.(row)} hideFiles fileHref={fileHref} />

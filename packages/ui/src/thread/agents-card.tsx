@@ -24,7 +24,7 @@ export function AgentsCard({ agents }: { agents: UiAgent[] }) {
   return (
     <details ref={details} className="av-agents">
       <summary>
-        <Icon name={isRunning ? 'dots' : 'check'} />
+        <Icon name={isRunning ? 'dots' : agents.every(({ status }) => status === 'error') ? 'x' : 'check'} />
         <span className="av-number">
           {isRunning ? strings.agentsWorking(running, agents.length) : strings.agentsCount(agents.length)}
           {starts.length > 0 && ` · ${clock(until - Math.min(...starts))}`}

@@ -97,6 +97,18 @@ describe.skipIf(!existsSync(CHROMIUM))('scrolling in a browser', () => {
     expect((await look()).sent).toBeLessThan(0);
   }, 30_000);
 
+  it('takes a message that is sent again to the top, although nothing was added', async () => {
+    const failed: UiRow = { kind: 'error', id: 'failed', message: 'Slow down.' };
+    await show(history(5));
+    await show([...history(5), person('new'), failed]);
+    await settle();
+    await page.getByText('Could not finish').click(); // what a press makes grow does not move the view
+    await show([...history(5), person('pending-1')], true);
+    await settle();
+    expect(Math.abs((await look()).sent - 24)).toBeLessThanOrEqual(1);
+    expect(await button('New results').count()).toBe(0);
+  });
+
   it('never moves the view of a person who scrolled up, tells of news, and leads back', async () => {
     const rows = [...history(5), person('new')];
     await show(rows, true);

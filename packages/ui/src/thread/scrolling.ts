@@ -23,10 +23,16 @@ export interface ScrollParts {
 }
 
 export interface ThreadScroll {
-  /** Tells how many items can be seen, and how many of them the person wrote. */
-  show(items: number, sent: number): void;
+  /** Tells how many items can be seen, and which of them the person wrote. */
+  show(items: number, sent: readonly string[]): void;
   toEnd(): void;
   stop(): void;
+}
+
+/** A message sent again takes its own place: then only its new, passing id tells. */
+function hasSent(before: readonly string[], now: readonly string[]): boolean {
+  const newest = now.at(-1);
+  return now.length > before.length || (newest !== before.at(-1) && newest?.startsWith('pending-') === true);
 }
 
 export function steerScroll({ container, content, room, lastSent, onChange }: ScrollParts): ThreadScroll {
@@ -34,7 +40,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   let pinned = false;
   let news = false;
   let away = false;
-  let before: { items: number; sent: number } | null = null;
+  let before: { items: number; sent: readonly string[] } | null = null;
   let frame = 0;
   let movedTo = -1;
   let heightThen = 0;
@@ -142,15 +148,15 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
         moveTo(container.scrollHeight);
         return;
       }
-      if (items === last.items) return;
-      if (sent > last.sent) {
+      if (hasSent(last.sent, sent)) {
         pinned = true;
         following = true;
         handUntil = 0;
         sizeRoom();
         tell(false, false);
         follow();
-      } else if (following) follow();
+      } else if (items === last.items) return;
+      else if (following) follow();
       else if (items > last.items) tell(away, true);
     },
     toEnd() {

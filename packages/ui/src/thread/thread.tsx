@@ -128,7 +128,10 @@ function useThreadScroll(rows: readonly UiRow[]) {
   }, []);
   useLayoutEffect(() => {
     const visible = rows.filter(isVisible);
-    scroll.current?.show(visible.length, visible.filter(({ kind }) => kind === 'user').length);
+    scroll.current?.show(
+      visible.length,
+      visible.flatMap((row) => (row.kind === 'user' ? row.id : [])),
+    );
   }, [rows]);
   const toEnd = useCallback(() => scroll.current?.toEnd(), []);
   return { content, room, place, toEnd };

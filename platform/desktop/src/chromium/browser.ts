@@ -41,6 +41,8 @@ export interface Browser {
   kill(): void;
 }
 
+const OPENING_MS = 30_000;
+
 /** Tells a window's first, empty document from everything that is loaded into it later. */
 export const isBlank = (url: string) => /^data:text\/html;window=\d+/.test(url);
 
@@ -59,7 +61,8 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
   let serial = 0;
   let opening: Promise<unknown> = Promise.resolve();
   const switches = chromiumSwitches(options);
-  const expected: { matches(target: Target['targetInfo']): boolean; resolve(page: Page): void; reject(error: Error): void }[] = [];
+  /** The window being opened; there is only one at a time. */
+  let expected: { windowClass: string; resolve(page: Page): void; reject(error: Error): void } | undefined;
   const endListeners: Parameters<Browser['onEnded']>[0][] = [];
 
   function start(extra: string[]): Session {
@@ -71,7 +74,7 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     const { root: session, end } = createConnection(started.stdio[3] as Writable, started.stdio[4] as Readable);
     root = session;
     const finish = (code: number | null, signal: string | null) => {
-      for (const { reject } of expected.splice(0)) reject(new Error(`Chromium ended before the window stood. ${complaint}`.trim()));
+      expected?.reject(new Error(`Chromium ended before the window stood. ${complaint}`.trim()));
       for (const listener of endListeners) listener({ expected: closing, code, signal, complaint });
       end();
     };
@@ -99,30 +102,43 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       const stop = parent.on('Target.targetCrashed', (crash) => crash.targetId === targetId && listener(crash.status, crash.errorCode));
       session.onClosed(stop);
     };
-    const page = { session, browser: parent, targetId, onCrashed, windowClass: /window=\d+/.exec(targetInfo.url)?.[0] ?? '' };
     pages.add(targetId);
     session.onClosed(() => pages.delete(targetId));
-    const index = expected.findIndex((wanted) => wanted.matches(targetInfo));
-    if (index >= 0) expected.splice(index, 1)[0].resolve(page);
-    else {
-      // Pages open no windows of their own. One without an opener was made from outside, by a test.
-      if (targetInfo.openerId) parent.post('Target.closeTarget', { targetId });
-      session.post('Runtime.runIfWaitingForDebugger');
+    // A page's address may not be known yet when it arrives. What sets it apart is that no other page opened it.
+    if (expected && !targetInfo.openerId) {
+      const { resolve, windowClass } = expected;
+      expected = undefined;
+      resolve({ session, browser: parent, targetId, onCrashed, windowClass });
+      return;
     }
+    // Pages open no windows of their own. One without an opener was made from outside, by a test.
+    if (targetInfo.openerId) parent.post('Target.closeTarget', { targetId });
+    session.post('Runtime.runIfWaitingForDebugger');
   }
 
-  const awaitPage = (matches: (target: Target['targetInfo']) => boolean) =>
-    new Promise<Page>((resolve, reject) => {
-      expected.push({ matches, resolve, reject });
+  function awaitPage(windowClass: string): Promise<Page> {
+    let timer: NodeJS.Timeout;
+    return new Promise<Page>((resolve, reject) => {
+      expected = { windowClass, resolve, reject };
+      timer = setTimeout(() => reject(new Error('Chromium did not open the window in time.')), OPENING_MS);
+    }).finally(() => {
+      clearTimeout(timer);
     });
+  }
+
+  async function place(targetId: string, size: { width: number; height: number }, corner: { left: number; top: number } | undefined) {
+    const { windowId } = await browser.root.send('Browser.getWindowForTarget', { targetId });
+    await browser.root.send('Browser.setContentsSize', { windowId, ...size });
+    if (corner) await browser.root.send('Browser.setWindowBounds', { windowId, bounds: corner });
+  }
 
   async function open({ width, height, x, y, blank, contextId }: PageOptions): Promise<Page> {
-    const mark = `data:text/html;window=${++serial}`;
-    const url = blank.replace('data:text/html', mark);
+    const windowClass = `window=${++serial}`;
+    const url = blank.replace('data:text/html', `data:text/html;${windowClass}`);
     const commands = [`--app=${url}`, `--window-size=${width},${height}`];
     if (x !== undefined && y !== undefined) commands.push(`--window-position=${x},${y}`);
 
-    const arriving = awaitPage((target) => (contextId ? target.openerId === undefined : target.url.startsWith(mark)));
+    const arriving = awaitPage(windowClass);
     if (!root && !contextId) {
       await profileFree(options.profile);
       start(commands);
@@ -137,10 +153,10 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       messenger.on('error', () => browser.kill());
     }
     const page = await arriving;
-    // Chromium would rather give a window the place that it had the last time.
-    const { windowId } = await browser.root.send('Browser.getWindowForTarget', { targetId: page.targetId });
-    await browser.root.send('Browser.setContentsSize', { windowId, width, height });
-    if (x !== undefined && y !== undefined) await browser.root.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y } });
+    // Chromium would rather give a window the place that it had the last time. Its page can load meanwhile.
+    place(page.targetId, { width, height }, x === undefined || y === undefined ? undefined : { left: x, top: y }).catch(() => {
+      // The window is already gone.
+    });
     return page;
   }
 
@@ -158,7 +174,7 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       opening = opened.catch(() => undefined);
       return opened;
     },
-    hasPages: () => pages.size + expected.length > 0,
+    hasPages: () => pages.size > 0 || expected !== undefined,
     onEnded: (listener) => {
       endListeners.push(listener);
     },

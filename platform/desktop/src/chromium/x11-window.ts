@@ -1,8 +1,11 @@
 // What the DevTools protocol can't do to a window: take it off the screen, bring it to the front, fix its title.
 import { promisify } from 'node:util';
-import x11, { type Client } from 'x11';
+import type { Client } from 'x11';
 
 export interface NativeWindow {
+  readonly id: number;
+  /** A dialog stays in front of the window that it belongs to. */
+  setOwner(owner: NativeWindow): void;
   show(): void;
   activate(): void;
   /** Expects a window that is already minimised. */
@@ -24,6 +27,8 @@ const ATOMS = [
   'WM_CLASS',
   'WM_NORMAL_HINTS',
   'WM_SIZE_HINTS',
+  'WM_TRANSIENT_FOR',
+  'WINDOW',
   '_NET_ACTIVE_WINDOW',
   '_NET_SUPPORTING_WM_CHECK',
   '_NET_WM_ICON',
@@ -36,13 +41,16 @@ const ATOMS = [
 
 interface Desktop {
   client: Client;
+  eventMask: Record<string, number>;
   root: number;
   atoms: Record<(typeof ATOMS)[number], number>;
 }
 
 let desktop: Promise<Desktop> | undefined;
 
-function connect(display: string | undefined): Promise<Desktop> {
+async function connect(display: string | undefined): Promise<Desktop> {
+  // Loaded beside the page, not before it.
+  const { default: x11 } = await import('x11');
   return new Promise((resolve, reject) => {
     x11.createClient({ display }, (error, opened) => {
       if (error) return reject(error);
@@ -51,7 +59,7 @@ function connect(display: string | undefined): Promise<Desktop> {
       client.on('error', () => undefined);
       const intern = promisify(client.InternAtom.bind(client)) as (onlyIfExists: boolean, name: string) => Promise<number>;
       Promise.all(ATOMS.map(async (name) => [name, await intern(false, name)])).then(
-        (pairs) => resolve({ client, root: screen[0].root, atoms: Object.fromEntries(pairs) }),
+        (pairs) => resolve({ client, eventMask: x11.eventMask, root: screen[0].root, atoms: Object.fromEntries(pairs) }),
         reject,
       );
     });
@@ -76,13 +84,13 @@ async function find({ client, root, atoms }: Desktop, mark: string): Promise<num
 /** `mark` is a part of the address that the window was opened with; Chromium keeps it in the window's class. */
 export async function findNativeWindow(mark: string, display: string | undefined): Promise<NativeWindow | undefined> {
   desktop ??= connect(display);
-  const { client, root, atoms } = await desktop;
+  const { client, eventMask, root, atoms } = await desktop;
   const window = await find(await desktop, mark);
   if (window === undefined) return undefined;
 
   const property = promisify(client.GetProperty.bind(client)) as (...args: number[]) => Promise<{ data: Buffer }>;
   const isManaged = (await property(0, root, atoms._NET_SUPPORTING_WM_CHECK, 0, 0, 1)).data.length > 0;
-  const managed = x11.eventMask.SubstructureRedirect | x11.eventMask.SubstructureNotify;
+  const managed = eventMask.SubstructureRedirect | eventMask.SubstructureNotify;
   const kept = new Map<number, { type: number; format: number; value(current: Buffer): Buffer | undefined }>();
 
   /** Chromium writes its own idea of these properties again whenever the page changes. */
@@ -99,7 +107,7 @@ export async function findNativeWindow(mark: string, display: string | undefined
     restore(name);
   }
 
-  client.ChangeWindowAttributes(window, { eventMask: x11.eventMask.PropertyChange });
+  client.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange });
   client.on('event', (event: { name: string; wid: number; atom: number }) => {
     if (event.name === 'PropertyNotify' && event.wid === window) restore(event.atom);
   });
@@ -109,6 +117,12 @@ export async function findNativeWindow(mark: string, display: string | undefined
   const skip = (on: boolean) => changeState(on, atoms._NET_WM_STATE_SKIP_TASKBAR, atoms._NET_WM_STATE_SKIP_PAGER);
 
   return {
+    id: window,
+    setOwner(owner) {
+      const id = Buffer.alloc(4);
+      id.writeUInt32LE(owner.id);
+      keep(atoms.WM_TRANSIENT_FOR, atoms.WINDOW, 32, () => id);
+    },
     // A window manager keeps the minimised window, without its entry in the taskbar. Without one it is unmapped.
     show: () => (isManaged ? skip(false) : client.MapWindow(window)),
     hide: () => (isManaged ? skip(true) : client.UnmapWindow(window)),

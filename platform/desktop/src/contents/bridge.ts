@@ -18,7 +18,8 @@ export interface BridgeOptions {
 }
 
 export interface Bridge {
-  install(target: Session): void;
+  /** Resolves when the next document will have the scripts. */
+  install(target: Session): Promise<unknown>;
   post(note: ToPage): void;
   /** The paths of files that the page holds; empty for one that never lay on disk. */
   filePaths(id: number, count: number): Promise<string[]>;
@@ -83,10 +84,10 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
       session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
         if (executionContextId === context) context = undefined;
       });
-      session.post('Runtime.addBinding', { name: binding, executionContextName: WORLD });
+      const bound = session.send('Runtime.addBinding', { name: binding, executionContextName: WORLD });
       const add = (source: string, worldName?: string) =>
-        session.post('Page.addScriptToEvaluateOnNewDocument', { source: `(() => {${source}\n})();`, worldName });
-      add(`${script('main-world')};page.start(${JSON.stringify(theirs)}, ${JSON.stringify(mine)});`);
+        session.send('Page.addScriptToEvaluateOnNewDocument', { source: `(() => {${source}\n})();`, worldName });
+      const layer = add(`${script('main-world')};page.start(${JSON.stringify(theirs)}, ${JSON.stringify(mine)});`);
       const settings = {
         mine,
         theirs,
@@ -94,9 +95,9 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
         holdClose,
         process: { platform, arch, type: 'renderer', contextIsolated: true, versions: process.versions, env: {}, argv: [] },
       };
-      const start = (second = '') => add(`${script('bridge-world')};page.start(${JSON.stringify(settings)}${second});`, WORLD);
-      if (preload === undefined) start();
-      else start(`, function (require, module, exports, process) {${readFileSync(preload, 'utf8')}\n}`);
+      const start = (second: string) => add(`${script('bridge-world')};page.start(${JSON.stringify(settings)}${second});`, WORLD);
+      const bridge = start(preload === undefined ? '' : `, function (require, module, exports, process) {${readFileSync(preload, 'utf8')}\n}`);
+      return Promise.all([bound, layer, bridge]);
     },
     post(note) {
       if (context !== undefined) deliver(note);

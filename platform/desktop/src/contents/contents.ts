@@ -99,12 +99,15 @@ export class WebContents extends EventEmitter {
     this.holdClose = holdClose;
     this.bridge = createBridge({ preload: preferences.preload, holdClose, onNote: (note) => this.hear(note) });
     this.target = page.then((opened) => this.adopt(opened));
-    this.target.catch(() => this.markDestroyed());
+    this.target.catch((error) => {
+      if (!this.destroyed) console.error(`[desktop] the window could not be opened: ${error.message}`);
+      this.markDestroyed();
+    });
     all.set(this.id, this);
     app.emit('web-contents-created', cancellable(), this);
   }
 
-  private adopt({ session: target, targetId, browser, onCrashed }: Page): Target {
+  private async adopt({ session: target, targetId, browser, onCrashed }: Page): Promise<Target> {
     this.mainFrameId = targetId;
     this.session.pages.add(target);
     target.onClosed(() => {
@@ -121,10 +124,12 @@ export class WebContents extends EventEmitter {
     target.on('Log.entryAdded', ({ entry }) => this.emitMessage(entry.level, entry.text, entry.lineNumber ?? 0, entry.url ?? ''));
     target.on('Page.javascriptDialogOpening', (dialog) => this.answerDialog(target, dialog));
     onCrashed((status, code) => this.die(CRASH_REASONS[status] ?? 'crashed', code));
-    for (const domain of ['Page', 'Runtime', 'Log']) target.post(`${domain}.enable`);
-    this.bridge.install(target);
+    const enabled = ['Page', 'Runtime', 'Log'].map((domain) => target.send(`${domain}.enable`));
+    const installed = this.bridge.install(target);
     this.intercept(target);
     target.post('Runtime.runIfWaitingForDebugger');
+    // A busy first page would else be left before it took notice, and the next one would stand there without its bridge.
+    await Promise.all([...enabled, installed]);
     return target;
   }
 

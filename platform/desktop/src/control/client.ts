@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type Control, SOCKET_NAME } from './requests';
 
-export type { Control, DialogAnswer, DialogEntry, MenuEntry, NotificationEntry, TrayEntry } from './requests';
+export type { Control, DialogAnswer, DialogEntry, MenuEntry, NotificationEntry, TrayEntry, WindowEntry } from './requests';
 
 const RETRY_MS = 50;
 

@@ -35,7 +35,14 @@ export interface TrayEntry {
   menu: MenuEntry[];
 }
 
+export interface WindowEntry {
+  title: string;
+  visible: boolean;
+  focused: boolean;
+}
+
 export interface ControlRequests {
+  windows(): WindowEntry[];
   menu(): MenuEntry[];
   /** Labels from the menu bar down, such as `['View', 'Reload']`. */
   pressMenu(labels: string[]): void;

@@ -1,4 +1,5 @@
 // Offers the control socket when AV_CONTROL=1 asks for it: for tests, never in a packaged program.
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from '../app';
 import { cancellable } from '../events';
@@ -6,11 +7,22 @@ import { dialogAnswers } from '../services/dialogs/answers';
 import { Menu } from '../services/menu';
 import { createRecordingService, useNotificationService } from '../services/notification';
 import { powerMonitor, setIdleSeconds } from '../services/power';
+import { type KeyPlace, useKeyring } from '../services/safe-storage';
 import { findTray, listTrays, useTrayHost } from '../services/tray';
+import { BrowserWindow } from '../window';
 import { SOCKET_NAME } from './requests';
 import { serveControl } from './server';
 
 export const isControlled = (env: NodeJS.ProcessEnv = process.env) => env.AV_CONTROL === '1' && !app.isPackaged;
+
+/** A keyring for tests: it lasts as long as the data folder, so that a restarted application can read its secrets. */
+function fileKeyring(): KeyPlace {
+  const file = join(app.getPath('userData'), 'test-keyring');
+  return { read: () => (existsSync(file) ? readFileSync(file, 'utf8') : null), write: (key) => writeFileSync(file, key, { mode: 0o600 }) };
+}
+
+/** Put in place first: an application may ask for its secrets while it loads. */
+export const useTestKeyring = () => useKeyring(fileKeyring);
 
 export function startControl(): void {
   const notifications = createRecordingService();
@@ -18,6 +30,7 @@ export function startControl(): void {
   useTrayHost({ add: () => ({ changed: () => undefined, remove: () => undefined }) });
 
   const remove = serveControl(join(app.getPath('userData'), SOCKET_NAME), {
+    windows: () => BrowserWindow.getAllWindows().map((window) => ({ title: window.getTitle(), visible: window.isVisible(), focused: window.isFocused() })),
     menu: () => Menu.getApplicationMenu()?.describe() ?? [],
     pressMenu(labels) {
       const menu = Menu.getApplicationMenu();

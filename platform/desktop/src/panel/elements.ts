@@ -50,4 +50,11 @@ const ICONS = {
 } satisfies Record<string, IconNode>;
 
 export type IconName = keyof typeof ICONS;
-export const icon = (name: IconName) => createElement(ICONS[name], { class: 'icon', 'aria-hidden': 'true', width: 16, height: 16, 'stroke-width': 1.75 });
+const drawn = new Map<IconName, SVGElement>();
+
+/** Drawn once and copied, since a folder may hold thousands. */
+export function icon(name: IconName): Node {
+  const original = drawn.get(name) ?? createElement(ICONS[name], { class: 'icon', 'aria-hidden': 'true', width: 16, height: 16, 'stroke-width': 1.75 });
+  drawn.set(name, original);
+  return original.cloneNode(true);
+}

@@ -85,7 +85,8 @@ export function createFileList({ multiple, selectable, onSelect, onOpen }: FileL
     if (key in steps) choose(Math.max(0, Math.min(entries.length - 1, current + steps[key])), { range });
     else if (key === 'Enter' && current >= 0) onOpen(entries[current]);
     else if (key === 'ArrowRight' && entries[current]?.folder) onOpen(entries[current]);
-    else if (key.length === 1 && (key !== ' ' || typed)) findTyped(key, event.timeStamp);
+    // A slash or tilde begins a path, which is typed elsewhere.
+    else if (key.length === 1 && !'/~'.includes(key) && (key !== ' ' || typed)) findTyped(key, event.timeStamp);
     else return;
     event.preventDefault();
     event.stopPropagation();

@@ -1,5 +1,6 @@
 // The page of the layer's own dialog windows. It has no address and no network, only the binding to the main process.
 import font from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2';
+import colors from './colors.css';
 import { showMessage } from './message-box';
 import type { Answer, PanelHost, PanelSettings } from './notes';
 import styles from './panel.css';
@@ -40,7 +41,7 @@ export function start(settings: PanelSettings, bindingName: string): void {
     resize: (height) => post(JSON.stringify({ height })),
   };
   const sheet = document.createElement('style');
-  sheet.textContent = `@font-face{font-family:"Inter Variable";font-weight:100 900;src:url(${font}) format("woff2")}\n${styles}`;
+  sheet.textContent = `@font-face{font-family:"Inter Variable";font-weight:100 900;src:url(${font}) format("woff2")}\n${colors}\n${styles}`;
   document.head.append(sheet);
   document.documentElement.dataset.theme = settings.theme ?? (matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light');
   quietBrowser();

@@ -32,5 +32,5 @@ export function showMessage(
     answer(cancelId);
   });
   (answers[defaultId] ?? answers[0])?.focus();
-  void document.fonts.ready.then(() => resize(main.scrollHeight));
+  void document.fonts.ready.then(() => resize(main.offsetHeight));
 }

@@ -112,7 +112,7 @@ export function showPicker(settings: PickerSettings, { request, finish }: PanelH
     const paths = saving ? [] : choice();
     const [entry] = list.selected();
     if (saving && entry && !entry.folder) nameField.value = entry.name;
-    chosen.textContent = paths.length > 1 ? `${paths.length} items` : paths[0] ? nameOf(paths[0]) : '';
+    chosen.textContent = paths.length > 1 ? `${paths.length} items` : paths[0] === settings.home ? 'Home' : paths[0] ? nameOf(paths[0]) : '';
     chosen.title = paths.join('\n');
     accept.disabled = saving ? nameField.value.trim() === '' : paths.length === 0;
   }
@@ -254,7 +254,8 @@ export function showPicker(settings: PickerSettings, { request, finish }: PanelH
     else if ((event.altKey && key === 'arrowup') || (!typing && (key === 'backspace' || (key === 'arrowleft' && !event.altKey)))) {
       void go(parentOf(listing.path), nameOf(listing.path));
     } else if (!typing && !command && (key === '/' || key === '~')) pathBar.type(key);
-    else if (event.target === list.element && key === 'enter') finishChoice();
+    // The open folder itself is meant, or a key came too early: the button says which, and waits for one more.
+    else if (event.target === list.element && key === 'enter') accept.focus();
     else return;
     event.preventDefault();
   });

@@ -1,5 +1,5 @@
-// Menus as a model. Chromium's application windows have no menu bar; the items work through their shortcuts, and a
-// tray hands its menu to the desktop.
+// Menus as a model. Chromium's application windows have no menu bar: the items work through their shortcuts, F10
+// opens them over the page, and a tray hands its menu to the desktop.
 import type { MenuItemConstructorOptions } from 'electron';
 import { app } from '../app';
 import type { WebContents } from '../contents/contents';
@@ -7,6 +7,7 @@ import type { MenuEntry } from '../control/requests';
 import type { KeyPress } from '../page/notes';
 import { BrowserWindow } from '../window';
 import { pressed } from './accelerators';
+import { chooseFromMenu } from './menu-popup';
 import { ROLES } from './menu-roles';
 
 let applicationMenu: Menu | null = null;
@@ -121,13 +122,22 @@ export class Menu {
   }
 }
 
+async function openMenu(window: BrowserWindow, menu: Menu): Promise<void> {
+  const labels = await chooseFromMenu(window, menu.describe());
+  if (labels) menu.press(labels);
+}
+
+function followKey(window: BrowserWindow, press: KeyPress): void {
+  const menu = applicationMenu;
+  const item = menu?.flat().find((entry) => entry.answersTo(press));
+  if (item) item.click(window);
+  // The window may go, or load another page, while its menu is open.
+  else if (menu && pressed('F10', press)) openMenu(window, menu).catch(() => undefined);
+}
+
 app.on('web-contents-created', (_event, contents: WebContents) => {
   contents.on('-key', (press: KeyPress) => {
     const window = BrowserWindow.fromWebContents(contents);
-    if (window)
-      applicationMenu
-        ?.flat()
-        .find((item) => item.answersTo(press))
-        ?.click(window);
+    if (window) followKey(window, press);
   });
 });

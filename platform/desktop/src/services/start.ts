@@ -1,7 +1,7 @@
 // What the services must know of this desktop before the application is told that it is ready: Electron answers at once
 // whether there are notifications or a tray, the message bus does not.
 import { app } from '../app';
-import { isControlled, startControl } from '../control/start';
+import { isControlled, startControl, useTestKeyring } from '../control/start';
 import { type Bus, sessionBus } from './bus';
 import { useNotificationService } from './notification';
 import { createNotificationService } from './notification-service';
@@ -14,6 +14,7 @@ const PATIENCE_MS = 1500;
 
 export async function startServices(): Promise<void> {
   if (isControlled()) {
+    useTestKeyring();
     // By then the application has said where its data lies.
     app.once('will-finish-launching', startControl);
     return;

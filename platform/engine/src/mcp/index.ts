@@ -13,14 +13,24 @@ export interface McpHubOptions {
   startLimit?: number;
   /** Milliseconds from a server's start that a step waits for its tools; later ones join at a later step. */
   patience?: number;
+  /** Milliseconds after which the programs of a folder where no chat works are ended. */
+  restAfter?: number;
 }
 
 /** One set of connections for each folder, made when the folder is first used. */
-export function createMcpHub({ env, servers, log, startLimit = 60_000, patience = 5_000 }: McpHubOptions): McpHub {
+export function createMcpHub({ env, servers, log, startLimit = 60_000, patience = 5_000, restAfter = 30 * 60_000 }: McpHubOptions): McpHub {
   const folders = new Map<string, Map<string, Server>>();
   const listeners = new Set<(directory: string, server: string) => void>();
   const output = createOutputFolder();
+  const used = new Map<string, number>();
   let closed = false;
+
+  const rest = setInterval(() => {
+    for (const [directory, set] of folders) {
+      if (Date.now() - (used.get(directory) ?? 0) < restAfter) continue;
+      for (const server of set.values()) void server.rest().catch((error: Error) => log(`tool server: ${error.message}`));
+    }
+  }, restAfter / 6).unref();
 
   const make = (directory: string, name: string, config: WireMcpServer) =>
     connectServer({
@@ -41,12 +51,14 @@ export function createMcpHub({ env, servers, log, startLimit = 60_000, patience 
     if (known) return known;
     const set = new Map<string, Server>();
     folders.set(directory, set);
+    used.set(directory, Date.now());
     if (!closed) for (const [name, config] of Object.entries(servers)) set.set(name, make(directory, name, config));
     return set;
   }
 
   return {
     async tools(directory) {
+      used.set(directory, Date.now());
       const set = [...setOf(directory).values()];
       await Promise.all(set.map((server) => server.settled(patience)));
       return set.flatMap((server) => server.tools());
@@ -71,6 +83,7 @@ export function createMcpHub({ env, servers, log, startLimit = 60_000, patience 
     onChange: (listener) => void listeners.add(listener),
     async close() {
       closed = true;
+      clearInterval(rest);
       const all = [...folders.values()].flatMap((set) => [...set.values()]);
       folders.clear();
       await Promise.all(all.map((server) => server.stop()));

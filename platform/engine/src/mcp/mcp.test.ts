@@ -98,7 +98,7 @@ describe('local tool servers', () => {
         absent: { type: 'local', command: ['no-such-program'] },
         lost: { ...local(), cwd: 'nowhere' } as WireMcpServer,
       },
-      { startLimit: 700, patience: 2000 },
+      { startLimit: 2500, patience: 6000 },
     );
     expect(await names()).toEqual(['good_where', 'good_die', 'good_fail', 'good_child']);
     const reasons = Object.fromEntries(hub.status(trial.directory).map(({ name, status }) => [name, status.error]));
@@ -116,6 +116,17 @@ describe('local tool servers', () => {
     await until(() => stateOf('good')?.status === 'failed');
     hub.connect(trial.directory, 'good');
     expect(textOf(await call('good_where'))).toContain(trial.directory);
+  });
+
+  it('rest where no chat works, and start again with the next call', async () => {
+    start({ a: local() }, { restAfter: 300 });
+    const pid = async () => JSON.parse(textOf(await call('a_where'))).pid;
+    const first = await pid();
+    const [tool] = await hub.tools(trial.directory);
+    await until(() => !lives(first));
+    expect(stateOf('a')).toEqual({ status: 'connected' });
+    expect(JSON.parse(textOf(await tool!.run({}, trial.context))).pid).not.toBe(first);
+    expect(logs).toEqual([]);
   });
 
   it('change live, in one folder only, and end with what they started', async () => {

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { WireMcpServer, WireMcpStatus } from '@agent-vantle/contract/wire';
@@ -9,6 +9,7 @@ import { CallToolResultSchema, ListToolsResultSchema, type Tool as ServerTool, T
 import { type Tool, ToolError } from '../tool';
 import type { OutputFolder } from '../tools/output';
 import { endProcesses, MARK } from '../tools/processes';
+import { orInterrupted } from '../turn/interruption';
 import { serverEnvironment } from './server-environment';
 import { toolResult } from './tool-result';
 
@@ -21,6 +22,8 @@ export interface Server {
   start(): void;
   /** Ends the connection and the program behind it, with what that started. */
   stop(): Promise<void>;
+  /** Ends the program of a server that nobody uses. Its tools stay on offer: the next call starts it again. */
+  rest(): Promise<void>;
 }
 
 interface Options {
@@ -45,6 +48,14 @@ interface Connection {
 const CALL_LIMIT = 600_000;
 const LONGEST_CALL = 3_600_000;
 const SAID = 1500;
+/** Model services refuse longer names. */
+const NAME_LIMIT = 64;
+
+function toolName(server: string, tool: string): string {
+  const name = `${server}_${tool}`.replace(/[^\w-]/g, '_');
+  if (name.length <= NAME_LIMIT) return name;
+  return `${name.slice(0, NAME_LIMIT - 9)}_${createHash('sha256').update(name).digest('hex').slice(0, 8)}`;
+}
 
 const pause = (ms: number) => new Promise<void>((done) => void setTimeout(done, ms).unref());
 
@@ -110,6 +121,8 @@ export function connectServer(options: Options): Server {
   let ready: Promise<void> = Promise.resolve();
   // Raised at each start and stop: what an earlier connection reports no longer counts.
   let round = 0;
+  let calls = 0;
+  let resting = false;
 
   /** Reasons are shown and logged, and programs like to print what they were given. */
   const withoutSecrets = (text: string) =>
@@ -143,7 +156,7 @@ export function connectServer(options: Options): Server {
         rubbish ||= error.message.slice(0, 200);
       };
       client.onclose = () => {
-        if (mine !== round || status.status !== 'connected') return; // before that, the waiting request fails and tells why
+        if (mine !== round || resting || status.status !== 'connected') return; // before that, the waiting request fails and tells why
         connection = null;
         fail('The program ended.', opened?.said);
       };
@@ -179,6 +192,7 @@ export function connectServer(options: Options): Server {
       clearTimeout(timer);
     },
     start() {
+      resting = false;
       const before = connection;
       connection = null;
       offered = [];
@@ -187,7 +201,15 @@ export function connectServer(options: Options): Server {
       set({ status: 'pending' });
       ready = Promise.resolve(before?.close()).then(() => (mine === round ? connect(mine) : undefined));
     },
+    async rest() {
+      if (config.type !== 'local' || !connection || calls || status.status !== 'connected') return;
+      resting = true;
+      const before = connection;
+      connection = null;
+      await before.close();
+    },
     async stop() {
+      resting = false;
       round++;
       const before = connection;
       connection = null;
@@ -197,21 +219,28 @@ export function connectServer(options: Options): Server {
     },
     tools: () =>
       offered.map((tool) => {
-        const fullName = `${name}_${tool.name}`.replace(/[^\w-]/g, '_');
+        const fullName = toolName(name, tool.name);
         return {
           name: fullName,
           action: fullName,
           description: tool.description ?? tool.title ?? tool.name,
-          parameters: tool.inputSchema,
+          parameters: { ...tool.inputSchema, properties: tool.inputSchema.properties ?? {} },
           async run(input, context) {
             await context.permit({ action: fullName, resources: ['*'], save: ['*'] });
-            return toolResult(await call(tool.name, input, context.signal), fullName, output);
+            calls++;
+            try {
+              return await toolResult(await call(tool.name, input, context.signal), fullName, output);
+            } finally {
+              calls--;
+            }
           },
         };
       }),
   };
 
   async function call(tool: string, input: Record<string, unknown>, signal: AbortSignal, again = true) {
+    if (resting) server.start();
+    if (status.status === 'pending') await orInterrupted(ready, signal);
     if (!connection) throw new ToolError(`The tool server ${name} is not running${status.error ? `: ${status.error}` : '.'}`, 'server_gone');
     try {
       return await connection.client.request({ method: 'tools/call', params: { name: tool, arguments: input } }, CallToolResultSchema, {

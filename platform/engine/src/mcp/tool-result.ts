@@ -1,22 +1,31 @@
 import type { WireToolContent } from '@agent-vantle/contract/wire';
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
+import { forModel, pictureType } from '../pictures';
 import { ToolError, type ToolResult } from '../tool';
 import type { OutputFolder } from '../tools/output';
 
 /** One frame of the event stream must hold the result. */
 const INLINE = 3_700_000;
+/** The application's own tools limit their texts themselves: a document comes in parts of 100,000 characters. */
+const OWN_LIMIT = 110_000;
 
 /** A server's answer in the engine's terms; texts too long for the conversation go into a file. */
 export async function toolResult(answer: CallToolResult, name: string, output: OutputFolder): Promise<ToolResult> {
   const content: WireToolContent[] = [];
+  const limit = name.startsWith('agent-vantle-') ? OWN_LIMIT : undefined;
   let truncated = false;
   const addText = async (text: string) => {
-    const fitted = await output.fit(text, name);
+    const fitted = await output.fit(text, name, limit);
     truncated ||= fitted.truncated;
     content.push({ type: 'text', text: fitted.text });
   };
 
-  const addFile = async (data: string, mime: string, title?: string) => {
+  const addFile = async (given: string, type: string, title?: string) => {
+    const bytes = Buffer.from(given, 'base64');
+    const kind = pictureType(bytes);
+    const picture = kind && (await forModel(bytes, kind));
+    const data = picture ? picture.bytes.toString('base64') : given;
+    const mime = picture ? picture.mime : type;
     if (data.length > INLINE) {
       const file = await output.keep(Buffer.from(data, 'base64'), name, `.${mime.split('/')[1]?.replace(/\W.*/, '') || 'bin'}`);
       content.push({ type: 'text', text: `${title ?? 'A file'} (${mime}) is too large to show here. It is saved at ${file}.` });

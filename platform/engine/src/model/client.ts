@@ -132,8 +132,11 @@ export function createModelClient(provider: Provider | null): ModelClient {
           failure = error as Error;
         }
       };
+      // Signs of life keep the connection open, also when nothing will ever come.
+      const silence = setTimeout(() => response.destroy(), provider!.timeout);
       const parser = createParser({
         onEvent({ event, data }) {
+          silence.refresh();
           if (failure || done) return;
           if (data.trim() === '[DONE]') done = true;
           else if (event === 'error') failure = failureFrom(parsed(data) ?? { message: data });
@@ -146,7 +149,7 @@ export function createModelClient(provider: Provider | null): ModelClient {
         let whole = '';
         for await (const piece of response.setEncoding('utf8')) {
           // Some services answer in one piece, or with an error page, whatever they were asked for.
-          if (piece.trim()) streams ??= !/^\s*[{<]/.test(piece);
+          if (piece.trim()) streams ??= !/^\s*[{[<]/.test(piece);
           if (streams) parser.feed(piece);
           else whole += piece;
           if (failure || done || whole.length > ANSWER_LIMIT) break;
@@ -156,6 +159,8 @@ export function createModelClient(provider: Provider | null): ModelClient {
       } catch (error) {
         if (signal.aborted) throw error;
         failure ??= broken('The connection to the model broke off.', 'model_stream');
+      } finally {
+        clearTimeout(silence);
       }
       const { finish, tokens } = answer.end();
       // What breaks after the answer's end takes nothing from it.

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { StoredMessage } from '../store/records';
 import { modelMessages } from './messages';
 
-const model = { id: 'm', context: 1, output: 1, images: true, video: false };
+const view = { model: { id: 'm', context: 1, output: 1, images: true, video: false }, read: () => Buffer.alloc(0) };
 const time = { created: 1 };
 const shot = (index: number): StoredMessage => ({
   id: `msg_${index}`,
@@ -24,8 +24,7 @@ const shown = (count: number) => {
   const messages = modelMessages(
     '',
     Array.from({ length: count }, (_, index) => shot(index)),
-    model,
-    () => Buffer.alloc(0),
+    view,
   );
   return [...JSON.stringify(messages).matchAll(/base64,(\d+)/g)].map((match) => Number(match[1]));
 };
@@ -46,7 +45,7 @@ it('answers every call that the model made, also those that never ended', () => 
     time,
     content: [{ type: 'tool', id: 'c', name: 'shell', time, state: { status: 'running', input: {} } }],
   };
-  expect(modelMessages('', [open], model, () => Buffer.alloc(0)).at(-1)).toEqual({
+  expect(modelMessages('', [open], view).at(-1)).toEqual({
     role: 'tool',
     tool_call_id: 'c',
     content: 'Error: The step did not finish.',

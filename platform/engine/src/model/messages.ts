@@ -19,73 +19,116 @@ type ToolPart = Extract<WireContent, { type: 'tool' }>;
 
 const RESULT_LIMIT = 300_000;
 const REQUEST_LIMIT = 20_000;
+/** What the service takes in one request, with room for the texts. */
+const PICTURES_LIMIT = 40_000_000;
+const PICTURE_TOKENS = 1500;
+
+const CUT_OFF = 'Your answer was cut off at its size limit. Go on exactly where it stopped, without repeating anything.';
+const EMPTY = 'Your last answer was empty. Go on with the work; if it is finished, tell the person the result.';
+
+/** How much of the history a request shows. */
+export interface View {
+  model: Model;
+  /** False once the service refused them. */
+  pictures?: boolean;
+  /** Most characters of a single text, for a conversation that does not fit otherwise. */
+  longest?: number;
+  /** Reads a file that came with a prompt. */
+  read(name: string): Buffer;
+}
+
+/** A rough count for services that give none: about four bytes a token, in any script. */
+export function roughTokens(messages: readonly ModelMessage[]): number {
+  const sizeOf = (part: ModelPart) => (part.type === 'text' ? Buffer.byteLength(part.text) / 4 : PICTURE_TOKENS);
+  const size = ({ content, ...rest }: ModelMessage) =>
+    Buffer.byteLength(JSON.stringify(rest)) / 4 +
+    (Array.isArray(content) ? content.reduce((sum, part) => sum + sizeOf(part), 0) : Buffer.byteLength(content ?? '') / 4);
+  return Math.ceil(messages.reduce((sum, message) => sum + size(message), 0));
+}
+
+export const hasPictures = (messages: readonly ModelMessage[]) =>
+  messages.some(({ content }) => Array.isArray(content) && content.some((part) => part.type !== 'text'));
+
+const clip = (text: string, longest: number) =>
+  text.length > longest ? `${text.slice(0, longest)}\n(cut: ${(text.length - longest).toLocaleString('en')} more characters)` : text;
+
+/** Written by the application, not by the person. */
+export const isNote = (text: string) => text.startsWith('<harness_note>');
 
 /** The part of the history that the model still sees: the last summary and what came after it. */
 export function sinceSummary(messages: readonly StoredMessage[]): { summary?: string; request?: string; rest: readonly StoredMessage[] } {
   const index = messages.findLastIndex((each) => each.type === 'compaction' && each.summary);
   const last = messages[index];
   if (last?.type !== 'compaction') return { rest: messages };
-  const request = messages.slice(0, index).findLast((each): each is UserMessage => each.type === 'user' && !each.text.startsWith('<harness_note>'));
+  const request = messages.slice(0, index).findLast((each): each is UserMessage => each.type === 'user' && !isNote(each.text));
   return { summary: last.summary, request: request?.text.slice(0, REQUEST_LIMIT), rest: messages.slice(index + 1) };
 }
 
 const textOf = (content: WireToolContent[] = []) => content.flatMap((item) => (item.type === 'text' ? [item.text] : [])).join('\n');
 
 /** What a tool call says to the model. */
-export function resultText({ state }: ToolPart): string {
+export function resultText({ state }: ToolPart, longest = RESULT_LIMIT): string {
   const text = textOf(state.content);
-  const whole =
-    state.status === 'completed' ? text || '(no output)' : [`Error: ${state.error?.message ?? 'The step did not finish.'}`, text].filter(Boolean).join('\n\n');
-  return whole.length > RESULT_LIMIT ? `${whole.slice(0, RESULT_LIMIT)}\n(cut: ${whole.length - RESULT_LIMIT} more characters)` : whole;
+  const error = state.error?.message ?? 'The step did not finish.';
+  if (state.status === 'completed') return clip(text || '(no output)', longest);
+  // A failed tool's own text often is the error.
+  return clip([`Error: ${error}`, text !== error && text].filter(Boolean).join('\n\n'), longest);
 }
+
+const pictures = ({ state }: ToolPart) =>
+  (state.content ?? []).flatMap((item) =>
+    item.type === 'file' && /^image\/(png|jpeg|gif|webp)$/.test(item.mime) && /^(data|https?):/.test(item.uri) ? item.uri : [],
+  );
 
 /** Screenshots pile up. The oldest go, ten at a time, so that the start of the conversation stays the same for many steps. */
 function picturesToSkip(messages: readonly StoredMessage[]): number {
   const all = messages.flatMap((message) =>
     message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? pictures(part) : [])) : [],
   );
-  return Math.max(0, Math.floor((all.length - 10) / 10) * 10);
+  let size = all.reduce((sum, uri) => sum + uri.length, 0);
+  let skipped = 0;
+  while (all.length - skipped >= 20 || (size > PICTURES_LIMIT && skipped < all.length)) {
+    for (const uri of all.slice(skipped, skipped + 10)) size -= uri.length;
+    skipped = Math.min(skipped + 10, all.length);
+  }
+  return skipped;
 }
 
-const pictures = ({ state }: ToolPart) =>
-  (state.content ?? []).flatMap((item) => (item.type === 'file' && item.mime.startsWith('image/') && /^(data|https?):/.test(item.uri) ? item.uri : []));
-
-function answerMessages(message: AssistantMessage, model: Model, old: { pictures: number }): ModelMessage[] {
+function answerMessages(message: AssistantMessage, view: View, old: { pictures: number }): ModelMessage[] {
   const of = (type: 'text' | 'reasoning') => message.content.flatMap((part) => (part.type === type ? [part.text] : [])).join(type === 'text' ? '\n\n' : '\n');
   const calls = message.content.filter((part): part is ToolPart => part.type === 'tool');
   const text = of('text');
   if (!text && !calls.length) return [];
   const answer: ModelMessage = { role: 'assistant', content: text || null };
-  if (model.reasoningField) answer[model.reasoningField] = of('reasoning');
+  if (view.model.reasoningField) answer[view.model.reasoningField] = of('reasoning');
   if (!calls.length) return [answer];
   answer.tool_calls = calls.map((call) => ({ id: call.id, type: 'function', function: { name: call.name, arguments: JSON.stringify(call.state.input) } }));
-  const results = calls.map((call): ModelMessage => ({ role: 'tool', tool_call_id: call.id, content: resultText(call) }));
-  return [answer, ...results, ...toolImages(calls, model, old)];
+  const results = calls.map((call): ModelMessage => ({ role: 'tool', tool_call_id: call.id, content: resultText(call, view.longest) }));
+  return [answer, ...results, ...toolImages(calls, view, old)];
 }
 
 /** Tool results carry text only in this interface, so pictures follow in a message of their own. */
-function toolImages(calls: ToolPart[], model: Model, old: { pictures: number }): ModelMessage[] {
-  if (!model.images) return [];
+function toolImages(calls: ToolPart[], view: View, old: { pictures: number }): ModelMessage[] {
   const parts = calls.flatMap((call): ModelPart[] => {
     const found = pictures(call);
-    const shown = found.slice(old.pictures);
-    old.pictures = Math.max(0, old.pictures - found.length);
     if (!found.length) return [];
-    const text = `Picture${found.length > 1 ? 's' : ''} from the result of ${call.name} (${call.id})${shown.length < found.length ? ', no longer shown' : ''}:`;
+    const shown = view.pictures === false || !view.model.images ? [] : found.slice(old.pictures);
+    old.pictures = Math.max(0, old.pictures - found.length);
+    const hidden = view.model.images ? 'no longer shown' : 'which you cannot see: this model takes no pictures';
+    const text = `Picture${found.length > 1 ? 's' : ''} from the result of ${call.name} (${call.id})${shown.length < found.length ? `, ${hidden}` : ''}:`;
     return [{ type: 'text', text }, ...shown.map((url): ModelPart => ({ type: 'image_url', image_url: { url } }))];
   });
   return parts.length ? [{ role: 'user', content: parts }] : [];
 }
 
-function fileParts(file: KeptFile, model: Model, read: (name: string) => Buffer): ModelPart[] {
+function fileParts(file: KeptFile, view: View): ModelPart[] {
   const place = file.path ? ` at ${file.path}` : '';
-  const byPath = (): ModelPart[] => [{ type: 'text', text: `Attached file "${file.name}" (${file.mime})${place}. Open it with your tools.` }];
-  if (!file.copy) return byPath();
   const kind = file.mime.split('/')[0];
-  if ((kind === 'image' && !model.images) || (kind === 'video' && !model.video)) return byPath();
+  const isShown = { image: view.model.images && view.pictures !== false, video: view.model.video && view.pictures !== false }[kind!] ?? true;
+  if (!file.copy || !isShown) return [{ type: 'text', text: `Attached file "${file.name}" (${file.mime})${place}. Open it with your tools.` }];
   let bytes: Buffer;
   try {
-    bytes = read(file.copy);
+    bytes = view.read(file.copy);
   } catch {
     return [{ type: 'text', text: `The attached file "${file.name}" is no longer stored.` }];
   }
@@ -100,16 +143,17 @@ function fileParts(file: KeptFile, model: Model, read: (name: string) => Buffer)
       { type: 'text', text: `Attached video "${file.name}"${place}:` },
       { type: 'video_url', video_url: { url: url + bytes.toString('base64') } },
     ];
-  return [{ type: 'text', text: `Attached file "${file.name}"${place}:\n<file>\n${bytes.toString('utf8')}\n</file>` }];
+  return [{ type: 'text', text: `Attached file "${file.name}"${place}:\n<file>\n${clip(bytes.toString('utf8'), view.longest ?? RESULT_LIMIT)}\n</file>` }];
 }
 
-function promptMessage(message: UserMessage, model: Model, read: (name: string) => Buffer): ModelMessage {
+function promptMessage(message: UserMessage, view: View): ModelMessage {
   const files = message.kept?.files ?? [];
-  if (!files.length) return { role: 'user', content: message.text };
-  return { role: 'user', content: [...files.flatMap((file) => fileParts(file, model, read)), { type: 'text', text: message.text }] };
+  const text = view.longest ? clip(message.text, view.longest) : message.text;
+  if (!files.length) return { role: 'user', content: text };
+  return { role: 'user', content: [...files.flatMap((file) => fileParts(file, view)), ...(text ? [{ type: 'text' as const, text }] : [])] };
 }
 
-export function modelMessages(system: string, history: readonly StoredMessage[], model: Model, read: (name: string) => Buffer): ModelMessage[] {
+export function modelMessages(system: string, history: readonly StoredMessage[], view: View): ModelMessage[] {
   const { summary, request, rest } = sinceSummary(history);
   const messages: ModelMessage[] = [{ role: 'system', content: system }];
   if (summary) {
@@ -120,9 +164,16 @@ export function modelMessages(system: string, history: readonly StoredMessage[],
     });
   }
   const old = { pictures: picturesToSkip(rest) };
-  for (const message of rest) {
-    if (message.type === 'user') messages.push(promptMessage(message, model, read));
-    else if (message.type === 'assistant') messages.push(...answerMessages(message, model, old));
+  const talk = rest.filter((each) => each.type === 'user' || each.type === 'assistant');
+  for (const [index, message] of talk.entries()) {
+    if (message.type === 'user') {
+      messages.push(promptMessage(message, view));
+      continue;
+    }
+    messages.push(...answerMessages(message, view, old));
+    // An answer without calls is followed by the person's words, or it was not finished.
+    const isUnfinished = !message.content.some((part) => part.type === 'tool') && talk[index + 1]?.type !== 'user';
+    if (isUnfinished) messages.push({ role: 'user', content: message.finish === 'length' ? CUT_OFF : EMPTY });
   }
   return messages;
 }

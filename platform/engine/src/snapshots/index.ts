@@ -6,6 +6,7 @@ import { isWithin } from '../tools/places';
 import { createGit, type Git, GitMissing } from './git';
 import { type RawChange, readDiff, readRaw } from './patches';
 import { createRecorder, type Recorder } from './record';
+import { forgetChat, keepState, removeOldStates } from './retention';
 
 const RETRY_AFTER = 10 * 60_000;
 
@@ -27,6 +28,8 @@ const SKIPPED = [
 ];
 /** Ignored by most projects, yet written by hand. */
 const WRITTEN = ['.env', '.env.*'];
+
+export class StateGone extends Error {}
 
 interface Folder {
   git: Git;
@@ -82,8 +85,13 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
     return tree;
   }
 
-  const changes = async ({ git }: Folder, from: string, to: string): Promise<RawChange[]> =>
-    readRaw(await git.run(['diff-tree', '-r', '-z', '--raw', '--no-renames', from, to]));
+  const changes = async ({ git }: Folder, from: string, to: string): Promise<RawChange[]> => {
+    try {
+      return readRaw(await git.run(['diff-tree', '-r', '-z', '--raw', '--no-renames', from, to]));
+    } catch (error) {
+      throw /bad object/.test((error as Error).message) ? new StateGone('The earlier state of these files is no longer stored.') : error;
+    }
+  };
 
   const patches = ({ git }: Folder, from: string, to: string) =>
     git.run([
@@ -114,6 +122,13 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
         if (error instanceof GitMissing || (error as NodeJS.ErrnoException).code === 'ENOENT') return null;
         throw error;
       }
+    },
+
+    keep: (directory, state, chat) => withFolder(directory, ({ gitDir }) => keepState(gitDir, chat, state)),
+    forget: (chat) => forgetChat(root, chat),
+    async removeOld() {
+      const open = await Promise.all(folders.values());
+      await removeOldStates(root, (gitDir) => open.some((folder) => folder.gitDir === gitDir));
     },
 
     changed: (directory, from, to) => withFolder(directory, async (folder) => (await changes(folder, from, to)).map((change) => change.file)),

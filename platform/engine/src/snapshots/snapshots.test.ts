@@ -1,5 +1,18 @@
-import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawnSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -28,6 +41,37 @@ beforeEach(() => {
   snapshots = createSnapshots({ dataRoot: base });
 });
 afterEach(() => rmSync(base, { recursive: true, force: true }));
+
+describe('old states', () => {
+  const repository = () => join(base, 'snapshots', readdirSync(join(base, 'snapshots'))[0]!);
+  const git = (...args: string[]) => spawnSync('git', ['--git-dir', repository(), ...args]).status;
+  const makeOld = (path: string) => {
+    for (const name of readdirSync(path, { recursive: true, encoding: 'utf8' })) utimesSync(join(path, name), 1, 1);
+  };
+
+  it('go when no chat needs them, and the folder with its last chat', async () => {
+    const states: string[] = [];
+    for (const content of ['1', '2', '3']) {
+      put('a.txt', content);
+      states.push(await take());
+    }
+    await snapshots.keep(folder, states[0]!, 'ses_a');
+    makeOld(repository());
+    await createSnapshots({ dataRoot: base }).removeOld();
+    // The last one is the folder's present state.
+    expect(states.map((state) => git('cat-file', '-e', state) === 0)).toEqual([true, false, true]);
+    expect((await snapshots.restore(folder, states[0]!)).map((row) => row.file)).toEqual(['a.txt']);
+    expect(text('a.txt')).toBe('1');
+    await expect(snapshots.diff(folder, states[1]!)).rejects.toThrow('no longer stored');
+
+    await snapshots.forget('ses_a');
+    makeOld(repository());
+    await snapshots.removeOld();
+    expect(existsSync(repository())).toBe(true);
+    await createSnapshots({ dataRoot: base }).removeOld();
+    expect(readdirSync(join(base, 'snapshots'))).toEqual([]);
+  });
+});
 
 describe('snapshots', () => {
   it('tells what changed and puts it back byte for byte', async () => {

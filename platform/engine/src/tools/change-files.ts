@@ -1,11 +1,9 @@
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
 import { fileChange } from './file-change';
-import { flag, schema, text } from './input';
+import { FILE, FILE_NAMES, schema, text } from './input';
 import { reach } from './places';
 import { replaceText } from './replace-text';
 import { contentOf, createTurns, decode, encode, readable, replaceFile, type TextFile } from './text-file';
-
-const FILE = { type: 'string', description: 'Absolute path of the file (a relative one counts from the chat folder).' };
 
 /** Writing and editing share the way from a path to a saved file: consent with the change in view, then all or nothing. */
 export function changeTools(directory: string): Tool[] {
@@ -51,16 +49,17 @@ export function changeTools(directory: string): Tool[] {
   return [
     {
       name: 'write',
+      otherNames: { filePath: FILE_NAMES, content: ['text', 'contents', 'file_text'] },
       action: 'edit',
       description: `Writes a whole file: creates it, with the folders it needs, or replaces all it held.
 
-- To change part of a file use edit: it is shorter and loses nothing.
-- Read an existing file before you replace it.
-- Working folder: ${directory}. Create only files that the task needs.`,
+- To change part of a file use edit. Read an existing file before you replace it.
+- One answer has a size limit. Write a file of more than about 800 lines in parts: end the first with a marker line, then put each next part in the marker's place with edit.
+- Relative paths count from the working folder, ${directory}.`,
       parameters: schema({ filePath: FILE, content: { type: 'string', description: 'The complete text of the file.' } }, ['filePath', 'content']),
       async run(input, context) {
-        const content = text(input, 'content', 'text');
-        return change(context, text(input, 'filePath', 'path', 'file_path'), (before, name, exists) => ({
+        const content = text(input, 'content');
+        return change(context, text(input, 'filePath'), (before, name, exists) => ({
           after: { text: content, encoding: before?.encoding ?? 'utf8' },
           said: exists ? `Replaced ${name}` : `Wrote ${name}`,
         }));
@@ -68,13 +67,14 @@ export function changeTools(directory: string): Tool[] {
     },
     {
       name: 'edit',
+      otherNames: { filePath: FILE_NAMES, oldString: ['old_str', 'old_text'], newString: ['new_str', 'new_text'] },
       action: 'edit',
       description: `Replaces an exact piece of text in a file.
 
 - Read the file first. Copy "oldString" from it exactly, with indentation, but without the line numbers that read puts before each line.
-- "oldString" must fit one place only: take in lines around it when needed. With "replaceAll" every place is changed, as for a new name.
-- Several changes in one file: one call each, in the same step if you like. They are made one after the other.
-- Nothing is changed when the text isn't found or fits several places: the error says what to do.`,
+- "oldString" must be in the file exactly once: take in lines around it until it is. With "replaceAll" every occurrence is changed, as when you rename something.
+- Several changes of one file can go in one step, one call each. They are made in order, and each sees the ones before it.
+- When the text is absent or occurs several times, nothing is changed and the error says what to do.`,
       parameters: schema(
         {
           filePath: FILE,
@@ -85,10 +85,10 @@ export function changeTools(directory: string): Tool[] {
         ['filePath', 'oldString', 'newString'],
       ),
       async run(input, context) {
-        const from = text(input, 'oldString', 'old_string');
-        const to = text(input, 'newString', 'new_string');
-        const all = flag(input, 'replaceAll') || flag(input, 'replace_all');
-        return change(context, text(input, 'filePath', 'path', 'file_path'), (before, name) => {
+        const from = text(input, 'oldString');
+        const to = text(input, 'newString');
+        const all = input.replaceAll === true;
+        return change(context, text(input, 'filePath'), (before, name) => {
           if (!before) throw new ToolError(`${name} does not exist or is no text file: edit changes existing text. Use write to create a file.`, 'not_found');
           const { text: after, lines } = replaceText(before.text, { from, to, all, name });
           return {

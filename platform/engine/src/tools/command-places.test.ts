@@ -8,7 +8,7 @@ const trial = createTrial();
 const { base, directory } = trial;
 const other = join(base, 'other');
 const env = { HOME: join(base, 'home'), PROJECTS: other };
-const find = (command: string) => outsideFolders(command, { directory, env, open: [join(base, 'skills')] });
+const find = async (command: string) => (await outsideFolders(command, { directory, env, open: [join(base, 'skills')] })).folders;
 
 beforeAll(() => {
   for (const folder of ['chat/sub', 'other/My Docs', 'home', 'skills/pdf']) mkdirSync(join(base, folder), { recursive: true });

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import { invocation, type Part, readCommand } from './command-words';
-import { isWithin, real, written } from './places';
+import { isWithin, type Outside, real, written } from './places';
 
 const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/.*)?)$/;
 const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applications', 'C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)'];
@@ -46,10 +46,11 @@ function* namesIn(word: string): Generator<string> {
  * Folders outside the chat's own that a command names, by an absolute path, by climbing out or through a link.
  * Programs in their usual places may be started; the `open` folders may be used.
  */
-export async function outsideFolders(command: string, options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[] }): Promise<string[]> {
+export async function outsideFolders(command: string, options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[] }): Promise<Outside> {
   const root = await real(options.directory);
   const open = await Promise.all([root, ...options.open].map((folder) => real(folder)));
-  const found = new Set<string>();
+  /** Place to its folder. */
+  const found = new Map<string, string>();
 
   const home = (name: string) => (/^(~|file:)/.test(name) ? written('/', name) : name);
   const judge = async (name: string, base: string, isProgram: boolean) => {
@@ -63,7 +64,7 @@ export async function outsideFolders(command: string, options: { directory: stri
     const kind = await existing(place);
     // "/api/users" in an expression: nothing is there, and nobody makes folders beside the system's own.
     if (!kind && sep === '/' && !(await existing(join('/', place.split('/')[1]!)))) return;
-    found.add(kind === 'folder' ? place : dirname(place));
+    found.set(place, kind === 'folder' ? place : dirname(place));
   };
 
   const walk = async (parts: readonly Part[], from: string, depth: number, isProse = false): Promise<void> => {
@@ -90,6 +91,6 @@ export async function outsideFolders(command: string, options: { directory: stri
   await walk(readCommand(command), options.directory, 0);
 
   // One question for a folder covers what lies in it.
-  const folders = [...found];
-  return folders.filter((folder) => !folders.some((other) => other !== folder && isWithin(folder, other)));
+  const folders = [...new Set(found.values())];
+  return { folders: folders.filter((folder) => !folders.some((other) => other !== folder && isWithin(folder, other))), places: [...found.keys()] };
 }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { patternsToSave, plainForm, readCommand, withHandedOver } from './command-words';
+import { overwrites, patternsToSave, plainForm, readCommand, withHandedOver } from './command-words';
 
 const parts = (command: string) => readCommand(command).map((part) => part.text);
 
@@ -28,6 +28,10 @@ describe('reading a command', () => {
     ['sh <<END\nrm  -r b\nEND', ['sh', 'rm -r b']],
   ])('judges %j as %j', (command, expected) => {
     expect(withHandedOver(readCommand(command)).map(plainForm)).toEqual(expected);
+  });
+
+  it('finds the files that are written over', () => {
+    expect(overwrites(readCommand('git log >a.txt 2>&1 </in; ls >> "b c" 2>/dev/null; x &> y'))).toEqual(['> a.txt', '> b c', '> y']);
   });
 
   it.each([

@@ -7,6 +7,8 @@ export interface Word {
   text: string;
   /** Target or source of a redirection. */
   redirect: boolean;
+  /** Target of one that writes a file. */
+  writes: boolean;
   quoted: boolean;
 }
 
@@ -49,6 +51,7 @@ export function readCommand(source: string, depth = 0): Part[] {
   let inWord = false;
   let quoted = false;
   let redirect = false;
+  let writes = false;
   let heredoc: { tabs: boolean } | null = null;
 
   const inner = (text: string) => {
@@ -57,7 +60,7 @@ export function readCommand(source: string, depth = 0): Part[] {
   const endWord = () => {
     if (!inWord) return;
     if (heredoc) heredocs.push({ end: word, tabs: heredoc.tabs, live: !quoted, part });
-    else part.words.push({ text: word, redirect, quoted });
+    else part.words.push({ text: word, redirect, writes: redirect && writes && !/^(?:\d|-|\/dev\/.*)$/.test(word), quoted });
     word = '';
     inWord = quoted = redirect = false;
     heredoc = null;
@@ -118,7 +121,10 @@ export function readCommand(source: string, depth = 0): Part[] {
       const sign = /^(&>>?|<<<|<<-?|<>|<&|>>|>&|>\||[<>])/.exec(source.slice(at, at + 3))![0];
       at += sign.length - 1;
       if (sign === '<<' || sign === '<<-') heredoc = { tabs: sign === '<<-' };
-      else redirect = true;
+      else {
+        redirect = true;
+        writes = sign.includes('>');
+      }
     } else if (char === '\n' || char === ';' || char === '|' || char === '&' || char === '(' || char === ')') {
       const isAnd = char === '&' && next === '&';
       const isOr = char === '|' && next === '|';
@@ -180,12 +186,19 @@ export function plainForm(part: Part): string {
   if (start !== null) {
     const isShort = (word: string) => /^-[A-Za-z]+$/.test(word);
     const flags = words.filter(isShort).join('').replaceAll('-', '');
-    const telling = [...flags].filter((flag) => /[rf]/i.test(flag)).sort().reverse();
+    const telling = [...flags]
+      .filter((flag) => /[rf]/i.test(flag))
+      .sort()
+      .reverse();
     const options = flags ? [`-${telling.join('')}${flags.replace(/[rf]/gi, '')}`] : [];
     words.splice(start, words.length, ...options, ...words.slice(start).filter((word) => !isShort(word)));
   }
   return [name, ...words].join(' ');
 }
+
+/** What is written over, as `> file`: a harmless command with one is harmless no more. */
+export const overwrites = (parts: readonly Part[]): string[] =>
+  parts.flatMap((part) => part.words.filter((word) => word.writes).map((word) => `> ${word.text}`));
 
 /** Programs that run or destroy whatever they are told to: a yes to one call is no yes to all. */
 const EXACT = new Set('sh bash zsh dash fish ksh sudo su doas env xargs eval exec source . nohup timeout ssh rm rmdir dd find'.split(' '));
@@ -198,5 +211,5 @@ export function patternsToSave(parts: readonly Part[]): string[] {
     if (EXACT.has(nameOf(program)) || /\s|^$/.test(program.text)) return [part.text, plainForm(part)];
     return rest.length || part.words.some((each) => each.redirect) ? [`${program.text} *`] : [`${program.text} *`, program.text];
   });
-  return [...new Set(patterns)];
+  return [...new Set([...patterns, ...overwrites(parts)])];
 }

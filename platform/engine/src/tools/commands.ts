@@ -7,7 +7,7 @@ import type { WireShell } from '@agent-vantle/contract/wire';
 import type { ShellRegistry } from '../tool';
 import type { OutputFolder } from './output';
 import { createOutputLog, type OutputLog } from './output-log';
-import { endProcesses, MARK } from './processes';
+import { endProcesses, lives, MARK } from './processes';
 
 export interface Finished {
   exit: number | null;
@@ -33,6 +33,8 @@ interface Running extends WireShell {
   directory: string;
   pid: number;
   log: OutputLog;
+  /** Set while it is being ended. */
+  ending?: Promise<void>;
 }
 
 // Nobody can answer a question or leave a pager here: programs must not wait for one.
@@ -62,17 +64,9 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
   /** Process groups whose command has ended but left something behind, such as a server for later steps. */
   const left = new Map<number, string>();
 
-  const groupLives = (pid: number) => {
-    try {
-      process.kill(-pid, 0);
-      return true;
-    } catch {
-      return false;
-    }
-  };
   // A number without a group may soon belong to a stranger.
   const forgetEnded = () => {
-    for (const pid of left.keys()) if (!groupLives(pid)) left.delete(pid);
+    for (const pid of left.keys()) if (!lives(-pid)) left.delete(pid);
   };
 
   return {
@@ -89,6 +83,8 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
 
     async stop(sessionID) {
       const isMeant = (owner: string) => !sessionID || owner === sessionID;
+      // Those just being ended would only be asked a second time.
+      await Promise.all([...running.values()].filter((each) => isMeant(each.metadata.sessionID)).map((each) => each.ending));
       forgetEnded();
       const groups = [...running.values()].filter((each) => isMeant(each.metadata.sessionID)).map((each) => each.pid);
       for (const [pid, owner] of left) if (isMeant(owner)) groups.push(pid);
@@ -133,6 +129,8 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
           if (reason !== 'ended') return;
           reason = why;
           ending = endProcesses(child.pid ? [child.pid] : [], (each) => each === mark);
+          const known = running.get(id);
+          if (known) known.ending = ending;
         };
         const timer = setTimeout(() => end('timeout'), timeout);
         const onAbort = () => end('aborted');
@@ -158,7 +156,7 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
           await ending;
           finish();
           forgetEnded();
-          if (child.pid && process.platform !== 'win32' && groupLives(child.pid)) left.set(child.pid, sessionID);
+          if (child.pid && process.platform !== 'win32' && lives(-child.pid)) left.set(child.pid, sessionID);
           resolve({
             exit,
             signal: by,

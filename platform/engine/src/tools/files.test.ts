@@ -27,7 +27,7 @@ describe('read', () => {
   it('numbers lines and says how to go on', async () => {
     trial.put('a.txt', `\ufeffone\r\ntwo\n${'x'.repeat(5000)}\nfour\n`);
     expect(await use('read', { filePath: 'a.txt', limit: 2 })).toBe('1\tone\n2\ttwo\n\n[There is more: go on with offset 3.]');
-    expect(await use('read', { path: 'a.txt', offset: '3' })).toMatch(/^3\tx{2000} \[\.\.\. 3000 more characters in this line\]\n4\tfour$/);
+    expect(await use('read', { filePath: 'a.txt', offset: 3 })).toMatch(/^3\tx{2000} \[\.\.\. 3000 more characters in this line\]\n4\tfour$/);
     trial.put('utf16.txt', Buffer.from('\ufeffgrüße', 'utf16le'));
     expect(await use('read', { filePath: 'utf16.txt' })).toBe('1\tgrüße');
   });
@@ -75,7 +75,7 @@ describe('the edge of the folder', () => {
       ['list', { path: other }],
     ];
     for (const [name, input] of tries) await expect(use(name, input), name).rejects.toThrow('refused');
-    expect(trial.asked).toEqual(tries.map(() => ({ action: 'external_directory', resources: [`${other}/*`], save: [`${other}/*`] })));
+    expect(trial.asked).toMatchObject(tries.map(() => ({ action: 'external_directory', resources: [`${other}/*`], save: [`${other}/*`] })));
     expect(readdirSync(other)).toEqual(['secret']);
   });
 

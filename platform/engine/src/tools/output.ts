@@ -11,7 +11,7 @@ export const LIMIT = 30_000;
 export interface OutputFolder {
   path(): string;
   /** The text itself when short enough, else its two ends and the name of the file with all of it. */
-  fit(text: string, name: string): Promise<{ text: string; truncated: boolean }>;
+  fit(text: string, name: string, limit?: number): Promise<{ text: string; truncated: boolean }>;
   keep(data: string | Buffer, name: string, ending?: string): Promise<string>;
 }
 
@@ -47,11 +47,11 @@ export function createOutputFolder(parent = tmpdir()): OutputFolder {
   return {
     path,
     keep,
-    async fit(text, name) {
-      if (text.length <= LIMIT) return { text, truncated: false };
+    async fit(text, name, limit = LIMIT) {
+      if (text.length <= limit) return { text, truncated: false };
       const saved = await keep(text, name, '.txt').catch(() => null); // a full disk: the two ends are still worth having
-      const half = LIMIT / 2;
-      return { text: shorten(text.slice(0, half), text.slice(-half), text.length - LIMIT, saved), truncated: true };
+      const half = limit / 2;
+      return { text: shorten(text.slice(0, half), text.slice(-half), text.length - limit, saved), truncated: true };
     },
   };
 }

@@ -5,6 +5,7 @@ import { schema, text } from './input';
 export function subagentTool(helpers: { name: string; description: string }[]): Tool {
   return {
     name: 'subagent',
+    otherNames: { agent: ['subagent_type', 'agent_type', 'name'] },
     action: 'subagent',
     description: `Hands a piece of work to a helper agent that starts fresh, without this conversation, and gives back its final report.
 
@@ -21,10 +22,10 @@ ${helpers.map((each) => `- ${each.name}: ${each.description}`).join('\n')}`,
         description: { type: 'string', description: 'The task in 3 to 6 words, shown to the person.' },
         prompt: { type: 'string', description: 'The complete task.' },
       },
-      ['agent', 'description', 'prompt'],
+      ['agent', 'prompt'],
     ),
     async run(input, context) {
-      const agent = text(input, 'agent', 'subagent_type');
+      const agent = text(input, 'agent');
       const prompt = text(input, 'prompt');
       if (!helpers.some((each) => each.name === agent)) {
         throw new ToolError(`There is no helper "${agent}". There are: ${helpers.map((each) => each.name).join(', ')}.`, 'not_found');
@@ -49,14 +50,7 @@ interface Question {
 const MOST = 10;
 
 function questionsOf(input: Record<string, unknown>): Question[] {
-  let given = input.questions ?? (typeof input.question === 'string' ? [input] : undefined);
-  if (typeof given === 'string') {
-    try {
-      given = JSON.parse(given);
-    } catch {
-      given = undefined;
-    }
-  }
+  const given = input.questions;
   const wrong = (message: string) => new ToolError(message, 'invalid_input');
   if (!Array.isArray(given) || !given.length) throw wrong('"questions" must be a list with at least one question.');
   if (given.length > MOST) throw wrong(`Ask at most ${MOST} questions at once.`);

@@ -61,10 +61,16 @@ export async function locate(directory: string, path: string): Promise<Place> {
 
 export const folderPattern = (folder: string) => `${slashes(folder).replace(/\/$/, '')}/*`;
 
-export async function askForFolders(context: ToolContext, folders: string[]): Promise<void> {
+export interface Outside {
+  folders: string[];
+  /** What exactly is used there: the person may have named one file only. */
+  places: string[];
+}
+
+export async function askForFolders(context: ToolContext, { folders, places }: Outside): Promise<void> {
   if (!folders.length) return;
   const resources = [...new Set(folders)].map(folderPattern);
-  await context.permit({ action: 'external_directory', resources, save: resources });
+  await context.permit({ action: 'external_directory', resources, save: resources, metadata: { places } });
 }
 
 /** Finds a path for a tool and asks first when it lies outside the chat's folder and the folders open to the agent. */
@@ -76,6 +82,6 @@ export async function reach(context: ToolContext, path: string, open: readonly s
     (found) => found.isDirectory(),
     () => false,
   );
-  await askForFolders(context, [isFolder ? place.path : dirname(place.path)]);
+  await askForFolders(context, { folders: [isFolder ? place.path : dirname(place.path)], places: [place.path] });
   return place;
 }

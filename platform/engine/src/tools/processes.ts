@@ -3,7 +3,7 @@
  * inherits a mark in its environment, and on Linux that mark can be read back.
  */
 import { execFile } from 'node:child_process';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdirSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 
 export const MARK = 'AGENT_VANTLE_COMMAND';
@@ -20,17 +20,35 @@ function signal(pid: number, name: NodeJS.Signals | 0): boolean {
   }
 }
 
-async function marks(): Promise<{ pid: number; mark: string }[]> {
+/** Whether a process, or any of a group (a negative number), still runs. A dead one that nobody collected takes signals, too. */
+export function lives(target: number): boolean {
+  if (!signal(target, 0)) return false;
+  if (process.platform !== 'linux') return true;
+  const pids = target > 0 ? [String(target)] : allProcesses();
+  return pids.some((pid) => {
+    try {
+      const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
+      const [state, , group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+      return state !== 'Z' && (target > 0 || Number(group) === -target);
+    } catch {
+      return false; // ended meanwhile
+    }
+  });
+}
+
+const allProcesses = () => readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+
+// These files are in memory: reading them one after the other takes less time than handing them to other threads.
+function marks(): { pid: number; mark: string }[] {
   if (process.platform !== 'linux') return [];
-  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-  const found = await Promise.all(
-    pids.map(async (pid) => {
-      const environment = await readFile(`/proc/${pid}/environ`, 'latin1').catch(() => ''); // ended meanwhile, or another user's
-      const at = `\0${environment}`.indexOf(`\0${MARK}=`);
-      return { pid: Number(pid), mark: at < 0 ? '' : environment.slice(at + MARK.length + 1).split('\0', 1)[0]! };
-    }),
-  );
-  return found.filter((each) => each.mark && each.pid !== process.pid);
+  return allProcesses().flatMap((pid) => {
+    try {
+      const mark = `\0${readFileSync(`/proc/${pid}/environ`, 'latin1')}`.split(`\0${MARK}=`)[1]?.split('\0', 1)[0];
+      return mark && Number(pid) !== process.pid ? { pid: Number(pid), mark } : [];
+    } catch {
+      return []; // ended meanwhile, or another user's
+    }
+  });
 }
 
 /** Children of children by their parents' ids, for systems that don't show a process's environment. */
@@ -53,12 +71,16 @@ export async function endProcesses(groups: readonly number[], isOurs: (mark: str
   }
   const strays =
     process.platform === 'linux'
-      ? async () => (await marks()).filter((each) => isOurs(each.mark)).map((each) => each.pid)
+      ? async () =>
+          marks()
+            .filter((each) => isOurs(each.mark))
+            .map((each) => each.pid)
       : async () => (await Promise.all(groups.map(descendants))).flat();
   const known = new Set(await strays());
-  const alive = () => [...groups.map((pid) => -pid), ...known].filter((pid) => signal(pid, 0));
+  const alive = () => [...groups.map((pid) => -pid), ...known].filter(lives);
   for (const pid of alive()) signal(pid, 'SIGTERM');
-  for (let waited = 0; waited < GRACE && alive().length; waited += 25) await pause(25);
+  const patience = Date.now() + GRACE;
+  while (Date.now() < patience && alive().length) await pause(25);
   // A process may have started another one while it was asked to end.
   for (let round = 0; round < 3; round++) {
     for (const pid of await strays()) known.add(pid);
@@ -75,5 +97,5 @@ export async function endOrphans(): Promise<void> {
     const engine = Number(mark.split('/', 1)[0]);
     return engine > 0 && engine !== process.pid && !signal(engine, 0);
   };
-  if ((await marks()).some((each) => isOrphan(each.mark))) await endProcesses([], isOrphan);
+  if (marks().some((each) => isOrphan(each.mark))) await endProcesses([], isOrphan);
 }

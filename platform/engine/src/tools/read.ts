@@ -1,26 +1,19 @@
 import { createReadStream } from 'node:fs';
 import { open, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import { forModel, pictureType } from '../pictures';
 import { type Tool, ToolError, type ToolResult } from '../tool';
-import { count, schema, text } from './input';
+import { count, FILE, FILE_NAMES, schema, text } from './input';
 import { LIMIT } from './output';
-import { reach } from './places';
+import { type Place, reach } from './places';
 import { decode, readable } from './text-file';
 
 const LINES = 2000;
 const LINE_LENGTH = 2000;
 const TEXT_LIMIT = LIMIT * 2;
 /** One frame of the event stream must hold the result. */
-const MAX_IMAGE = 2.7 * 1024 * 1024;
-
-function imageType(head: Buffer): string | null {
-  const starts = (bytes: string, at = 0) => head.toString('latin1', at, at + bytes.length) === bytes;
-  if (starts('\x89PNG')) return 'image/png';
-  if (starts('\xff\xd8\xff')) return 'image/jpeg';
-  if (starts('GIF8')) return 'image/gif';
-  if (starts('RIFF') && starts('WEBP', 8)) return 'image/webp';
-  return null;
-}
+const MAX_PICTURE = 2.7 * 1024 * 1024;
+const MAX_PICTURE_FILE = 100 * 1024 * 1024;
 
 /** Names in the folder that a slip of the pen may have meant. */
 async function alike(path: string): Promise<string[]> {
@@ -77,20 +70,39 @@ async function numbered(lines: AsyncIterable<string>, from: number, limit: numbe
   return { shown, more: false, total: number };
 }
 
+async function look({ path, name }: Place, type: string, size: number): Promise<ToolResult> {
+  const tooLarge = (bytes: number) =>
+    new ToolError(
+      `${name} is too large to look at (${(bytes / 1024 ** 2).toFixed(1)} MB). Make a smaller copy with a command, for example ffmpeg -i in.jpg -vf scale=1600:-1 out.jpg, and read that.`,
+      'too_large',
+    );
+  if (size > MAX_PICTURE_FILE) throw tooLarge(size);
+  const { bytes, mime, original } = await forModel(await readFile(path), type);
+  if (bytes.length > MAX_PICTURE) throw tooLarge(bytes.length);
+  const scaled = original ? `, ${original.width} x ${original.height} pixels, shown smaller` : '';
+  return {
+    content: [
+      { type: 'text', text: `Picture ${name}, ${Math.ceil(size / 1024)} KB${scaled}.` },
+      { type: 'file', uri: `data:${mime};base64,${bytes.toString('base64')}`, mime, name: basename(path) },
+    ],
+  };
+}
+
 export function readTool(directory: string, openFolders: () => readonly string[]): Tool {
   return {
     name: 'read',
+    otherNames: { filePath: FILE_NAMES },
     action: 'read',
     description: `Reads a file: text with line numbers, or a picture (PNG, JPEG, GIF, WebP) for you to look at.
 
 - Gives up to ${LINES} lines from the start. For a longer file set "offset" (first line) and "limit"; the answer says when there is more.
 - Each line begins with its number and a tab, which are not part of the file.
-- Read several files in one step when you need them. For the files of a folder use list, to search use grep.
-- Other binary files (documents, archives, video) cannot be read here.
-- Working folder: ${directory}.`,
+- Read all the files you need in one step. To see what a folder holds use list, to find a place in files use grep.
+- Large pictures are shown smaller. Documents, archives, sound and video need other tools or a command.
+- Relative paths count from the working folder, ${directory}.`,
     parameters: schema(
       {
-        filePath: { type: 'string', description: 'Absolute path of the file (a relative one counts from the chat folder).' },
+        filePath: FILE,
         offset: { type: 'integer', description: 'First line to read, counted from 1.' },
         limit: { type: 'integer', description: `How many lines, at most ${LINES}.` },
       },
@@ -100,7 +112,7 @@ export function readTool(directory: string, openFolders: () => readonly string[]
     async run(input, context): Promise<ToolResult> {
       const offset = count(input, 'offset', { fallback: 1, min: 1, max: Number.MAX_SAFE_INTEGER });
       const limit = count(input, 'limit', { fallback: LINES, min: 1, max: LINES });
-      const place = await reach(context, text(input, 'filePath', 'path', 'file_path'), openFolders());
+      const place = await reach(context, text(input, 'filePath'), openFolders());
       await context.permit({ action: 'read', resources: [place.name], save: ['*'] });
 
       try {
@@ -113,23 +125,8 @@ export function readTool(directory: string, openFolders: () => readonly string[]
         if (!found.isFile()) throw new ToolError(`${place.name} is a device or pipe, not a file.`, 'not_a_file');
 
         const start = await head(place.path);
-        const mime = imageType(start);
-        if (mime) {
-          if (found.size > MAX_IMAGE) {
-            const size = (found.size / 1024 ** 2).toFixed(1);
-            throw new ToolError(
-              `${place.name} is too large to look at (${size} MB, at most 2.7). Make a smaller copy with a command, for example ffmpeg -i in.jpg -vf scale=1600:-1 out.jpg, and read that.`,
-              'too_large',
-            );
-          }
-          const uri = `data:${mime};base64,${(await readFile(place.path)).toString('base64')}`;
-          return {
-            content: [
-              { type: 'text', text: `Picture ${place.name}, ${Math.ceil(found.size / 1024)} KB.` },
-              { type: 'file', uri, mime, name: basename(place.path) },
-            ],
-          };
-        }
+        const mime = pictureType(start);
+        if (mime) return await look(place, mime, found.size);
 
         const kind = decode(start);
         if (!kind) {

@@ -4,7 +4,7 @@ import { basename, dirname, join, sep } from 'node:path';
 import { createInterface } from 'node:readline';
 import picomatch from 'picomatch';
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
-import { count, flag, optionalText, schema, text } from './input';
+import { count, optionalText, schema, text } from './input';
 import { type Place, reach, slashes } from './places';
 import { readable } from './text-file';
 import { filesBelow, linesOf, type Search, searchArguments, skippedIn } from './walk';
@@ -15,7 +15,7 @@ const MATCHES = 200;
 const ENOUGH = 5000;
 const MATCH_LENGTH = 300;
 
-const FOLDER = { type: 'string', description: 'Folder to search; the chat folder when left out.' };
+const FOLDER = { type: 'string', description: 'Folder to search; the working folder when left out.' };
 const answer = (text: string, truncated: boolean): ToolResult => ({ content: [{ type: 'text', text }], metadata: truncated ? { truncated } : {} });
 
 async function folderOrFile(context: ToolContext, input: Record<string, unknown>, open: readonly string[]): Promise<Place & { isFolder: boolean }> {
@@ -121,8 +121,8 @@ export function searchTools(directory: string, search: Search, open: () => reado
 
 - Patterns: "*.md" (at any depth), "src/**/*.{ts,tsx}", "**/report*".
 - Files that .gitignore names, node_modules and .git are left out.
-- To search inside files use grep. Run several searches in one step when you are not sure of the name.
-- Searches ${directory} unless you set "path".`,
+- To search inside files use grep. When you are not sure of a name, try several patterns in one step.
+- Searches the working folder, ${directory}, unless you set "path".`,
       parameters: schema({ pattern: { type: 'string', description: 'Pattern that the path must match.' }, path: FOLDER }, ['pattern']),
       async run(input, context) {
         const pattern = text(input, 'pattern');
@@ -156,17 +156,18 @@ export function searchTools(directory: string, search: Search, open: () => reado
     },
     {
       name: 'grep',
+      otherNames: { include: ['glob'], ignoreCase: ['case_insensitive', '-i'] },
       action: 'grep',
       description: `Searches the text of files for a regular expression and gives file, line number and line of each match.
 
 - Matches within one line: "function\\s+save", "TODO|FIXME". Put a backslash before ( [ { . * + ? when you mean them literally.
 - Narrow the search with "include" ("*.ts") and "path" (a folder or one file).
 - Files that .gitignore names, node_modules, binary files and .env files are left out.
-- Searches ${directory} unless you set "path".`,
+- Searches the working folder, ${directory}, unless you set "path".`,
       parameters: schema(
         {
           pattern: { type: 'string', description: 'Regular expression.' },
-          path: { type: 'string', description: 'Folder or file to search; the chat folder when left out.' },
+          path: { type: 'string', description: 'Folder or file to search; the working folder when left out.' },
           include: { type: 'string', description: 'Only files whose path matches this pattern, such as "*.{ts,tsx}".' },
           ignoreCase: { type: 'boolean', description: 'Treat capitals and small letters alike (default false).' },
         },
@@ -175,8 +176,8 @@ export function searchTools(directory: string, search: Search, open: () => reado
       async run(input, context) {
         const options = {
           pattern: text(input, 'pattern'),
-          include: optionalText(input, 'include', 'glob') || undefined,
-          ignoreCase: flag(input, 'ignoreCase'),
+          include: optionalText(input, 'include') || undefined,
+          ignoreCase: input.ignoreCase === true,
         };
         const place = await folderOrFile(context, input, open());
         await context.permit({ action: 'grep', resources: [options.pattern], save: ['*'] });
@@ -211,7 +212,7 @@ export function searchTools(directory: string, search: Search, open: () => reado
       description: `Lists what is in a folder: folders end with "/", files show their size.
 
 - With "depth" also what lies below. Start with this to get to know a folder; to find files by name use glob.
-- Lists ${directory} unless you set "path".`,
+- Lists the working folder, ${directory}, unless you set "path".`,
       parameters: schema({ path: FOLDER, depth: { type: 'integer', description: 'How many levels to show, 1 (default) to 5.' } }, []),
       async run(input, context) {
         const depth = count(input, 'depth', { fallback: 1, min: 1, max: 5 });

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
-import { patternsToSave, plainForm, readCommand, withHandedOver } from './command-words';
+import { overwrites, patternsToSave, plainForm, readCommand, withHandedOver } from './command-words';
 import type { Commands, Finished } from './commands';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
@@ -32,16 +32,17 @@ export function shellTool({
 }): Tool {
   return {
     name: 'shell',
+    otherNames: { command: ['cmd', 'script'] },
     action: 'shell',
     description: `Runs a command with ${basename(commands.shell)} and gives what it printed and its exit code.
 
-- Every call starts anew in the chat's folder, ${directory}: a changed folder or variable doesn't last. Write paths relative to it; paths outside need the person's consent.
-- For files use the tools made for them: read, write, edit, glob, grep and list, not cat, sed, find or grep.
-- Nobody can type an answer: pass flags such as --yes, and no command that opens an editor, a pager or a window.
-- Put quotes around paths with spaces. Join steps that depend on each other with &&; send independent commands as calls of their own in the same step.
-- The time limit is ${DEFAULT_TIMEOUT / 1000} seconds unless you set "timeout" (milliseconds, up to ${MAX_TIMEOUT}): set it for installs, builds, renders and long tests.
-- Start a server or watcher in the background, with its output in a file: "npm run dev > server.log 2>&1 &".
-- Long output is cut in the middle; the answer then names a file that holds all of it.`,
+- Each call starts in the working folder, ${directory}. "cd" and variables last only within the call. Paths outside the folder need the person's consent.
+- To look at or change files use read, write, edit, glob, grep and list: they are faster than cat, sed, find and grep here, and the person sees what changes.
+- Nobody can answer a prompt: pass flags such as --yes, and start nothing that opens an editor, a pager or a window.
+- Quote paths that have spaces. Join commands that depend on each other with &&; send independent ones as separate calls in one step.
+- A command is stopped after ${DEFAULT_TIMEOUT / 1000} seconds unless you set "timeout": do so for installs, builds, renders and long tests, and wait for them.
+- Only a program that must keep running for later steps goes to the background, with its output in a file: "program > program.log 2>&1 &". It runs until the person presses Stop.
+- Of long output you see the beginning and the end, and the name of a file that holds all of it.`,
     parameters: schema(
       {
         command: { type: 'string', description: 'The command line to run.' },
@@ -58,12 +59,14 @@ export function shellTool({
       const command = text(input, 'command');
       if (!command.trim()) throw new ToolError('"command" is empty.', 'invalid_input');
       if (command.includes('\0')) throw new ToolError('A command cannot hold a zero character.', 'invalid_input');
-      const timeout = count(input, 'timeout', { fallback: DEFAULT_TIMEOUT, min: 1000, max: MAX_TIMEOUT });
+      const given = count(input, 'timeout', { fallback: DEFAULT_TIMEOUT, min: 1, max: MAX_TIMEOUT });
+      // Nobody means less than a second: other tools count in seconds.
+      const timeout = given < 1000 ? given * 1000 : given;
 
       await askForFolders(context, await outsideFolders(command, { directory: context.directory, env, open: openFolders() }));
       const parts = withHandedOver(readCommand(command));
       // The single commands are judged, too: a rule for "git *" says nothing about what follows "git status &&".
-      const resources = [...new Set([command, ...(parts.length > 1 ? parts.map((part) => part.text) : []), ...parts.map(plainForm)])];
+      const resources = [...new Set([command, ...(parts.length > 1 ? parts.map((part) => part.text) : []), ...parts.map(plainForm), ...overwrites(parts)])];
       await context.permit({ action: 'shell', resources, save: patternsToSave(parts) });
 
       const done = await commands

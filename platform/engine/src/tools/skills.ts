@@ -50,6 +50,7 @@ export function skillTool(skills: Skill[], roots: readonly string[]): Tool {
   const list = skills.map((skill) => `- ${skill.id}: ${skill.description.slice(0, 500)}`).join('\n');
   return {
     name: 'skill',
+    otherNames: { name: ['skill', 'id'] },
     action: 'skill',
     description: `Loads a skill: instructions, often with scripts and samples, for one kind of work. When a skill fits the task, load it before you start that part, and follow it.
 
@@ -57,7 +58,7 @@ Skills there are:
 ${list}`,
     parameters: schema({ name: { type: 'string', description: 'Name of the skill, as in the list.' } }, ['name']),
     async run(input, context) {
-      const name = text(input, 'name', 'skill', 'id').replace(/^\//, '');
+      const name = text(input, 'name').replace(/^\//, '');
       // Read anew: a skill may have been added or changed since the list was made.
       const known = await findSkills(roots);
       const skill = known.find((each) => each.id === name) ?? known.find((each) => each.name === name);

@@ -3,7 +3,9 @@ import type { EventStream } from '../events';
 import { newId } from '../identifiers';
 import type { ModelListener } from '../model/client';
 import type { ChatLog } from '../store/chat-log';
-import type { ToolResult } from '../tool';
+import type { Tool, ToolResult } from '../tool';
+import { readInput } from './call-input';
+import { findTool, usableName } from './tool-names';
 
 const SAVE_EVERY = 500;
 
@@ -12,12 +14,16 @@ export interface Call {
   id: string;
   name: string;
   input: Record<string, unknown>;
+  /** Absent when the model named one that isn't there. */
+  tool?: Tool;
   problem?: string;
 }
 
 /** One model step as it comes in: kept in the chat's log and shown on the stream. */
 export interface Answer extends ModelListener {
   id: string;
+  /** Whether it has words for the person. */
+  readonly speaks: boolean;
   /** Closes open text and hands over the calls, now complete. */
   calls(cutShort: boolean): Call[];
   succeed(call: Call, result: ToolResult): void;
@@ -38,6 +44,7 @@ interface OpenText {
 interface OpenCall {
   id: string;
   name: string;
+  tool?: Tool;
   raw: string;
   index: number;
   created: number;
@@ -46,28 +53,13 @@ interface OpenCall {
   done: boolean;
 }
 
-function parseInput(raw: string, cutShort: boolean): { input: Record<string, unknown>; problem?: string } {
-  if (!raw.trim()) return { input: {} };
-  try {
-    const value = JSON.parse(raw);
-    if (value && typeof value === 'object' && !Array.isArray(value)) return { input: value };
-    return { input: {}, problem: 'The input of this call must be a JSON object.' };
-  } catch {
-    return {
-      input: {},
-      problem: cutShort
-        ? 'The input of this call was cut off because the answer grew too long. Do it in smaller pieces.'
-        : 'The input of this call is not valid JSON. Send it again, well formed.',
-    };
-  }
-}
-
 export function createAnswer(options: {
   log: ChatLog;
   events: EventStream;
   sessionID: string;
   model: string;
   agent: string;
+  tools: Map<string, Tool>;
   /** Calls whose id is taken get one of their own: some models count from zero in every step. */
   isTaken(callID: string): boolean;
 }): Answer {
@@ -77,6 +69,7 @@ export function createAnswer(options: {
   const ordinals = { text: 0, reasoning: 0 };
   const open = new Map<number, OpenCall>();
   let parts = 0;
+  let speaks = false;
   let text: OpenText | null = null;
   let timer: NodeJS.Timeout | undefined;
 
@@ -105,6 +98,7 @@ export function createAnswer(options: {
   }
 
   function add(type: 'text' | 'reasoning', delta: string) {
+    speaks ||= type === 'text' && delta.trim() !== '';
     if (text?.type !== type) {
       endText();
       const created = Date.now();
@@ -149,8 +143,18 @@ export function createAnswer(options: {
       events.publish({ type: 'session.tool.failed', data: { ...at, id: call.id, error, ...result } }),
     );
 
+  function name(call: OpenCall, given: string) {
+    call.tool = findTool(options.tools, given);
+    call.name = call.tool?.name ?? usableName(given);
+    log.setPart(id, call.index, part(call, { status: 'streaming', input: {} }));
+    events.publish({ type: 'session.tool.input.started', data: { ...at, id: call.id, name: call.name } });
+  }
+
   return {
     id,
+    get speaks() {
+      return speaks;
+    },
     text: (delta) => add('text', delta),
     reasoning: (delta) => add('reasoning', delta),
     call(index, piece) {
@@ -161,22 +165,19 @@ export function createAnswer(options: {
         call = { id: usable ? piece.id! : newId('call'), name: '', raw: '', index: parts++, created: Date.now(), input: {}, done: false };
         open.set(index, call);
       }
-      if (piece.name && !call.name) {
-        call.name = piece.name;
-        log.setPart(id, call.index, part(call, { status: 'streaming', input: {} }));
-        events.publish({ type: 'session.tool.input.started', data: { ...at, id: call.id, name: call.name } });
-      }
-      call.raw += piece.input ?? '';
+      if (piece.name && !call.name) name(call, piece.name);
+      call.raw += piece.input;
     },
     calls(cutShort) {
       endText();
       return [...open.values()].map((call) => {
-        const { input, problem } = parseInput(call.raw, cutShort);
+        if (!call.name) name(call, '');
+        const { input, problem } = readInput(call.raw, call.tool, cutShort);
         call.input = input;
         call.ran = Date.now();
         log.setPart(id, call.index, part(call, { status: 'running', input }));
         events.publish({ type: 'session.tool.called', data: { ...at, id: call.id, name: call.name, input } });
-        return { id: call.id, name: call.name, input, problem };
+        return { id: call.id, name: call.name, input, tool: call.tool, problem };
       });
     },
     succeed: (call, result) =>

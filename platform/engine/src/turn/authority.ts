@@ -35,15 +35,21 @@ export function createAuthority({ store, configuration, requests }: { store: Sto
     return chain;
   }
 
+  const ofAgent = (agent = configuration.defaultAgent) => configuration.agents[agent]?.permissions ?? [];
+
   const rules = (session: StoredSession, agent: string) => [
     ...general,
-    ...(configuration.agents[agent]?.permissions ?? []),
+    ...ofAgent(agent),
+    // A helper may not do what the agent that started it must not: planning stays planning.
+    ...family(session)
+      .slice(0, -1)
+      .flatMap((each) => ofAgent(each.agent).filter((rule) => rule.effect === 'deny' && rule.action !== 'subagent')),
     ...family(session).flatMap((each) => each.permissions ?? []),
   ];
 
   return {
     rules,
-    mayEver: (agent, action, resource) => effectOf([...general, ...(configuration.agents[agent]?.permissions ?? [])], action, resource) !== 'deny',
+    mayEver: (agent, action, resource) => effectOf([...general, ...ofAgent(agent)], action, resource) !== 'deny',
     async permit(chat, agent, request, toolCallID, signal) {
       const session = store.session(chat.id) ?? chat;
       const effect = decide(rules(session, agent), family(session)[0]!.remembered ?? [], request.action, request.resources);

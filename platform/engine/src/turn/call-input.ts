@@ -10,21 +10,6 @@ interface Property {
   type?: unknown;
 }
 
-/** Names that models know from other tools, where only they differ. */
-const OTHER_NAMES: Record<string, string[]> = {
-  filePath: ['path', 'file', 'filename', 'targetfile'],
-  path: ['filePath', 'directory', 'dir', 'folder'],
-  command: ['cmd', 'script'],
-  content: ['text', 'contents', 'filetext'],
-  oldString: ['oldstr', 'oldtext', 'search'],
-  newString: ['newstr', 'newtext', 'replace'],
-  include: ['glob'],
-  ignoreCase: ['caseinsensitive'],
-  name: ['skill', 'id'],
-  agent: ['subagenttype', 'agenttype'],
-  prompt: ['task'],
-};
-
 const plain = (name: string) => name.replace(/[_-]/g, '').toLowerCase();
 
 function parse(raw: string): unknown {
@@ -53,20 +38,22 @@ function fitted(value: unknown, { type }: Property): unknown {
 }
 
 /** Gives each value the name and type that the tool knows it by. */
-function fit(given: Record<string, unknown>, properties: Record<string, Property>): Record<string, unknown> {
-  const names = Object.keys(properties);
+function fit(given: Record<string, unknown>, properties: Record<string, Property>, otherNames: NonNullable<Tool['otherNames']>): Record<string, unknown> {
   const input: Record<string, unknown> = {};
   for (const [key, value] of Object.entries(given)) {
-    const free = names.filter((name) => !(name in given));
-    const name = key in properties ? key : (free.find((each) => plain(each) === plain(key)) ?? free.find((each) => OTHER_NAMES[each]?.map(plain).includes(plain(key))) ?? key);
-    // "null" is how models leave out what they need not give.
-    if (value === null && properties[name]?.type !== undefined) continue;
-    if (!(name in input)) input[name] = fitted(value, properties[name] ?? {});
+    const free = Object.keys(properties).filter((name) => !(name in given));
+    const name = Object.hasOwn(properties, key)
+      ? key
+      : (free.find((each) => [each, ...(otherNames[each] ?? [])].some((known) => plain(known) === plain(key))) ?? key);
+    const property = properties[name];
+    // Models write null for what they leave out; tools would take it for a value of the wrong type.
+    if (value === null && property?.type && ![property.type].flat().includes('null')) continue;
+    if (!Object.hasOwn(input, name)) input[name] = fitted(value, property ?? {});
   }
   return input;
 }
 
-export function readInput(raw: string, tool: Pick<Tool, 'parameters'> | undefined, cutShort: boolean): ReadInput {
+export function readInput(raw: string, tool: Pick<Tool, 'parameters' | 'otherNames'> | undefined, cutShort: boolean): ReadInput {
   let value: unknown = {};
   try {
     if (raw.trim()) value = parse(raw);
@@ -74,16 +61,17 @@ export function readInput(raw: string, tool: Pick<Tool, 'parameters'> | undefine
   } catch (error) {
     const { message } = error as Error;
     const isCut = cutShort || /unterminated|unexpected end|end of json/i.test(message);
+    const at = Number(/position (\d+)/.exec(message)?.[1] ?? 0);
     const problem = isCut
       ? 'The input of this call was cut off, so nothing was done: one answer has a size limit. Do it in smaller pieces: for a long file, write the first part, then add each next part with an edit.'
-      : `The input of this call is not valid JSON, so nothing was done (${message}). Send the call again, with quotes, backslashes and line breaks inside texts escaped.`;
+      : `The input of this call is not valid JSON, so nothing was done: ${message}, near ${JSON.stringify(raw.slice(Math.max(0, at - 30), at + 20))}. Send the call again, with quotes, backslashes and line breaks inside texts escaped.`;
     return { input: {}, problem };
   }
   if (!value || typeof value !== 'object' || Array.isArray(value)) return { input: {}, problem: 'The input of this call must be a JSON object.' };
   if (!tool) return { input: value as Record<string, unknown> };
 
   const properties = (tool.parameters.properties ?? {}) as Record<string, Property>;
-  const input = fit(value as Record<string, unknown>, properties);
+  const input = fit(value as Record<string, unknown>, properties, tool.otherNames ?? {});
   const required = Array.isArray(tool.parameters.required) ? (tool.parameters.required as string[]) : [];
   const missing = required.filter((name) => input[name] === undefined);
   if (!missing.length) return { input };

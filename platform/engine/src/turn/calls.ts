@@ -1,6 +1,6 @@
 import type { Requests } from '../requests';
 import type { StoredSession } from '../store/records';
-import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
+import { type ToolContext, ToolError, type ToolResult } from '../tool';
 import type { Answer, Call } from './answer';
 import type { Authority } from './authority';
 import { INTERRUPTED, orInterrupted } from './interruption';
@@ -23,13 +23,14 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
     return repeats >= REPEATS;
   }
 
-  async function run(call: Call, tool: Tool | undefined, looping: boolean, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal) {
+  async function run(call: Call, looping: boolean, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal) {
     const permit: ToolContext['permit'] = (request) => authority.permit(session, agent, request, call.id, signal);
     let result: ToolResult;
     try {
       signal.throwIfAborted();
-      if (call.problem) throw new ToolError(call.problem, 'invalid_input');
-      if (!tool) throw new ToolError(`There is no tool named "${call.name}" here.`, 'unknown_tool');
+      const { tool, problem } = call;
+      if (!tool) throw new ToolError(`There is no tool named "${call.name}" here. Use only the tools you were given, by their exact names.`, 'unknown_tool');
+      if (problem) throw new ToolError(problem, 'invalid_input');
       if (looping) {
         await permit({ action: 'doom_loop', resources: [call.name], message: `The same ${call.name} step was called ${REPEATS} times in a row.` });
         repeats = 0;
@@ -54,8 +55,8 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
   }
 
   return {
-    run: (calls: Call[], tools: Map<string, Tool>, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal) =>
-      Promise.all(calls.map((call) => run(call, tools.get(call.name), repeated(call), session, agent, answer, signal))),
+    run: (calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal) =>
+      Promise.all(calls.map((call) => run(call, repeated(call), session, agent, answer, signal))),
   };
 }
 

@@ -1,4 +1,5 @@
 import type { WireDiff } from '@agent-vantle/contract/wire';
+import { StateGone } from '../snapshots';
 import type { FolderStates, StoredMessage } from '../store/records';
 import type { Store } from '../store/store';
 import type { Snapshots } from '../tool';
@@ -10,7 +11,7 @@ export interface StepChanges {
   after(): Promise<{ states: FolderStates; files: string[] } | null>;
 }
 
-export function watchStep(snapshots: Snapshots, directory: string): StepChanges {
+export function watchStep(snapshots: Snapshots, directory: string, sessionID: string): StepChanges {
   let from: Promise<string | null> | null = null;
   return {
     async before() {
@@ -21,7 +22,9 @@ export function watchStep(snapshots: Snapshots, directory: string): StepChanges 
       const start = await from;
       const to = start && (await snapshots.take(directory));
       if (!start || !to) return null;
-      return { states: { directory, from: start, to }, files: start === to ? [] : await snapshots.changed(directory, start, to) };
+      const files = start === to ? [] : await snapshots.changed(directory, start, to);
+      if (files.length) await snapshots.keep(directory, start, sessionID);
+      return { states: { directory, from: start, to }, files };
     },
   };
 }
@@ -53,7 +56,11 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
       const rows = await Promise.all(
         spans(store.log(sessionID).messages).map(async ({ directory, from, files }) => {
           const own = new Set(files);
-          return (await snapshots.diff(directory, from)).filter((row) => own.has(row.file));
+          const changed = await snapshots.diff(directory, from).catch((error) => {
+            if (error instanceof StateGone) return []; // the other changes are still worth showing
+            throw error;
+          });
+          return changed.filter((row) => own.has(row.file));
         }),
       );
       return rows.flat();

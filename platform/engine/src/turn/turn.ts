@@ -4,7 +4,7 @@ import type { Configuration, Model } from '../configuration';
 import type { EventStream } from '../events';
 import type { ModelClient, ModelEnd } from '../model/client';
 import { ModelFailure } from '../model/failure';
-import { modelMessages } from '../model/messages';
+import { hasPictures, type ModelMessage, modelMessages, resultText, roughTokens, sinceSummary } from '../model/messages';
 import { isOffered } from '../permissions';
 import type { Requests } from '../requests';
 import type { ChatLog } from '../store/chat-log';
@@ -40,8 +40,12 @@ export interface TurnServices {
 
 const TRIES = 6;
 const LONGEST_WAIT = 60_000;
+/** How often in a row a model is asked to finish an answer that was cut off or empty. */
+const REMINDERS = 2;
+/** Most characters of one text when even the summary did not make the conversation fit. */
+const TIGHT = 10_000;
 /** How long an interrupted turn waits to learn which files its last step changed. */
-const LATE_CHANGES = 500;
+const LATE_CHANGES = 250;
 /** Tools that leave the folder as it is; everything else may change it. */
 const LOOKING = new Set(['read', 'glob', 'grep', 'list', 'skill', 'question']);
 
@@ -55,7 +59,10 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
   const log = store.log(sessionID);
   const runner = createCallRunner(services);
   let mayShorten = configuration.raw.compaction?.auto !== false;
-  let summarisedForSize = false;
+  /** What was done since the last answer to make the conversation fit. */
+  let overflow: 'none' | 'summarised' | 'cut' = 'none';
+  let showsPictures = true;
+  let reminders = 0;
 
   const current = () => {
     const session = store.session(sessionID)!;
@@ -69,9 +76,15 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     for (const { message, delivery } of log.waiting) if (delivery === 'steer') log.take(message.id);
   }
 
+  /** The last step's size, with what its tools and the person have added since. */
   const isFull = (model: Model) => {
-    const last = log.messages.findLast((each) => each.type === 'compaction' || (each.type === 'assistant' && each.tokens));
-    return last?.type === 'assistant' && size(last.tokens!) > model.context - model.output;
+    const index = log.messages.findLastIndex((each) => each.type === 'compaction' || (each.type === 'assistant' && each.tokens));
+    const last = log.messages[index];
+    if (last?.type !== 'assistant') return false;
+    const results = last.content.flatMap((part) => (part.type === 'tool' ? resultText(part) : []));
+    const since = log.messages.slice(index + 1).flatMap((each) => (each.type === 'user' ? each.text : []));
+    const added = roughTokens([...results, ...since].map((content) => ({ role: 'user', content })));
+    return size(last.tokens!) + added > model.context - model.output;
   };
 
   async function summarise(reason: string) {
@@ -102,24 +115,28 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       const rules = services.authority.rules(session, agent);
       const { directory } = session.location;
       const known = await orInterrupted(Promise.all([services.native.for(agent, directory), services.servers.tools(directory)]), signal);
-      const offered = known.flat().filter((tool) => isOffered(rules, tool.action));
-      const tools = new Map(offered.map((tool) => [tool.name, tool]));
+      const tools = new Map<string, Tool>();
+      // A service refuses a request that has two tools of one name.
+      for (const tool of known.flat()) if (isOffered(rules, tool.action) && !tools.has(tool.name)) tools.set(tool.name, tool);
       signal.throwIfAborted();
 
-      const messages = modelMessages([definition.system, environmentNote(directory)].filter(Boolean).join('\n\n'), log.messages, model, (name) =>
-        store.readFile(sessionID, name),
-      );
+      const messages = modelMessages([definition.system, environmentNote(directory)].filter(Boolean).join('\n\n'), log.messages, {
+        model,
+        pictures: showsPictures,
+        longest: overflow === 'cut' ? TIGHT : undefined,
+        read: (name) => store.readFile(sessionID, name),
+      });
       if (last) messages.push({ role: 'user', content: LAST_STEP });
       const used = new Set(
         log.messages.flatMap((message) => (message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? part.id : [])) : [])),
       );
-      const answer = createAnswer({ log, events, sessionID, model: model.id, agent, isTaken: (id) => used.has(id) });
-      const changes = watchStep(services.snapshots, directory);
+      const answer = createAnswer({ log, events, sessionID, model: model.id, agent, tools, isTaken: (id) => used.has(id) });
+      const changes = watchStep(services.snapshots, directory, sessionID);
       const listener = {
         text: answer.text,
         reasoning: answer.reasoning,
-        call(index: number, piece: { id?: string; name?: string; input?: string }) {
-          answer.call(index, piece);
+        call(number: number, piece: Parameters<Answer['call']>[1]) {
+          answer.call(number, piece);
           // The folder's state is taken while the model still writes the call's input.
           if (piece.name && !LOOKING.has(piece.name)) void changes.before().catch(() => {});
         },
@@ -132,7 +149,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
             model: model.id,
             messages,
             maxTokens: model.output,
-            tools: offered.map(({ name, description, parameters }) => ({ type: 'function', function: { name, description, parameters } })),
+            tools: [...tools.values()].map(({ name, description, parameters }) => ({ type: 'function', function: { name, description, parameters } })),
             noCalls: last,
             sessionID,
           },
@@ -140,12 +157,13 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
           signal,
         );
       } catch (error) {
-        await abandon(answer, error, attempt);
+        await abandon(answer, error, attempt, messages);
         continue;
       }
 
       try {
-        return await useAnswer(answer, end, tools, changes, last);
+        const tokens = end.tokens ?? { input: roughTokens(messages), output: 0, reasoning: 0, cache: { read: 0 } };
+        return await useAnswer(answer, end.finish, tokens, changes, last);
       } catch (error) {
         answer.close(asError(error, signal));
         if (!signal.aborted) finish(answer, 'error');
@@ -155,20 +173,28 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
   }
 
   /** Ends a failed attempt and waits until the next may start; throws when there is no next. */
-  async function abandon(answer: Answer, cause: unknown, attempt: number) {
+  async function abandon(answer: Answer, cause: unknown, attempt: number, sent: readonly ModelMessage[]) {
     const error = asError(cause, signal);
     answer.close(signal.aborted ? INTERRUPTED : error);
     finish(answer, signal.aborted ? 'interrupted' : 'error');
     signal.throwIfAborted();
     events.publish({ type: 'session.step.failed', data: { sessionID, assistantMessageID: answer.id, error } });
-    if (!(cause instanceof ModelFailure) || cause.remedy === 'stop') throw cause;
-    if (cause.remedy === 'compact') {
-      if (summarisedForSize) throw cause;
-      summarisedForSize = true;
-      await summarise('overflow').catch(() => {
-        signal.throwIfAborted();
-        throw cause;
-      });
+    if (!(cause instanceof ModelFailure)) throw cause;
+    if (cause.remedy === 'stop') {
+      // One picture that the service cannot read would block the chat for good.
+      if (!showsPictures || ![400, 415, 422].includes(error.status ?? 0) || !hasPictures(sent)) throw cause;
+      showsPictures = false;
+    } else if (cause.remedy === 'compact') {
+      if (overflow === 'cut') throw cause;
+      log.drop(answer.id);
+      const canSummarise = overflow === 'none' && sinceSummary(log.messages).rest.some((each) => each.type === 'assistant');
+      overflow = canSummarise ? 'summarised' : 'cut';
+      if (canSummarise) {
+        await summarise('overflow').catch(() => {
+          signal.throwIfAborted();
+          overflow = 'cut';
+        });
+      }
     } else {
       if (attempt >= TRIES) throw cause;
       const delay = Math.min(cause.retryAfter ?? services.retryDelay * 2 ** (attempt - 1), LONGEST_WAIT);
@@ -184,20 +210,27 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     log.update(answer.id, { finish: reason, ...(tokens ? { tokens } : {}), time: { created, completed: Date.now() } });
   }
 
-  async function useAnswer(answer: Answer, end: ModelEnd, tools: Map<string, Tool>, changes: StepChanges, last: boolean): Promise<boolean> {
-    const calls = answer.calls(end.finish === 'length');
+  async function useAnswer(answer: Answer, reason: string, tokens: WireTokens, changes: StepChanges, last: boolean): Promise<boolean> {
+    overflow = 'none';
+    const calls = answer.calls(reason === 'length');
+    if (last) for (const call of calls) call.problem = 'No more tools could be used in this run.';
     const { session, agent } = current();
     const mayChange = calls.some((call) => !LOOKING.has(call.name));
     if (mayChange) await orInterrupted(changes.before(), signal).catch((error: Error) => services.log(`folder state: ${error.message}`));
-    if (calls.length) await runner.run(calls, last ? new Map() : tools, session, agent, answer, signal);
+    if (calls.length) await runner.run(calls, session, agent, answer, signal);
 
-    finish(answer, signal.aborted ? 'interrupted' : end.finish, end.tokens);
-    if (end.tokens) addUsage(end.tokens);
+    finish(answer, signal.aborted ? 'interrupted' : reason, tokens);
+    addUsage(tokens);
     const files = mayChange ? await noteChanges(answer, changes) : [];
     events.publish({ type: 'session.step.ended', data: { sessionID, assistantMessageID: answer.id, ...(files.length ? { files } : {}) } });
-    if (end.tokens) events.publish({ type: 'session.usage.updated', data: { sessionID, tokens: store.session(sessionID)!.usage } });
+    events.publish({ type: 'session.usage.updated', data: { sessionID, tokens: store.session(sessionID)!.usage } });
     signal.throwIfAborted();
-    return calls.length > 0 && !last;
+
+    if (calls.length && !last) {
+      reminders = 0;
+      return true;
+    }
+    return (!answer.speaks || reason === 'length') && reminders++ < REMINDERS;
   }
 
   function addUsage(tokens: WireTokens) {

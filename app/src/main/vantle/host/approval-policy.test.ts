@@ -11,6 +11,7 @@ import {
   insideFolder,
   type PolicySettings,
   pathsIn,
+  placesNamedIn,
   planReply,
   riskyCommand,
   rootsOf,
@@ -23,9 +24,10 @@ const connectors = [
 
 function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}) {
   const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/work/site'], ...chat };
-  const context = { settings: { approval: 'edit' as const, ...settings }, connectors, chat: state };
-  return (action: string, input: Record<string, unknown> | null = null, resources: string[] = []) => {
-    const decision = decideApproval({ action, resources }, { ...context, input });
+  const exists = (path: string) => ['/work', '/etc', '/data', '/home', homedir()].includes(path);
+  const context = { settings: { approval: 'edit' as const, ...settings }, connectors, chat: state, exists };
+  return (action: string, input: Record<string, unknown> | null = null, resources: string[] = [], places?: string[]) => {
+    const decision = decideApproval({ action, resources, metadata: { places } }, { ...context, input });
     return decision && `${decision.decision} ${decision.scope}`;
   };
 }
@@ -37,8 +39,11 @@ test('commands run unasked only inside the chat, and only when they can be undon
     ['cat /etc/passwd', 'reject outside'],
     ['cat /work/site/../../etc/passwd', 'reject outside'],
     ['cat /work/site-old/a', 'reject outside'],
-    ['make > /dev/null', 'reject outside'],
-    ['make >/dev/null', null],
+    ['npm test && /usr/bin/env node x', 'once folder'],
+    ['cat /e?c/passwd', 'reject outside'],
+    ['make > /dev/null', 'once folder'],
+    ['make > /dev/null; cat /etc/passwd', 'reject outside'],
+    ['grep -rn "/api/users" src; echo "a / b"', 'once folder'],
     ['ls ~/Documents', 'reject outside'],
     ['ls ~/Documents', 'once folder', { askedOutside: true }],
     ['ls ~/Documents', null, { askedOutside: true }, { approval: 'ask' }],
@@ -49,6 +54,14 @@ test('commands run unasked only inside the chat, and only when they can be undon
     ['cat /etc/passwd', null, { roots: null }],
   ];
   for (const [command, expected, chat, settings] of cases) expect([command, run(command, chat, settings)]).toEqual([command, expected]);
+});
+
+test('each single command that the engine names is judged', () => {
+  const resources = ['cd /work/site\nrm  -r src', 'cd /work/site', 'rm -r src'];
+  const input = { command: resources[0] };
+  expect(policy()('shell', input, resources)).toBeNull();
+  expect(policy({ acceptAll: true })('shell', input, resources)).toBeNull();
+  expect(policy({ acceptAll: true })('shell', input, Array(50).fill('ls'))).toBeNull();
 });
 
 test('a command of which only the beginning is known is left to the person', () => {
@@ -67,6 +80,10 @@ test('folders, sites and grants', () => {
   expect(policy()('external_directory', null, ['/work/site/x/*'])).toBe('once folder');
   expect(policy()('external_directory', null, outside)).toBe('reject outside');
   expect(policy({ askedOutside: true })('external_directory', null, outside)).toBeNull();
+  expect(policy()('external_directory', null, ['/*'])).toBe('reject outside');
+  const named = { roots: ['/work/site', '/data/photos/a.jpg'] };
+  expect(policy(named)('external_directory', null, outside, ['/data/photos/a.jpg'])).toBe('once folder');
+  expect(policy(named)('external_directory', null, outside, ['/data/photos/a.jpg', '/data/photos/b.jpg'])).toBe('reject outside');
   expect(policy({ askedOutside: true, acceptAll: true })('external_directory', null, outside)).toBe('once accept-all');
   expect(policy({ roots: null }, { folderGrants: ['/data'] })('external_directory', null, outside)).toBe('once folder');
   expect(policy({}, { siteGrants: ['shop.example'] })('agent-vantle-browser_open', { url: 'https://WWW.Shop.example/x' })).toBe('once site');
@@ -102,6 +119,11 @@ test('paths in a command or message', () => {
     ['see src/a/b and ../c', []],
   ];
   for (const [text, paths] of cases) expect([text, pathsIn(text)]).toEqual([text, paths]);
+});
+
+test('a message opens the places it names, never the whole disk', () => {
+  const message = 'Use ~/plans and "/data/my files/a.csv", yes / no, about ~ 5 pages // done';
+  expect(placesNamedIn(message)).toEqual([`${homedir()}/plans`, '/data/my', '/data/my files/a.csv']);
 });
 
 test('asking to look elsewhere', () => {

@@ -3,7 +3,7 @@
  * answers where the person's settings or words already have, and leaves to the person otherwise.
  */
 import { homedir } from 'node:os';
-import { isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import type { Approval, ApprovalDecision, ApprovalMode, ApprovalScope, ConnectorApproval } from '@agent-vantle/contract';
 import type { Effect, PermissionMap } from '@agent-vantle/contract/wire';
 import { RISKY_SHELL } from '@agent-vantle/engine-host/shell-patterns';
@@ -93,6 +93,15 @@ export function pathsIn(text: unknown, home: string = homedir()): string[] {
     .filter((path) => isAbsolute(path));
 }
 
+/**
+ * The places that a person's message opens to the agent: also paths with spaces, in quotes. A lone "/" or "~" is a sign
+ * in a sentence ("yes / no", "~ 5 pages"), not leave to use the whole disk.
+ */
+export function placesNamedIn(message: string, home: string = homedir()): string[] {
+  const quoted = [...message.matchAll(/(["'`])(.+?)\1/g)].map(([, , path = '']) => path.replace(/^~(?=[/\\])/, home));
+  return [...pathsIn(message, home), ...quoted].filter((path) => isAbsolute(path) && path !== home && resolve(path) !== parse(path).root);
+}
+
 const OUTSIDE_PLACES = [
   'my\\s+(?:computer|pc|laptop|mac|disk|drive|files)',
   'downloads',
@@ -133,10 +142,11 @@ export function outsideScope(paths: string[], roots: string[], asked: boolean): 
 
 /**
  * Whether a path in a command may lead somewhere. "/api/users" in a search leads nowhere, and what is thrown away goes
- * nowhere; the engine asks about "/" itself wherever it is more than a division.
+ * nowhere; the system's programs may be started. The engine asks by itself when a command changes something there, and
+ * about "/" wherever it is more than a division.
  */
 export function leadsSomewhere(path: string, exists: (path: string) => boolean): boolean {
-  if (/^\/dev\/(?:null|zero|u?random|tty|std(?:in|out|err))$/.test(path)) return false;
+  if (/^\/(?:dev\/(?:null|zero|u?random|tty|std(?:in|out|err))|(?:usr\/)?(?:local\/)?s?bin\/[^/]+)$/.test(path)) return false;
   const top = /^\/[^/]*/.exec(path)?.[0];
   return top === undefined || (top !== '/' && (/[*?[{$\\]/.test(top) || exists(top)));
 }
@@ -283,7 +293,10 @@ function commandOf(input: Record<string, unknown> | null, resources: string[]): 
 }
 
 /** The answer that the person's settings and words already give, or null to ask them. */
-export function decideApproval(request: Pick<Approval, 'action' | 'resources'>, { settings, connectors, chat, input, exists }: PolicyContext): PolicyDecision | null {
+export function decideApproval(
+  request: Pick<Approval, 'action' | 'resources'> & Partial<Pick<Approval, 'metadata'>>,
+  { settings, connectors, chat, input, exists }: PolicyContext,
+): PolicyDecision | null {
   const { action, resources } = request;
   const command = isShell(action) ? commandOf(input, resources) : '';
   const connector = connectorOfAction(action, connectors);
@@ -314,10 +327,10 @@ export function decideApproval(request: Pick<Approval, 'action' | 'resources'>, 
   }
 
   if (action === 'external_directory') {
-    const folders = folderOf(resources);
-    const verdict = chat.roots ? outsideScope(folders, chat.roots, chat.askedOutside) : 'none';
+    const places = request.metadata?.places ?? folderOf(resources);
+    const verdict = chat.roots ? outsideScope(places, chat.roots, chat.askedOutside) : 'none';
     if (verdict === 'refuse') return answer('reject', 'outside', OUTSIDE_NOTE);
-    const granted = folders.length > 0 && folders.every((folder) => settings.folderGrants?.some((grant) => insideFolder(folder, grant)));
+    const granted = places.length > 0 && places.every((place) => settings.folderGrants?.some((grant) => insideFolder(place, grant)));
     if (verdict === 'inside' || granted) return answer('once', 'folder');
     return chat.acceptAll ? answer('once', 'accept-all') : null;
   }

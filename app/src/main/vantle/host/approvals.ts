@@ -1,11 +1,11 @@
 /** Answers what the agent asks leave for: from the person's settings and words where they suffice, else as the person says. */
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import type { EventOf } from '@agent-vantle/contract';
 import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../child-sessions';
 import { approvalFrom } from '../normalize';
-import { APPROVAL_SCOPES, asksOutside, creditsIn, decideApproval, denialNote, type PolicyDecision, pathsIn, planReply, rootsOf } from './approval-policy';
+import { APPROVAL_SCOPES, asksOutside, creditsIn, decideApproval, denialNote, type PolicyDecision, placesNamedIn, planReply, rootsOf } from './approval-policy';
 import { type Calls, sessionPath } from './calls';
 import { connectorsOf } from './connector-list';
 import { checkId, refuse } from './errors';
@@ -37,6 +37,22 @@ export interface ApprovalNeeds {
   router: ChildRouter;
 }
 
+/** The engine names places with their links followed. */
+function targetOf(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    // Nothing is there yet.
+    return path;
+  }
+}
+
+/** Without links: anyone on this computer can put one into the temporary folder. */
+const ownFoldersIn = (folder: string) =>
+  readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory())
+    .map(({ name }) => name);
+
 export function createApprovals({ state, events, calls, steer, steps, router }: ApprovalNeeds): Approvals {
   const { options } = state;
 
@@ -59,12 +75,12 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       appRoots: () => options.appRoots ?? [],
       folderGrants: state.settings.folderGrants ?? [],
       named: memory.named,
-      temporary: { folder, entries: () => readdirSync(folder) },
+      temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
     return decideApproval(request, {
       settings: state.settings,
       connectors: connectorsOf(state),
-      chat: { ...memory, roots },
+      chat: { ...memory, roots: roots && [...new Set(roots.flatMap((root) => [root, targetOf(root)]))] },
       input: inputOf(request.toolCallId),
       exists: existsSync,
     });
@@ -124,7 +140,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     },
     noteMessage(chat, text) {
       const memory = memoryOf(chat);
-      memory.named.push(...pathsIn(text));
+      memory.named.push(...placesNamedIn(text));
       if (asksOutside(text)) memory.askedOutside = true;
     },
     noteFile(chat, path) {

@@ -4,6 +4,7 @@ import { PROVIDER_ID, type WireDiff, type WireMessage, type WireSession } from '
 import { normaliseDiff, normaliseMessages, normaliseSession } from '../normalize';
 import { type Calls, sessionPath } from './calls';
 import { checkDir, checkId, isModelId, refuse } from './errors';
+import { withOpenTexts } from './open-texts';
 import type { ChatOperations } from './options';
 import type { HostState } from './state';
 
@@ -39,7 +40,7 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
       if (!found.length || !next) break;
       query = { cursor: next, limit: PAGE };
     }
-    return normaliseMessages(rows.reverse());
+    return withOpenTexts(state.openTexts, normaliseMessages(rows.reverse()));
   }
 
   return {

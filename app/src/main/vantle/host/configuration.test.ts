@@ -5,7 +5,7 @@ import { DEFAULT_SETTINGS } from './state';
 import { fakeParts } from './testing/fake-engine';
 import { changedServers, compileServers, resolveServers } from './tool-servers';
 
-const memory = { refresh: async () => {}, persona: (base: string) => base };
+const memory = { refresh: async () => {}, followAccount: async () => {}, persona: (base: string) => base };
 const built = (settings: Partial<HostSettings>, catalog: { id: string }[] | null = null) =>
   buildConfig(fakeParts({ settings, catalog }).state, 'http://127.0.0.1:1', memory);
 
@@ -21,7 +21,7 @@ describe('tool servers', () => {
 
   it('keep their secrets apart, also when their names look alike', () => {
     const compiled = compileServers(
-      [{ id: 'agent-vantle-tasks', command: ['node', 'tasks'] }],
+      [{ id: 'agent-vantle-tasks', tools: [], command: ['node', 'tasks'] }],
       [...own, { id: 'My-App', command: ['other'], env: { API_KEY: 'third' } }],
     );
     expect(Object.keys(compiled.servers)).toEqual(['agent-vantle-tasks', 'my-app', 'my_app', 'My-App']);

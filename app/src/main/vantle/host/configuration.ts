@@ -4,10 +4,11 @@ import type { EngineConfig, PermissionMap } from '@agent-vantle/contract/wire';
 import { compileConfig, EXTERNAL_SKILLS_PLUGIN, type ModelMap, REMOVED_PLUGINS, SMALL_MODEL, WORK_ROUTE_MODELS } from '@agent-vantle/engine-host/configuration';
 import type { SessionMemory } from '../memory';
 import { HIDDEN_SKILLS } from '../normalize';
+import { abilitiesOf } from './abilities';
 import { approvalPermission, connectorPermission } from './approval-policy';
 import { isModelId } from './errors';
 import type { CatalogRow, HostSettings } from './options';
-import { DEFAULT_PERSONA, desktopAgents } from './persona';
+import { desktopAgents, personaFor } from './persona';
 import type { HostState, ServerMap } from './state';
 import { compileServers, resolveServers } from './tool-servers';
 
@@ -101,7 +102,9 @@ function permissions({ approval, connectorApproval, disabledSkills }: HostSettin
 /** The rule book stands in the agents' own prompts, except for a team, whose chats get it with each message. */
 export const rulesInAgents = ({ agentsMode }: HostSettings): boolean => agentsMode !== 'team';
 
-export function buildConfig({ settings, catalog, options }: HostState, relayUrl: string, memory: SessionMemory): BuiltConfig {
+export function buildConfig(state: HostState, relayUrl: string, memory: SessionMemory): BuiltConfig {
+  const { settings, catalog, options } = state;
+  const has = abilitiesOf(state);
   const models = modelMap(catalog, settings);
   const model = isModelId(settings.model) && (!models || models[settings.model]) ? settings.model : (Object.keys(models ?? {})[0] ?? SMALL_MODEL);
   const compiled = compileServers(options.builtinMcp ?? [], settings.mcpServers);
@@ -120,7 +123,8 @@ export function buildConfig({ settings, catalog, options }: HostState, relayUrl:
     websearch: false,
     agents: desktopAgents({
       mode: settings.agentsMode,
-      persona: memory.persona(options.persona ?? DEFAULT_PERSONA),
+      persona: memory.persona(options.persona ?? personaFor(has)),
+      has,
       model,
       models: Object.keys(models ?? {}),
       approval: settings.approval,

@@ -1,5 +1,6 @@
 /** What the agent is told about connected apps. */
 import type { ConnectorView } from '@agent-vantle/contract';
+import type { Has } from './abilities';
 import type { Connector } from './connector-list';
 
 export type ConnectorNews = 'connected' | 'reconnected' | 'disconnected' | 'failed' | 'removed' | 'expired';
@@ -56,7 +57,8 @@ function stateLine({ id, status, tools, error }: ConnectorView, inChat: boolean)
 }
 
 /** The state of all connected apps, for a prompt. `apps`: those that this chat may use; null for all. */
-export function appsNote(views: ConnectorView[], connectors: Connector[], apps: Set<string> | null): string {
+export function appsNote(views: ConnectorView[], connectors: Connector[], apps: Set<string> | null, has: Has): string {
+  const own = ['media_generate', 'media_search'].filter(has);
   if (!views.length) return '';
   const label = ({ id, name }: ConnectorView) => {
     const aliases = connectors.find((connector) => connector.id === id)?.aliases ?? [];
@@ -66,7 +68,8 @@ export function appsNote(views: ConnectorView[], connectors: Connector[], apps: 
     'Connected apps, as the application checked them for this message:',
     ...views.map((view) => `- ${label(view)}: ${stateLine(view, !apps || apps.has(view.id))}`),
     "A connected app works with the person's own account and credits, and which app to use is their choice: use one when the person names it or asks for " +
-      "what only it can do, and otherwise the application's own tools (media_generate, media_search, code). Never ask the person to connect an app, " +
+      "what only it can do, and otherwise the application's own tools (" +
+      `${[...own, 'code'].join(', ')}). Never ask the person to connect an app, ` +
       'never stop a job because one is not connected, and never say that an app is not connected when it is listed as connected.',
   ].join('\n');
 }

@@ -17,7 +17,7 @@ function watch(listTools?: () => Promise<ConnectionCheck>) {
       ],
     },
     connectorCatalog: [{ id: 'mail', name: 'Post Office', aliases: ['البريد'] }],
-    builtinMcp: [{ id: 'agent-vantle-tasks', command: ['tasks'] }],
+    builtinMcp: [{ id: 'agent-vantle-tasks', tools: [], command: ['tasks'] }],
     listTools,
   });
   const { state, events, calls, steps } = parts;

@@ -2,6 +2,7 @@
 import type { ConnectorView } from '@agent-vantle/contract';
 import type { WireMcpStatus } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../child-sessions';
+import { abilitiesOf } from './abilities';
 import { createBuiltinServers, isBuiltin } from './builtin-servers';
 import { type Calls, loc } from './calls';
 import { createChatApps } from './chat-apps';
@@ -260,7 +261,7 @@ export function createConnectors({ state, events, calls, steer, steps, router }:
       const log = steps.read(chat);
       if (connectors.length) await settle(log.length ? SETTLE_MS.later : SETTLE_MS.first);
       if (!log.some(({ kind }) => kind === 'connectors')) logApps(chat);
-      return connectors.length ? appsNote(views(), connectors, await apps.scope(chat, text)) : '';
+      return connectors.length ? appsNote(views(), connectors, await apps.scope(chat, text), abilitiesOf(state)) : '';
     },
     async applyLive(before) {
       const changed = changedServers(before, state.servers);

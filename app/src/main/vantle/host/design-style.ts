@@ -1,6 +1,7 @@
 /** Tells the agent which design system the person chose for a chat: in full once, then as a reminder. */
-import { access, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { abilitiesOf } from './abilities';
 import type { HostState } from './state';
 
 const STYLE_ID = /^[a-z0-9-]{2,40}$/;
@@ -21,23 +22,14 @@ export function createDesignStyle(state: HostState): DesignStyle {
   const { appResources, resourcesDir } = state.options;
   const given = new Map<string, string>();
 
-  /** Whether the agent finds the skill among its own: the application's resources are not where it looks. */
-  async function skillAtHand(): Promise<boolean> {
-    const { skillsRoot, disabledSkills } = state.settings;
-    if (!skillsRoot || disabledSkills.includes(SKILL)) return false;
-    return access(join(skillsRoot, SKILL, 'SKILL.md')).then(
-      () => true,
-      () => false,
-    );
-  }
-
   return async (chat, style) => {
     if (!style || !STYLE_ID.test(style)) return '';
     const folder = join(appResources ?? resourcesDir ?? '', 'skills', SKILL, 'styles', style);
     const read = (name: string) => readFile(join(folder, name), 'utf8').catch(() => null);
     const [design, tokens, template] = await Promise.all([read('DESIGN.md'), read('tokens.css'), read('template.html')]);
     if (design === null || tokens === null) {
-      if (!(await skillAtHand())) {
+      // The application's resources are not where the agent finds its skills.
+      if (!abilitiesOf(state)(SKILL)) {
         return `The person chose the design style "${style}" for this chat, but its files are missing on this computer. Tell them so in one sentence and work without it.`;
       }
       return (

@@ -10,6 +10,7 @@ import { connectorsOf } from './connector-list';
 import { messageOf } from './errors';
 import type { Events } from './events';
 import type { Steer } from './notes';
+import { noteText } from './open-texts';
 import type { Plans } from './plans';
 import type { Questions } from './questions';
 import type { Resume } from './resume';
@@ -176,13 +177,14 @@ export function createFrames(needs: FrameNeeds): Frames {
 
   return {
     handle(frame, mapper) {
-      for (const event of mapFrame(frame, mapper)) handleEvent(event, frame);
+      for (const event of mapFrame(frame, mapper)) handleEvent(noteText(state.openTexts, event), frame);
     },
     stopped: (chat) => wait.release(chat),
     engineLost() {
       const waiting = wait.stale(0);
       const working = [...state.busy];
       state.busy.clear();
+      state.openTexts.clear();
       state.usedConnectors.clear();
       for (const chat of [...working, ...waiting]) {
         const event: EngineEvent = {

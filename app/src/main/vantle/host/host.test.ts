@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -5,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ToolPart } from '@agent-vantle/contract';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { HELPERS_DONE } from '../child-sessions';
+import { builtinServers, nodeRuntime } from '../engine';
 import { MODE_TABLE, type ModeId } from '../modes';
 import { type Bench, startBench } from './testing/bench';
 
@@ -179,6 +181,26 @@ describe('a chat', () => {
     await bench.ask(chat, 'Go on');
     expect((await host.sessions.messages(chat)).at(-1)?.parts).toMatchObject([{ text: 'I know the plan.' }]);
   });
+});
+
+describe("the agent's instructions", () => {
+  it('speak only of tools that it has', async () => {
+    const appRoot = join(import.meta.dirname, '../../../..');
+    execFileSync(process.execPath, [join(appRoot, '../scripts/build.mjs'), 'app'], { stdio: 'pipe' });
+    const servers = builtinServers(appRoot, nodeRuntime());
+    const bench = await startBench({ builtinMcp: servers });
+    await bench.host.start();
+    await until('the tool servers', async () => (await bench.host.mcp.status()).every(({ status }) => status === 'connected'));
+    await bench.ask(await bench.chat(), 'Hello');
+    const asked = bench.model.asked.findLast(({ tools }) => tools?.length);
+    const offered = asked?.tools?.map(({ function: tool }) => tool.name.replace(/^agent-vantle-[a-z]+_/, '')) ?? [];
+    expect(offered).toEqual(expect.arrayContaining(servers.flatMap(({ tools }) => tools)));
+
+    const named = [...String(asked?.messages[0]?.content).matchAll(/`([a-z_]+)`/g)].map(([, name]) => name);
+    // Skills are offered once there are some; the folder is no tool.
+    expect([...new Set(named)].filter((name) => !offered.includes(name ?? ''))).toEqual(['skill', '_to_delete']);
+    await bench.close();
+  }, 60_000);
 });
 
 describe('a terminal', () => {
@@ -392,6 +414,22 @@ describe('an engine that goes', () => {
     await host.stop();
     expect(await started).toMatchObject({ code: 'engine_unavailable' });
     expect(host.health()).toMatchObject({ state: 'stopped', pid: null });
+  });
+
+  it('tells the agent nothing of the person who was signed in before', async () => {
+    let key = 'ada';
+    const answer = async () => Response.json({ enabled: true, profile: `<user_profile>\nKnown: ${key}\n</user_profile>` });
+    const host = bench.reopen({ account: { apiKey: () => key }, fetchImpl: answer as typeof fetch });
+    await host.start();
+    const told = async () => {
+      await bench.ask(await bench.chat(), 'Hello');
+      return /Known: \w+/.exec(String(bench.model.asked.findLast(({ tools }) => tools?.length)?.messages[0]?.content))?.[0];
+    };
+    expect(await told()).toBe('Known: ada');
+    key = 'bob';
+    expect(await host.configure({})).toEqual({ restarted: true });
+    expect(await told()).toBe('Known: bob');
+    await host.stop();
   });
 });
 

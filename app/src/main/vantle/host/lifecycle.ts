@@ -230,6 +230,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
 
   async function apply(): Promise<ConfigureResult> {
     if (!state.relay || state.phase !== 'ready') return { restarted: false };
+    await memory.followAccount();
     config = buildConfig(state, state.relay.origin, memory);
     const before = state.servers;
     state.servers = config.servers;

@@ -40,6 +40,8 @@ export interface McpServerEntry {
 
 export interface BuiltinServer {
   id: string;
+  /** Its tools by their own names: the agent's instructions speak only of those that are there. */
+  tools: readonly string[];
   command: string[];
   env?: Record<string, string>;
 }
@@ -184,6 +186,8 @@ export interface HostOptions {
   gatewayOrigin?: string;
   log?: (line: string) => void;
   builtinMcp?: BuiltinServer[];
+  /** The application shows pages live and starts projects by itself. */
+  livePreview?: boolean;
   persona?: string;
   /** Starts the model relay; called by `start`, closed by `stop`. */
   startRelay(request: RelayRequest): Promise<RelayHandle>;

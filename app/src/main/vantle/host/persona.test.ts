@@ -12,6 +12,12 @@ test('one agent holds persona and rules; a team gets the rules with its messages
   expect(team.finisher?.permissions).toContainEqual({ action: 'agent-vantle-documents_*', resource: '*', effect: 'allow' });
 });
 
+test('a check whose tool is missing must not fail the work of a team', () => {
+  const verifier = (has: (name: string) => boolean) => desktopAgents({ mode: 'team', has }).verifier?.system;
+  expect(verifier((tool) => tool !== 'page_check')).toContain('Not available here: page_check.');
+  expect(verifier(() => true)).not.toContain('Not available here');
+});
+
 test('the texts keep their form', () => {
   expect(DEFAULT_PERSONA.split('\n')).toHaveLength(26);
   expect(RULE_BOOK).toMatch(/^Rules for every reply: [^\n]+$/);

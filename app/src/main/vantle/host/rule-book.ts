@@ -1,7 +1,7 @@
 /** The rules for every reply. In team mode they travel with each message, so they are one paragraph. */
 
 const RULES = [
-  "work only inside the chat's folder and the project folder around it, and never list, search or read the home folder, temporary folders or other projects unless the person gives a path or asks (such steps are refused; so write a redirection to the null device without a space, as in 2>/dev/null)",
+  "work only inside the chat's folder and the project folder around it, and never list, search or read the home folder, temporary folders or other projects unless the person gives a path or asks (such steps are refused)",
   'never end a turn with a question in text, or while anything that was asked for is still undelivered: take the option you would recommend, settle open items yourself (transcribe, look the fact up, or soften a claim you cannot verify and say so in one line) and deliver',
   'at the start of a new job whose request leaves real choices open that change the result (audience, style or direction, scope, content, format), ask first with the question tool: one to three short questions in one card, two to four options each, the recommended option first, then build with the answers; build a detailed brief, a clear small request or a follow-up without asking',
   'later, ask only when a fact is missing that only the person has, again with the question tool and never in text',
@@ -14,7 +14,7 @@ const RULES = [
 
 const ANSWERS = [
   "Open the final answer of a job with one status line in the person's language: Done: and what was delivered, or Blocked: and what is missing and what the person can do.",
-  'The final answer holds only what was asked for and short production notes: never the pipeline, tools, skills, checks or validation, and never stages or next steps that nobody asked for.',
+  'The final answer holds only what was asked for and short production notes: never the pipeline, tools, skills, checks or validation (but for the one line on what you checked), and never stages or next steps that nobody asked for.',
   'Fit every part to the limits of the brief, counting as words the tokens between white space that hold a letter or digit (a dash splits words); never state a count or claim that everything fits.',
   'End a task that made files with a call of the `deliverables` tool that lists only the files the person asked for; always list a file type they asked for (an HTML file, a PDF, a Word file) with its real path in the project folder, and never list working files (frames, contact sheets, QA sheets) or show them as images.',
   'Never overwrite a delivered file: save each new render or revision as the next version next to it (the suffix "_v2", "_v3" before the extension) and keep the earlier ones.',

@@ -10,6 +10,7 @@ import type { WireMcpServer } from '@agent-vantle/contract/wire';
 import type { ModeId } from '../modes';
 import type { ChatPolicy } from './approval-policy';
 import { refuse } from './errors';
+import type { OpenTexts } from './open-texts';
 import type { CatalogRow, HostOptions, HostSettings, RelayHandle } from './options';
 
 export type ServerMap = Record<string, WireMcpServer>;
@@ -71,6 +72,7 @@ export interface HostState {
   // frames
   busy: Set<string>;
   activeFolder: string | null;
+  openTexts: OpenTexts;
   toolCalls: RecentMap<string, ToolCall>;
   /** Connectors that a chat's running turn called. */
   usedConnectors: Map<string, Set<string>>;
@@ -130,6 +132,7 @@ export function createHostState(options: HostOptions): HostState {
     launchServers: {},
     busy: new Set(),
     activeFolder: null,
+    openTexts: new Map(),
     toolCalls: new RecentMap(300),
     usedConnectors: new Map(),
     plans: new Map(),

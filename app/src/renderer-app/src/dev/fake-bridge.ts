@@ -27,6 +27,8 @@ export interface FakeBridge {
   bridge: HostApi;
   engine: FakeEngine;
   emit(event: EngineEvent): void;
+  /** The page hears nothing more, as when it is loaded anew. */
+  endPage(): void;
   /** Replaces an operation, for a test or to see a failure. */
   operations: EngineOperations;
   host: HostOperations;
@@ -211,5 +213,5 @@ export function createFakeBridge({ chats = [], pace = 30 }: FakeBridgeOptions = 
     onDictationCancelled: nothingToStop,
   } as unknown as HostApi;
 
-  return { bridge, engine, emit, operations, host, calls };
+  return { bridge, engine, emit, endPage: () => listeners.clear(), operations, host, calls };
 }

@@ -1,5 +1,5 @@
 /** The window's keys. The first row that matches acts. */
-import { getState, newChat, setState, stop } from '../store';
+import { getState, newChat, stop } from '../store';
 
 const isTyping = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('input, textarea, [contenteditable]:not([contenteditable="false"])') !== null;
@@ -27,6 +27,3 @@ export function handleShortcut(event: KeyboardEvent, search: () => HTMLElement |
     if (activeId && busy[activeId]) void stop();
   }
 }
-
-/** Where the settings screens will stand, Mod+comma leads there; see `setState` of `view`. */
-export const openChat = () => setState({ view: { name: 'chat' } });

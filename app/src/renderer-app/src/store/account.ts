@@ -38,6 +38,7 @@ export function createAccount(page: Page, refreshes: Refreshes, cards: Cards, tu
       unseen: {},
       runProgress: {},
       queued: [],
+      underway: [],
       bubbles: [],
       topicHold: null,
       quote: null,
@@ -63,7 +64,8 @@ export function createAccount(page: Page, refreshes: Refreshes, cards: Cards, tu
       return;
     }
     setState({ signIn: { phase: 'approved' }, action: null });
-    await Promise.all([refreshes.refreshAccount().then(resetForAccount), refreshes.refreshModels(true)]);
+    // The sign-in screen stays until nothing of the account before is left behind it.
+    await Promise.all([resetForAccount().then(refreshes.refreshAccount), refreshes.refreshModels(true)]);
   }
 
   const actions: AccountActions = {

@@ -3,11 +3,12 @@ import type { EngineEvent, UsageAlert } from '@agent-vantle/contract';
 import { SITE } from '../bridge';
 import type { Account } from './account';
 import type { Chats } from './chats';
+import type { Drafts } from './drafts';
 import { themeOf } from './events';
-import type { Page } from './page';
+import { type Page, SAVED_FIELDS } from './page';
 import type { Queue } from './queue';
 import type { Refreshes } from './refreshes';
-import type { QueuedMessage, UsageAlertState } from './state';
+import type { AttachedFile, OfflineMessage, QueuedMessage, TopicHold, UnderwayMessage, UsageAlertState } from './state';
 import type { TurnEnd } from './turn-end';
 import { startUsageRefresh } from './usage-refresh';
 
@@ -27,23 +28,36 @@ export function createEngineReady(page: Page, refreshes: Refreshes, chats: Chats
     await refreshes.refreshSessions();
     void queue.flushQueued();
     void refreshes.loadConnectors();
-    const { activeId } = page.getState();
+    const { activeId, sessions } = page.getState();
+    // What a chat asks of the person may have been asked before this page listened.
+    for (const { id, busy } of sessions) if (busy && id !== activeId) void chats.loadPending(id);
     if (activeId) await chats.loadChat(activeId);
   };
 }
 
+/** The entries of a stored list that are messages. */
+function savedMessages<T extends { text: string; files: AttachedFile[] }>(stored: unknown): T[] {
+  return Array.isArray(stored) ? stored.filter((message) => typeof message?.text === 'string' && Array.isArray(message.files)) : [];
+}
+
 export interface BootParts {
   account: Account;
+  drafts: Drafts;
   refreshes: Refreshes;
   turnEnd: TurnEnd;
   handleEvent: (event: EngineEvent) => void;
   onEngineReady: () => Promise<void>;
 }
 
-export function createBoot(page: Page, { account, refreshes, turnEnd, handleEvent, onEngineReady }: BootParts) {
+export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, handleEvent, onEngineReady }: BootParts) {
   const { getState, setState, ask, host, saved } = page;
   return async function boot(): Promise<void> {
-    setState({ sendQueue: saved.readRecord<QueuedMessage[]>('av-send-queue') });
+    const underway = savedMessages<UnderwayMessage>(saved.read(SAVED_FIELDS.underway));
+    setState({
+      sendQueue: saved.readRecord<QueuedMessage[]>(SAVED_FIELDS.sendQueue),
+      queued: savedMessages<OfflineMessage>(saved.read(SAVED_FIELDS.queued)),
+      topicHold: savedMessages<TopicHold>([saved.read(SAVED_FIELDS.topicHold)])[0] ?? null,
+    });
     host().engine.onEvent(handleEvent);
     host().engine.onApp((app) => setState({ app }));
     host().onUsageAlert((alert) => setState({ usageAlert: usageAlertOf(alert) }));
@@ -58,6 +72,8 @@ export function createBoot(page: Page, { account, refreshes, turnEnd, handleEven
     const heard = getState().health !== before;
     setState({ ...(heard ? {} : { health }), appVersion, platform, settings, theme: themeOf(theme?.appearance), folder: settings?.lastFolder ?? null });
     await refreshes.refreshAccount();
+    if (getState().account?.signedIn !== false) drafts.restore(underway);
+    setState({ underway: [] });
     turnEnd.startWatching();
     startUsageRefresh(
       () => void refreshes.refreshAccount(),

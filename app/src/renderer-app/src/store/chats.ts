@@ -19,11 +19,17 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
   const delayedLoads = new Map<string, ReturnType<typeof setTimeout>>();
   let loads = 0;
 
+  /** A chat that is gone, or another account's: nothing of it stays, and nothing more is sent to it. */
   function forget(chatId: string): void {
+    if (getState().activeId === chatId) newChat();
     setState((state) => ({
       sessions: state.sessions.filter((session) => session.id !== chatId),
       messages: withoutChat(state.messages, chatId),
-      ...(state.activeId === chatId ? { activeId: null } : {}),
+      live: withoutChat(state.live, chatId),
+      sendQueue: withoutChat(state.sendQueue, chatId),
+      queued: state.queued.filter(({ sessionId }) => sessionId !== chatId),
+      bubbles: state.bubbles.filter((bubble) => bubble.chatId !== chatId),
+      ...(state.topicHold?.sessionId === chatId ? { topicHold: null } : {}),
     }));
   }
 
@@ -93,6 +99,7 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
       activeId: chatId,
       view: { name: 'chat' },
       preview: null,
+      bubbles: state.bubbles.filter((bubble) => bubble.chatId !== chatId),
       ...(chatId && state.unseen?.[chatId] ? { unseen: withoutChat(state.unseen, chatId) } : {}),
     }));
     if (!chatId) return;
@@ -174,5 +181,5 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
     setPanel: (panel) => setState((state) => ({ panel: state.panel === panel ? null : panel })),
   };
 
-  return { ...actions, loadChat, loadPending, loadPlan, reloadSoon };
+  return { ...actions, forget, loadChat, loadPending, loadPlan, reloadSoon };
 }

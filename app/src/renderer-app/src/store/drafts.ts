@@ -5,7 +5,7 @@
 import type { AttachedFile } from '@agent-vantle/contract';
 import { readDraft, writeDraft } from '@agent-vantle/ui/drafts';
 import { type Page, withChat } from './page';
-import type { DraftRequest, State } from './state';
+import type { DraftRequest, State, UnderwayMessage } from './state';
 
 export type Drafts = ReturnType<typeof createDrafts>;
 
@@ -21,8 +21,10 @@ export function createDrafts(page: Page) {
   function save(chatId: string | null, text: string, files: AttachedFile[]): void {
     const key = draftKey(getState(), chatId);
     const old = readDraft(key);
-    const whole = joined(text, old?.text ?? '');
-    const saved = files.map(({ path, name }) => ({ name, size: 0, saved: { path, name } }));
+    // The composer may have kept the same message.
+    const whole = old?.text.includes(text) ? old.text : joined(text, old?.text ?? '');
+    const known = new Set(old?.files.map((file) => file.saved.path));
+    const saved = files.filter(({ path }) => !known.has(path)).map(({ path, name }) => ({ name, size: 0, saved: { path, name } }));
     writeDraft(key, { text: whole, cursor: whole.length, files: [...saved, ...(old?.files ?? [])], at: Date.now() });
     setState((state) => ({ drafted: withChat(state.drafted, chatId ?? 'new', true) }));
   }
@@ -43,6 +45,10 @@ export function createDrafts(page: Page) {
     putBack(chatId: string | null, text: string, files: AttachedFile[]): void {
       if (getState().activeId === chatId) request(text, files);
       else save(chatId, text, files);
+    },
+    /** Takes up what was on its way when the page before this one ended. */
+    restore(messages: readonly UnderwayMessage[]): void {
+      for (const { chatId, text, files } of messages) save(chatId, text, files);
     },
     /** A request that no composer has taken stays with the chat it was made for when another one opens. */
     park(): void {

@@ -1,7 +1,7 @@
 /** Applies every pushed event to the record. */
 import type { EngineEvent, EngineEventType, EventOf, Session } from '@agent-vantle/contract';
 import { t } from '../i18n';
-import { applyLive } from '../thread/live';
+import { applyLive, type LiveMessage } from '../thread/live';
 import type { Cards } from './cards';
 import type { Chats } from './chats';
 import type { Drafts } from './drafts';
@@ -34,11 +34,16 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
   function mergeSession(incoming: Partial<Session> & { id?: string }, created: boolean): void {
     const { id } = incoming;
     if (!id || incoming.parentId) return;
+    if (!created && incoming.directory && !getState().sessions.some((session) => session.id === id)) {
+      // The list knows whether it is an archived one.
+      void refreshes.refreshSessions();
+      return;
+    }
     const given = Object.fromEntries(Object.entries(incoming).filter(([, value]) => value !== undefined && value !== ''));
     setState((state) => {
       const known = state.sessions.some((session) => session.id === id);
       if (known) return { sessions: state.sessions.map((session) => (session.id === id ? { ...session, ...given } : session)) };
-      if (!created && !incoming.directory) return {};
+      if (!created) return {};
       return { sessions: [{ ...incoming, busy: state.busy[id] ?? false } as Session, ...state.sessions] };
     });
   }
@@ -48,7 +53,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
   const applyStream = (chatId: string, event: EngineEvent) =>
     setState((state) => {
       const live = state.live[chatId] ?? [];
-      const next = applyLive(live, event);
+      const next = applyLive(live, event, state.messages[chatId]);
       return next === live ? {} : { live: withChat(state.live, chatId, next) };
     });
 
@@ -98,17 +103,25 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
   };
 
   const ofChat: ChatHandlers = {
-    'session.deleted': (chatId) => setState((state) => ({ sessions: state.sessions.filter((session) => session.id !== chatId) })),
+    'session.deleted': (chatId) => chats.forget(chatId),
     'turn.started': (chatId) => {
       turns.started(chatId);
       setError(chatId, null);
+      // A new turn tries the account again; only a chat that is too large stays so for all that others do.
+      const { action } = getState();
+      if (action && (action.action !== 'compact' || action.sessionId === chatId)) setState({ action: null });
     },
     'turn.delta': applyStream,
     'turn.part': applyStream,
     'turn.completed': (chatId, { data }) => endTurn(chatId, (data as { reason?: string } | undefined)?.reason),
     'turn.interrupted': (chatId, { data }) => endTurn(chatId, data?.reason),
     'turn.failed': (chatId, { data }) => {
-      if (data?.step) return; // the turn goes on
+      if (data?.step) {
+        // The turn goes on; what is written stays until the next attempt has its first words.
+        const broken = (message: LiveMessage): LiveMessage => (message.id === data.messageId ? { ...message, failed: true } : message);
+        setState(({ live }) => (live[chatId] ? { live: withChat(live, chatId, live[chatId].map(broken)) } : {}));
+        return;
+      }
       setError(chatId, data?.error?.message || null);
       endTurn(chatId);
     },

@@ -28,6 +28,14 @@ export interface PageParts {
 
 const LONG_MESSAGE = 80;
 
+/** Messages that wait survive the page. */
+export const SAVED_FIELDS = {
+  sendQueue: 'av-send-queue',
+  queued: 'av-waiting-messages',
+  underway: 'av-underway-messages',
+  topicHold: 'av-held-message',
+} as const;
+
 export function createPage({ host, storage = () => localStorage }: PageParts): Page {
   let state = INITIAL_STATE;
   const listeners = new Set<() => void>();
@@ -37,7 +45,9 @@ export function createPage({ host, storage = () => localStorage }: PageParts): P
   function setState(patch: Patch): void {
     const change = typeof patch === 'function' ? patch(state) : patch;
     state = { ...state, ...change };
-    if ('sendQueue' in change) saved.write('av-send-queue', state.sendQueue ?? {});
+    for (const [field, key] of Object.entries(SAVED_FIELDS) as [keyof typeof SAVED_FIELDS, string][]) {
+      if (field in change) saved.write(key, state[field] ?? {});
+    }
     for (const listener of [...listeners]) listener();
   }
 

@@ -1,7 +1,10 @@
+import { readDraft } from '@agent-vantle/ui/drafts';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { FakeBridge } from '../dev/fake-bridge';
 import { Refusal } from '../dev/fake-engine';
 import { chat } from '../dev/fixtures/recording';
 import { openWindow } from '../dev/open-window';
+import { createWindowStore } from './window-store';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
 afterEach(() => void vi.useRealTimers());
@@ -19,6 +22,14 @@ async function working() {
   const waiting = () => (store.getState().sendQueue?.[session.id] ?? []).map(({ text }) => text);
   const idOf = (text: string) => store.getState().sendQueue![session.id]!.find((item) => item.text === text)!.id;
   return { ...opened, session, other, end, waiting, idOf };
+}
+
+/** A new page on the same main process and storage. */
+async function reloaded(fake: FakeBridge) {
+  fake.endPage();
+  const store = createWindowStore({ host: () => fake.bridge, connectors: [] });
+  await store.boot();
+  return store;
 }
 
 it('sends the waiting messages one after the other, each once', async () => {
@@ -67,9 +78,40 @@ it('leaves a message that stays refused at the front and says why', async () => 
   expect(store.getState().toast?.message).toBe('That item no longer exists.');
 });
 
-it('survives a reload of the page', async () => {
-  const { session } = await working();
-  expect(JSON.parse(localStorage.getItem('av-send-queue')!)[session.id]).toHaveLength(3);
+describe('after a reload of the page', () => {
+  it('goes on, also when the turn ended in between', async () => {
+    const { fake, store, session, prompts } = await working();
+    const next = await reloaded(fake);
+    expect(next.getState().sendQueue?.[session.id]).toEqual(store.getState().sendQueue?.[session.id]);
+    await next.openSession(session.id);
+    expect(prompts()).toEqual([]);
+    await vi.advanceTimersByTimeAsync(3_100);
+    expect(prompts().map(({ text }) => text)).toEqual(['One', 'Two', 'Three']);
+  });
+
+  it('sends what waited for the engine, holds what was held, and drafts what was on its way', async () => {
+    const { fake, store, session, other, prompts } = await working();
+    const file = { path: '/tmp/a.txt', name: 'a.txt' };
+    store.setState({
+      queued: [{ sessionId: other.id, text: 'Waits', files: [file] }],
+      topicHold: { sessionId: session.id, text: 'Held', files: [], quote: null },
+    });
+    await store.openSession(null);
+    void store.send('Where to?', [file]);
+    const next = await reloaded(fake);
+    await vi.advanceTimersByTimeAsync(10);
+    expect(prompts()).toMatchObject([{ id: other.id, text: 'Waits', files: [file] }]);
+    expect(next.getState()).toMatchObject({ queued: [], underway: [], topicHold: { text: 'Held' } });
+    expect(readDraft('desktop:sam@example.com:new')).toMatchObject({ text: 'Where to?', files: [{ saved: file }] });
+  });
+});
+
+it('is forgotten with its chat', async () => {
+  const { fake, store, session, end, prompts } = await working();
+  fake.emit({ type: 'session.deleted', sessionId: session.id, at: Date.now(), data: {} });
+  end();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([prompts(), store.getState().toast, store.getState().activeId]).toEqual([[], null, null]);
 });
 
 describe('the queue bar', () => {
@@ -108,6 +150,7 @@ describe('the queue bar', () => {
 
   it('sends a message into the running turn, and puts it back when that fails', async () => {
     const { fake, store, session, idOf, waiting, prompts } = await working();
+    fake.operations.prompt = () => ({ accepted: true });
     await store.runQueuedNow(session.id, idOf('Two'));
     expect(prompts()).toMatchObject([{ text: 'Two', now: true }]);
     fake.operations.prompt = () => {

@@ -8,6 +8,8 @@ import type { OfflineMessage, QueuedMessage, State } from './state';
 import type { Turns } from './turns';
 
 const MOST_RETRIES = 5;
+/** After a start the host first carries on the work that the end of the application interrupted. */
+const RESUMED_BY_MS = 3_000;
 
 export type Queue = ReturnType<typeof createQueue>;
 
@@ -50,16 +52,23 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
     else fail(result.error);
   }
 
+  /** The turn that a queue waited for may have ended while no page was there to see it. */
+  function continueQueue(chatId: string): void {
+    if (queueOf(chatId).length > 0) setTimeout(() => void sendNextQueued(chatId), RESUMED_BY_MS);
+  }
+
   /** The engine is ready: what was written while it was away goes to the chat it was written for. */
   async function flushQueued(): Promise<void> {
-    const { queued } = getState();
-    setState({ queued: [] });
     for (const chatId of waiting) void sendNextQueued(chatId);
     waiting.clear();
-    // New chats come last: one may wait for the person to choose its folder.
-    for (const message of [...queued].sort((a, b) => Number(a.sessionId === null) - Number(b.sessionId === null))) {
+    for (;;) {
+      const { queued, health, activeId, busy } = getState();
+      // New chats come last: one may wait for the person to choose its folder.
+      const message = queued.find(({ sessionId }) => sessionId !== null) ?? queued[0];
+      if (!message || health.state !== 'ready') return;
+      setState({ queued: queued.filter((other) => other !== message) });
       const { sessionId, folder, text, files, quote } = message;
-      if (sessionId && (sessionId !== getState().activeId || getState().busy[sessionId])) {
+      if (sessionId && (sessionId !== activeId || busy[sessionId])) {
         sending.enqueue(sessionId, text, files, quote);
         void sendNextQueued(sessionId);
         continue;
@@ -110,5 +119,5 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
     },
   };
 
-  return { ...actions, sendNextQueued, flushQueued };
+  return { ...actions, sendNextQueued, continueQueue, flushQueued };
 }

@@ -11,7 +11,7 @@ import type { Drafts } from './drafts';
 import type { Folders } from './folders';
 import type { HealthReports } from './health-reports';
 import { type Page, withChat } from './page';
-import type { AttachedFile, OfflineMessage, QueuedMessage, Quote } from './state';
+import type { AttachedFile, OfflineMessage, QueuedMessage, Quote, UnderwayMessage } from './state';
 import { latestTokens } from './tokens';
 import type { Turns } from './turns';
 import { typedDecision } from './typed-answers';
@@ -138,8 +138,25 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
     );
   }
 
+  /** The passage is put in front again when the person sends: it still is the chat's quote. */
+  const withoutQuote = (text: string, quote?: Quote) => {
+    const passage = withQuote('', quote);
+    return quote && getState().quote === quote && text.startsWith(passage) ? text.slice(passage.length) : text;
+  };
+
   /** Takes a message to the engine, without questions about cards or queues. */
-  async function deliver(message: Outgoing, { now = false, topic = false }: Delivery = {}): Promise<Delivered> {
+  async function deliver(message: Outgoing, delivery: Delivery = {}): Promise<Delivered> {
+    const { chatId, text, files, quote } = message;
+    const kept: UnderwayMessage = { chatId, text: withoutQuote(text, quote), files };
+    setState(({ underway }) => ({ underway: [...underway, kept] }));
+    try {
+      return await carry(message, delivery);
+    } finally {
+      setState(({ underway }) => ({ underway: underway.filter((other) => other !== kept) }));
+    }
+  }
+
+  async function carry(message: Outgoing, { now = false, topic = false }: Delivery): Promise<Delivered> {
     let { chatId } = message;
     let settle = chatId ? show(chatId, message.text, message.files) : undefined;
     try {
@@ -215,12 +232,6 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
     const option = card.questions.length === 1 && wanted ? card.questions[0]!.options.find(({ label }) => label.trim().toLowerCase() === wanted) : undefined;
     if (option) void cards.answerQuestion(chatId, card.questionId, [[option.label]]);
     return option !== undefined;
-  };
-
-  /** The passage is put in front again when the person sends: it still is the chat's quote. */
-  const withoutQuote = (text: string, quote?: Quote) => {
-    const passage = withQuote('', quote);
-    return quote && getState().quote === quote && text.startsWith(passage) ? text.slice(passage.length) : text;
   };
 
   async function send(text: string, files: AttachedFile[] = [], { now, quote, skipTopic, restores }: SendOptions = {}): Promise<boolean> {

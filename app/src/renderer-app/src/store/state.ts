@@ -104,6 +104,13 @@ export interface DraftRequest {
   files?: AttachedFile[];
 }
 
+/** A message on its way out, with the chat it is for; null is a new one. */
+export interface UnderwayMessage {
+  chatId: string | null;
+  text: string;
+  files: AttachedFile[];
+}
+
 export interface TopicHold {
   sessionId: string;
   text: string;
@@ -172,6 +179,8 @@ export interface State {
   sendQueue?: PerChat<QueuedMessage[]>;
   /** Messages that wait for the engine, one for each place they were written in. */
   queued: OfflineMessage[];
+  /** What a page that ends too early would lose; the next one finds it among the drafts. */
+  underway: UnderwayMessage[];
   draft: DraftRequest | null;
   quote?: Quote | null;
   topicHold: TopicHold | null;
@@ -228,6 +237,7 @@ export const INITIAL_STATE: State = {
   changes: {},
   steps: {},
   queued: [],
+  underway: [],
   draft: null,
   topicHold: null,
   topicSkip: {},

@@ -1,7 +1,8 @@
 import type { DeviceLoginUpdate } from '@agent-vantle/contract';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { Refusal } from '../dev/fake-engine';
 import { chat, FOLDER } from '../dev/fixtures/recording';
+import { approvals } from '../dev/fixtures/waiting';
 import { openWindow } from '../dev/open-window';
 import { usageAlertOf } from './boot';
 import { stableReader } from './reading';
@@ -103,6 +104,28 @@ it('removes a chat of another account from the window', async () => {
   };
   await store.openSession(foreign.id);
   expect(store.getState()).toMatchObject({ sessions: [], activeId: null, toast: { message: 'That conversation is not available in this account.' } });
+});
+
+it('knows at the start which chats wait for the person', async () => {
+  const { store } = await openWindow({ chats: [structuredClone(approvals)] });
+  const { id } = approvals.session;
+  await vi.waitFor(() => expect(store.getState().approvals[id]).toHaveLength(2));
+  expect(store.getState()).toMatchObject({ activeId: null, busy: { [id]: true } });
+});
+
+it('takes an account problem off the screen when the next turn tries again', async () => {
+  const [mine, other] = [chat('Mine'), chat('Other')];
+  const { store } = await openWindow({ chats: chats(mine, other) });
+  const begin = (sessionId: string) => store.handleEvent({ type: 'turn.started', sessionId, at: 0, data: {} });
+  const problem = (action: 'billing' | 'compact') => store.setState({ action: { code: 'x', action, message: '', sessionId: mine.id } });
+  problem('billing');
+  begin(other.id);
+  expect(store.getState().action).toBeNull();
+  problem('compact');
+  begin(other.id);
+  expect(store.getState().action).not.toBeNull();
+  begin(mine.id);
+  expect(store.getState().action).toBeNull();
 });
 
 it('starts while the engine does, and lists the chats when it is ready', async () => {

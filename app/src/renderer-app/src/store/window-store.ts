@@ -36,12 +36,16 @@ export function createWindowStore({ connectors, ...parts }: StoreParts): WindowS
   const cards = createCards(page, chats, connectors);
   const sending = createSending(page, { turns, cards, choices, folders, drafts, health });
   const queue = createQueue(page, sending, turns, drafts);
+  const openSession: typeof chats.openSession = async (chatId) => {
+    await chats.openSession(chatId);
+    if (chatId) queue.continueQueue(chatId);
+  };
   const edits = createTurnEdits(page, { chats, sending, queue, turns, drafts });
   const turnEnd = createTurnEnd(page, { chats, queue, turns, refreshes, health });
   const onEngineReady = createEngineReady(page, refreshes, chats, queue);
-  const handleEvent = createEventHandler(page, { cards, chats, drafts, refreshes, turns, turnEnd, onEngineReady });
+  const handleEvent = createEventHandler(page, { cards, chats: { ...chats, openSession }, drafts, refreshes, turns, turnEnd, onEngineReady });
   const account = createAccount(page, refreshes, cards, turns);
-  const boot = createBoot(page, { account, refreshes, turnEnd, handleEvent, onEngineReady });
+  const boot = createBoot(page, { account, drafts, refreshes, turnEnd, handleEvent, onEngineReady });
   return {
     getState: page.getState,
     setState: page.setState,
@@ -53,6 +57,7 @@ export function createWindowStore({ connectors, ...parts }: StoreParts): WindowS
     ...folders,
     ...choices,
     ...chats,
+    openSession,
     ...cards,
     ...sending,
     ...queue,

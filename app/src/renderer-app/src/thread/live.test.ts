@@ -5,7 +5,7 @@ import { applyLive, keepLive, type LiveMessage } from './live';
 const event = (type: string, data: object, at = 0) => ({ type, data, at, sessionId: 's' }) as EngineEvent;
 const delta = (kind: string, ordinal: number, text: string, at = 0) => event('turn.delta', { messageId: 'm', kind, ordinal, delta: text }, at);
 const part = (value: object, at = 0) => event('turn.part', { messageId: 'm', part: value }, at);
-const stream = (...events: EngineEvent[]): Part[] => events.reduce(applyLive, [] as LiveMessage[])[0]!.parts;
+const stream = (...events: EngineEvent[]): Part[] => events.reduce((live: LiveMessage[], next) => applyLive(live, next), [])[0]!.parts;
 
 describe('applying the stream', () => {
   it('joins deltas by kind and number, and measures how long the agent thought', () => {
@@ -31,6 +31,13 @@ describe('applying the stream', () => {
       part({ ...call, tool: '', input: {}, status: 'completed', output: 'a' }),
     );
     expect(parts).toEqual([{ kind: 'tool', id: 'c', tool: 'shell', input: { command: 'ls' }, status: 'completed', output: 'a' }]);
+  });
+
+  it('lets the next attempt take the place of one that broke off, from its first words', () => {
+    const broken = [{ ...applyLive([], delta('text', 0, 'Half'))[0]!, failed: true as const }];
+    expect(keepLive(broken, [])).toEqual([]);
+    const next = event('turn.delta', { messageId: 'n', kind: 'text', ordinal: 0, delta: 'Whole' });
+    expect(applyLive(broken, next).map(({ id }) => id)).toEqual(['n']);
   });
 
   it.each([event('turn.step', { messageId: 'm' }), event('turn.delta', { delta: 'x' })])('answers the same list for %j', (other) => {
@@ -60,6 +67,38 @@ describe('a reload in the middle of a turn', () => {
     ['each needs one stored message', [bubble(20_000), bubble(21_000)], [user('one', 20_000)], 1],
   ])('a bubble %s', (_case, live, history, count) => {
     expect(kept(live, history)).toHaveLength(count);
+  });
+
+  describe('that the page saw only the end of', () => {
+    const whole = 'One two three four.';
+    const call: Part = { kind: 'tool', id: 'c', tool: 'shell', status: 'completed', input: { command: 'ls' }, output: 'a' };
+    const stored = (text: string): Message[] => [
+      {
+        id: 'm',
+        role: 'assistant',
+        createdAt: 5,
+        completedAt: null,
+        model: null,
+        agent: null,
+        finish: null,
+        parts: [call, { kind: 'text', text, done: true }],
+      },
+    ];
+    const piece = (from: number, to: number) => event('turn.delta', { messageId: 'm', kind: 'text', ordinal: 0, delta: whole.slice(from, to), from });
+    const texts = (live: LiveMessage[]) => live.map(({ parts }) => parts.map((one) => (one.kind === 'tool' ? one.output : one.text)));
+
+    it.each([
+      ['before the history', 8, 8],
+      ['with what both know', 4, 12],
+      ['behind the history', 4, 19],
+    ])('keeps every word when the stream begins %s', (_case, from, known) => {
+      const late = applyLive(applyLive([], piece(from, 14)), piece(14, 16));
+      const merged = applyLive(keepLive(late, stored(whole.slice(0, known))), piece(16, 19));
+      expect(texts(merged)).toEqual([['a', whole]]);
+      // The history came first, and some pieces again.
+      const seeded = [piece(from, 14), piece(14, 19)].reduce((live: LiveMessage[], next) => applyLive(live, next, stored(whole.slice(0, known))), []);
+      expect(texts(seeded)).toEqual([['a', whole]]);
+    });
   });
 
   it('remembers which stored message a bubble must not be taken for', () => {

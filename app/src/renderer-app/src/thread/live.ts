@@ -1,5 +1,5 @@
 /** What has streamed since a chat's history was last loaded, and how it gives way to the history. */
-import type { EngineEvent, Message, Part, TextPart, ToolPart } from '@agent-vantle/contract';
+import type { EngineEvent, EventData, Message, Part, TextPart, ToolPart } from '@agent-vantle/contract';
 import { isHarnessNote } from './person-text';
 
 export interface LiveMessage {
@@ -13,6 +13,8 @@ export interface LiveMessage {
   createdAt: number;
   /** Bubbles only: the newest stored message that was written before this one. */
   after?: string;
+  /** An attempt at an answer that broke off and will be made again. */
+  failed?: true;
 }
 
 export const PENDING = 'pending-';
@@ -45,35 +47,71 @@ function withFinishedText(parts: Part[], next: TextPart, at: number): Part[] {
   return index < 0 ? [...parts, finished] : parts.with(index, finished);
 }
 
-function withDelta(parts: Part[], kind: TextPart['kind'], ordinal: number, delta: string, at: number): Part[] {
+/** A text with a later piece of it, which may begin inside what is known already. */
+function joined(text: string, from: number, piece: string): string {
+  return from + piece.length <= text.length ? text : text.slice(0, from) + piece;
+}
+
+function withDelta(parts: Part[], { kind, ordinal, delta = '', from }: EventData['turn.delta'], at: number): Part[] {
   const index = indexOfText(parts, kind, ordinal);
   if (index < 0) {
     const started: TextPart = { kind, text: delta, done: false, ordinal };
     if (kind === 'reasoning') started.startedAt = at;
+    if (from) started.from = from;
     return [...parts, started];
   }
   const old = parts[index] as TextPart;
-  return parts.with(index, { ...old, text: old.text + delta });
+  const place = from === undefined ? old.text.length : Math.max(0, from - (old.from ?? 0));
+  return parts.with(index, { ...old, text: joined(old.text, place, delta), done: false });
+}
+
+/** A stored message's parts, numbered as the stream numbers them. */
+function storedParts({ parts }: Message): Part[] {
+  const count = { text: 0, reasoning: 0 };
+  return parts.map((part) => (part.kind === 'tool' ? part : { ...part, ordinal: count[part.kind]++ }));
+}
+
+/** A page that was opened in the middle of an answer has only its end on the stream; the stored message has the rest. */
+function withStored(message: LiveMessage, stored: Message): LiveMessage {
+  let parts = storedParts(stored);
+  for (const part of message.parts) {
+    if (part.kind === 'tool') {
+      parts = withToolPart(parts, part);
+      continue;
+    }
+    const index = indexOfText(parts, part.kind, part.ordinal);
+    if (index < 0) {
+      parts = [...parts, part];
+      continue;
+    }
+    const { from = 0, ...live } = part;
+    parts = parts.with(index, { ...live, text: part.done ? part.text : joined((parts[index] as TextPart).text, from, part.text) });
+  }
+  return { ...message, parts };
+}
+
+function begin(id: string, at: number, history: readonly Message[]): LiveMessage {
+  const stored = history.findLast((message) => message.id === id);
+  return { id, role: 'assistant', parts: stored ? storedParts(stored) : [], streaming: true, createdAt: stored?.createdAt ?? at };
 }
 
 /** The live list after one streamed event; the very same list when the event changes nothing. */
-export function applyLive(live: LiveMessage[], event: EngineEvent): LiveMessage[] {
+export function applyLive(live: LiveMessage[], event: EngineEvent, history: readonly Message[] = []): LiveMessage[] {
   if (event.type !== 'turn.delta' && event.type !== 'turn.part') return live;
   const id = event.data?.messageId;
   if (!id) return live;
   const index = live.findLastIndex((message) => message.id === id);
-  const message: LiveMessage = index < 0 ? { id, role: 'assistant', parts: [], streaming: true, createdAt: event.at } : live[index]!;
+  const message = live[index] ?? begin(id, event.at, history);
   let parts: Part[];
-  if (event.type === 'turn.delta') {
-    const { kind, ordinal, delta } = event.data;
-    parts = withDelta(message.parts, kind === 'reasoning' ? 'reasoning' : 'text', ordinal, delta ?? '', event.at);
-  } else {
+  if (event.type === 'turn.delta') parts = withDelta(message.parts, event.data, event.at);
+  else {
     const { part } = event.data;
     if (!part) return live;
     parts = part.kind === 'tool' ? withToolPart(message.parts, part) : withFinishedText(message.parts, part, event.at);
   }
   const next = { ...message, parts };
-  return index < 0 ? [...live, next] : live.with(index, next);
+  // A new attempt takes the place of the one that failed.
+  return index < 0 ? [...live.filter(({ failed }) => !failed), next] : live.with(index, next);
 }
 
 /**
@@ -82,12 +120,14 @@ export function applyLive(live: LiveMessage[], event: EngineEvent): LiveMessage[
  * the second bubble has to wait for its own.
  */
 export function keepLive(live: LiveMessage[], history: Message[]): LiveMessage[] {
-  const stored = new Set(history.map((message) => message.id));
+  const stored = new Map(history.map((message) => [message.id, message]));
   let taken = -1;
   const kept: LiveMessage[] = [];
   for (const message of live) {
     if (!isPending(message.id)) {
-      if (message.streaming || !stored.has(message.id)) kept.push(message);
+      const known = stored.get(message.id);
+      if (!known && !message.failed) kept.push(message);
+      else if (known && message.streaming) kept.push(withStored(message, known));
       continue;
     }
     const from = Math.max(taken, message.after ? history.findIndex(({ id }) => id === message.after) : -1);

@@ -54,7 +54,7 @@ async function makeFolder(parent: string, name: string): Promise<string> {
 }
 
 function fullPath(text: string, from: string): string {
-  if (text === '~' || text.startsWith(`~${sep}`)) return join(homedir(), text.slice(1));
+  if (text === '~' || text.startsWith(`~${sep}`)) return resolve(homedir(), `.${text.slice(1)}`);
   return isAbsolute(text) ? resolve(text) : resolve(from, text);
 }
 

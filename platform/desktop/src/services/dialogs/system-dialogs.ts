@@ -1,6 +1,6 @@
 // The desktop's own file dialogs, where their programs are installed.
 import { spawn } from 'node:child_process';
-import { basename } from 'node:path';
+import { resolve as resolvePath } from 'node:path';
 import type { PickerSettings } from '../../panel/notes';
 
 const patterns = (extensions: string[]) => extensions.map((extension) => (extension === '*' ? '*' : `*.${extension}`)).join(' ');
@@ -24,28 +24,34 @@ export function kdialogArguments({ kind, title, start, name, folders, multiple, 
   return ['--title', title, ...(multiple ? ['--multiple', '--separate-output'] : []), action, place, ...(kinds && !folders ? [kinds] : [])];
 }
 
-/** Undefined when the program is missing or fails; no paths when the person cancelled. */
-function run(program: string, args: string[], signal: AbortSignal): Promise<string[] | undefined> {
+/** What it wrote; undefined when the program is missing or fails, empty when the person cancelled. */
+function run(program: string, args: string[], signal: AbortSignal): Promise<string | undefined> {
   return new Promise((resolve) => {
     const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'], signal });
     let output = '';
-    child.stdout.on('data', (text) => {
+    child.stdout.setEncoding('utf8').on('data', (text) => {
       output += text;
     });
-    child.on('error', () => resolve(signal.aborted ? [] : undefined));
-    child.on('close', (code) => resolve(code === 0 ? output.split('\n').filter(Boolean) : code === 1 ? [] : undefined));
+    child.on('error', () => resolve(undefined));
+    child.on('close', (code) => resolve(code === 0 ? output : code === 1 ? '' : undefined));
   });
 }
 
+/** Undefined where the desktop has no such dialog. */
 export async function askSystem(settings: PickerSettings, signal: AbortSignal, env: NodeJS.ProcessEnv = process.env): Promise<string[] | undefined> {
-  // These programs choose either files or folders, and take messages from nobody.
+  // These programs choose either files or folders.
   if (process.platform !== 'linux' || (settings.files && settings.folders)) return undefined;
-  const zenity = () => run('zenity', zenityArguments(settings), signal);
-  const kdialog = () => run('kdialog', kdialogArguments(settings), signal);
-  const inOrder = /KDE/.test(env.XDG_CURRENT_DESKTOP ?? '') ? [kdialog, zenity] : [zenity, kdialog];
-  for (const ask of inOrder) {
-    const paths = await ask();
-    if (paths) return paths.map((path) => (basename(path) ? path.replace(/(.)\/$/, '$1') : path));
+  const programs: [string, string[]][] = [
+    ['zenity', zenityArguments(settings)],
+    ['kdialog', kdialogArguments(settings)],
+  ];
+  if (/KDE/.test(env.XDG_CURRENT_DESKTOP ?? '')) programs.reverse();
+  for (const [program, args] of programs) {
+    const output = await run(program, args, signal);
+    if (signal.aborted) return [];
+    if (output === undefined) continue;
+    const text = output.replace(/\n$/, '');
+    return (settings.multiple ? text.split('\n') : [text]).filter(Boolean).map((path) => resolvePath(path));
   }
   return undefined;
 }

@@ -1,8 +1,8 @@
 /** What waits for the person: the approvals between thread and message box, and the cards at the thread's end. */
 import type { Approval, Message, Question, ToolPart } from '@agent-vantle/contract';
-import { ActionCard, ApprovalCard, clock, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
+import { ActionCard, ApprovalCard, ApprovalLine, clock, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
 import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
-import { useEffect, useMemo } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { host } from '../../bridge';
 import { CONNECTORS } from '../../connector-catalog';
 import { t } from '../../i18n';
@@ -41,7 +41,14 @@ export function exactWords({ action, resources }: Approval, input: Record<string
   return action === 'webfetch' ? textIn(input, 'url') || (resources[0] ?? '') : '';
 }
 
-function WaitingApproval({ approval }: { approval: Approval }) {
+interface WaitingProps {
+  approval: Approval;
+  place?: { index: number; total: number };
+  /** Given for one that waits behind another. */
+  onOpen?: () => void;
+}
+
+function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
   const { sessionId, requestId, action, save, resources, metadata } = approval;
   const { words, command } = useMemo(() => {
     const step = stepOf(approval);
@@ -58,28 +65,32 @@ function WaitingApproval({ approval }: { approval: Approval }) {
     if (scope === 'all') setAcceptAll(sessionId, true);
     void replyApproval(sessionId, requestId, decision === 'reject' ? 'reject' : 'once');
   };
-  return (
-    <ApprovalCard
-      request={{
-        action,
-        title: words.template ? t(words.template, words.params) : words.title,
-        ...(command ? { command } : {}),
-        ...(words.connector ? { connector: words.connector } : {}),
-        files: metadata.files as Parameters<typeof ApprovalCard>[0]['request']['files'],
-      }}
-      onReply={reply}
-    />
-  );
+  const request = {
+    action,
+    title: words.template ? t(words.template, words.params) : words.title,
+    ...(command ? { command } : {}),
+    ...(words.connector ? { connector: words.connector } : {}),
+    files: metadata.files as Parameters<typeof ApprovalCard>[0]['request']['files'],
+  };
+  return onOpen ? <ApprovalLine request={request} onOpen={onOpen} /> : <ApprovalCard request={request} place={place} onReply={reply} />;
 }
 
+/** One request is open at a time, the others stand as lines: all of them are in sight, and none is answered unread. */
 export function ApprovalDock({ chatId }: { chatId: string }) {
   const approvals = useStore((state) => state.approvals[chatId] ?? EMPTY) as Approval[];
+  const [chosen, setChosen] = useState<string>();
   const shown = approvals.filter((approval) => !isImageApproval(approval));
   if (shown.length === 0) return null;
+  const open = shown.find(({ requestId }) => requestId === chosen) ?? shown[0];
   return (
     <div className="av-approvals">
-      {shown.map((approval) => (
-        <WaitingApproval key={approval.requestId} approval={approval} />
+      {shown.map((approval, index) => (
+        <WaitingApproval
+          key={approval.requestId}
+          approval={approval}
+          place={shown.length > 1 ? { index, total: shown.length } : undefined}
+          onOpen={approval === open ? undefined : () => setChosen(approval.requestId)}
+        />
       ))}
     </div>
   );

@@ -54,6 +54,17 @@ describe('an approval', () => {
     expect(asked('reply')[1]!.slice(1, 3)).toEqual(['per_2', 'once']);
   });
 
+  it('stands open one at a time, and a double press answers only the one that was read', async () => {
+    const { asked } = await open(approvals);
+    const allow = () => screen.getByRole('button', { name: 'Allow once' });
+    await press(/^Change a file/);
+    expect(screen.getByText('+<p>Updated daily</p>')).toBeTruthy();
+    await press(/^List files/);
+    await act(async () => void fireEvent.click(allow(), { detail: 1 }));
+    await act(async () => void fireEvent.click(allow(), { detail: 2 }));
+    expect(asked('reply').map((args) => args[1])).toEqual(['per_1']);
+  });
+
   it('shows the command of a helper agent, whose steps are not in this chat', async () => {
     const session = chat('Helpers', { busy: true });
     const request: Approval = {

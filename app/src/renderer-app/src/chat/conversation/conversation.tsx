@@ -65,14 +65,18 @@ function ChatThread({ session }: { session: Session }) {
   const modelLabel = useModelLabel(history);
   const { onRegenerate, ...actions } = useThreadActions(id, rows, modelLabel);
   const files = useChatFiles(session);
+  const hasAccountCard = useStore((state) => state.action?.sessionId === id);
   const canRepeat = !busy && lastPersonMessage(history) !== undefined;
   // Read again with the history: a retry changes both.
   const versions = useMemo(() => answerVersions(id), [id, history]);
 
   const shown = useMemo((): UiRow[] => {
     const failure: UiRow[] = error && !busy ? [{ kind: 'error', id: `error:${id}`, message: error }] : [];
-    return cards.length + failure.length > 0 ? [...rows, ...cards, ...failure] : rows;
-  }, [rows, cards, error, busy, id]);
+    const all = cards.length + failure.length > 0 ? [...rows, ...cards, ...failure] : rows;
+    const last = all.at(-1);
+    // The account's card says the rest.
+    return hasAccountCard && last?.kind === 'error' ? all.with(-1, { ...last, message: '' }) : all;
+  }, [rows, cards, error, busy, id, hasAccountCard]);
   const undo = useMemo(() => <IconButton icon="undo" label={t('Undo this turn')} className="is-small" onClick={() => setUndoing(true)} />, []);
 
   return (
@@ -114,6 +118,7 @@ export function Conversation({ session, composer }: { session: Session; composer
   const loaded = useStore((state) => state.messages[id] !== undefined);
   return (
     <div className="av-conversation">
+      <h2 className="av-hidden">{t('Conversation')}</h2>
       <div className="av-thread-scroll">
         {loaded ? (
           <ChatThread session={session} />

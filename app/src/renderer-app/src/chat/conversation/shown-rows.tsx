@@ -1,5 +1,5 @@
 /** The rows of a chat as the thread shows them, with the lines that the application wrote among the agent's steps. */
-import type { Message, Session } from '@agent-vantle/contract';
+import type { Message, Session, StepLine } from '@agent-vantle/contract';
 import type { DeckRow, ThreadRow, UiRow } from '@agent-vantle/ui/rows';
 import { useMemo } from 'react';
 import { CONNECTORS } from '../../connector-catalog';
@@ -22,6 +22,9 @@ function deckRows(row: DeckRow, folder: string): UiRow[] {
   const files = [row.pptx, row.pdf].flatMap((name) => (name ? [{ id: `${row.id}:${name}`, name, url: '' }] : []));
   return files.length > 0 ? [{ kind: 'custom', id: row.id, node: <FileCards files={files} folder={folder} /> }] : [];
 }
+
+/** Where no app can be connected yet, that none is connected says nothing. */
+const isWorthTelling = (line: StepLine) => line.kind !== 'connectors' || CONNECTORS.length > 0 || line.loaded.length + line.failed.length > 0;
 
 /** `error` is the chat's failure where no row tells it yet. */
 export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; rows: UiRow[]; error: string | null } {
@@ -53,7 +56,7 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
   );
   useImageTiming(built);
   const rows = useMemo(
-    () => withStepLines(built, steps, CONNECTORS).flatMap((row) => (row.kind === 'deck' ? deckRows(row, directory) : [row])),
+    () => withStepLines(built, steps?.filter(isWorthTelling), CONNECTORS).flatMap((row) => (row.kind === 'deck' ? deckRows(row, directory) : [row])),
     [built, steps, directory],
   );
   return { built, rows, error: isTold ? null : error };

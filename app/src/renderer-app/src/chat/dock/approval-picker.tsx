@@ -60,7 +60,7 @@ export function ApprovalPicker({ disabled }: { disabled?: boolean }) {
       <Picker
         icon={risky ? 'alert' : current.icon}
         text={text}
-        name={t('Approvals: {mode}', { mode: text })}
+        name={`${t('Approvals')}: ${text}`}
         tooltip={t(risky ? RISK : 'Choose how actions are approved')}
         menuName={t('Choose how actions are approved')}
         warning={risky}

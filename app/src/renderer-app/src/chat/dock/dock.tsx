@@ -78,7 +78,7 @@ function ChatDock({ composer, large = false }: DockProps) {
   }, [composer]);
 
   return (
-    <section className={large ? 'av-dock is-large' : 'av-dock'} aria-label={t('Message')}>
+    <section className={large ? 'av-dock is-large' : 'av-dock'} aria-label={t('Message text')}>
       <SendQueue />
       {!large && <AllowanceNotice />}
       <HeldTopic />

@@ -10,7 +10,7 @@ const MOST_RECENT = 6;
 
 /** Each writes the start of a message, for the person to finish. */
 const STARTING_POINTS: readonly { icon: IconName; label: string; text: string }[] = [
-  { icon: 'search', label: msg('Explain this folder'), text: msg('Look through this folder and tell me what is in it, and what needs my attention. ') },
+  { icon: 'search', label: msg('Explain how this project is organised'), text: msg('Explain how this project is organised') },
   { icon: 'slides', label: msg('Create a presentation'), text: msg('Create a presentation about ') },
   { icon: 'globe', label: msg('Create a website'), text: msg('Create a one-page website for ') },
 ];

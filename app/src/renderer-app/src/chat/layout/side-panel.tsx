@@ -58,7 +58,7 @@ function ChangesPanel({ chat: { id, directory } }: { chat: Session }) {
           status !== 'deleted' && (
             <IconButton
               icon="external"
-              label={t('Open {name}', { name: path })}
+              label={`${t('Open')} ${path}`}
               className="is-small"
               onClick={() => void attempt((engine) => engine.openFile(directory, path))}
             />
