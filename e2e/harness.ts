@@ -28,6 +28,9 @@ export async function until<T>(what: string, look: () => Promise<T> | T, seconds
   }
 }
 
+const exited = (child: ChildProcess) =>
+  child.exitCode === null && child.signalCode === null ? new Promise<unknown>((resolve) => child.once('exit', resolve)) : Promise.resolve();
+
 interface Running {
   child: ChildProcess;
   port: number;
@@ -65,6 +68,8 @@ export async function openApplication({ env = {} }: { env?: NodeJS.ProcessEnv } 
         .find((open) => open.url().includes('app')),
     );
     page.setDefaultTimeout(12_000);
+    // Whether its window may close is the application's to answer.
+    page.on('dialog', () => {});
     return { browser, page };
   }
 
@@ -88,7 +93,7 @@ export async function openApplication({ env = {} }: { env?: NodeJS.ProcessEnv } 
     if (!running) return;
     const { child, browser, desktop } = running;
     running = null;
-    const gone = new Promise((resolve) => child.once('exit', resolve));
+    const gone = exited(child);
     child.kill(signal);
     desktop.close();
     await gone;
@@ -140,7 +145,7 @@ export async function openApplication({ env = {} }: { env?: NodeJS.ProcessEnv } 
     async close() {
       await quit();
       service.stop();
-      await new Promise((resolve) => (service.child.exitCode === null ? service.child.once('exit', resolve) : resolve(null)));
+      await exited(service.child);
       display?.close();
       if (display) delete process.env.DISPLAY;
       rmSync(folder, { recursive: true, force: true });

@@ -1,10 +1,8 @@
-import { spawn } from 'node:child_process';
-import { chmodSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { root } from '../scripts/launch.mjs';
 import { type Application, openApplication, until } from './harness';
 
 const LINK = 'agentvantle://open?conversation=5b1f0c3e-8a52-4d0e-9f27-3c6d2a9e71b4';
@@ -139,7 +137,7 @@ describe('the window', () => {
     await expect.poll(() => composer().inputValue()).toContain('You: Plan two days by the sea');
     await composer().fill('');
     await app.quit();
-    page = await app.start([LINK]).catch(async (e) => { console.log(app.output()); writeFileSync('/tmp/fail.png', await app.page.screenshot()); throw e; });
+    page = await app.start([LINK]);
     await expect.poll(() => composer().inputValue()).toContain('You: Plan two days by the sea');
   });
 

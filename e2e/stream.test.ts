@@ -42,7 +42,7 @@ async function watch(): Promise<() => Promise<string[]>> {
     let frame = 0;
     const look = () => {
       const text = [...document.querySelectorAll('.av-thread .av-bubble, .av-thread .av-prose')].map((element) => element.textContent).join(' ');
-      const now = text.match(/[a-z]\d{3}|Task \d/g) ?? [];
+      const now: string[] = text.match(/[a-z]\d{3}|Task \d/g) ?? [];
       const twice = now.filter((word, index) => now.indexOf(word) !== index);
       const gone = watched.seen.filter((word) => !now.includes(word));
       if (twice.length > 0) watched.faults.push(`twice: ${twice.slice(0, 5)}`);
