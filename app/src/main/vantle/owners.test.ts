@@ -58,10 +58,10 @@ describe('the conversation index', () => {
 
   it('keeps the latest recent folders and the first connected ones', () => {
     const index = indexAt();
-    for (let count = 0; count < 13; count += 1) index.touchFolder(`/work/${count}`);
-    index.touchFolder('/work/5');
+    for (let count = 0; count < 13; count += 1) index.touchFolder(`/home/${count}`);
+    index.touchFolder('/home/5');
     index.touchFolder('relative');
-    expect(index.recentFolders().map(({ path }) => path)).toEqual(['/work/5', ...[12, 11, 10, 9, 8, 7, 6, 4, 3, 2, 1].map((count) => `/work/${count}`)]);
+    expect(index.recentFolders().map(({ path }) => path)).toEqual(['/home/5', ...[12, 11, 10, 9, 8, 7, 6, 4, 3, 2, 1].map((count) => `/home/${count}`)]);
 
     for (let count = 0; count < 51; count += 1) index.connectFolder(`/project/${count}`);
     const [first] = index.connectedFolders();

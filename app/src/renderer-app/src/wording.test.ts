@@ -159,17 +159,17 @@ describe('grouping', () => {
 
   it('by folder lists a chat under the deepest folder, and empty folders only without a search', () => {
     const chats = [
-      session('deep', { directory: 'c:/work/site/blog/x', updatedAt: 5 }),
+      session('deep', { directory: 'c:/home/site/blog/x', updatedAt: 5 }),
       session('none', {}),
       session('own', { directory: 'D:\\else', updatedAt: 3 }),
     ];
-    const connected = ['C:\\Work', 'C:\\Work\\Site', 'E:\\first', 'E:\\second'];
+    const connected = ['C:\\Home', 'C:\\Home\\Site', 'E:\\first', 'E:\\second'];
     expect(groupByFolder(chats, connected, '', 'win32').map(({ name, items }) => [name, items.length])).toEqual([
       ['Site', 1],
       ['else', 1],
       ['second', 0],
       ['first', 0],
-      ['Work', 0],
+      ['Home', 0],
       ['Other folders', 1],
     ]);
     expect(groupByFolder(chats, connected, ' DEEP ', 'win32').map(({ name }) => name)).toEqual(['Site']);

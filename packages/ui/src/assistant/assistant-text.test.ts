@@ -21,7 +21,7 @@ describe('cleaning an answer', () => {
     [`Saved in /chats/${ID}/page.html`, 'Saved in /chats/page.html'],
     [`The chat (id ${ID}) is open`, 'The chat is open'],
     [`See https://a.b/${ID}/c and https://a.b/20260101/d`, `See https://a.b/${ID}/c and https://a.b/20260101/d`],
-    ['Put it in the .env file, or ../shared .', 'Put it in the .env file, or ../shared.'],
+    ['Put it in the .env file, or ../common .', 'Put it in the .env file, or ../common.'],
     ['The tooling limits were raised in turn.', 'The tooling limits were raised in turn.'],
   ])('%j', (text, expected) => {
     expect(cleanAssistantText(text)).toBe(expected);

@@ -24,7 +24,7 @@ describe('a name in a chat', () => {
   test('is found as it is, without leading folders, by pattern and by search', () => {
     const report = put('output/report.pdf');
     expect(findProjectFile(folder, 'output/report.pdf')).toBe(report);
-    expect(findProjectFile(folder, '~/work/output/report.pdf')).toBe(report);
+    expect(findProjectFile(folder, '~/files/output/report.pdf')).toBe(report);
     expect(findProjectFile(folder, `file://${report}`)).toBe(report);
     put('a/chart-1.png', 'old', 1000);
     const newest = put('b/Chart-2.PNG', 'new', 2000);

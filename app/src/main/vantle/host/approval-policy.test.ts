@@ -23,7 +23,7 @@ const connectors = [
 ];
 
 function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}) {
-  const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/work/site'], ...chat };
+  const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/home/site'], ...chat };
   const exists = (path: string) => ['/work', '/etc', '/data', '/home', homedir()].includes(path);
   const context = { settings: { approval: 'edit' as const, ...settings }, connectors, chat: state, exists };
   return (action: string, input: Record<string, unknown> | null = null, resources: string[] = [], places?: string[]) => {
@@ -35,10 +35,10 @@ function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings
 test('commands run unasked only inside the chat, and only when they can be undone', () => {
   const run = (command: string, chat = {}, settings = {}) => policy(chat, settings)('shell', { command });
   const cases: [string, string | null, object?, object?][] = [
-    ['cat /work/site/a.txt', 'once folder'],
+    ['cat /home/site/a.txt', 'once folder'],
     ['cat /etc/passwd', 'reject outside'],
-    ['cat /work/site/../../etc/passwd', 'reject outside'],
-    ['cat /work/site-old/a', 'reject outside'],
+    ['cat /home/site/../../etc/passwd', 'reject outside'],
+    ['cat /home/site-old/a', 'reject outside'],
     ['npm test && /usr/bin/env node x', 'once folder'],
     ['cat /e?c/passwd', 'reject outside'],
     ['make > /dev/null', 'once folder'],
@@ -47,7 +47,7 @@ test('commands run unasked only inside the chat, and only when they can be undon
     ['ls ~/Documents', 'reject outside'],
     ['ls ~/Documents', 'once folder', { askedOutside: true }],
     ['ls ~/Documents', null, { askedOutside: true }, { approval: 'ask' }],
-    ['rm -rf /work/site/build', null],
+    ['rm -rf /home/site/build', null],
     ['rm -rf build', null, { acceptAll: true }],
     ['npm test && rm -r build', null, { acceptAll: true }],
     ['npm test', 'once accept-all', { acceptAll: true }],
@@ -57,7 +57,7 @@ test('commands run unasked only inside the chat, and only when they can be undon
 });
 
 test('each single command that the engine names is judged', () => {
-  const resources = ['cd /work/site\nrm  -r src', 'cd /work/site', 'rm -r src'];
+  const resources = ['cd /home/site\nrm  -r src', 'cd /home/site', 'rm -r src'];
   const input = { command: resources[0] };
   expect(policy()('shell', input, resources)).toBeNull();
   expect(policy({ acceptAll: true })('shell', input, resources)).toBeNull();
@@ -65,7 +65,7 @@ test('each single command that the engine names is judged', () => {
 });
 
 test('a command of which only the beginning is known is left to the person', () => {
-  const whole = `cat /work/site/a ${'x'.repeat(2500)}`;
+  const whole = `cat /home/site/a ${'x'.repeat(2500)}`;
   const input = { command: whole.slice(0, 2000) };
   const decide = policy({ acceptAll: true, grants: new Set(['shell']) });
   expect(decide('shell', input, [whole])).toBe('once folder');
@@ -77,11 +77,11 @@ test('a command of which only the beginning is known is left to the person', () 
 
 test('folders, sites and grants', () => {
   const outside = ['/data/photos/*'];
-  expect(policy()('external_directory', null, ['/work/site/x/*'])).toBe('once folder');
+  expect(policy()('external_directory', null, ['/home/site/x/*'])).toBe('once folder');
   expect(policy()('external_directory', null, outside)).toBe('reject outside');
   expect(policy({ askedOutside: true })('external_directory', null, outside)).toBeNull();
   expect(policy()('external_directory', null, ['/*'])).toBe('reject outside');
-  const named = { roots: ['/work/site', '/data/photos/a.jpg'] };
+  const named = { roots: ['/home/site', '/data/photos/a.jpg'] };
   expect(policy(named)('external_directory', null, outside, ['/data/photos/a.jpg'])).toBe('once folder');
   expect(policy(named)('external_directory', null, outside, ['/data/photos/a.jpg', '/data/photos/b.jpg'])).toBe('reject outside');
   expect(policy({ askedOutside: true, acceptAll: true })('external_directory', null, outside)).toBe('once accept-all');

@@ -67,7 +67,7 @@ describe('a step', () => {
   });
 
   it('ignores case and separators of a folder on a drive', () => {
-    expect(row(step('read', { path: 'c:/work/site/a.html' }), { directory: 'C:\\Work\\Site\\' }).summary).toBe('a.html');
+    expect(row(step('read', { path: 'c:/home/site/a.html' }), { directory: 'C:\\Home\\Site\\' }).summary).toBe('a.html');
   });
 
   it('hides secrets in its output, and leaves the text that a card is read from alone', () => {
