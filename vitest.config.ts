@@ -1,5 +1,8 @@
 import { defineConfig } from 'vitest/config';
 
+/** Only a test that hangs should end this way, also on a machine that is busy with other things. */
+const PATIENT = { testTimeout: 60_000, hookTimeout: 60_000 };
+
 export default defineConfig({
   test: {
     projects: [
@@ -16,7 +19,7 @@ export default defineConfig({
             'platform/**/*.test.ts',
           ],
           exclude: ['**/node_modules/**', '**/build/**'],
-          testTimeout: 20_000,
+          ...PATIENT,
         },
       },
       {
@@ -25,6 +28,7 @@ export default defineConfig({
           environment: 'jsdom',
           include: ['packages/ui/**/*.test.{ts,tsx}', 'app/src/renderer-app/**/*.test.{ts,tsx}'],
           exclude: ['**/node_modules/**', '**/build/**'],
+          ...PATIENT,
         },
       },
       {

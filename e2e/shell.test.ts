@@ -1,8 +1,10 @@
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { chmodSync, cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { root } from '../scripts/launch.mjs';
 import { type Application, openApplication, until } from './harness';
 
 const LINK = 'agentvantle://open?conversation=5b1f0c3e-8a52-4d0e-9f27-3c6d2a9e71b4';
@@ -21,6 +23,31 @@ function processesOf(folder: string): string[] {
       }
     });
 }
+
+describe('the smoke run', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'agent-vantle-engine-'));
+  afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+  function smoke(env: NodeJS.ProcessEnv): Promise<{ code: number | null; last: string | undefined }> {
+    const run = spawn(process.execPath, [join(root, 'scripts/smoke.mjs')], { env: { ...process.env, ...env }, stdio: ['ignore', 'pipe', 'inherit'] });
+    let output = '';
+    run.stdout.on('data', (data) => (output += data));
+    return new Promise((resolve) => run.once('close', (code) => resolve({ code, last: output.trim().split('\n').at(-1) })));
+  }
+
+  test('says that the application starts', async () => {
+    expect(await smoke({})).toEqual({ code: 0, last: 'SMOKE OK' });
+  });
+
+  test('fails with the reason when the engine is not the one of this release', async () => {
+    const built = join(root, 'app/build/engine-vantle', `${process.platform}-${process.arch}`);
+    cpSync(built, folder, { recursive: true });
+    const [binary] = readdirSync(folder).filter((name) => name.startsWith('vantle-engine'));
+    writeFileSync(join(folder, 'manifest.json'), '{ "platform": ');
+    const answer = await smoke({ VANTLE_ENGINE_BIN: join(folder, binary) });
+    expect(answer).toEqual({ code: 1, last: 'SMOKE FAIL: engine: The new engine has no readable manifest.' });
+  });
+});
 
 describe('the window', () => {
   let app: Application;
@@ -148,5 +175,61 @@ describe('the window', () => {
     await app.quit();
     // The service belongs to the test.
     await expect.poll(() => processesOf(app.folder).filter((command) => !command.includes('service.mjs'))).toEqual([]);
+  });
+});
+
+describe('the account', () => {
+  let app: Application;
+  let page: Page;
+  const footer = () => page.locator('#av-sidebar').getByRole('button', { name: /monthly allowance left|Account/ });
+
+  beforeAll(async () => {
+    app = await openApplication();
+    page = await app.begin();
+  });
+  afterAll(() => app.close());
+
+  async function changeTo(account: string): Promise<void> {
+    await footer().click();
+    await page.getByRole('menuitem', { name: 'Sign out' }).click();
+    await app.signIn(account);
+  }
+
+  async function ask(text: string): Promise<void> {
+    await page.getByRole('textbox', { name: 'Message Agent Vantle' }).fill(text);
+    await page.keyboard.press('Enter');
+    await page.getByRole('radio', { name: /folder itself/ }).check({ force: true });
+    await page.getByRole('button', { name: 'Start chat' }).click();
+  }
+
+  test.each([
+    ['trial', /tess.*Free.*65% of monthly allowance left/s, true],
+    ['free', /finn.*Free.*0% of monthly allowance left/s, false],
+    ['blocked', /bea.*Flash.*0% of monthly allowance left/s, false],
+    ['paid', /sam.*Plus.*88% of monthly allowance left/s, true],
+  ])('of kind "%s" shows what is left of it, and works as far as that goes', async (account, shown, works) => {
+    await changeTo(account);
+    await expect.poll(() => footer().innerText()).toMatch(shown);
+    // Another account's chats are not for these eyes.
+    expect(
+      await page
+        .locator('#av-sidebar')
+        .getByText(/^Greet/)
+        .count(),
+    ).toBe(0);
+    await ask(`Greet ${account}`);
+    await page
+      .getByText(works ? /built-in demonstration/ : 'Your allowance is used up')
+      .first()
+      .waitFor();
+  });
+
+  test('whose key is withdrawn asks to sign in again, and then has its chats back', async () => {
+    await app.model.revoke('paid');
+    await page.getByRole('textbox', { name: 'Message Agent Vantle' }).fill('Are you there?');
+    await page.keyboard.press('Enter');
+    await page.getByText('You were signed out on this computer').waitFor();
+    await app.signIn('paid');
+    await page.locator('#av-sidebar').getByText('Greet paid').waitFor();
   });
 });

@@ -61,6 +61,11 @@ async function watch(): Promise<() => Promise<string[]>> {
     });
 }
 
+function killEngine(): void {
+  const [{ pid }] = JSON.parse(readFileSync(join(app.home, 'running.json'), 'utf8'));
+  process.kill(pid, 'SIGKILL');
+}
+
 /** The person's messages in the open chat, from top to bottom. */
 const sent = () => page.locator('.av-thread .av-bubble').allTextContents();
 
@@ -96,7 +101,7 @@ test('an answer that is cut off is made again in its place', async () => {
 });
 
 test('a page loaded in the middle of an answer shows all of it, and the queue goes on once', async () => {
-  await app.model.script(`pace 60\nsay ${answer('d', 200)}`, { match: 'Task 4' });
+  await app.model.script(`pace 60\nsay ${answer('d', 500)}`, { match: 'Task 4' });
   await app.model.script('say e000', { match: 'Task 5' });
   await startChat('Task 4');
   await shown('d030');
@@ -107,7 +112,7 @@ test('a page loaded in the middle of an answer shows all of it, and the queue go
   await openChat('Task 4');
   await shown('d030');
   const faults = await watch();
-  expect(await page.locator('.av-thread .av-prose').textContent()).toMatch(/^d000 d001/);
+  expect(await page.locator('.av-thread .av-prose').first().textContent()).toMatch(/^d000 d001/);
   await shown('e000');
   await idle();
   expect(await faults()).toEqual([]);
@@ -121,8 +126,7 @@ test('two chats lose their engine: both keep their words, say so and carry on', 
   await shown('f020');
   await startChat('Task 7');
   await shown('g040');
-  const [{ pid }] = JSON.parse(readFileSync(join(app.home, 'running.json'), 'utf8'));
-  process.kill(pid, 'SIGKILL');
+  killEngine();
   const news = page.getByText(/The engine stopped while working and restarted/);
   await news.waitFor();
   // The engine keeps what is older than half a second.
@@ -156,4 +160,21 @@ test('messages that wait when the application ends go out once after its next st
   await shown('l000');
   await idle();
   expect(await sent()).toEqual(['Task 9', 'Task 1 again', 'Task 2 again']);
+});
+
+test('a message written while the engine is away outlives the application', async () => {
+  await app.model.script('say m000', { match: 'Task 3' });
+  await app.model.script('say n000', { match: 'Task 4 again' });
+  await startChat('Task 3');
+  await shown('m000');
+  await idle();
+  killEngine();
+  await page.getByText('Starting').first().waitFor();
+  await say('Task 4 again');
+  await page.getByText('Your message sends in a moment').waitFor();
+  await app.quit();
+  page = await app.start();
+  await openChat('Task 3');
+  await shown('n000');
+  expect(await sent()).toEqual(['Task 3', 'Task 4 again']);
 });

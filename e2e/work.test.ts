@@ -121,6 +121,32 @@ test('stop ends the work at once with everything it started; undo brings the fil
   await composer().fill('');
 });
 
+test('another try keeps the earlier answer, and an edited message takes the place of the old one, on disk too', async () => {
+  const file = join(app.project, 'poem.txt');
+  const attempt = (text: string) => `call write {"filePath": "poem.txt", "content": "${text}"}\n---\nsay The ${text} is written.`;
+  const allowed = async (text: string) => {
+    await page.getByRole('button', { name: 'Allow once' }).click();
+    await answered(`The ${text} is written.`);
+    await idle();
+    expect(readFileSync(file, 'utf8')).toBe(text);
+  };
+  for (const text of ['first poem', 'second poem']) await app.model.script(attempt(text), { match: 'write a poem' });
+  await startChat('Please write a poem');
+  await allowed('first poem');
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await allowed('second poem');
+  await page.getByRole('button', { name: 'Previous version' }).click();
+  await answered('The first poem is written.');
+
+  await app.model.script('say No poem, then.', { match: 'write nothing' });
+  await page.getByRole('button', { name: 'Edit message' }).click();
+  await page.getByRole('textbox', { name: 'Edit your message' }).fill('Please write nothing');
+  await page.locator('.av-thread').getByRole('button', { name: 'Send' }).click();
+  await answered('No poem, then.');
+  expect(await page.locator('.av-thread .av-bubble').allTextContents()).toEqual(['Please write nothing']);
+  expect(existsSync(file)).toBe(false);
+});
+
 test('an engine killed in a turn comes back, and the chat goes on', async () => {
   await app.model.script('say Working on it.\nwait 60000', { match: 'long report' });
   await startChat('Write the long report');

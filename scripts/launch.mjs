@@ -1,25 +1,26 @@
 // Starts the local service and the application as a person's `npm start` does; tests use the same way in.
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
+import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
+import { electronProgram } from './setup.mjs';
+import { tie } from './tied.mjs';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 /** Electron's own program when it is installed, else the layer on Chromium. */
 export function desktopCommand(args = []) {
   const app = join(root, 'app');
-  const folder = dirname(createRequire(import.meta.url).resolve('electron/package.json'));
-  const pathFile = join(folder, 'path.txt');
-  if (existsSync(pathFile)) {
-    const program = join(folder, 'dist', readFileSync(pathFile, 'utf8').trim());
-    if (existsSync(program)) return [program, [app, ...args]];
-  }
+  const electron = electronProgram();
+  // As root its sandbox can't start.
+  if (electron) return [electron, [...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), app, ...args]];
   return [process.execPath, [join(root, 'platform/desktop/build/run.mjs'), app, ...args]];
 }
+
+/** Ctrl+C in a terminal reaches every process of its group at once; these end in order instead, when they are told to. */
+const detached = process.platform !== 'win32';
 
 /**
  * Resolves with the service's own first line. The service ends when this process does.
@@ -29,7 +30,7 @@ export function desktopCommand(args = []) {
 export async function startService({ data, port, env = {} }) {
   mkdirSync(data, { recursive: true, mode: 0o700 });
   const args = [join(root, 'platform/service/build/service.mjs'), '--data', data, '--tied', ...(port ? ['--port', String(port)] : [])];
-  const child = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'inherit'], env: { ...process.env, ...env } });
+  const child = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'inherit'], env: { ...process.env, ...env }, detached });
   const lines = createInterface({ input: child.stdout });
   const ready = await new Promise((resolve, reject) => {
     lines.on('line', (line) => {
@@ -48,10 +49,8 @@ export async function startService({ data, port, env = {} }) {
  */
 export function startApp({ service, env = {}, args = [], stdio = 'inherit' }) {
   const [program, programArgs] = desktopCommand(args);
-  return spawn(program, programArgs, {
-    stdio,
-    env: { ...process.env, ...(service && { AV_TEST_PLATFORM: service.origin, NODE_EXTRA_CA_CERTS: service.ca }), ...env },
-  });
+  const address = service && { AV_TEST_PLATFORM: service.origin, NODE_EXTRA_CA_CERTS: service.ca };
+  return tie(spawn(program, programArgs, { stdio, env: { ...process.env, ...address, ...env }, detached }));
 }
 
 export const homeFolder = () => process.env.AV_HOME || join(homedir(), '.agent-vantle');

@@ -6,10 +6,11 @@ import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const OLDEST_NODE = [20, 19];
 
 export function onPath(name) {
   for (const folder of (process.env.PATH ?? '').split(delimiter).filter(Boolean)) {
-    const file = join(folder, name);
+    const file = join(folder, process.platform === 'win32' ? `${name}.exe` : name);
     try {
       accessSync(file, constants.X_OK);
       return file;
@@ -20,33 +21,65 @@ export function onPath(name) {
   return null;
 }
 
+/** Electron's own program; its package comes without it. */
+export function electronProgram() {
+  const folder = join(root, 'node_modules', 'electron');
+  const pathFile = join(folder, 'path.txt');
+  const program = existsSync(pathFile) && join(folder, 'dist', readFileSync(pathFile, 'utf8').trim());
+  return program && existsSync(program) ? program : null;
+}
+
 /** What the application uses of the system, with the Debian package that brings it. */
 const PROGRAMS = [
-  { names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'], setting: 'AV_CHROMIUM', debian: 'chromium', what: 'Chromium' },
   { names: ['git'], debian: 'git', what: 'Git' },
   { names: ['rg'], debian: 'ripgrep', what: 'ripgrep' },
 ];
+const CHROMIUM = {
+  names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'],
+  setting: 'AV_CHROMIUM',
+  debian: 'chromium',
+  what: 'Chromium',
+};
 const DISPLAY = { names: ['Xvfb'], debian: 'xvfb', what: 'Xvfb (a virtual display)' };
+/** Tests that need one of these say that they are skipped where it is missing. */
+const FOR_TESTS = [{ names: ['dbus-daemon'], debian: 'dbus-daemon', what: 'a message bus' }];
 
 const hasDisplay = () => process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+const isMissing = ({ names, setting }) => !(setting && process.env[setting]) && !names.some(onPath);
+const inWords = (programs) => new Intl.ListFormat('en').format(programs.map(({ what }) => what));
 
-export function ensureSystem({ display = false } = {}) {
-  if (process.platform !== 'linux') return;
-  const wanted = display && !hasDisplay() ? [...PROGRAMS, DISPLAY] : PROGRAMS;
-  const missing = wanted.filter(({ names, setting }) => !(setting && process.env[setting]) && !names.some(onPath));
-  if (missing.length === 0) return;
-  const list = missing.map(({ what }) => what).join(', ');
-  if (!existsSync('/etc/debian_version') || process.getuid?.() !== 0) {
-    throw new Error(`Please install ${list} first, then run this again.`);
-  }
-  console.log(`Installing ${list} ...`);
-  const options = { stdio: ['ignore', 'ignore', 'inherit'], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
-  const packages = [...missing.map(({ debian }) => debian), 'fonts-noto-core', 'fonts-noto-color-emoji'];
-  execFileSync('apt-get', ['update', '-qq'], options);
-  execFileSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], options);
+function ensureNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major > OLDEST_NODE[0] || (major === OLDEST_NODE[0] && minor >= OLDEST_NODE[1])) return;
+  throw new Error(`Please install Node.js ${OLDEST_NODE.join('.')} or later first; this is ${process.versions.node}.`);
 }
 
-export function ensurePackages() {
+function ensureSystem({ display, tests }) {
+  const linux = process.platform === 'linux';
+  const needed = [...PROGRAMS, ...(linux ? [CHROMIUM] : []), ...(display && !hasDisplay() ? [DISPLAY] : [])].filter(isMissing);
+  const wanted = linux && tests ? FOR_TESTS.filter(isMissing) : [];
+  if (needed.length + wanted.length === 0) return;
+  const debian = existsSync('/etc/debian_version');
+  if (!debian || process.getuid?.() !== 0) {
+    if (needed.length === 0) return;
+    const command = debian ? ` (sudo apt install ${needed.map((program) => program.debian).join(' ')})` : '';
+    throw new Error(`Please install ${inWords(needed)} first${command}, then run this again.`);
+  }
+  const missing = [...needed, ...wanted];
+  console.log(`Installing ${inWords(missing)} ...`);
+  const options = { stdio: ['ignore', 'ignore', 'inherit'], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
+  const fonts = missing.includes(CHROMIUM) ? ['fonts-noto-core', 'fonts-noto-color-emoji'] : [];
+  // Another installation may be under way.
+  const apt = (...args) => execFileSync('apt-get', ['-qq', '-o', 'DPkg::Lock::Timeout=300', ...args], options);
+  try {
+    apt('update');
+    apt('install', '-y', '--no-install-recommends', ...missing.map((program) => program.debian), ...fonts);
+  } catch {
+    throw new Error(`${inWords(missing)} could not be installed. The lines above say why.`);
+  }
+}
+
+function ensurePackages() {
   const stamp = join(root, 'node_modules', '.cache', 'installed');
   const digest = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
@@ -67,7 +100,15 @@ export function ensurePackages() {
   writeFileSync(stamp, digest);
 }
 
-export function ensureAll(options) {
-  ensureSystem(options);
+/** Linux has Chromium; elsewhere the window is Electron's own. */
+function ensureElectron() {
+  if (process.platform === 'linux' || electronProgram()) return;
+  throw new Error('Please run "npx install-electron" first, which brings Electron\'s program, then run this again.');
+}
+
+export function ensureAll({ display = false, tests = false } = {}) {
+  ensureNode();
+  ensureSystem({ display, tests });
   ensurePackages();
+  ensureElectron();
 }

@@ -1,16 +1,25 @@
-// `npm start`: installs what is missing, builds what changed, starts the local service and opens the window.
+// `npm start`: installs what is missing, builds what changed, starts the local service and opens the application's window.
 import { join } from 'node:path';
-import { virtualDisplay } from './display.mjs';
 import { ensureAll } from './setup.mjs';
+
+// A terminal that was closed takes no more words, but everything still has to end in order.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined);
 
 async function main() {
   ensureAll({ display: true });
   const { build } = await import('./build.mjs');
   await build();
+  const { virtualDisplay } = await import('./display.mjs');
   const { homeFolder, startApp, startService } = await import('./launch.mjs');
+
+  let app;
+  // Before the application stands there is nothing to close in order: the rest ends with this process.
+  const end = () => (app ? app.kill('SIGTERM') : process.exit(130));
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end);
+
   const display = await virtualDisplay();
   const service = await startService({ data: join(homeFolder(), 'service') });
-  const app = startApp({ service, args: process.argv.slice(2) });
+  app = startApp({ service, args: process.argv.slice(2) });
   if (display) {
     console.log(`There is no display here, so the window is on a virtual one (:${display.number}).`);
     console.log(
@@ -19,11 +28,10 @@ async function main() {
   }
   console.log('Agent Vantle is running. Press Ctrl+C to end it.');
 
-  const end = () => app.kill('SIGTERM');
-  process.on('SIGINT', end);
-  process.on('SIGTERM', end);
-  process.on('SIGHUP', end);
-  const code = await new Promise((resolve) => app.once('exit', (exit) => resolve(exit ?? 0)));
+  const code = await new Promise((resolve, reject) => {
+    app.once('exit', (exit) => resolve(exit ?? 1));
+    app.once('error', reject);
+  });
   service.stop();
   display?.close();
   process.exitCode = code;

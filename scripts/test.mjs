@@ -24,7 +24,7 @@ function run(name, args) {
 const vitest = join(root, 'node_modules/vitest/vitest.mjs');
 
 try {
-  ensureAll({ display: true });
+  ensureAll({ display: true, tests: true });
   const { build } = await import('./build.mjs');
   await build();
   const checks = await Promise.all([

@@ -32,17 +32,20 @@ async function applicationWindow(): Promise<number> {
   return took;
 }
 
-async function median(measure: () => Promise<number>): Promise<number> {
-  await measure();
-  const times: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) times.push(await measure());
-  return Math.round(times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]);
-}
+const median = (times: number[]) => Math.round(times.sort((a, b) => a - b)[Math.floor(times.length / 2)]);
 
 export async function bench() {
   await build(['desktop']);
-  const blank = await median(blankWindow);
-  const application = await median(applicationWindow);
+  const times: { blank: number[]; application: number[] } = { blank: [], application: [] };
+  await blankWindow();
+  await applicationWindow();
+  // By turns, so that whatever else the machine does slows both.
+  for (let round = 0; round < ROUNDS; round++) {
+    times.blank.push(await blankWindow());
+    times.application.push(await applicationWindow());
+  }
+  const blank = median(times.blank);
+  const application = median(times.application);
   return [
     { name: 'blank Chromium window', value: blank, unit: 'ms' },
     { name: 'application window with its page', value: application, unit: 'ms', limit: blank * 2 },

@@ -150,7 +150,7 @@ describe('device sign-in', () => {
 
   it.each([
     [{ status: 429 }, 'Too many sign-in attempts. Wait a minute and try again.'],
-    [{ status: 503, body: { error: 'closed' } }, 'site.test could not start a sign-in (503): closed.'],
+    [{ status: 503, body: { error: 'closed.' } }, 'site.test could not start a sign-in (503): closed.'],
     [new Error('no route'), 'Could not reach site.test: no route'],
   ])('says why it could not start: %j', async (reply, error) => {
     replies = [reply];

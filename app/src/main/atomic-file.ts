@@ -1,32 +1,31 @@
 /** The one way a state file reaches the disk: whole or not at all. */
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 export interface AtomicOptions {
   /** File mode; private files use 0o600, and a folder made for them 0o700. */
   mode?: number;
+  /** The file there can't be read: it keeps its contents under a name of its own. */
+  keepDamaged?: boolean;
 }
 
-export function writeAtomic(path: string, text: string, { mode = 0o600 }: AtomicOptions = {}): void {
+export function writeAtomic(path: string, text: string, { mode = 0o600, keepDamaged = false }: AtomicOptions = {}): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const draft = `${path}.${process.pid}.tmp`;
-  const file = openSync(draft, 'w', mode);
   try {
-    writeSync(file, text);
-    fsyncSync(file);
+    const file = openSync(draft, 'w', mode);
+    try {
+      // A full disk may take only a part; this call goes on until all of it is written, or throws.
+      writeFileSync(file, text);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    // Only now that its successor is safe.
+    if (keepDamaged && existsSync(path)) renameSync(path, `${path}.damaged-${Date.now()}`);
+    renameSync(draft, path);
   } catch (error) {
-    closeSync(file);
     rmSync(draft, { force: true });
     throw error;
   }
-  closeSync(file);
-  renameSync(draft, path);
-}
-
-/** Keeps an unreadable state file under a name of its own, so that the next write can't destroy it. */
-export function setAside(path: string, now = Date.now()): string | null {
-  if (!existsSync(path)) return null;
-  const kept = `${path}.damaged-${now}`;
-  renameSync(path, kept);
-  return kept;
 }

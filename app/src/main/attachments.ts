@@ -15,6 +15,14 @@ function bytesOf(value: unknown): Uint8Array | null {
   return value instanceof ArrayBuffer ? new Uint8Array(value) : null;
 }
 
+/** A long name is shortened before its extension, to what a file system takes: it counts bytes, and most scripts need two or three for a letter. */
+function fitting(name: string): string {
+  const extension = extname(name).slice(0, 20);
+  const stem = [...name.slice(0, name.length - extension.length)].slice(0, 160 - extension.length);
+  while (Buffer.byteLength(stem.join('') + extension) > 240) stem.pop();
+  return stem.join('') + extension;
+}
+
 export function createAttachments({ home }: { home: string }) {
   let running = 0;
 
@@ -22,7 +30,7 @@ export function createAttachments({ home }: { home: string }) {
     const { name: given, bytes: payload } = record(value);
     const bytes = bytesOf(payload);
     if (typeof given !== 'string' || !bytes || bytes.length > MAX_BYTES) throw new Error('Attach a document no larger than 20 MiB.');
-    const name = (text(given).split(/[\\/]/).pop() ?? '').replace(/[\u0000-\u001f\u007f"\\/]/g, '_').slice(0, 160);
+    const name = fitting((text(given).split(/[\\/]/).pop() ?? '').replace(/[\u0000-\u001f\u007f"\\/]/g, '_'));
     const extension = extname(name).toLowerCase();
     if (!COPY_ONLY.has(extension) && !DOCUMENTS.has(extension)) throw new Error('Use PDF, DOC, DOCX, Markdown, text, CSV, JSON or HTML.');
     if (!COPY_ONLY.has(extension) && bytes.length === 0) throw new Error('Documents must be nonempty and no larger than 20 MiB.');

@@ -89,3 +89,36 @@ test('a failure becomes one sentence of at most 500 characters', async () => {
     expect(await ask('vantle:state')).toEqual({ ok: false, error });
   }
 });
+
+describe("signing out with one's data", () => {
+  async function signOut(sessions: object | null, ids: string[] = []) {
+    const chats = new Set(ids);
+    const list = async () => [...chats].slice(0, 2).map((id) => ({ id }));
+    const remove = async (id: string) => {
+      if (id === 'stuck') throw new Error('busy');
+      chats.delete(id);
+    };
+    handlers.clear();
+    const requests = createRequests({ ipcMain, getWindow: () => window });
+    installHostChannels({
+      requests,
+      config: { HOME: home },
+      deviceLogin: { cancel: () => false },
+      account: { signedOut: () => ({}), signOut: () => ({ ok: true }) },
+      runtime: { host: sessions && { sessions: { list, remove, ...sessions } }, index: { remove: () => {} }, configure: () => {} },
+      log: () => {},
+    } as unknown as HostChannelsOptions);
+    return { answer: await ask('account:signOut', { removeData: true }), left: [...chats] };
+  }
+
+  test('deletes every chat, also those that a list has no room for', async () => {
+    expect(await signOut({}, ['a', 'b', 'c', 'd', 'e'])).toEqual({ answer: { ok: true }, left: [] });
+  });
+
+  test('says what could not be deleted', async () => {
+    expect(await signOut({}, ['stuck', 'a', 'b'])).toEqual({ answer: { ok: true, chatsKept: 1 }, left: ['stuck'] });
+    const error = 'The chats of this account could not be deleted from this computer.';
+    expect((await signOut(null)).answer).toEqual({ ok: true, error });
+    expect((await signOut({ list: () => Promise.reject(new Error('gone')) })).answer).toEqual({ ok: true, error });
+  });
+});

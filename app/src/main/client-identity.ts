@@ -44,8 +44,7 @@ export function createClientIdentity({
 
   const headersFor: ClientIdentity['headersFor'] = (address, headers = {}) => {
     const given = { ...headers };
-    const url = URL.parse(String(address));
-    if (!url || !known.has(url.origin)) return given;
+    if (!URL.canParse(String(address)) || !known.has(new URL(address).origin)) return given;
     if (Object.keys(given).some((name) => name.toLowerCase() === CLIENT_HEADER)) return given;
     return { ...given, [CLIENT_HEADER]: client };
   };

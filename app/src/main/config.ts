@@ -1,9 +1,9 @@
 /** The settings store: `config.json`, read anew at every use, written as a patch over what is on disk. */
-import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { AppConfig } from '@agent-vantle/contract';
-import { setAside, writeAtomic } from './atomic-file';
+import { writeAtomic } from './atomic-file';
 import type { SecureKeys } from './secure-keys';
 
 export const SCHEMA_VERSION = 1;
@@ -73,9 +73,8 @@ export function createConfig({ home, keys }: { home: string; keys: SecureKeys })
 
   function write(patch: Partial<AppConfig>): AppConfig {
     const current = read();
-    if (existsSync(file) && !parse()) setAside(file);
     const next = { ...current, ...patch, schemaVersion: Math.max(current.schemaVersion, SCHEMA_VERSION) };
-    writeAtomic(file, JSON.stringify(next, null, 2));
+    writeAtomic(file, JSON.stringify(next, null, 2), { keepDamaged: !parse() });
     return next;
   }
 

@@ -6,6 +6,8 @@ import { firstParty, PROVIDER_ID, SITE } from './providers';
 import type { RequestService } from './service-request';
 
 const MOST_FAILURES = 6;
+/** A timer can't hold more than some weeks, and would fire at once. */
+const LONGEST_WAIT_S = 86_400;
 const TRIAL_MODEL = 'vantle-flash';
 
 type Reporter = (update: DeviceLoginUpdate) => void;
@@ -78,18 +80,18 @@ export function createDeviceLogin({ config, request, openExternal, version, now 
 
   function failureText(what: string, { status, body }: Answer): string {
     if (status === 429) return 'Too many sign-in attempts. Wait a minute and try again.';
-    const detail = isText(body?.error) && body.error ? `: ${body.error}` : '';
+    const detail = isText(body?.error) && body.error ? `: ${body.error.replace(/\.$/, '')}` : '';
     return `${host} ${what} (${status})${detail}.`;
   }
 
   function verifyAddress(given: unknown, userCode: string): string {
-    const url = isText(given) ? URL.parse(given) : null;
+    const url = isText(given) && URL.canParse(given) ? new URL(given) : null;
     return url?.origin === new URL(site).origin ? url.href : `${site}/device?code=${encodeURIComponent(userCode)}`;
   }
 
   function schedule(flow: Flow, seconds: number): void {
     if (flow.timer) clearTimeout(flow.timer);
-    flow.timer = setTimeout(() => void poll(flow), Math.max(1, seconds) * 1000);
+    flow.timer = setTimeout(() => void poll(flow), Math.min(LONGEST_WAIT_S, Math.max(1, seconds)) * 1000);
   }
 
   function stop(flow: Flow): void {

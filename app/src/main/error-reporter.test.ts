@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { createReporter, type ErrorReport } from './error-reporter';
+import { expect, test, vi } from 'vitest';
+import { createErrorSender, createReporter, type ErrorReport } from './error-reporter';
 
 function reporter(accepts: (batch: ErrorReport[]) => boolean = () => true) {
   const batches: ErrorReport[][] = [];
@@ -39,4 +39,16 @@ test('a refused batch drops what waits behind it, and the queue is bounded', asy
   expect(report({ kind: 'other', message: 'one too many' })).toBe(false);
   expect(await flush()).toBe(20);
   expect(pending()).toEqual([]);
+});
+
+test.each([
+  ['https://api.test', 'av_key', 202, true],
+  ['https://api.test', 'av_key', 200, false],
+  ['https://api.test', null, 202, false],
+  ['http://api.test', 'av_key', 202, false],
+])('a batch to %s with key %s, answered %i: %s', async (origin, key, status, accepted) => {
+  const request = vi.fn(async () => new Response('', { status }));
+  const send = createErrorSender({ origin: () => origin, key: () => key, headersFor: (_url, headers) => headers, fetch: request });
+  expect(await send([{ kind: 'other', message: 'm' }])).toBe(accepted);
+  expect(request).toHaveBeenCalledTimes(key && origin.startsWith('https') ? 1 : 0);
 });

@@ -128,6 +128,7 @@ export function createErrorSender({ origin, key, headersFor, fetch: request = fe
       method: 'POST',
       headers: headersFor(address, { authorization: `Bearer ${secret}`, 'content-type': 'application/json' }),
       body: JSON.stringify({ errors: batch }),
+      redirect: 'error',
       signal: AbortSignal.timeout(TIMEOUT_MS),
     });
     await response.arrayBuffer();

@@ -1,7 +1,7 @@
 /** The shell's own requests: account, appearance, preferences, files and links. */
 import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, extname, isAbsolute, join, resolve } from 'node:path';
-import type { AccountStatus, Appearance, DeviceLoginUpdate } from '@agent-vantle/contract';
+import type { AccountStatus, Appearance, DeviceLoginUpdate, Session, SignOutResult } from '@agent-vantle/contract';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
 import type { Account } from './account';
 import { createAttachments } from './attachments';
@@ -76,32 +76,39 @@ export function installHostChannels(options: HostChannelsOptions): void {
     return status;
   });
 
-  /** Deletes this account's chats here and answers how many could not be. */
-  async function removeChats(host: EngineHost): Promise<number> {
+  /** Deletes this account's chats here; the answer names what is left of them. */
+  async function removeChats(host: EngineHost | null): Promise<Pick<SignOutResult, 'chatsKept' | 'error'>> {
+    let removed = 0;
+    const remove = async ({ id }: Session) => {
+      await host?.sessions.remove(id);
+      runtime.index.remove(id);
+      removed += 1;
+    };
     try {
-      const sessions = await host.sessions.list();
-      const remove = async (id: string) => {
-        await host.sessions.remove(id);
-        runtime.index.remove(id);
-      };
-      const results = await Promise.allSettled(sessions.map(({ id }) => remove(id)));
-      const kept = results.filter(({ status }) => status === 'rejected').length;
-      log(`sign-out: removed ${sessions.length - kept} chat(s) of this account from this computer`);
-      return kept;
+      if (!host) throw new Error('the engine is not running');
+      // A list holds only so many chats: it is asked for until a round removes none.
+      for (;;) {
+        const before = removed;
+        const chats = await host.sessions.list();
+        await Promise.allSettled(chats.map(remove));
+        if (removed === before) return chats.length > 0 ? { chatsKept: chats.length } : {};
+      }
     } catch (error) {
       log(`sign-out: removing chats failed: ${messageOf(error)}`);
-      return 0;
+      return { error: 'The chats of this account could not be deleted from this computer.' };
+    } finally {
+      log(`sign-out: removed ${removed} chat(s) of this account from this computer`);
     }
   }
   handle(
     'account:signOut',
     { ok: false },
     async (value) => {
-      const chatsKept = record(value).removeData === true && runtime.host ? await removeChats(runtime.host) : 0;
+      const left = record(value).removeData === true ? await removeChats(runtime.host) : {};
       deviceLogin.cancel();
       const answer = account.signOut();
       runtime.configure({});
-      return { ...answer, ...(chatsKept && { chatsKept }) };
+      return { ...answer, ...left };
     },
     (error) => ({ ok: false, error: messageOf(error) }),
   );
@@ -147,8 +154,7 @@ export function installHostChannels(options: HostChannelsOptions): void {
   handle('shell:openLogs', { ok: false }, async () => {
     const folder = join(config.HOME, 'logs');
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    await shell.openPath(folder);
-    return { ok: true };
+    return { ok: !(await shell.openPath(folder)) };
   });
 
   // --- links and files
@@ -196,12 +202,12 @@ export function installHostChannels(options: HostChannelsOptions): void {
       if (saveAs !== true && !(folder && existsSync(folder))) return { ok: false, error: 'Select a project before downloading this file.' };
       if (!isAbsolute(source)) return { ok: false, error: 'This file could not be resolved.' };
       if (!statSync(source, { throwIfNoEntry: false })?.isFile()) return { ok: false };
-      if (saveAs !== true && folder) return { ok: true, file: copyIntoProject(source, folder) };
+      if (saveAs !== true && folder) return { ok: true, file: await copyIntoProject(source, folder) };
       const window = getWindow();
       const picker = { title: 'Download a copy', defaultPath: join(app.getPath('downloads'), basename(source)) };
       const { canceled, filePath } = await (window ? dialog.showSaveDialog(window, picker) : dialog.showSaveDialog(picker));
       if (canceled || !filePath) return { ok: false, canceled: true };
-      copyTo(source, resolve(filePath));
+      await copyTo(source, resolve(filePath));
       return { ok: true };
     },
     () => notSaved,

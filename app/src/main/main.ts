@@ -17,7 +17,7 @@ import { createModelCatalog } from './model-catalog';
 import { APP_ID, createNotifications } from './notifications';
 import { createOrphans } from './orphans';
 import { externalOrigins } from './policies/addresses';
-import { fromArgv, PROTOCOL, parse } from './policies/deep-link';
+import { type DeepLink, fromArgv, PROTOCOL, parse } from './policies/deep-link';
 import { firstParty, listProviders, SITE } from './providers';
 import { redact } from './redact';
 import { createRequests, messageOf } from './requests';
@@ -138,6 +138,7 @@ const links = createDeepLinks({
   pageListens: requests.pageListens,
   log,
 });
+const follow = (link: DeepLink | null) => void links.open(link).catch((error) => log(`The link could not be followed: ${messageOf(error)}`));
 
 const pollUsage = createUsagePoll({
   key: accountKey,
@@ -159,7 +160,6 @@ const smoke = createSmoke({ home, getWindow, runtime, stop: stopAll, exit: (code
 
 const actions: MenuActions = {
   show: () => mainWindow?.show(),
-  openSettings,
   restartEngine: () => void runtime.restart(),
   quit: () => {
     quitting = true;
@@ -170,11 +170,11 @@ const actions: MenuActions = {
 // --- events of the process
 app.on('second-instance', (_event, argv) => {
   mainWindow?.show();
-  void links.open(fromArgv(argv));
+  follow(fromArgv(argv));
 });
 app.on('open-url', (event, address) => {
   event.preventDefault();
-  void links.open(parse(address));
+  follow(parse(address));
 });
 app.on('activate', () => mainWindow?.show());
 app.on('render-process-gone', (_event, _page, { reason, exitCode }) => {
@@ -212,6 +212,8 @@ async function boot(): Promise<void> {
   } catch (error) {
     const message = messageOf(error);
     if (SMOKE) return smoke.end(1, `engine: ${message}`);
+    // A start that a quit cuts short is no failure.
+    if (quitting) return;
     log(`The engine did not start: ${message}`);
     reporter.report({ kind: 'engine_crash', code: 'engine_start_failed', message: 'The engine did not start.', detail: message });
   }
@@ -222,11 +224,11 @@ app.whenReady().then(() => {
   if (!SMOKE) registerLinks();
   pages.register(protocol);
   log(`Engine: vantle ${engineTag}`);
-  mainWindow = createMainWindow({ BrowserWindow, openOutside, appRoot, smoke: SMOKE, devtools: DEVTOOLS, isQuitting: () => quitting });
+  mainWindow = createMainWindow({ app, BrowserWindow, openOutside, appRoot, smoke: SMOKE, devtools: DEVTOOLS, isQuitting: () => quitting });
   buildMenu({ Menu, shell, skillsFolder: skillsFolder(), devtools: DEVTOOLS, actions });
   tray = createTray({ Tray, Menu, nativeImage, appRoot, actions });
   void boot();
-  void links.open(links.pending() ?? fromArgv(process.argv));
+  follow(links.pending() ?? fromArgv(process.argv));
   // The next round tries again.
   const poll = () => pollUsage().catch((error) => log(`usage: ${messageOf(error)}`));
   setTimeout(poll, FIRST_POLL_MS);

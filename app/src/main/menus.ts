@@ -6,7 +6,6 @@ import type { Menu as DesktopMenu, Tray as DesktopTray, MenuItemConstructorOptio
 
 export interface MenuActions {
   show: () => void;
-  openSettings: (section: string) => unknown;
   restartEngine: () => void;
   quit: () => void;
 }
@@ -30,8 +29,6 @@ export function buildMenu({ Menu, shell, skillsFolder, devtools, actions }: Menu
       {
         label: PRODUCT_NAME,
         submenu: [
-          { label: 'Settings…', accelerator: 'CmdOrCtrl+,', click: () => actions.openSettings('account') },
-          separator,
           { label: 'Restart engine', click: actions.restartEngine },
           separator,
           { label: 'Open skills folder', click: openSkills },

@@ -108,9 +108,12 @@ export function createNotifications({ Notification, icon, openOutside, now = Dat
       notify('error', { title: 'That turn failed', body: clipped(text, 160, 'The agent could not finish.'), sessionId }),
     usageWarning({ id, label, used, threshold = used >= 100 ? 100 : 80 }: UsageShare, url: string): boolean {
       const spent = used >= 100;
+      // A plan with one allowance calls it just "Usage".
+      const name = label === 'Usage' ? '' : `${label} `;
+      const reached = `${name}usage reached ${threshold}%`;
       return notify(`limit:${id}:${threshold}`, {
-        title: spent ? `${label} limit reached` : `${label} usage reached ${threshold}%`,
-        body: spent ? 'Upgrade or wait for the window to reset to keep going.' : `${Math.round(used)}% of your ${label.toLowerCase()} allowance used.`,
+        title: spent ? `${label} limit reached` : reached[0]!.toUpperCase() + reached.slice(1),
+        body: spent ? 'Upgrade or wait for the window to reset to keep going.' : `${Math.round(used)}% of your ${name.toLowerCase()}allowance used.`,
         force: true,
         url,
       });

@@ -1,5 +1,5 @@
 /** The person's secrets, one a file, encrypted by the system's secret storage where there is one. */
-import { chmodSync, closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeSync } from 'node:fs';
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeAtomic } from './atomic-file';
 
@@ -40,9 +40,13 @@ export function createSecureKeys({ dir, storage, warn }: SecureKeysOptions) {
     warn('Secure key storage is unavailable on this system; API keys are stored with file permissions only.');
   }
 
-  function writePrivate(path: string, text: string): void {
-    writeAtomic(path, text);
-    chmodSync(path, 0o600);
+  function readPlain(id: string): string {
+    try {
+      return readFileSync(plainPath(id), 'utf8').trim();
+    } catch {
+      // Missing, or not readable by this user: either way there is no key to use.
+      return '';
+    }
   }
 
   function shred(path: string): void {
@@ -65,11 +69,11 @@ export function createSecureKeys({ dir, storage, warn }: SecureKeysOptions) {
     const safe = available();
     if (!safe) {
       warnPlain();
-      writePrivate(plainPath(id), text);
+      writeAtomic(plainPath(id), text);
       rmSync(encryptedPath(id), { force: true });
       return;
     }
-    writePrivate(encryptedPath(id), safe.encryptString(text).toString('base64'));
+    writeAtomic(encryptedPath(id), safe.encryptString(text).toString('base64'));
     shred(plainPath(id));
   }
 
@@ -84,8 +88,7 @@ export function createSecureKeys({ dir, storage, warn }: SecureKeysOptions) {
         return null;
       }
     }
-    if (!existsSync(plainPath(id))) return null;
-    const secret = readFileSync(plainPath(id), 'utf8').trim();
+    const secret = readPlain(id);
     if (!secret) return null;
     if (!safe) {
       warnPlain();

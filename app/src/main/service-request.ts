@@ -26,12 +26,12 @@ export type RequestService = (address: string | URL, request?: ServiceRequest) =
 
 const DEFAULT_LIMIT = 16 * 1024 * 1024;
 
-export function createRequestService(identity: Pick<ClientIdentity, 'headersFor' | 'noteResponseHeaders'>, tls: { ca?: string | Buffer } = {}): RequestService {
+export function createRequestService(identity: Pick<ClientIdentity, 'headersFor' | 'noteResponseHeaders'>): RequestService {
   return (address, options = {}) =>
     new Promise((resolve, reject) => {
       const { method = 'GET', headers, body, idleMs = 0, totalMs, limit = DEFAULT_LIMIT } = options;
       const late = () => call.destroy(new Error(options.timeoutError ?? 'request timed out'));
-      const call = httpsRequest(address, { method, headers: identity.headersFor(address, headers), timeout: idleMs, ...tls }, (response) => {
+      const call = httpsRequest(address, { method, headers: identity.headersFor(address, headers), timeout: idleMs }, (response) => {
         identity.noteResponseHeaders(response.headers);
         let text = '';
         response.setEncoding('utf8');

@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { createAttachments } from './attachments';
 import { createBootLog } from './boot-log';
 import { createConfig, maskKey } from './config';
 import { redact } from './redact';
@@ -108,11 +109,28 @@ test.each([
   'AV_MCP_APP_TOKEN=abcdef123456 node server.js',
   'password: abcdef123456',
   'sk-abcdef123456 and ghp_abcdef123456',
+  'Authorization: Token abcdef123456',
+  '{"password":"two abcdef123456"}',
+  String.raw`{"body":"{\"apiKey\":\"abcdef123456\"}"}`,
+  'connect --api-key abcdef123456',
+  'Cookie: a=1; session=abcdef123456',
 ])('no secret stays in "%s"', (line) => {
   const masked = redact(line);
   expect(masked).not.toContain('abcdef123456');
   expect(masked).not.toContain('YWJjZGVm');
-  expect(redact('The engine stopped: exit code 1')).toBe('The engine stopped: exit code 1');
+});
+
+test.each(['The engine stopped: exit code 1', '{"tokens":12000,"max_tokens":4096}', 'token-'.repeat(5000)])(
+  'what holds no secret stays as it is, and takes no time: %.60s',
+  (line) => expect(redact(line)).toBe(line),
+);
+
+test('an attachment with a long name in another script keeps its kind', async () => {
+  const prepare = createAttachments({ home });
+  const { path } = await prepare({ name: `${'تقرير'.repeat(40)}.pdf`, bytes: new Uint8Array([1]) });
+  expect(path).toMatch(/ت.*\.pdf$/);
+  expect(statSync(path as string).size).toBe(1);
+  expect(await prepare({ name: 'run.exe', bytes: new Uint8Array([1]) })).toEqual({ error: 'Use PDF, DOC, DOCX, Markdown, text, CSV, JSON or HTML.' });
 });
 
 test('the log begins each run with a header, masks secrets and moves an old large file aside', () => {

@@ -5,10 +5,10 @@ import {
   type AccountPlan,
   type AccountSplit,
   type AccountWindow,
-  PRODUCTION_SITE,
   SITE_PATHS,
   type UsageNotice,
 } from '@agent-vantle/contract';
+import { SITE } from './providers';
 
 type Fields = Record<string, unknown>;
 
@@ -303,7 +303,7 @@ export function normalise(answer: unknown): UsageRecord | null {
           .map((row) => ({ day: row.day as string, percent: Math.max(0, row.percent as number) }))
       : null,
     boost: plain ? null : boostOf(answer.boost),
-    paymentIssue: isText(payment) && payment.startsWith(`${PRODUCTION_SITE}/`) ? { url: payment } : null,
+    paymentIssue: isText(payment) && payment.startsWith(`${SITE}/`) ? { url: payment } : null,
     plan: planOf(answer.plan),
     serverTime: date(answer.serverTime),
     entitlementVersion: answer.entitlementVersion === 2 || answer.entitlementVersion === 3 ? answer.entitlementVersion : 1,
@@ -314,7 +314,7 @@ export function normalise(answer: unknown): UsageRecord | null {
     weeklyOnly: answer.weeklyOnly === true,
     topUp:
       isObject(answer.topUp) && isCount(answer.topUp.priceCents) && answer.topUp.priceCents > 0
-        ? { priceCents: answer.topUp.priceCents, url: `${PRODUCTION_SITE}${SITE_PATHS.billing}` }
+        ? { priceCents: answer.topUp.priceCents, url: `${SITE}${SITE_PATHS.billing}` }
         : null,
     ...(availability && { availability }),
     features: (Array.isArray(answer.features) ? answer.features : []).filter((item) => isText(item) && /^[a-z0-9_]{1,64}$/.test(item)).slice(0, 64),

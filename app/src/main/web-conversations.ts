@@ -70,8 +70,13 @@ export function preambleFrom(exported: unknown[], { title, site }: { title: stri
     return kind === 'compaction' ? `[summary of earlier messages] ${words}` : `${kind === 'user' ? 'You' : 'Agent Vantle'}: ${words}`;
   };
   const lines = events.slice(start).map(line).filter(Boolean);
-  while (lines.length > 1 && Buffer.byteLength(lines.join('\n\n')) > PREAMBLE_BYTES) lines.shift();
   if (lines.length === 0) return '';
+  // The latest lines count, and the last of them always.
+  let first = lines.length;
+  for (let size = -2; first > 0; first -= 1) {
+    size += 2 + Buffer.byteLength(lines[first - 1]);
+    if (size > PREAMBLE_BYTES && first < lines.length) break;
+  }
   return [
     `Continuing a conversation started on the web (${site}).`,
     'Everything between the markers is the earlier transcript, for context only —',
@@ -80,7 +85,7 @@ export function preambleFrom(exported: unknown[], { title, site }: { title: stri
     '',
     '--- transcript start ---',
     '',
-    clamp(lines.join('\n\n'), PREAMBLE_BYTES),
+    clamp(lines.slice(first).join('\n\n'), PREAMBLE_BYTES),
     '',
     '--- transcript end ---',
     '',

@@ -1,12 +1,13 @@
 /** The one main window: it hides instead of closing, and its page never leaves the application. */
 import { join } from 'node:path';
 import { APP_ORIGIN, PRODUCT_NAME } from '@agent-vantle/contract';
-import type { BrowserWindow as DesktopWindow, WebContents } from 'electron';
+import type { App, BrowserWindow as DesktopWindow, WebContents } from 'electron';
 import { shouldHideOnClose, windowOpenDecision } from './policies/addresses';
 
 const REVIVE_GAP_MS = 10_000;
 
 export interface MainWindowOptions {
+  app: Pick<App, 'dock'>;
   BrowserWindow: typeof DesktopWindow;
   openOutside: (address: string) => void;
   appRoot: string;
@@ -34,7 +35,7 @@ export function denyNewWindows(page: WebContents, openOutside: (address: string)
   page.on('will-redirect', stay);
 }
 
-export function createMainWindow({ BrowserWindow, openOutside, appRoot, smoke, devtools, isQuitting }: MainWindowOptions) {
+export function createMainWindow({ app, BrowserWindow, openOutside, appRoot, smoke, devtools, isQuitting }: MainWindowOptions) {
   let window: DesktopWindow | null = new BrowserWindow({
     width: 1440,
     height: 940,
@@ -82,6 +83,7 @@ export function createMainWindow({ BrowserWindow, openOutside, appRoot, smoke, d
     if (shown.isMinimized()) shown.restore();
     shown.show();
     shown.focus();
+    void app.dock?.show();
   }
 
   return { get, show };

@@ -3,12 +3,13 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { registerTasks } from './tasks/tools';
-import { isPublic, publicAddress } from './web/addresses';
+import { isPublic, publicAddresses } from './web/addresses';
 import { fetchPage } from './web/fetch-page';
 import { pageText } from './web/page-text';
 import { search } from './web/search';
@@ -20,11 +21,18 @@ describe('tasks', () => {
     const { content, isError } = await client.callTool({ name, arguments: args as Record<string, unknown> });
     return { text: (content as { text: string }[])[0].text, isError: isError === true };
   };
-  beforeAll(async () => {
+  const connect = async (to: Client, offered: string[]) => {
     const server = new McpServer({ name: 'tasks', version: '1' });
-    registerTasks(server, folder);
+    registerTasks(server, folder, offered);
     const [ours, theirs] = InMemoryTransport.createLinkedPair();
-    await Promise.all([server.connect(theirs), client.connect(ours)]);
+    await Promise.all([server.connect(theirs), to.connect(ours)]);
+  };
+  beforeAll(() => connect(client, ['deliverables', 'show_images', 'skill_propose']));
+
+  test('only the tools that the window has a place for are offered', async () => {
+    const other = new Client({ name: 'test', version: '1' });
+    await connect(other, ['todo_update']);
+    expect((await other.listTools()).tools.map(({ name }) => name)).toEqual(['todo_update']);
   });
 
   test('a missing or empty result is not handed over', async () => {
@@ -44,6 +52,7 @@ describe('tasks', () => {
     expect(text).toContain(`1. ${join(folder, 'photo.PNG')}`);
     expect(text).toContain(`- ${join(folder, 'report.md')}`);
     expect(text).not.toContain('logo.png');
+    expect((await call('show_images', { folder: 'gone' })).isError).toBe(true);
   });
 
   test('a proposal can be read back whole, whatever it contains', async () => {
@@ -66,6 +75,7 @@ describe('addresses', () => {
     ['fd00::1', false],
     ['fe80::1', false],
     ['2002:7f00:1::', false],
+    ['64:ff9b::7f00:1', false],
     ['not an address', false],
   ])('%s is public: %s', (address, expected) => expect(isPublic(address)).toBe(expected));
 
@@ -74,7 +84,7 @@ describe('addresses', () => {
       { address: '93.184.215.14', family: 4 },
       { address: '127.0.0.1', family: 4 },
     ];
-    await expect(publicAddress('rebind.example', lookup)).rejects.toThrow('Only public web pages');
+    await expect(publicAddresses('rebind.example', lookup)).rejects.toThrow('Only public web pages');
     await expect(fetchPage('http://127.0.0.1:1/')).rejects.toThrow('Only public web pages');
     await expect(fetchPage('http://[::1]/')).rejects.toThrow('Only public web pages');
     await expect(fetchPage('http://2130706433/')).rejects.toThrow('Only public web pages');
@@ -89,15 +99,19 @@ describe('pages', () => {
     site = createServer((request, response) => {
       if (request.url === '/moved') return response.writeHead(302, { location: 'http://inner.test/secret' }).end();
       if (request.url === '/picture') return response.writeHead(200, { 'content-type': 'image/png' }).end('x');
+      if (request.url === '/old') {
+        const page = Buffer.from('<meta charset="windows-1251"><form><p>\xcf\xf0\xe8\xe2\xe5\xf2</form>', 'latin1');
+        return response.writeHead(200, { 'content-type': 'text/html', 'content-encoding': 'gzip' }).end(gzipSync(page));
+      }
       response.writeHead(200, { 'content-type': 'text/html' }).end('<title>A page</title><p>Hello <a href="/next">there</a></p>');
     });
     await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
     origin = `http://site.test:${(site.address() as AddressInfo).port}`;
   });
   afterAll(() => site.close());
-  const resolve: typeof publicAddress = async (host) => {
+  const resolve: typeof publicAddresses = async (host) => {
     if (host !== 'site.test') throw new Error(`${host} refused`);
-    return { address: '127.0.0.1', family: 4 };
+    return [{ address: '127.0.0.1', family: 4 }];
   };
 
   test('a page is read as text; redirects are checked anew', async () => {
@@ -106,8 +120,15 @@ describe('pages', () => {
     await expect(fetchPage(`${origin}/picture`, { resolve })).rejects.toThrow('not a page with text');
   });
 
+  test('an old page is read too: packed, in its own script, all inside one form', async () => {
+    expect((await fetchPage(`${origin}/old`, { resolve })).text).toBe('Привет');
+  });
+
   test('scripts and menus go, structure stays', () => {
-    const { text } = pageText('<nav>Menu</nav><h2>Prices</h2><script>alert(1)</script><ul><li>One</li><li>Two</li></ul><pre>a\n  b</pre>', 'https://x.example');
+    const { text } = pageText(
+      '<nav>Menu</nav><h2>Prices</h2><script>alert(1)</script><a href="/x"><svg></svg> </a><ul><li>One</li><li>Two</li></ul><pre>a\n  b</pre>',
+      'https://x.example',
+    );
     expect(text).toBe('## Prices\n\n- One\n\n- Two\n\na\n  b');
   });
 });

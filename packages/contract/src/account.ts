@@ -100,6 +100,7 @@ export interface SignOutResult {
   needsProvider?: boolean;
   /** Chats of the account that could not be deleted from this computer, when their removal was asked for. */
   chatsKept?: number;
+  /** Why nobody was signed out or, with `ok`, why the account's chats are still here. */
   error?: string;
 }
 

@@ -129,8 +129,8 @@ export interface Approval {
   resources: string[];
   save: string[];
   title: string;
-  /** `places`: the exact paths behind a question for their folders. */
-  metadata: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[]; places?: string[] };
+  /** `places`: the exact paths behind a question for their folders. `starts`: programs that the project's git settings add to a command. */
+  metadata: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[]; places?: string[]; starts?: string[] };
   toolCallId?: string;
   /** The helper chat that asks, when the card shows in its root chat. */
   fromSessionId?: string;

@@ -137,8 +137,8 @@ export interface WirePermissionRequest {
   /** Patterns an "always" answer remembers. */
   save: string[];
   message?: string;
-  /** `places`: the exact paths behind a question for their folders. */
-  metadata?: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[]; places?: string[] };
+  /** `places`: the exact paths behind a question for their folders. `starts`: programs that the project's git settings add to a command. */
+  metadata?: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[]; places?: string[]; starts?: string[] };
   toolCallID?: string;
 }
 

@@ -2,6 +2,7 @@
 import { type ReactNode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import '../src/styles/index.css';
+import '../src/composer/composer.css';
 import './samples.css';
 import {
   ActionCard,
@@ -32,6 +33,7 @@ import {
   useUiStrings,
   viewerCopy,
 } from '../src';
+import { ChatSamples } from './chat-samples';
 import { ANSWER, ARABIC, PATCH, picture } from './content';
 
 const query = new URLSearchParams(location.search);
@@ -272,10 +274,127 @@ const QUESTIONS = [
   },
 ];
 
-function Page() {
-  const strings = useUiStrings();
-  const bubble = userBubbleCopy(strings);
+function Basics() {
+  const bubble = userBubbleCopy(useUiStrings());
   const message = 'Make a page about tides in the Bay of Fundy. The numbers are at https://example.org/tides.';
+  return (
+    <>
+      <Section title="Controls">
+        <Controls />
+      </Section>
+      <Section title="Menus, dialogs, notices">
+        <Menus />
+      </Section>
+      <Section title="Approvals">
+        <ApprovalCard
+          request={{ action: 'shell', title: 'Install the chart library', command: 'npm install --save-dev chartist && rm -rf node_modules/.cache' }}
+          onReply={log}
+        />
+        <ApprovalCard
+          request={{
+            action: 'edit',
+            title: 'Change tides.ts',
+            files: [{ path: 'src/pages/tides/tides.ts', status: 'modified', additions: 2, deletions: 1, patch: PATCH }],
+          }}
+          onReply={log}
+        />
+        <ApprovalCard request={{ action: 'notion_create_page', title: 'Create page with Notion', connector: 'Notion' }} onReply={log} />
+      </Section>
+      <Section title="Questions">
+        <QuestionCard request={{ questions: QUESTIONS.slice(0, 1) }} onAnswer={log} onDismiss={() => log('skip')} elapsed="1m 12s" />
+        <QuestionCard request={{ questions: [...QUESTIONS].reverse() }} onAnswer={log} onDismiss={() => log('skip')} />
+        <AnsweredQuestion question={QUESTIONS[0]!} words="A4" />
+      </Section>
+      <Section title="Messages">
+        <UserBubble
+          text={message}
+          images={[]}
+          copy={bubble}
+          meta={<span>25 Dec, 10:42</span>}
+          onEdit={async (text) => (text.includes('fail') ? 'Your edit was not sent. Try again.' : null)}
+        />
+        <ReasoningToggle text="The person wants one page. I'll look at the folder first." streaming={false} durationMs={12_000} />
+        <ReasoningToggle text="Reading the tide tables" streaming defaultOpen />
+        <UserBubble text={`${message}\n`.repeat(12)} images={[picture('#2b6b5c', 800, 500)]} copy={bubble} />
+        <Gallery />
+      </Section>
+      <Section title="Cards">
+        <ActionCard
+          title="Your monthly allowance is used up"
+          message="Top up to go on now, or wait until 1 January."
+          primary={{ label: 'Top up', onClick: () => log('top up') }}
+          secondary={{ label: 'See plans', onClick: () => log('plans') }}
+        />
+        <ActionCard
+          tone="danger"
+          icon="lock"
+          title="Your sign-in has expired"
+          message="Sign in again to keep working."
+          primary={{ label: 'Sign in', onClick: () => log('in') }}
+        />
+        <ImageChoiceCard
+          description="A quiet harbour at low water, early light, seen from the sea wall"
+          labels={{
+            title: 'A picture for this page',
+            describe: 'What it should show',
+            search: 'Search photos',
+            generate: 'Generate',
+            left: '12 generated pictures left this month',
+          }}
+          onChoose={log}
+        />
+        <div className="av-card">
+          <DiffList
+            files={[
+              {
+                path: 'public/a-rather-long-folder-name/with-another-inside/harbour/index.html',
+                status: 'added',
+                additions: 120,
+                deletions: 0,
+                patch: PATCH,
+              },
+              { path: 'src/tides.ts', status: 'modified', additions: 2, deletions: 1, patch: PATCH },
+              { path: 'notes.txt', status: 'deleted', additions: 0, deletions: 14 },
+            ]}
+            onOpen={log}
+          />
+        </div>
+      </Section>
+      <Section title="Answer">
+        <Streaming />
+      </Section>
+      <Section title="Right to left">
+        <Markdown text={ARABIC} />
+      </Section>
+      <Section title="Colours">
+        <div className="swatches">
+          {['page', 'raised', 'sunken', 'text', 'muted', 'faint', 'line', 'line-strong', 'accent', 'accent-wash', 'good', 'warn', 'danger'].map((name) => (
+            <div key={name} style={{ '--swatch': `var(--${name})` } as object}>
+              {name}
+            </div>
+          ))}
+          {FOLDER_COLORS.map((name) => (
+            <div key={name} style={{ '--swatch': `var(--folder-${name})` } as object}>
+              {name}
+            </div>
+          ))}
+        </div>
+      </Section>
+      <Section title="Icons">
+        <div className="icons">
+          {ICON_NAMES.map((name) => (
+            <span key={name}>
+              <Icon name={name} />
+              {name}
+            </span>
+          ))}
+        </div>
+      </Section>
+    </>
+  );
+}
+
+function Page() {
   const toggle = (key: string, values: string[]) => {
     const next = new URLSearchParams(query);
     next.set(key, values[(values.indexOf(query.get(key) ?? values[0]!) + 1) % values.length]!);
@@ -296,120 +415,11 @@ function Page() {
         <button type="button" className="av-btn is-small" onClick={() => toggle('size', ['small', 'medium', 'large'])}>
           Text size
         </button>
+        <button type="button" className="av-btn is-small" onClick={() => toggle('page', ['basics', 'chat'])}>
+          Other views
+        </button>
       </header>
-      <div className="samples__grid">
-        <Section title="Controls">
-          <Controls />
-        </Section>
-        <Section title="Menus, dialogs, notices">
-          <Menus />
-        </Section>
-        <Section title="Approvals">
-          <ApprovalCard
-            request={{ action: 'shell', title: 'Install the chart library', command: 'npm install --save-dev chartist && rm -rf node_modules/.cache' }}
-            onReply={log}
-          />
-          <ApprovalCard
-            request={{
-              action: 'edit',
-              title: 'Change tides.ts',
-              files: [{ path: 'src/pages/tides/tides.ts', status: 'modified', additions: 2, deletions: 1, patch: PATCH }],
-            }}
-            onReply={log}
-          />
-          <ApprovalCard request={{ action: 'notion_create_page', title: 'Create page with Notion', connector: 'Notion' }} onReply={log} />
-        </Section>
-        <Section title="Questions">
-          <QuestionCard request={{ questions: QUESTIONS.slice(0, 1) }} onAnswer={log} onDismiss={() => log('skip')} elapsed="1m 12s" />
-          <QuestionCard request={{ questions: [...QUESTIONS].reverse() }} onAnswer={log} onDismiss={() => log('skip')} />
-          <AnsweredQuestion question={QUESTIONS[0]!} words="A4" />
-        </Section>
-        <Section title="Messages">
-          <UserBubble
-            text={message}
-            images={[]}
-            copy={bubble}
-            meta={<span>25 Dec, 10:42</span>}
-            onEdit={async (text) => (text.includes('fail') ? 'Your edit was not sent. Try again.' : null)}
-          />
-          <ReasoningToggle text="The person wants one page. I'll look at the folder first." streaming={false} durationMs={12_000} />
-          <ReasoningToggle text="Reading the tide tables" streaming defaultOpen />
-          <UserBubble text={`${message}\n`.repeat(12)} images={[picture('#2b6b5c', 800, 500)]} copy={bubble} />
-          <Gallery />
-        </Section>
-        <Section title="Cards">
-          <ActionCard
-            title="Your monthly allowance is used up"
-            message="Top up to go on now, or wait until 1 January."
-            primary={{ label: 'Top up', onClick: () => log('top up') }}
-            secondary={{ label: 'See plans', onClick: () => log('plans') }}
-          />
-          <ActionCard
-            tone="danger"
-            icon="lock"
-            title="Your sign-in has expired"
-            message="Sign in again to keep working."
-            primary={{ label: 'Sign in', onClick: () => log('in') }}
-          />
-          <ImageChoiceCard
-            description="A quiet harbour at low water, early light, seen from the sea wall"
-            labels={{
-              title: 'A picture for this page',
-              describe: 'What it should show',
-              search: 'Search photos',
-              generate: 'Generate',
-              left: '12 generated pictures left this month',
-            }}
-            onChoose={log}
-          />
-          <div className="av-card">
-            <DiffList
-              files={[
-                {
-                  path: 'public/a-rather-long-folder-name/with-another-inside/harbour/index.html',
-                  status: 'added',
-                  additions: 120,
-                  deletions: 0,
-                  patch: PATCH,
-                },
-                { path: 'src/tides.ts', status: 'modified', additions: 2, deletions: 1, patch: PATCH },
-                { path: 'notes.txt', status: 'deleted', additions: 0, deletions: 14 },
-              ]}
-              onOpen={log}
-            />
-          </div>
-        </Section>
-        <Section title="Answer">
-          <Streaming />
-        </Section>
-        <Section title="Right to left">
-          <Markdown text={ARABIC} />
-        </Section>
-        <Section title="Colours">
-          <div className="swatches">
-            {['page', 'raised', 'sunken', 'text', 'muted', 'faint', 'line', 'line-strong', 'accent', 'accent-wash', 'good', 'warn', 'danger'].map((name) => (
-              <div key={name} style={{ '--swatch': `var(--${name})` } as object}>
-                {name}
-              </div>
-            ))}
-            {FOLDER_COLORS.map((name) => (
-              <div key={name} style={{ '--swatch': `var(--folder-${name})` } as object}>
-                {name}
-              </div>
-            ))}
-          </div>
-        </Section>
-        <Section title="Icons">
-          <div className="icons">
-            {ICON_NAMES.map((name) => (
-              <span key={name}>
-                <Icon name={name} />
-                {name}
-              </span>
-            ))}
-          </div>
-        </Section>
-      </div>
+      <div className="samples__grid">{query.get('page') === 'chat' ? <ChatSamples Section={Section} /> : <Basics />}</div>
     </main>
   );
 }

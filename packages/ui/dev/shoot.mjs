@@ -17,7 +17,7 @@ const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? 
 let problems = 0;
 try {
   for (const theme of ['light', 'dark']) {
-    for (const width of [1440, 880]) {
+    for (const width of [1440, 880, 420]) {
       const page = await browser.newPage({ viewport: { width, height: 900 } });
       page.on('pageerror', (error) => console.error(theme, width, error.message));
       page.on('console', (message) => message.type() === 'error' && console.error(theme, width, message.text()));

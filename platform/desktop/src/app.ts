@@ -14,6 +14,9 @@ export interface ClosableWindow {
   destroy(): void;
 }
 
+/** Ctrl+C reaches this process from the terminal and again from whoever started it; only a later one is impatience. */
+const SAME_WISH_MS = 1000;
+
 export interface AppManifest {
   folder: string;
   /** The program that starts an application folder on this layer. */
@@ -51,9 +54,14 @@ class App extends EventEmitter {
       this.browsers.kill();
       this.lock.release();
     });
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-      process.on(signal, () => (this.quitting ? this.exit(1) : this.quit()));
-    }
+    let asked = 0;
+    const endNow = () => {
+      if (!this.quitting) {
+        asked = Date.now();
+        this.quit();
+      } else if (Date.now() - asked > SAME_WISH_MS) this.exit(1);
+    };
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, endNow);
   }
 
   /** Called by the launcher before and after it loads the application. */

@@ -13,6 +13,8 @@ const HOOK = `export const resolve = (name, context, next) =>
 
 /** One broken handler doesn't take the windows away, unless the application wants it otherwise. */
 function surviveFaults() {
+  // Nor does a terminal that was closed: reporting that it can't be written to would only fail again.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined);
   process.on('uncaughtException', (error) => {
     if (process.listenerCount('uncaughtException') === 1) console.error('A script error occurred in the main process:\n', error);
   });

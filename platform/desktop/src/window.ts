@@ -27,6 +27,7 @@ export interface BrowserWindowOptions {
 }
 
 const ICON_SIZE = 64;
+const CLOSING_MS = 3000;
 const windows = new Map<number, BrowserWindow>();
 let nextId = 0;
 
@@ -192,10 +193,21 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   async requestClose(): Promise<boolean> {
     if (this.destroyed) return true;
     if (!this.askClose()) return false;
-    const closed = new Promise<void>((resolve) => this.once('closed', () => resolve()));
-    this.webContents.close();
-    await closed;
-    return true;
+    return new Promise((resolve) => {
+      // A page that hangs can't agree to go.
+      const impatient = setTimeout(() => this.destroy(), CLOSING_MS);
+      const settle = (gone: boolean) => {
+        clearTimeout(impatient);
+        this.off('closed', onClosed);
+        this.webContents.off('-stays', onStays);
+        resolve(gone);
+      };
+      const onClosed = () => settle(true);
+      const onStays = () => settle(false);
+      this.once('closed', onClosed);
+      this.webContents.once('-stays', onStays);
+      this.webContents.close();
+    });
   }
 
   close(): void {

@@ -4,6 +4,7 @@ import { createInterface } from 'node:readline';
 import dbus, { type MessageBus } from 'dbus-next';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { build } from '../../../scripts/build.mjs';
+import { onPath } from '../../../scripts/setup.mjs';
 import { type Driver, startApp, until } from './driver';
 
 let daemon: ChildProcess;
@@ -56,7 +57,11 @@ LoginSession.configureMembers({
 });
 const loginSession = new LoginSession('org.freedesktop.login1.Session');
 
+const available = onPath('dbus-daemon') !== null;
+if (!available) console.warn('Skipped: notifications, tray, file manager and power events. Their tests need the program dbus-daemon.');
+
 beforeAll(async () => {
+  if (!available) return;
   await build(['desktop']);
   daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], { stdio: ['ignore', 'pipe', 'inherit'] });
   const address = await new Promise<string>((resolve) => createInterface({ input: daemon.stdout! }).once('line', resolve));
@@ -78,14 +83,14 @@ beforeAll(async () => {
   for (const name of ['org.freedesktop.login1', 'org.freedesktop.Notifications', 'org.kde.StatusNotifierWatcher', 'org.freedesktop.FileManager1'])
     await bus.requestName(name, 0);
   app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: address, DBUS_SYSTEM_BUS_ADDRESS: address } });
-}, 60_000);
+});
 afterAll(async () => {
   await app?.dispose();
   bus?.disconnect();
   daemon?.kill();
 });
 
-it('shows a notification, tells its click, and closes it', async () => {
+it.runIf(available)('shows a notification, tells its click, and closes it', async () => {
   expect(await app.main('return Notification.isSupported()')).toBe(true);
   await app.main(`
     globalThis.notice = new Notification({ title: 'Done <b>', body: '1 < 2 & 3', silent: true });
@@ -101,7 +106,7 @@ it('shows a notification, tells its click, and closes it', async () => {
   await app.heard('closed');
 });
 
-it('puts an icon with its menu into the panel', async () => {
+it.runIf(available)('puts an icon with its menu into the panel', async () => {
   await app.main(`
     const image = nativeImage.createFromDataURL('data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==');
     globalThis.tray = new Tray(image);
@@ -131,13 +136,13 @@ it('puts an icon with its menu into the panel', async () => {
   expect(await gone).toBe(true);
 });
 
-it('shows a file in the file manager', async () => {
+it.runIf(available)('shows a file in the file manager', async () => {
   await app.main(`shell.showItemInFolder('/tmp/a b#1.txt')`);
   await until(() => heard.ShowItems !== undefined);
   expect(heard.ShowItems?.[0]).toEqual(['file:///tmp/a%20b%231.txt']);
 });
 
-it('tells of sleep, lock and idle time', async () => {
+it.runIf(available)('tells of sleep, lock and idle time', async () => {
   await app.main(`for (const name of ['suspend', 'resume', 'lock-screen']) powerMonitor.on(name, () => say(name))`);
   expect(await app.main('return powerMonitor.getSystemIdleTime()')).toBeGreaterThanOrEqual(90);
   login.PrepareForSleep(true);

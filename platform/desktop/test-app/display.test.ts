@@ -18,7 +18,7 @@ beforeAll(async () => {
     x11.createClient({}, (error, opened) => (error ? reject(error) : resolve({ client: opened.client, root: opened.screen[0].root })));
   }));
   app = await startApp({ env: { AV_HEADLESS: '' } });
-}, 60_000);
+});
 afterAll(async () => {
   await app?.dispose();
   display?.close();

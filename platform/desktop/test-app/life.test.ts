@@ -1,3 +1,5 @@
+import { rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { build } from '../../../scripts/build.mjs';
 import { type Driver, makeHome, processesOf, type StartOptions, startApp, until } from './driver';
@@ -11,7 +13,7 @@ async function start(options?: StartOptions) {
 const names = ({ events }: Driver) => events.map(({ name }) => name).filter((name) => name !== 'ready');
 const allGone = (home: string) => until(() => processesOf(home).length === 0);
 
-beforeAll(() => build(['desktop']), 60_000);
+beforeAll(() => build(['desktop']));
 afterEach(async () => {
   for (const app of started.splice(0)) await app.dispose();
 });
@@ -42,6 +44,15 @@ describe('quitting', () => {
     expect(await allGone(app.home)).toBe(true);
   });
 
+  it('ends in order at Ctrl+C, which arrives twice, though the page hangs and the terminal is gone', async () => {
+    const app = await start();
+    await app.page('setTimeout(() => { for (;;); })');
+    for (const stream of [app.process.stdout, app.process.stderr]) stream?.destroy();
+    for (const signal of ['SIGINT', 'SIGTERM'] as const) app.process.kill(signal);
+    expect(await app.ended).toEqual({ code: 0, signal: null });
+    expect(await allGone(app.home)).toBe(true);
+  });
+
   it('keeps what the page stored for the next start', async () => {
     const first = await start();
     await first.page(`localStorage.draft = 'kept'`);
@@ -62,11 +73,14 @@ describe('a second launch', () => {
     await start({ home: makeHome() });
   });
 
-  it('takes over from an instance that was killed', async () => {
+  it('takes over from an instance that was killed, also when the computer got another name since', async () => {
     const first = await start();
     first.process.kill('SIGKILL');
     await first.ended;
     expect(await allGone(first.home)).toBe(true);
+    const mark = join(first.home, 'shell', 'SingletonLock');
+    rmSync(mark, { force: true });
+    symlinkSync('elsewhere-1', mark);
     const second = await start({ home: first.home });
     expect(await second.main('return app.hasSingleInstanceLock()')).toBe(true);
   });
@@ -84,10 +98,13 @@ describe('when a process dies', () => {
 
   it('outlives the death of a page, which can be loaded again', async () => {
     const app = await start();
+    const waiting = app.page('return new Promise(() => 0)').catch((error: Error) => error.message);
     await app.main(`
-      webContents.on('render-process-gone', (event, details) => say('gone', details));
+      app.on('render-process-gone', (event, contents, details) => say('gone', { own: contents === webContents, ...details }));
       webContents.loadURL('chrome://crash').catch(() => 0)`);
-    expect(await app.heard('gone')).toMatchObject({ reason: 'crashed' });
+    expect(await app.heard('gone')).toMatchObject({ own: true, reason: 'crashed' });
+    expect(await waiting).toContain('has ended');
+    await expect(app.page('return 1')).rejects.toThrow('has ended');
     await app.main(`await webContents.loadURL('test-app://app/index.html')`);
     expect(await app.page(`return bridge.invoke('who')`)).toMatchObject({ window: true });
   });

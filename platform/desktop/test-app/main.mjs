@@ -58,6 +58,8 @@ app.whenReady().then(async () => {
   await window.loadURL('test-app://app/index.html?start=1');
   const { default: all } = electron;
   const scope = { ...all, window, webContents, requests, files, preload, say };
+  // Its driver has gone, and nobody else would end it.
+  process.stdin.on('end', () => app.exit(1));
   createInterface({ input: process.stdin }).on('line', async (line) => {
     const { id, code } = JSON.parse(line);
     try {

@@ -11,7 +11,7 @@ let app: Driver;
 beforeAll(async () => {
   await build(['desktop']);
   app = await startApp();
-}, 60_000);
+});
 afterAll(() => app?.dispose());
 
 describe('a page of the application scheme', () => {

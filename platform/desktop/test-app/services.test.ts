@@ -33,7 +33,7 @@ beforeAll(async () => {
   app = await startApp({ home, env: { HOME: folder, AV_CONTROL: '1', AV_REMOTE_DEBUGGING_PORT: String(port) } });
   control = await connectControl(join(home, 'shell'));
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-}, 60_000);
+});
 afterAll(async () => {
   control?.close();
   await app?.dispose();

@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import { statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
@@ -6,7 +7,7 @@ import { newId } from './identifiers';
 import { gone, Refusal } from './refusal';
 import type { KeptFile, StoredSession, UserMessage, Waiting } from './store/records';
 import { ToolError } from './tool';
-import { createChanges } from './turn/changes';
+import { createChanges, noteCutOffStep } from './turn/changes';
 import { asError } from './turn/errors';
 import { runTurn, type TurnServices } from './turn/turn';
 
@@ -67,6 +68,13 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
     void noting.catch(() => {}).then(() => settling.get(id) === noting && settling.delete(id));
   };
 
+  for (const id of store.cutOff) {
+    late(
+      id,
+      noteCutOffStep(services, id).catch((error: Error) => services.log(`folder state: ${error.message}`)),
+    );
+  }
+
   function get(id: string): StoredSession {
     const session = store.session(id);
     if (!session) throw gone('chat');
@@ -111,6 +119,8 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       summaryWanted: false,
       done: Promise.resolve({ type: 'succeeded' }),
     };
+    // Each call of a step listens; there may be any number of them.
+    setMaxListeners(0, worker.controller.signal);
     workers.set(id, worker);
     if (stopped) worker.controller.abort();
     worker.done = summaryOnly ? writeSummary(id, worker) : work(id, worker);
@@ -332,7 +342,15 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
 }
 
 /** Marks the turns that a killed process left open, so that no chat claims to be working still. */
-export function markCutOff({ store }: Pick<TurnServices, 'store'>): void {
+export function markCutOff({ store, log: report }: Pick<TurnServices, 'store' | 'log'>): void {
+  // What a full disk refuses still holds in memory: it must not keep the engine from starting.
+  const attempt = (write: () => void) => {
+    try {
+      write();
+    } catch (error) {
+      report(`store: ${(error as Error).message}`);
+    }
+  };
   for (const id of store.cutOff) {
     const log = store.log(id);
     const now = Date.now();
@@ -341,11 +359,12 @@ export function markCutOff({ store }: Pick<TurnServices, 'store'>): void {
       if (message.type !== 'assistant' || message.time.completed) continue;
       message.content.forEach((part, index) => {
         if (part.type !== 'tool' || part.state.status === 'completed' || part.state.status === 'error') return;
-        log.setPart(message.id, index, { ...part, state: { ...part.state, status: 'error', error }, time: { ...part.time, completed: now } });
+        const ended = { ...part, state: { ...part.state, status: 'error' as const, error }, time: { ...part.time, completed: now } };
+        attempt(() => log.setPart(message.id, index, ended));
       });
-      log.update(message.id, { finish: 'interrupted', time: { ...message.time, completed: now } });
+      attempt(() => log.update(message.id, { finish: 'interrupted', time: { ...message.time, completed: now } }));
     }
-    log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', error, time: { created: now } });
-    store.working(id, false);
+    if (log.messages.at(-1)?.type !== 'idle') attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', error, time: { created: now } }));
+    attempt(() => store.working(id, false));
   }
 }

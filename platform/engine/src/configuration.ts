@@ -42,10 +42,12 @@ function resolve(value: unknown, env: NodeJS.ProcessEnv): unknown {
 const bareModel = (reference: string | undefined) => reference?.replace(`${PROVIDER_ID}/`, '');
 
 function describe(id: string, entry: WireModelConfig | undefined, video: boolean): Model {
+  const context = entry?.limit?.context ?? 200_000;
   return {
     id,
-    context: entry?.limit?.context ?? 200_000,
-    output: entry?.limit?.output ?? 32_768,
+    context,
+    // A small window must not be given away to the answer: the conversation needs its half.
+    output: Math.min(entry?.limit?.output ?? 32_768, Math.floor(context / 2)),
     images: entry?.attachment !== false,
     video: video && (entry?.modalities?.input.includes('video') ?? false),
     reasoningField: entry?.interleaved?.field,
@@ -77,7 +79,8 @@ export function readConfiguration(env: NodeJS.ProcessEnv): Configuration {
     defaultModel,
     smallModel: bareModel(raw.small_model) ?? defaultModel,
     defaultAgent: raw.default_agent ?? 'build',
-    agents: Object.fromEntries(Object.entries(agents).filter(([, agent]) => !agent.disabled)),
+    // Without a prototype: "constructor" is no agent.
+    agents: Object.assign(Object.create(null), Object.fromEntries(Object.entries(agents).filter(([, agent]) => !agent.disabled))),
     servers: raw.mcp?.servers ?? {},
     model: (id) => describe(id, models[id], env.VANTLE_VIDEO_INPUT === '1'),
   };

@@ -40,7 +40,7 @@ export function createEngine({ env, log, retryDelay = 1000 }: EngineOptions): En
   if (!env.VANTLE_DB) throw new Error('VANTLE_DB must name the place of the chats.');
   const configuration = readConfiguration(env);
   const store = createStore(env.VANTLE_DB);
-  markCutOff({ store });
+  markCutOff({ store, log });
 
   const events = createEventStream();
   const requests = createRequests(events);

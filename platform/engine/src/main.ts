@@ -1,5 +1,6 @@
 import { parseArgs } from 'node:util';
 import { createEngine } from './engine';
+import { takeEnvironment } from './own-environment';
 import { createServer } from './server/server';
 
 const log = (message: string) => void process.stderr.write(`${message}\n`);
@@ -20,13 +21,11 @@ function main(): void {
   });
   if (positionals[0] !== 'serve') throw new Error('Usage: vantle-engine serve --hostname 127.0.0.1 --port <port>');
   if (!['127.0.0.1', '::1', 'localhost'].includes(values.hostname)) throw new Error('The engine serves this computer only: use --hostname 127.0.0.1.');
-  const password = process.env.VANTLE_PASSWORD;
+  const env = takeEnvironment(log);
+  const password = env.VANTLE_PASSWORD;
   if (!password) throw new Error('VANTLE_PASSWORD must be set.');
 
-  // When the starting process is gone, so is the reader of this output; the ending must still be an orderly one.
-  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
-
-  const engine = createEngine({ env: process.env, log });
+  const engine = createEngine({ env, log });
   const server = createServer({ engine, password, origin: values.cors, log });
 
   let ending = false;
@@ -37,6 +36,9 @@ function main(): void {
     const limit = new Promise((resolve) => setTimeout(resolve, 3000));
     void Promise.race([engine.close().catch((error) => log(`stopping: ${error.message}`)), limit]).then(() => process.exit(code));
   };
+  // When the starting process is gone, so is the reader of this output: the first line finds out about one that went
+  // before this program was up.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => end(0));
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => end(0));
 
   // Whoever started the engine may be killed before it can stop it; nobody else knows the password.
@@ -46,7 +48,9 @@ function main(): void {
   }, 1000).unref();
 
   // One chat's fault must not end the work of all others.
-  process.on('unhandledRejection', (reason) => log(`unhandled: ${(reason as Error)?.stack ?? reason}`));
+  for (const event of ['unhandledRejection', 'uncaughtException'] as const) {
+    process.on(event, (reason: unknown) => log(`unhandled: ${(reason as Error)?.stack ?? reason}`));
+  }
 
   server.on('error', (error) => {
     log(error.message);

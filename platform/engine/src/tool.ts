@@ -102,10 +102,24 @@ export interface McpHub {
   close(): Promise<void>;
 }
 
+/** What one step of the agent changed in a folder. */
+export interface Step {
+  from: string;
+  to: string;
+  files: readonly string[];
+  /** Nobody saw the end of the step: others may have had a part in its changes. */
+  cutOff?: boolean;
+}
+
 /** File states of a folder over time, commands' changes included, outside the project's own repository. */
 export interface Snapshots {
   /** Records the folder's present state and gives its name. */
   take(directory: string): Promise<string | null>;
+  /**
+   * Takes files (relative, forward slashes) into the next states although the project's rules leave them out.
+   * Gives the present state with them, null when they were in already.
+   */
+  cover(directory: string, files: string[]): Promise<string | null>;
   /** Keeps a state for as long as the chat lives; others go after some days. */
   keep(directory: string, state: string, chat: string): Promise<void>;
   forget(chat: string): Promise<void>;
@@ -118,6 +132,8 @@ export interface Snapshots {
    * since the person and other chats may have worked in the folder meanwhile.
    */
   restore(directory: string, to: string, files?: string[]): Promise<WireDiff[]>;
+  /** Takes steps (the earliest first) back and keeps what others wrote into the same files since. */
+  takeBack(directory: string, steps: readonly Step[]): Promise<WireDiff[]>;
 }
 
 export interface Terminals {

@@ -77,6 +77,7 @@ it('carries a task of ten steps through: search, read, edit, test, ask, fix', as
 it("takes back what tools and commands changed, and leaves the person's work and repository alone", async () => {
   writeFileSync(at('kept.txt'), 'original');
   writeFileSync(at('mine.txt'), 'mine');
+  writeFileSync(at('.gitignore'), 'private/\n');
   const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=x', '-c', 'user.email=x@x', ...args], { cwd: bench.folder, encoding: 'utf8' });
   git('init', '-q');
   git('add', '.');
@@ -84,7 +85,12 @@ it("takes back what tools and commands changed, and leaves the person's work and
   const chat = await bench.newChat();
   await bench.ask(chat, 'Hello');
   bench.model.say(
-    { calls: [{ name: 'write', input: { path: 'kept.txt', content: 'by tool' } }] },
+    {
+      calls: [
+        { name: 'write', input: { path: 'kept.txt', content: 'by tool' } },
+        { name: 'write', input: { path: 'private/list.txt', content: 'ignored by git, yet written by the agent' } },
+      ],
+    },
     { calls: [{ name: 'shell', input: { command: 'echo by command > new.txt; echo more >> kept.txt' } }] },
     { text: 'Changed.' },
   );
@@ -92,17 +98,32 @@ it("takes back what tools and commands changed, and leaves the person's work and
   const { body: message } = await bench.prompt(chat, 'Change it');
   await bench.frame('session.execution.succeeded', undefined, before);
   const listed = bench.frames.flatMap((frame) => (frame.type === 'session.step.ended' && frame.data.files ? [frame.data.files.toSorted()] : []));
-  expect(listed).toEqual([['kept.txt'], ['kept.txt', 'new.txt']]);
+  expect(listed).toEqual([
+    ['kept.txt', 'private/list.txt'],
+    ['kept.txt', 'new.txt'],
+  ]);
   writeFileSync(at('mine.txt'), 'changed by the person meanwhile');
 
   const { body } = await bench.call<{ files: WireDiff[] }>('POST', `/api/session/${chat}/revert/stage`, { messageID: message.id, files: true });
-  expect(body.files.map(({ file }) => file).sort()).toEqual(['kept.txt', 'new.txt']);
-  expect([read('kept.txt'), existsSync(at('new.txt')), read('mine.txt')]).toEqual(['original', false, 'changed by the person meanwhile']);
+  expect(body.files.map(({ file }) => file).sort()).toEqual(['kept.txt', 'new.txt', 'private/list.txt']);
+  expect([read('kept.txt'), existsSync(at('new.txt')) || existsSync(at('private')), read('mine.txt')]).toEqual([
+    'original',
+    false,
+    'changed by the person meanwhile',
+  ]);
   expect((await bench.call('GET', `/api/session/${chat}`)).body).toMatchObject({ revert: { messageID: message.id } });
   await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
   expect((await bench.messages(chat)).map((each) => each.type)).toEqual(['user', 'assistant']);
   expect(git('status', '--short').trim()).toBe('M mine.txt');
   expect(git('log', '--oneline').trim().split('\n')).toHaveLength(1);
+
+  bench.model.say({ calls: [{ name: 'shell', input: { command: 'rm mine.txt; echo half > kept.txt; sleep 20' } }] });
+  const { body: killed } = await bench.prompt(chat, 'Tidy up');
+  await expect.poll(() => read('kept.txt')).toBe('half\n');
+  await bench.restart('SIGKILL');
+  await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: killed.id, files: true });
+  // Whose work is in a file is not known after that: nothing of it is thrown away.
+  expect([read('kept.txt'), read('kept (before undo).txt'), read('mine.txt')]).toEqual(['original', 'half\n', 'changed by the person meanwhile']);
 
   bench.model.say({ calls: [{ name: 'shell', input: { command: 'sleep 5' } }] });
   const from = bench.frames.length;

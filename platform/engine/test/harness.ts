@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdtempSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { request as httpRequest } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -34,17 +34,19 @@ let program: Promise<string> | undefined;
 /** The sources as one program, made once for each test process. */
 function buildProgram(): Promise<string> {
   program ??= (async () => {
-    const outfile = join(here, '..', 'build', `engine-${process.pid}.cjs`);
+    const outfile = join(here, '..', 'build', 'engine.cjs');
+    const own = `${outfile}.${process.pid}`;
     await build({
       entryPoints: [join(here, '../src/main.ts')],
       bundle: true,
       platform: 'node',
       format: 'cjs',
-      outfile,
+      outfile: own,
       external: ['@lydell/node-pty', 'sharp'],
       logLevel: 'error',
     });
-    process.on('exit', () => rmSync(outfile, { force: true }));
+    // Test processes run side by side: each puts the same program there, in one step.
+    renameSync(own, outfile);
     return outfile;
   })();
   return program;

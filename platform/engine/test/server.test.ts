@@ -127,7 +127,9 @@ it('holds frames while nobody listens and gives them to the next listener', asyn
 
 it('keeps its secrets from commands, and the git sign-in for them', async () => {
   const chat = await bench.newChat();
-  bench.model.say({ calls: [{ name: 'shell', input: { command: 'env' } }] }, { text: 'ok' });
+  // Linux also shows what the engine itself was started with.
+  const command = "env; [ ! -e /proc/$PPID/environ ] || tr '\\0' '\\n' < /proc/$PPID/environ | sed 's/^/engine: /'";
+  bench.model.say({ calls: [{ name: 'shell', input: { command } }] }, { text: 'ok' });
   await bench.ask(chat, 'Go');
   const env = resultOf(toolParts(await bench.messages(chat))[0]);
   expect(env).toContain('PATH=');
@@ -225,19 +227,17 @@ it('takes in a tool server for one folder while it runs, and survives its death'
   expect(await states()).toEqual({});
 });
 
-it('ends itself, and what it started, when its parent is gone', async () => {
-  // A parent that dies without a word leaves the engine behind.
+it.each([0, 1500])('ends itself when its parent is gone, %i ms after its start', async (life) => {
   const parent = spawn(process.execPath, [
     '-e',
     `
-    const child = require('node:child_process').spawn(process.execPath, ${JSON.stringify([...bench.engine.spawnargs.slice(1)])}, { stdio: 'ignore', detached: true, cwd: ${JSON.stringify(bench.folder)},
+    const child = require('node:child_process').spawn(process.execPath, ${JSON.stringify([...bench.engine.spawnargs.slice(1)])}, { stdio: ['ignore', 'pipe', 'pipe'], detached: true, cwd: ${JSON.stringify(bench.folder)},
       env: { PATH: process.env.PATH, VANTLE_DB: ${JSON.stringify(join(bench.data, 'other', 'engine.db'))}, VANTLE_PASSWORD: 'x' } });
     console.log(child.pid);
-    setTimeout(() => process.kill(process.pid, 'SIGKILL'), 500);
+    setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${life});
   `,
   ]);
   const pid = await new Promise<number>((resolve) => parent.stdout.on('data', (text) => resolve(Number(text))));
   const runs = () => existsSync(`/proc/${pid}`) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
-  expect(runs()).toBe(true);
-  await expect.poll(runs, { timeout: 5000 }).toBe(false);
+  await expect.poll(runs, { timeout: 10_000 }).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, readFileSync, renameSync, symlinkSync, unlinkSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type Assistant, type Bench, startBench, toolParts } from './harness';
@@ -87,7 +87,7 @@ it.skipIf(process.platform !== 'linux')('says when the disk is full, disturbs no
     for (const name of [file, `${file}.next`]) symlinkSync('/dev/full', name);
   };
   const free = () => {
-    for (const name of [file, `${file}.next`]) unlinkSync(name);
+    for (const name of [file, `${file}.next`]) rmSync(name, { force: true });
     renameSync(`${file}.aside`, file);
   };
   fill();

@@ -130,7 +130,8 @@ describe('a turn', () => {
       { role: 'assistant', content: 'One, two,', reasoning_content: '' },
       { role: 'user', content: expect.stringMatching(/cut off/) },
     ]);
-    expect((await bench.ask(chat, 'Again')).type).toBe('session.execution.succeeded');
+    // A person who is left without a word is told so.
+    expect(await bench.ask(chat, 'Again')).toMatchObject({ type: 'session.execution.failed', data: { error: { type: 'empty_answer' } } });
     expect(bench.model.asked).toHaveLength(5);
     expect(bench.model.asked[4]!.messages.at(-1)!.content).toMatch(/empty/);
   });
@@ -174,6 +175,16 @@ describe('a model that fails', () => {
     const messages = await bench.messages(chat);
     expect(messages).toHaveLength(2);
     expect((messages[1] as Assistant).content).toEqual([{ type: 'text', text: 'A whole answer.' }]);
+  });
+
+  it('keeps the half of an answer that the person has read when no later try brings a word', async () => {
+    const chat = await bench.newChat();
+    bench.model.say({ text: 'Half an', raw: '' }, ...Array.from({ length: 5 }, () => busy));
+    expect((await bench.ask(chat, 'Go')).type).toBe('session.execution.failed');
+    const answers = (await bench.messages(chat)).filter((message) => message.type === 'assistant');
+    expect(answers.flatMap((message) => message.content)).toEqual([{ type: 'text', text: 'Half an' }]);
+    // The tries that followed were not shown the half: they would have gone on in the middle of a word.
+    expect(bench.model.asked.at(-1)!.messages).toEqual(bench.model.asked[0]!.messages);
   });
 
   it('ends the turn at once, with the service word for word, when the person has to act', async () => {

@@ -42,7 +42,7 @@ export function accountApi({ accounts, store, now = Date.now }: { accounts: Acco
       return { json: { enabled: true, profile: memory ? `<user_profile>\n${memory}\n</user_profile>` : '' } };
     }),
     'GET /v1/plans': () => ({ json: { revision: 1, plans: PLANS.map(({ id, priceCents }) => ({ id, priceCents, models: planModels(id) })) } }),
-    'POST /v1/topic': signedIn(async (_account, call) => ({ json: { different: differs((await call.json()) as object) } })),
+    'POST /v1/topic': signedIn(async (_account, call) => ({ json: { different: differs(await call.json()) } })),
     'POST /v1/insights': signedIn(async (_account, call) => {
       // Real insights are made from this text; here nothing is kept of it.
       await call.json();

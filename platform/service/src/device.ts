@@ -50,7 +50,7 @@ export function createDeviceSignIn({ accounts, origin, now = Date.now }: { accou
     },
 
     async poll(call) {
-      const { deviceCode } = ((await call.json()) ?? {}) as { deviceCode?: unknown };
+      const { deviceCode } = (await call.json()) as { deviceCode?: unknown };
       if (typeof deviceCode !== 'string') throw new Refused(400, 'device_code_missing');
       const flow = flows.get(deviceCode);
       if (!flow || flow.expiresAt <= now()) return { json: { status: 'expired' } };

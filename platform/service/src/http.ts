@@ -6,7 +6,7 @@ export interface Call {
   url: URL;
   request: IncomingMessage;
   response: ServerResponse;
-  json(): Promise<unknown>;
+  json(): Promise<object>;
   form(): Promise<URLSearchParams>;
 }
 
@@ -50,12 +50,15 @@ export function callOf(request: IncomingMessage, response: ServerResponse): Call
     request,
     response,
     async json() {
+      const text = await read(request);
+      let body: unknown = null;
       try {
-        return JSON.parse(await read(request));
-      } catch (error) {
-        if (error instanceof Refused) throw error;
-        throw new Refused(400, 'request_incomplete', 'The body is not valid JSON.');
+        body = JSON.parse(text);
+      } catch {
+        // Refused below, as everything that is no object.
       }
+      if (typeof body !== 'object' || body === null) throw new Refused(400, 'request_incomplete', 'The body is not a JSON object.');
+      return body;
     },
     form: async () => new URLSearchParams(await read(request)),
   };

@@ -106,7 +106,7 @@ describe('accounts', () => {
     expect(readFileSync(service.ca, 'utf8')).toBe(authority);
     const usage = (await ask('/v1/usage', { key })).json;
     expect(usage.windows[0].used).toBe(91);
-    expect(usage.notices.map((notice: { threshold: number }) => notice.threshold)).toEqual([80, 90]);
+    expect(usage.notices.map((notice: { threshold: number }) => notice.threshold)).toEqual([90]);
     for (const file of readdirSync(data)) expect(readFileSync(join(data, file), 'utf8')).not.toContain(key);
     await controls.revoke('paid');
     expect((await ask('/v1/usage', { key })).status).toBe(401);

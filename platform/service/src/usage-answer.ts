@@ -50,15 +50,13 @@ export function periodEnd(account: Account, now: number): string {
 
 const label = (id: string) => MODELS.find((model) => model.id === id)?.name ?? id;
 
-function notices(state: AccountState) {
-  return Object.entries(state.reached).map(([threshold, at]) => ({
-    id: `allowance-${threshold}`,
-    level: threshold === '100' ? 'critical' : 'warning',
-    threshold: Number(threshold),
-    percentUsed: state.used,
-    message: threshold === '100' ? 'Your allowance for this period is used up.' : `You have used ${threshold}% of your allowance for this period.`,
-    at,
-  }));
+/** The latest threshold alone: whoever signs in with a used-up allowance needs no word of the earlier ones. */
+function notices({ reached, used }: AccountState) {
+  const threshold = Math.max(0, ...Object.keys(reached).map(Number));
+  if (!threshold) return [];
+  const spent = threshold === 100;
+  const message = spent ? 'Your allowance for this period is used up.' : `You have used ${threshold}% of your allowance for this period.`;
+  return [{ id: `allowance-${threshold}`, level: spent ? 'critical' : 'warning', threshold, percentUsed: used, message, at: reached[threshold] }];
 }
 
 export function usageAnswer(account: Account, state: AccountState, now: number) {

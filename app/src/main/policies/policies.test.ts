@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { externalOrigins, mayOpenExternally, sameOrigin, windowOpenDecision } from './addresses';
 import { fromArgv, parse } from './deep-link';
@@ -42,6 +45,15 @@ test.each([
 test('Windows ignores dots and blanks at the end of a name, so the check does too', () => {
   expect(isSafeToOpenExternally('tool.exe. ', 'win32')).toBe(false);
   expect(isSafeToOpenExternally('notes.', 'win32')).toBe(true);
+});
+
+test('a link named like a document is judged by what it leads to', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'av-links-'));
+  for (const name of ['run.command', 'real.txt']) writeFileSync(join(folder, name), '');
+  symlinkSync(join(folder, 'run.command'), join(folder, 'report.pdf'));
+  symlinkSync(join(folder, 'real.txt'), join(folder, 'notes.pdf'));
+  expect(['report.pdf', 'notes.pdf'].map((name) => isSafeToOpenExternally(join(folder, name)))).toEqual([false, true]);
+  rmSync(folder, { recursive: true });
 });
 
 test.each([

@@ -1,4 +1,5 @@
 /** Which local files may be handed to the operating system: nothing that would run. */
+import { realpathSync } from 'node:fs';
 
 const DANGEROUS = new Set(
   (
@@ -8,11 +9,25 @@ const DANGEROUS = new Set(
   ).split(' '),
 );
 
-export function isSafeToOpenExternally(path: unknown, platform: NodeJS.Platform = process.platform): boolean {
-  if (typeof path !== 'string' || !path.trim()) return false;
+function isSafeName(path: string, platform: NodeJS.Platform): boolean {
   let name = path.split(/[\\/]/).pop() ?? '';
   // Windows drops trailing dots and blanks when it opens a file: "tool.exe." runs tool.exe.
   if (platform === 'win32') name = name.replace(/[. ]+$/, '');
   const dot = name.lastIndexOf('.');
   return dot <= 0 || !DANGEROUS.has(name.slice(dot + 1).toLowerCase());
+}
+
+function targetOf(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    // Nothing is there to be opened.
+    return path;
+  }
+}
+
+/** A link named like a document may lead to a program, so both names count. */
+export function isSafeToOpenExternally(path: unknown, platform: NodeJS.Platform = process.platform): boolean {
+  if (typeof path !== 'string' || !path.trim()) return false;
+  return isSafeName(path, platform) && isSafeName(targetOf(path), platform);
 }

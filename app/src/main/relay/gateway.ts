@@ -9,7 +9,6 @@ import type { AddressInfo } from 'node:net';
 import { Agent, fetch as modelFetch } from 'undici';
 import type { ClientIdentity } from '../client-identity';
 import { createAnswerStream } from './answer-stream';
-import { createImageShrinker, type ResizeImage } from './images';
 import { errorBody, type Refusal, refusal, refusalOf } from './refusals';
 import { tokensOf, type UsageEntry } from './usage-log';
 
@@ -38,7 +37,6 @@ export interface GatewayOptions {
   contract: RelayContract;
   clientIdentity?: Pick<ClientIdentity, 'headersFor' | 'noteResponseHeaders'>;
   fetchImpl?: typeof fetch;
-  resizeImage?: ResizeImage;
   onUsage?(entry: UsageEntry): void;
 }
 
@@ -101,7 +99,6 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
   const expected = Buffer.from(`Bearer ${token}`);
   const agent = options.fetchImpl ? null : new Agent({ headersTimeout: SILENCE_MS, bodyTimeout: SILENCE_MS, keepAliveTimeout: 60_000 });
   const send = options.fetchImpl ?? (((url: string, init: object) => modelFetch(url, { ...init, dispatcher: agent! })) as unknown as typeof fetch);
-  const shrinkImages = options.resizeImage ? createImageShrinker(options.resizeImage) : null;
 
   const report = ({ code, action }: Refusal) => {
     if (action) contract.onTerminal({ code, action });
@@ -151,11 +148,10 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     response.on('close', () => gone.abort());
     const { headers } = request;
     const asked = { accept: text(headers.accept), chat: text(headers['x-agent-vantle-session-id']), purpose: text(headers['x-agent-vantle-purpose']) };
-    const raw = await readBody(request);
-    if (!raw) return refuse(response, refusal('request_size_exceeded'));
+    const body = await readBody(request);
+    if (!body) return refuse(response, refusal('request_size_exceeded'));
     const key = account.apiKey();
     if (!key || account.expiresAt() <= Date.now()) return refuse(response, refusal('invalid_api_key'));
-    const body = shrinkImages ? await shrinkImages(raw) : raw;
 
     let answer: Response;
     try {

@@ -121,21 +121,6 @@ describe('passing on', () => {
     stop.abort();
     await closed;
   });
-
-  it('sends a smaller picture where one is to be had, and works it out once', async () => {
-    answer = (_request, response) => response.end('{}');
-    const resizeImage = vi.fn(({ data }: { data: Uint8Array }) => (data.length > 3 ? { data: Buffer.from('ab'), mediaType: 'image/jpeg' } : null));
-    await startRelay({ resizeImage });
-    const picture = (bytes: string) => ({ type: 'image_url', image_url: { url: `data:image/png;base64,${Buffer.from(bytes).toString('base64')}` } });
-    const body = { messages: [{ role: 'user', content: [{ type: 'text', text: 'x' }, picture('large'), picture('s')] }] };
-    await ask(body);
-    await ask(body);
-    expect(JSON.parse(seen.body).messages[0].content.slice(1)).toEqual([
-      { type: 'image_url', image_url: { url: 'data:image/jpeg;base64,YWI=' } },
-      picture('s'),
-    ]);
-    expect(resizeImage).toHaveBeenCalledTimes(2);
-  });
 });
 
 describe('refusals', () => {

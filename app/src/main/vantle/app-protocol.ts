@@ -61,7 +61,7 @@ export function parseRange(header: unknown, size: number): ByteRange | null | fa
   const [first, last] = [Number(found[1]), Number(found[2])];
   if (!found[1]) return last === 0 || size === 0 ? false : { start: Math.max(0, size - last), end: size - 1 };
   const end = found[2] ? Math.min(last, size - 1) : size - 1;
-  return !Number.isSafeInteger(first) || !Number.isSafeInteger(last) || first >= size || end < first ? false : { start: first, end };
+  return !Number.isSafeInteger(first) || first >= size || end < first ? false : { start: first, end };
 }
 
 export function resolveFile(root: string, address: string): string | null {

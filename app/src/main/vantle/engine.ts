@@ -48,11 +48,12 @@ export function builtinServers(appRoot: string, node: NodeRuntime): BuiltinServe
   const server = (name: string, tools: string[], settings: string[] = []) => ({
     id: `agent-vantle-${name}`,
     tools,
-    command: [node.bin, join(appRoot, 'build', 'servers', `${name}.mjs`)],
+    command: [node.bin, join(appRoot, 'build', 'servers', `${name}.mjs`), ...tools],
     env: { ...node.env, ...Object.fromEntries(settings.flatMap((key) => (process.env[key] ? [[key, process.env[key]]] : []))) },
   });
   return [
-    server('tasks', ['todo_update', 'deliverables', 'show_images', 'skill_propose']),
+    // `skill_propose` joins them with the card that saves a proposed skill.
+    server('tasks', ['todo_update', 'deliverables', 'show_images']),
     server('web', ['web_search', 'web_fetch'], ['AV_SEARCH_URL', 'AV_SEARCH_KEY']),
   ];
 }

@@ -137,7 +137,7 @@ interface RunningCall {
 }
 
 export interface MapperState {
-  /** Tool calls whose result has not come yet, by call id. */
+  /** Tool calls whose result has not come yet, by chat and call id. */
   tools: Map<string, RunningCall>;
 }
 
@@ -190,6 +190,8 @@ function eventsOf(type: string, data: Fields, at: number, state: MapperState): U
   const messageId = data.assistantMessageID as string;
   const ordinal = count(data.ordinal);
   const callId = str(data.id);
+  // Many models number their calls anew in each chat.
+  const callKey = `${id} ${callId}`;
 
   switch (type) {
     case 'session.created': {
@@ -243,20 +245,20 @@ function eventsOf(type: string, data: Fields, at: number, state: MapperState): U
     }
     case 'session.tool.input.started': {
       const call = { name: str(data.name, 200), input: {}, startedAt: at };
-      state.tools.set(callId, call);
+      state.tools.set(callKey, call);
       return [{ type: 'turn.part', data: { messageId, part: runningPart(callId, call) } }];
     }
     case 'session.tool.called': {
-      const call = { name: state.tools.get(callId)?.name ?? '', input: boundedInput(data.input), startedAt: at };
-      state.tools.set(callId, call);
+      const call = { name: state.tools.get(callKey)?.name ?? '', input: boundedInput(data.input), startedAt: at };
+      state.tools.set(callKey, call);
       const started: Unaddressed = { type: 'turn.part', data: { messageId, part: runningPart(callId, call) } };
       if (!TODO_TOOL.test(call.name)) return [started];
       return [started, { type: 'plan.updated', data: { taskId: id, todos: normaliseTodos(data.input) } }];
     }
     case 'session.tool.success':
     case 'session.tool.failed': {
-      const call = state.tools.get(callId) ?? { name: '', input: {} };
-      state.tools.delete(callId);
+      const call = state.tools.get(callKey) ?? { name: '', input: {} };
+      state.tools.delete(callKey);
       const failed = type === 'session.tool.failed';
       const events: Unaddressed[] = [{ type: 'turn.part', data: { messageId, part: finishedPart(data, call, at, failed) } }];
       if (failed || !EDIT_TOOLS.includes(call.name)) return events;
@@ -411,6 +413,7 @@ export function approvalFrom(request: unknown): Approval {
   const action = str(record.action, 100);
   const files = list(fields(record.metadata).files, 50).map(fields);
   const toolCallId = str(record.toolCallID, ID);
+  const starts = list(fields(record.metadata).starts, 20).map((program) => str(program, 1000));
   const places = list(fields(record.metadata).places).map((place) => str(place, PATH));
   return {
     requestId: str(record.id, ID),
@@ -431,6 +434,7 @@ export function approvalFrom(request: unknown): Approval {
       }),
       // A part of them would speak for folders that the others lie in.
       ...(places.length > 0 && places.length <= 50 && { places }),
+      ...(starts.length > 0 && { starts }),
     },
     ...(toolCallId && { toolCallId }),
   };

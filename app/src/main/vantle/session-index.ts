@@ -75,7 +75,7 @@ export function createSessionIndex(file: string, { now = Date.now }: { now?: () 
 
   function find(id: string): Conversation | null {
     const { conversations } = stored.read();
-    return Object.hasOwn(conversations, id) ? (conversations[id] as Conversation) : null;
+    return Object.hasOwn(conversations, id) && isRecord(conversations[id]) ? conversations[id] : null;
   }
 
   function add(id: string, entry: Partial<Conversation> = {}): Conversation {

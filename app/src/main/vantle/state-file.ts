@@ -1,6 +1,6 @@
 /** A small JSON document of the application's own: read once, written whole, never lost to a damaged copy. */
 import { existsSync, readFileSync } from 'node:fs';
-import { setAside, writeAtomic } from '../atomic-file';
+import { writeAtomic } from '../atomic-file';
 
 export interface StateFile<T> {
   read(): T;
@@ -36,10 +36,8 @@ export function createStateFile<T>(
   return {
     read,
     save() {
-      const value = read();
-      if (damaged) setAside(file);
+      writeAtomic(file, JSON.stringify(read(), null, indent), { keepDamaged: damaged });
       damaged = false;
-      writeAtomic(file, JSON.stringify(value, null, indent));
     },
     reset() {
       current = null;

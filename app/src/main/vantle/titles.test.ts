@@ -11,6 +11,7 @@ describe('chat titles', () => {
     ['**Bold — move…**', 'Bold - move'],
     ['العنوان: خطة السفر؟', 'خطة السفر'],
     ['x'.repeat(100), 'x'.repeat(80)],
+    [`Fix this log ${'-'.repeat(300_000)}x`, 'Fix this log'],
     ['???', null],
     ['🎉', null],
     [undefined, null],

@@ -6,6 +6,8 @@ const TITLE_MAX_TOKENS = 24;
 export const TITLE_TIMEOUT_MS = 20_000;
 
 const LONGEST = 80;
+/** More than any title can need: a pasted log in one line would take the patterns below minutes. */
+const LOOKED_AT = 4000;
 const ATTACHED_FILES = '\n\nAttached private workspace files (';
 const DEFAULT_TITLE = /^New session - \d{4}-\d{2}-\d{2}T/;
 
@@ -46,7 +48,12 @@ export function titleRequest(prompt: unknown) {
 
 export function cleanTitle(text: unknown, mostWords = 7): string | null {
   if (typeof text !== 'string') return null;
-  const line = text.split(/\r?\n/).find((candidate) => candidate.trim()) ?? '';
+  const line =
+    text
+      .trimStart()
+      .slice(0, LOOKED_AT)
+      .split(/\r?\n/)
+      .find((candidate) => candidate.trim()) ?? '';
   const plain = line.trim().replace(LABEL, '').replace(EMOJI, '').replace(QUOTES, '').replace(DASHES, '-').replace(/\s+/g, ' ').trim();
   const bare = [LEADING_MARKS, TRAILING_MARKS, TRAILING_POINTS, LEADING_MARKS, TRAILING_MARKS].reduce((title, marks) => title.replace(marks, ''), plain);
   const words = bare.split(' ').filter(Boolean).slice(0, mostWords);

@@ -3,6 +3,7 @@
  * the job's identifier, so that each picture is drawn once, in the place where it was asked for.
  */
 import type { CreationRef, ThreadRow, ToolRow, UiFile } from '@agent-vantle/ui/rows';
+import { t } from './i18n';
 
 export interface Creation extends CreationRef {
   /** The finished full-size asset. */
@@ -95,9 +96,9 @@ export function cleanCreationText(text: string, shown: ReadonlySet<string>): str
 function linkTo(address: string): { href: string; label: string } {
   try {
     const name = new URL(address).hostname.replace(/^www\./, '').split('.')[0]!;
-    return { href: address, label: `Open in ${name.charAt(0).toUpperCase()}${name.slice(1)}` };
+    return { href: address, label: t('Open in {app}', { app: name.charAt(0).toUpperCase() + name.slice(1) }) };
   } catch {
-    return { href: address, label: 'Open' };
+    return { href: address, label: t('Open') };
   }
 }
 

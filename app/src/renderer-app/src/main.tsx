@@ -3,9 +3,9 @@ import { setSpeechSource } from '@agent-vantle/ui';
 import { createRoot } from 'react-dom/client';
 import { installErrorReports } from './error-reports';
 import { App } from './frame/app';
-import { detectLanguage, setLanguage } from './i18n';
+import { detectLanguage, setLanguage, t } from './i18n';
 import { speak } from './speech';
-import { boot } from './store';
+import { boot, setState } from './store';
 import './styles.css';
 
 const root = document.documentElement;
@@ -15,4 +15,7 @@ setLanguage(detectLanguage(null, navigator.languages));
 installErrorReports();
 setSpeechSource(speak);
 createRoot(document.getElementById('root') as HTMLElement).render(<App />);
-boot().catch((error: Error) => console.error('[agent-vantle] boot', error.message));
+boot().catch((error: Error) => {
+  console.error('[agent-vantle] boot', error.message);
+  setState({ toast: { message: t('Something went wrong.'), action: t('Reload'), onAction: () => location.reload() } });
+});

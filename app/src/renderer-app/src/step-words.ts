@@ -216,5 +216,7 @@ export function withStepLines<Row extends ThreadRow>(rows: Row[], lines: readonl
     while (next < waiting.length && (timeOf(row) ?? 0) > waiting[next]!.at) placed.push(...waiting[next++]!.rows);
     placed.push(row);
   }
-  return [...placed, ...waiting.slice(next).flatMap((line) => line.rows)];
+  // A turn's end stays its last word: a step is noted when it was allowed, which may be long after it began.
+  const end = placed.findLastIndex((row) => row.kind !== 'system') + 1;
+  return [...placed.slice(0, end), ...waiting.slice(next).flatMap((line) => line.rows), ...placed.slice(end)];
 }

@@ -82,6 +82,11 @@ describe('steps', () => {
     expect(rows[3]).toMatchObject({ status: 'error', summary: expect.stringMatching(/^Read a\.example · Denied constructor · Ask first · \d\d:\d\d/) });
   });
 
+  it('leave the last word to the end of the turn', () => {
+    const rows: ThreadRow[] = [tool('a', at(1)), { kind: 'system', id: 'stopped', message: 'Stopped.' }];
+    expect(withStepLines(rows, [approval({ at: at(2) })]).map(({ id }) => id)).toEqual(['a', `app-step:0:${at(2)}`, 'stopped']);
+  });
+
   it.each<[StepLine, string]>([
     [{ at: 0, kind: 'connectors', loaded: [], empty: [], failed: [] }, 'No connected apps in this chat.'],
     [

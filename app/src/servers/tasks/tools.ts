@@ -11,8 +11,9 @@ const say = (text: string, isError = false) => ({ content: [{ type: 'text' as co
 
 const STATUS = z.enum(['pending', 'in_progress', 'completed', 'cancelled']);
 
-export function registerTasks(server: McpServer, folder: string): void {
-  server.registerTool(
+/** The agent gets only the tools in `offered`: each needs its place in the window. */
+export function registerTasks(server: McpServer, folder: string, offered: string[]): void {
+  const todoUpdate = server.registerTool(
     'todo_update',
     {
       title: 'Update the plan',
@@ -37,7 +38,7 @@ export function registerTasks(server: McpServer, folder: string): void {
     },
   );
 
-  server.registerTool(
+  const deliverables = server.registerTool(
     'deliverables',
     {
       title: 'Hand over the results',
@@ -62,7 +63,7 @@ export function registerTasks(server: McpServer, folder: string): void {
     },
   );
 
-  server.registerTool(
+  const showImages = server.registerTool(
     'show_images',
     {
       title: 'Show pictures to choose from',
@@ -70,10 +71,14 @@ export function registerTasks(server: McpServer, folder: string): void {
         "Shows the pictures in a folder as a numbered gallery in the conversation, so that the person can look at them and choose. Use it when they ask to see, list or pick from their images. You get the same numbers and paths, so you can refer to 'picture 3'.",
       inputSchema: { folder: z.string().max(4096).optional().describe('Defaults to the project folder.') },
     },
-    async ({ folder: asked }) => say(galleryText(await findPictures(resolve(folder, asked ?? '.')))),
+    async ({ folder: asked }) => {
+      const path = resolve(folder, asked ?? '.');
+      const stats = await stat(path).catch(() => null);
+      return stats?.isDirectory() ? say(galleryText(await findPictures(path))) : say(`${path} is not a folder that exists.`, true);
+    },
   );
 
-  server.registerTool(
+  const skillPropose = server.registerTool(
     'skill_propose',
     {
       title: 'Propose a skill',
@@ -92,4 +97,7 @@ export function registerTasks(server: McpServer, folder: string): void {
       // "<" is written as an escape so that no text inside can end the mark early.
       say(`The person can now read and save this skill.\n<skill_proposal>${JSON.stringify(proposal).replaceAll('<', '\\u003c')}</skill_proposal>`),
   );
+
+  const tools = { todo_update: todoUpdate, deliverables, show_images: showImages, skill_propose: skillPropose };
+  for (const [name, tool] of Object.entries(tools)) if (!offered.includes(name)) tool.disable();
 }

@@ -12,6 +12,7 @@ for (const [network, prefix] of [
   ['172.16.0.0', 12],
   ['192.0.0.0', 24],
   ['192.0.2.0', 24],
+  ['192.88.99.0', 24],
   ['192.168.0.0', 16],
   ['198.18.0.0', 15],
   ['198.51.100.0', 24],
@@ -25,10 +26,11 @@ const PUBLIC_V6 = new BlockList();
 PUBLIC_V6.addSubnet('2000::', 3, 'ipv6');
 const SPECIAL_V6 = new BlockList();
 for (const [network, prefix] of [
-  // Documentation, and the ranges that carry an IPv4 address inside.
+  // Protocols' own, documentation, and the ranges that carry an IPv4 address inside.
+  ['2001::', 23],
   ['2001:db8::', 32],
-  ['2001::', 32],
   ['2002::', 16],
+  ['3fff::', 20],
 ] as const) {
   SPECIAL_V6.addSubnet(network, prefix, 'ipv6');
 }
@@ -39,16 +41,21 @@ export function isPublic(address: string): boolean {
   return family === 6 && PUBLIC_V6.check(address, 'ipv6') && !SPECIAL_V6.check(address, 'ipv6');
 }
 
-export type Lookup = (host: string) => Promise<{ address: string; family: number }[]>;
+export interface HostAddress {
+  address: string;
+  family: number;
+}
+
+export type Lookup = (host: string) => Promise<HostAddress[]>;
 const everyAddress: Lookup = (host) => systemLookup(host, { all: true });
 
-/** The one address to connect to: checked here, and used as it is, so that a second look-up can't change it. */
-export async function publicAddress(host: string, lookup: Lookup = everyAddress): Promise<{ address: string; family: number }> {
+/** The addresses to connect to: checked here, and used as they are, so that a second look-up can't change them. */
+export async function publicAddresses(host: string, lookup: Lookup = everyAddress): Promise<HostAddress[]> {
   const name = host.replace(/^\[|\]$/g, '');
   const family = isIP(name);
   const found = family ? [{ address: name, family }] : await lookup(name);
   if (found.length === 0 || !found.every(({ address }) => isPublic(address))) {
     throw new Error(`${host} is an address of this computer or its own network. Only public web pages can be read.`);
   }
-  return found[0];
+  return found;
 }

@@ -1,6 +1,8 @@
 /** Reads one public web page, following redirects only to other public addresses. */
+import { pipeline, type Readable } from 'node:stream';
+import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { Agent, request } from 'undici';
-import { type Lookup, publicAddress } from './addresses';
+import { type HostAddress, type Lookup, publicAddresses } from './addresses';
 import { pageText } from './page-text';
 
 const MAX_REDIRECTS = 5;
@@ -16,8 +18,16 @@ export interface Page {
 
 export interface FetchPageOptions {
   lookup?: Lookup;
-  /** Gives the address to connect to, or throws; tests put a server of their own here. */
-  resolve?: typeof publicAddress;
+  /** Gives the addresses to connect to, or throws; tests put a server of their own here. */
+  resolve?: typeof publicAddresses;
+}
+
+const UNPACKERS = { gzip: createGunzip, deflate: createInflate, br: createBrotliDecompress };
+
+function unpacked(body: Readable, encoding: unknown): Readable {
+  const unpacker = Object.entries(UNPACKERS).find(([name]) => name === String(encoding ?? '').toLowerCase())?.[1];
+  // Whoever reads the result meets its failure there.
+  return unpacker ? pipeline(body, unpacker(), () => {}) : body;
 }
 
 async function readBody(body: AsyncIterable<Uint8Array>): Promise<Buffer> {
@@ -32,7 +42,7 @@ async function readBody(body: AsyncIterable<Uint8Array>): Promise<Buffer> {
   return Buffer.concat(chunks).subarray(0, MAX_BYTES);
 }
 
-export async function fetchPage(given: string, { lookup, resolve = publicAddress }: FetchPageOptions = {}): Promise<Page> {
+export async function fetchPage(given: string, { lookup, resolve = publicAddresses }: FetchPageOptions = {}): Promise<Page> {
   let address = given;
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
@@ -40,12 +50,12 @@ export async function fetchPage(given: string, { lookup, resolve = publicAddress
     const url = new URL(address);
     if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new Error('Only http and https addresses can be read.');
     if (url.username || url.password) throw new Error('Addresses with a user name or password are not read.');
-    const target = await resolve(url.hostname, lookup);
+    const targets = await resolve(url.hostname, lookup);
     const dispatcher = new Agent({
       connect: {
         lookup: (_host, options, done) => {
-          if (options.all) (done as (error: null, found: { address: string; family: number }[]) => void)(null, [target]);
-          else done(null, target.address, target.family);
+          if (options.all) (done as (error: null, found: HostAddress[]) => void)(null, targets);
+          else done(null, targets[0].address, targets[0].family);
         },
       },
     });
@@ -53,7 +63,11 @@ export async function fetchPage(given: string, { lookup, resolve = publicAddress
       const answer = await request(url, {
         dispatcher,
         signal,
-        headers: { 'user-agent': 'agent-vantle', accept: 'text/html,application/xhtml+xml,text/plain,application/json;q=0.9,*/*;q=0.5' },
+        headers: {
+          'user-agent': 'agent-vantle',
+          accept: 'text/html,application/xhtml+xml,text/plain,application/json;q=0.9,*/*;q=0.5',
+          'accept-encoding': Object.keys(UNPACKERS).join(', '),
+        },
       });
       // Leaving a body unread ends it with an error that nobody waits for.
       answer.body.on('error', () => {});
@@ -72,10 +86,10 @@ export async function fetchPage(given: string, { lookup, resolve = publicAddress
         answer.body.destroy();
         throw new Error(`${url.href} is not a page with text (${type.split(';')[0]}). Download it with a command if you need the file.`);
       }
-      const bytes = await readBody(answer.body);
-      const charset = /charset="?([\w-]+)/i.exec(type)?.[1] ?? 'utf-8';
-      const content = decoder(charset).decode(bytes);
-      return { address: url.href, ...(/html/i.test(type) ? pageText(content, url.href) : { title: '', text: content }) };
+      const bytes = await readBody(unpacked(answer.body, answer.headers['content-encoding']));
+      const isPage = /html/i.test(type);
+      const content = decoder(charsetOf(type) ?? (isPage ? charsetOf(bytes.toString('latin1', 0, 2048)) : undefined)).decode(bytes);
+      return { address: url.href, ...(isPage ? pageText(content, url.href) : { title: '', text: content }) };
     } finally {
       await dispatcher.destroy();
     }
@@ -83,7 +97,10 @@ export async function fetchPage(given: string, { lookup, resolve = publicAddress
   throw new Error(`${given} redirects too often.`);
 }
 
-function decoder(charset: string): InstanceType<typeof TextDecoder> {
+/** As the server declares it, or the page itself near its beginning. */
+const charsetOf = (text: string): string | undefined => /charset\s*=\s*["']?([\w-]+)/i.exec(text)?.[1];
+
+function decoder(charset: string | undefined): InstanceType<typeof TextDecoder> {
   try {
     return new TextDecoder(charset);
   } catch {

@@ -1,8 +1,10 @@
 /** A web page as text that a model reads well: headings, links and lists kept, everything else left out. */
 import { Parser } from 'htmlparser2';
 
-const HIDDEN = new Set(['script', 'style', 'noscript', 'template', 'svg', 'iframe', 'nav', 'footer', 'form', 'button', 'select']);
-const BLOCKS = new Set('p div section article main header ul ol table tr h1 h2 h3 h4 h5 h6 blockquote pre figure figcaption dl dt dd br hr li'.split(' '));
+const HIDDEN = new Set(['script', 'style', 'noscript', 'template', 'svg', 'iframe', 'nav', 'button', 'select']);
+const BLOCKS = new Set(
+  'p div section article main header footer form ul ol table tr h1 h2 h3 h4 h5 h6 blockquote pre figure figcaption dl dt dd br hr li'.split(' '),
+);
 
 export interface PageText {
   title: string;
@@ -11,49 +13,68 @@ export interface PageText {
 
 export function pageText(html: string, address: string): PageText {
   let title = '';
-  let text = '';
+  const pieces: string[] = [];
   let hidden = 0;
   let inTitle = false;
   let inPre = 0;
-  const links: (string | null)[] = [];
+  /** How many pieces so far can be read. */
+  let readable = 0;
+  /** Open links: where each leads, its opening piece, and what could be read before it. */
+  const links: { target: string | null; from: number; before: number }[] = [];
+
+  function write(words: string): void {
+    pieces.push(words);
+    if (words.trim()) readable += 1;
+  }
+
+  function openLink(href: string | undefined): void {
+    const target = href && !href.startsWith('#') && URL.canParse(href, address) ? new URL(href, address) : null;
+    const leads = target && /^https?:$/.test(target.protocol);
+    links.push({ target: leads ? target.href : null, from: pieces.length, before: readable });
+    if (leads) pieces.push('[');
+  }
+
+  function closeLink(): void {
+    const link = links.pop();
+    if (!link?.target) return;
+    // A link around nothing readable, such as an icon, leaves no trace.
+    if (readable > link.before) pieces.push(`](${link.target})`);
+    else pieces[link.from] = '';
+  }
 
   const parser = new Parser({
     onopentag(name, attributes) {
-      if (name === 'title' && !title) inTitle = true;
+      if (name === 'title' && !title && !hidden) inTitle = true;
       if (HIDDEN.has(name)) hidden += 1;
       if (hidden) return;
-      if (BLOCKS.has(name)) text += name === 'li' ? '\n- ' : '\n';
-      if (/^h[1-6]$/.test(name)) text += `\n${'#'.repeat(Number(name[1]))} `;
-      if (name === 'td' || name === 'th') text += ' | ';
+      if (BLOCKS.has(name)) pieces.push(name === 'li' ? '\n- ' : '\n');
+      if (/^h[1-6]$/.test(name)) pieces.push(`\n${'#'.repeat(Number(name[1]))} `);
+      if (name === 'td' || name === 'th') pieces.push(' | ');
       if (name === 'pre') inPre += 1;
-      if (name === 'img' && attributes.alt) text += `[image: ${attributes.alt}]`;
-      if (name === 'a') {
-        const target = attributes.href && URL.canParse(attributes.href, address) ? new URL(attributes.href, address) : null;
-        links.push(target && /^https?:$/.test(target.protocol) && !attributes.href.startsWith('#') ? target.href : null);
-        if (links.at(-1)) text += '[';
-      }
+      if (name === 'img' && attributes.alt) write(`[image: ${attributes.alt}]`);
+      if (name === 'a') openLink(attributes.href);
     },
     ontext(words) {
       if (inTitle) title += words;
-      else if (!hidden) text += inPre ? words : words.replace(/\s+/g, ' ');
+      else if (!hidden) write(inPre ? words : words.replace(/\s+/g, ' '));
     },
     onclosetag(name) {
       if (name === 'title') inTitle = false;
       if (HIDDEN.has(name)) hidden = Math.max(0, hidden - 1);
-      else if (!hidden && name === 'a') {
-        const target = links.pop();
-        if (target) text += `](${target})`;
-      } else if (!hidden && name === 'pre') inPre = Math.max(0, inPre - 1);
-      else if (!hidden && BLOCKS.has(name)) text += '\n';
+      else if (!hidden && name === 'a') closeLink();
+      else if (!hidden && name === 'pre') inPre = Math.max(0, inPre - 1);
+      else if (!hidden && BLOCKS.has(name)) pieces.push('\n');
     },
   });
   parser.end(html);
-  const lines = text.split('\n').map((line) => line.trimEnd().replace(/^ (?! )/, ''));
+  const lines = pieces
+    .join('')
+    .split('\n')
+    .map((line) => line.trimEnd().replace(/^ (?! )/, ''));
   return {
     title: title.replace(/\s+/g, ' ').trim(),
     text: lines
       .join('\n')
-      .replace(/\[\s*\]\([^)]*\)/g, '')
       .replace(/\n{3,}/g, '\n\n')
       .trim(),
   };

@@ -21,6 +21,7 @@ export async function search(query: string, { url, key }: SearchSettings, reques
       'Web search is not set up on this computer: it needs the setting AV_SEARCH_URL. Tell the person when that matters. Pages whose address you know can still be read with web_fetch.',
     );
   }
+  if (!URL.canParse(url)) throw new Error('Web search is not set up rightly on this computer: AV_SEARCH_URL is not a web address.');
   const address = new URL(url);
   address.searchParams.set('q', query);
   address.searchParams.set('format', 'json');
@@ -29,7 +30,8 @@ export async function search(query: string, { url, key }: SearchSettings, reques
     signal: AbortSignal.timeout(TIMEOUT_MS),
   });
   if (!answer.ok) throw new Error(`The search service answered with status ${answer.status}.`);
-  const { results } = (await answer.json()) as { results?: Record<string, unknown>[] };
+  const found = (await answer.json().catch(() => null)) as { results?: Record<string, unknown>[] } | null;
+  const results = found?.results;
   if (!Array.isArray(results)) throw new Error('The search service gave an answer that could not be read.');
   return results
     .filter((hit) => typeof hit?.url === 'string')

@@ -1,12 +1,8 @@
 /** Takes the agent's talk about its own tools, limits and internal names out of what a person reads. */
 
-const ANYWHERE = [
-  'system note',
-  "(?:i['’]?ve|i have|i was|i['’]?m|i am) (?:now )?(?:been )?(?:told|instructed|asked|forced|required) to (?:stop|finish|deliver|not)",
-  'told to stop',
-  'stop calling tools',
-];
+const ANYWHERE = ['system note', 'told to stop', 'stop calling tools'];
 const WHOLE_WORDS = [
+  '(?:omitted|missing|required|empty|invalid) (?:(?:its|the|a) )?`?[\\w-]+`? (?:field|parameter|argument)s?',
   'tool (?:calls?|results?|outputs?|errors?)',
   'delivery phase',
   'research share',
@@ -18,8 +14,8 @@ const WHOLE_WORDS = [
   'not re-?verified',
 ];
 const WORD_STARTS = [
+  "(?:i['’]?ve|i have|i was|i['’]?m|i am) (?:now )?(?:been )?(?:told|instructed|asked|forced|required) to (?:stop|finish|deliver|not)",
   "(?:the|this|that) (?:[\\w'`-]+ ){0,2}tool (?:is|was|keeps|returned|returns|returning|failed|did not|didn['’]?t|only)",
-  '(?:omitted|missing|required|empty|invalid) (?:(?:its|the|a) )?`?[\\w-]+`? (?:field|parameter|argument)',
   '(?:field|parameter|argument) `?[\\w-]+`? (?:was|is) (?:missing|required|empty|invalid)',
   '(?:escalated|escalating|escalation) to (?:vantle|a stronger|a bigger|the pro)',
   'the (?:harness|app|system) (?:told|asked|instructed|forced|is forcing|wants) me',
@@ -69,7 +65,9 @@ const TOOL_WORDS: Record<string, string> = {
 const UUID = '[0-9a-f]{8}-(?:[0-9a-f]{4}-){3}[0-9a-f]{12}';
 /** A web address is kept whole: without an id in it, it would lead nowhere. */
 const ADDRESS = 'https?:\\/\\/\\S+';
-const ID_FOLDER = new RegExp(`${ADDRESS}|(?<![\\w.-])(?:${UUID}|[0-9a-f]{8}(?:…|\\.{3})?)\\/`, 'gi');
+/** Eight digits alone are a date. */
+const SHORT_ID = '(?=\\d*[a-f])[0-9a-f]{8}';
+const ID_FOLDER = new RegExp(`${ADDRESS}|(?<![\\w.-])(?:${UUID}|${SHORT_ID}(?:…|\\.{3})?)\\/`, 'gi');
 const BARE_ID = new RegExp(`${ADDRESS}|(?<![ \\t])[ \\t]*\\(?(?:\\bid )?\\b${UUID}\\b\\)?`, 'gi');
 const TOOL_NAME = new RegExp(`\`?\\b(${Object.keys(TOOL_WORDS).join('|')})\\b\`?`, 'g');
 /** A dot that begins a name or path (".env", "../") is no punctuation. */

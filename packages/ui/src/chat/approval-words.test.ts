@@ -19,6 +19,7 @@ test.each([
   [describe('browser_click', { element: 'button[*]' }), 'Click on the open page (using the browser)'],
   [describe('browser_click', { text: 'x'.repeat(60) }), `Click "${'x'.repeat(39)}…" on the open page (using the browser)`],
   [describe('github_create_issue'), 'Use GitHub (GitHub)'],
+  [describe('agent-vantle-github_merge'), 'Use GitHub (GitHub)'],
   [describe('higgsfield_video_generate'), 'Make a video with Higgsfield (Higgsfield)'],
   [describe('agent-vantle-web_web_fetch', { url: 'https://a.example' }), 'Read a.example (reading web pages)'],
   [describe('edit', { filePath: 'src\\a.ts' }), 'Change a.ts (changing files in this project)'],

@@ -182,7 +182,8 @@ export function describeStep(
   }
   const name = toolName(tool).toLowerCase();
   if (name.startsWith('browser_') || name === 'navigate' || name === 'open_url' || tool.startsWith('agent-vantle-browser_')) return browserWords(name, input);
-  const service = STEP_SERVICES.find(([key]) => name.includes(key))?.[1];
+  // In the whole name: a built-in server may be a service's own.
+  const service = STEP_SERVICES.find(([key]) => tool.toLowerCase().includes(key))?.[1];
   if (service) return serviceWords(name, input, service);
   const words = name.replace(/[_-]+/g, ' ').trim() || 'this tool';
   return exactWords(name, input, save, resources) ?? { title: `Allow ${words} for this step`, scope: null, fallback: true };

@@ -114,6 +114,11 @@ describe('question card', () => {
     expect(screen.getAllByRole('checkbox', { checked: true })).toHaveLength(2);
     expect(screen.queryByRole('textbox')).toBeNull();
     cleanup();
+    const keep = { question: 'Delete the copies?', options: [{ label: 'No' }, { label: 'No, keep them' }] };
+    render(<AnsweredQuestion question={keep} words="No, keep them" />);
+    await userEvent.click(button(/You chose: No, keep them/));
+    expect(screen.getAllByRole('radio', { checked: true }).map((one) => one.textContent)).toEqual(['No, keep them']);
+    cleanup();
     render(<AnsweredQuestion question={parts} words="something else" />);
     expect(button(/You answered: something else/)).toBeTruthy();
   });

@@ -24,6 +24,21 @@ interface QuestionCardProps {
 
 const AUTO_ANSWER_MS = 250;
 
+/** Which options the words of an answer name, and whether they name nothing else. A label may hold a comma itself. */
+export function namedOptions(words: string, options: AskedQuestion['options']): { labels: string[]; only: boolean } {
+  const longestFirst = options.map(({ label }) => label).sort((a, b) => b.length - a.length);
+  const labels: string[] = [];
+  let only = words !== '';
+  for (let rest = words; rest; ) {
+    const label = longestFirst.find((one) => one && `${rest}, `.startsWith(`${one}, `));
+    if (label) labels.push(label);
+    else only = false;
+    const end = label?.length ?? rest.indexOf(', ');
+    rest = end < 0 ? '' : rest.slice(end + 2);
+  }
+  return { labels, only };
+}
+
 export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answered }: QuestionCardProps) {
   const strings = useUiStrings();
   const titleId = useId();
@@ -105,7 +120,7 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
     }
   };
 
-  const named = isAnswered ? answered.split(', ') : [];
+  const named = isAnswered && question ? namedOptions(answered, question.options).labels : [];
   const isMarked = (label: string) => named.includes(label) || (picks[step] ?? []).includes(label);
 
   return (
@@ -233,7 +248,6 @@ export function AnsweredQuestion({ question, words }: { question: AskedQuestion;
       </div>
     );
   }
-  const chosen = words.split(', ').every((word) => question.options.some(({ label }) => label === word));
   return (
     <button type="button" className="av-answered" aria-expanded={false} onClick={() => setOpen(true)}>
       {question.question && (
@@ -242,7 +256,7 @@ export function AnsweredQuestion({ question, words }: { question: AskedQuestion;
         </span>
       )}
       <span>
-        {chosen ? strings.youChose : strings.youAnswered} <b dir="auto">{words}</b>
+        {namedOptions(words, question.options).only ? strings.youChose : strings.youAnswered} <b dir="auto">{words}</b>
       </span>
       <Icon name="chev-right" className="av-fold" />
     </button>

@@ -15,12 +15,10 @@ export function ReasoningToggle({ text, streaming, durationMs = 0, defaultOpen =
   const id = useId();
   const [open, setOpen] = useState(defaultOpen);
   if (!text && !streaming) return null;
-  // Below one second the sentence names no number, so a short thought must not round up to one.
-  const seconds = durationMs < 1000 ? durationMs / 1000 : Math.round(durationMs / 1000);
   return (
     <div className="av-reasoning">
       <button type="button" className="av-textbtn av-row" aria-expanded={open} aria-controls={open ? id : undefined} onClick={() => setOpen(!open)}>
-        <span className={streaming ? 'av-shimmer' : undefined}>{streaming ? strings.thinkingNow : strings.thoughtFor(seconds)}</span>
+        <span className={streaming ? 'av-shimmer' : undefined}>{streaming ? strings.thinkingNow : strings.thoughtFor(Math.round(durationMs / 1000))}</span>
         <Icon name="chev-right" className="av-fold" />
       </button>
       {open && (

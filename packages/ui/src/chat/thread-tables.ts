@@ -1,4 +1,5 @@
 /** Tables and small readings of the thread: step icons, files that an answer names, and which row is a turn's answer. */
+import { CODE_FENCE } from '../markdown/parse';
 import type { UiRow } from '../rows';
 
 /** The tool name of the lines that the application itself writes into a chat's steps. */
@@ -74,7 +75,12 @@ export function pathsInText(text: string): { text: string; paths: FoundPath[] } 
   const removed = new Set<number>();
   const found = new Map<string, FoundPath>();
   const note = (path: string) => found.set(path, found.get(path) ?? { path, kind: pathKind(path) });
+  let fence = '';
   lines.forEach((line, index) => {
+    const [, marks, language] = CODE_FENCE.exec(line) ?? [];
+    if (marks && !fence) fence = marks[0]!;
+    else if (marks?.startsWith(fence) && !language) fence = '';
+    if (fence) return; // Code is shown as it was written.
     if (!FILE.test(line.replace(/[\s`'"”*]+$/, ''))) return;
     const candidate = unwrap(line.trim().replace(/^(?:[-*•]|\d+[.)])\s+/, ''));
     if (isPath(candidate)) {

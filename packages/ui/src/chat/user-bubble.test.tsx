@@ -54,7 +54,7 @@ test('long messages, links and times', () => {
 test.each([
   [{ text: '', streaming: false }, null],
   [{ text: '', streaming: true }, 'Thinking'],
-  [{ text: 'x', streaming: false, durationMs: 600 }, 'Thought for a moment'],
+  [{ text: 'x', streaming: false, durationMs: 400 }, 'Thought for a moment'],
   [{ text: 'x', streaming: false, durationMs: 1500 }, 'Thought for 2s'],
 ])('reasoning %j reads %j', (props, expected) => {
   render(<ReasoningToggle {...props} />);

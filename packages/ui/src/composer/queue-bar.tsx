@@ -85,11 +85,12 @@ export function QueueBar({ items, words, onEdit, onRemove, onRunNow, onMove, onC
             <button
               type="button"
               className={expanded === id ? 'av-queue__text' : 'av-queue__text av-cut'}
+              dir={textDirection(text || words.attachment)}
               title={text}
               aria-expanded={expanded === id}
               onClick={() => setExpanded(expanded === id ? null : id)}
             >
-              <bdi dir={textDirection(text)}>{text || words.attachment}</bdi>
+              {text || words.attachment}
             </button>
             <span className="av-queue__actions">
               <button type="button" className="av-textbtn" onClick={() => onEdit(id)}>

@@ -21,7 +21,8 @@ export interface BlockSource {
 /** Quotes and lists nest; beyond this the rest is shown as text rather than exhausting the stack. */
 const DEEPEST = 50;
 
-const FENCE = /^ {0,3}(`{3,}|~{3,}) *([\w+.#-]*) *$/;
+/** A line of three or more marks, and the language after an opening one. */
+export const CODE_FENCE = /^ {0,3}(`{3,}|~{3,}) *([\w+.#-]*) *$/;
 const RULE = /^ {0,3}(?:(?:- *){3,}|(?:\* *){3,}|(?:_ *){3,})$/;
 const HEADING = /^(#{1,6})\s+(.*)$/;
 const QUOTE = /^ {0,3}> ?/;
@@ -30,7 +31,7 @@ const ITEM = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+(.*)$/;
 
 const isBlank = (line: string | undefined) => line === undefined || !line.trim();
 const indentOf = (line: string) => line.length - line.trimStart().length;
-const opensBlock = (line: string) => FENCE.test(line) || HEADING.test(line) || RULE.test(line) || QUOTE.test(line) || ITEM.test(line);
+const opensBlock = (line: string) => CODE_FENCE.test(line) || HEADING.test(line) || RULE.test(line) || QUOTE.test(line) || ITEM.test(line);
 
 type Found = { end: number; parse(): MarkdownBlock };
 
@@ -59,15 +60,19 @@ function quote(lines: string[], at: number, depth: number): Found {
   };
 }
 
-function cells(row: string): InlineNode[][] {
-  const inner = row.trim().replace(/^\|/, '').replace(/\|$/, '');
-  return inner.split('|').map((cell) => parseInline(cell.trim()));
-}
+/** A pipe after a backslash is part of its cell: "string \| null" is one type, not two columns. */
+const cellTexts = (row: string): string[] =>
+  row
+    .trim()
+    .replace(/^\|/, '')
+    .replace(/(?<!\\)\|$/, '')
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.trim().replaceAll('\\|', '|'));
+
+const cells = (row: string): InlineNode[][] => cellTexts(row).map((cell) => parseInline(cell));
 
 function alignments(row: string): Align[] {
-  const inner = row.trim().replace(/^\|/, '').replace(/\|$/, '');
-  return inner.split('|').map((cell) => {
-    const mark = cell.trim();
+  return cellTexts(row).map((mark) => {
     if (!mark.endsWith(':')) return 'left';
     return mark.startsWith(':') ? 'center' : 'right';
   });
@@ -114,7 +119,7 @@ function paragraph(lines: string[], at: number): Found {
 
 function blockAt(lines: string[], at: number, depth: number): Found {
   const line = lines[at]!;
-  const fence = FENCE.exec(line);
+  const fence = CODE_FENCE.exec(line);
   if (fence) return fenced(lines, at, fence);
   if (RULE.test(line)) return { end: at + 1, parse: () => ({ type: 'rule' }) };
   const heading = HEADING.exec(line);

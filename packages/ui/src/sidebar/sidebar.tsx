@@ -20,6 +20,8 @@ interface SidebarProps extends ChatRowActions {
   /** The archived chats are listed instead. */
   archived: boolean;
   onToggleArchived(): void;
+  /** Where the brand leads. */
+  homeHref?: string;
   newChatShortcut: string;
   onNew(): void;
   /** Leaves the drawer that the sidebar is in narrow windows. */
@@ -29,7 +31,7 @@ interface SidebarProps extends ChatRowActions {
   footer?: ReactNode;
 }
 
-export function Sidebar({ groups, activeId, query, collapsed, archived, newChatShortcut, ...props }: SidebarProps) {
+export function Sidebar({ groups, activeId, query, collapsed, archived, homeHref = '#', newChatShortcut, ...props }: SidebarProps) {
   const strings = useUiStrings();
   const listName = archived ? strings.archivedChats : strings.chats;
   const { onOpen, onRename, onArchive, onPin, onDelete, rowMenuExtra } = props;
@@ -37,10 +39,18 @@ export function Sidebar({ groups, activeId, query, collapsed, archived, newChatS
   return (
     <aside id="av-sidebar" className="av-sidebar" aria-label={strings.chats} data-collapsed={collapsed || undefined}>
       <div className="av-sidebar__head">
-        <button type="button" className="av-sidebar__brand" aria-label="Agent Vantle" onClick={props.onNew}>
+        <a
+          href={homeHref}
+          className="av-sidebar__brand"
+          aria-label="Agent Vantle"
+          onClick={(event) => {
+            event.preventDefault(); // Home is the new-chat screen of this same page.
+            props.onNew();
+          }}
+        >
           <Mark />
           <span>Agent Vantle</span>
-        </button>
+        </a>
         <IconButton
           icon="sidebar"
           label={collapsed ? strings.expandSidebar : strings.collapseSidebar}

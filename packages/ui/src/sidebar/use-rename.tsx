@@ -49,8 +49,9 @@ function NameBox({ name, label, onEnd }: { name: string; label: string; onEnd(ne
   // Enter and Escape remove the focused box, which then also reports that it was left.
   const ended = useRef(false);
   useLayoutEffect(() => {
-    input.current?.focus();
-    input.current?.select();
+    const box = input.current!;
+    box.focus();
+    box.setSelectionRange(0, box.value.length, 'backward'); // A long name shows its beginning.
   }, []);
 
   function end(saves: boolean, byKey: boolean): void {

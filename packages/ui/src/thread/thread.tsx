@@ -79,7 +79,7 @@ const PersonMessage = memo(function PersonMessage({ row, isLast, onEditMessage }
         }
       >
         {chips && chips.length > 0 && (
-          <p className="av-attachments" dir="auto">
+          <p className="av-attachednames" dir="auto">
             <Icon name="clip" />
             {strings.attachedList(chips.join(', '))}
           </p>
@@ -306,7 +306,7 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
               )}
               {turnActions && !isAnswered && turn.length > 0 && (
                 <div role="group" aria-label={strings.messageActions} className="av-actions">
-                  {retry && <IconButton icon="refresh" label={strings.retryAnswer} className="is-small" onClick={retry} />}
+                  {retry && rows.at(-1)?.kind !== 'error' && <IconButton icon="refresh" label={strings.retryAnswer} className="is-small" onClick={retry} />}
                   {turnActions}
                 </div>
               )}

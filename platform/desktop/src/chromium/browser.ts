@@ -3,7 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { createConnection, type Session } from './connection';
 import { refusePermissions } from './permissions';
-import { profileFree } from './profile';
+import { freeProfile } from './profile';
 import { chromiumSwitches, type LaunchOptions } from './switches';
 
 export interface Page {
@@ -41,10 +41,8 @@ export interface Browser {
   kill(): void;
 }
 
-const OPENING_MS = 30_000;
-
-/** Tells a window's first, empty document from everything that is loaded into it later. */
-export const isBlank = (url: string) => /^data:text\/html;window=\d+/.test(url);
+/** Long, because a busy machine needs it; a Chromium that ends says so at once. */
+const OPENING_MS = 120_000;
 
 interface Target {
   sessionId: string;
@@ -66,7 +64,9 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
   const endListeners: Parameters<Browser['onEnded']>[0][] = [];
 
   function start(extra: string[]): Session {
-    const started = spawn(program, [...switches, ...extra], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: options.env });
+    // In a group of its own: Ctrl+C in a terminal is for the application, which then closes its windows in order.
+    // Chromium ends without it too, when the pipes break.
+    const started = spawn(program, [...switches, ...extra], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: options.env, detached: true });
     child = started;
     started.stderr?.on('data', (text: Buffer) => {
       complaint = (complaint + text).slice(-2000);
@@ -116,14 +116,18 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     session.post('Runtime.runIfWaitingForDebugger');
   }
 
-  function awaitPage(windowClass: string): Promise<Page> {
-    let timer: NodeJS.Timeout;
-    return new Promise<Page>((resolve, reject) => {
-      expected = { windowClass, resolve, reject };
-      timer = setTimeout(() => reject(new Error('Chromium did not open the window in time.')), OPENING_MS);
-    }).finally(() => {
+  async function awaitPage(windowClass: string, ask: () => Promise<unknown>): Promise<Page> {
+    let timer: NodeJS.Timeout | undefined;
+    try {
+      return await new Promise<Page>((resolve, reject) => {
+        expected = { windowClass, resolve, reject };
+        timer = setTimeout(() => reject(new Error('Chromium did not open the window in time.')), OPENING_MS);
+        ask().catch(reject);
+      });
+    } finally {
       clearTimeout(timer);
-    });
+      expected = undefined;
+    }
   }
 
   async function place(targetId: string, size: { width: number; height: number }, corner: { left: number; top: number } | undefined) {
@@ -138,21 +142,24 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     const commands = [`--app=${url}`, `--window-size=${width},${height}`];
     if (x !== undefined && y !== undefined) commands.push(`--window-position=${x},${y}`);
 
-    const arriving = awaitPage(windowClass);
-    if (!root && !contextId) {
-      await profileFree(options.profile);
-      start(commands);
-    } else if (options.headless) {
-      await browser.root.send('Target.createTarget', { url, width, height, newWindow: true, browserContextId: contextId });
-    } else {
-      // A window without tabs and address bar can only be asked for on a command line; the running browser takes it over.
-      const messenger = spawn(program, [...switches.filter((item) => !item.startsWith('--remote-debugging')), ...commands], {
-        stdio: 'ignore',
-        env: options.env,
-      });
-      messenger.on('error', () => browser.kill());
-    }
-    const page = await arriving;
+    const page = await awaitPage(windowClass, async () => {
+      if (!root && !contextId) {
+        await freeProfile(options.profile);
+        start(commands);
+      } else if (options.headless) {
+        await browser.root.send('Target.createTarget', { url, width, height, newWindow: true, browserContextId: contextId });
+      } else {
+        // A window without tabs and address bar can only be asked for on a command line; the running browser takes it over.
+        // Should that one be ending just now, this would become a browser itself: its pipes then end it with the application.
+        const messenger = spawn(program, [...switches.filter((item) => !item.startsWith('--remote-debugging-port')), ...commands], {
+          stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+          env: options.env,
+          detached: true,
+        });
+        messenger.on('error', () => browser.kill());
+        endListeners.push(() => messenger.kill('SIGKILL'));
+      }
+    });
     // Chromium would rather give a window the place that it had the last time. Its page can load meanwhile.
     place(page.targetId, { width, height }, x === undefined || y === undefined ? undefined : { left: x, top: y }).catch(() => {
       // The window is already gone.

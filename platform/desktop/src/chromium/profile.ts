@@ -1,20 +1,32 @@
-// Chromium hands a new start over to one that still uses the same folder, even if that one is just ending.
-import { readlinkSync } from 'node:fs';
+// Chromium marks a profile folder as taken. A start that finds the mark hands its window to the one who made it, even if
+// that one is just ending, and refuses to begin when the mark was made under another host name, as after a crash on a
+// computer that has since been renamed.
+import { existsSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-function user(profile: string): number | undefined {
+const PATIENCE_MS = 10_000;
+
+function isUsedBy(pid: number, profile: string): boolean {
   try {
-    const pid = Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
     process.kill(pid, 0);
-    return pid;
+    // The number may by now belong to another program.
+    return !existsSync('/proc/self/cmdline') || readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile);
   } catch {
-    // No lock, or nobody behind it.
-    return undefined;
+    return false;
   }
 }
 
-export async function profileFree(profile: string, patience = 3000): Promise<void> {
-  const end = Date.now() + patience;
-  while (user(profile) !== undefined && Date.now() < end) await sleep(20);
+/** Resolves when nobody uses the folder any more. The application's own lock keeps a second one of it away. */
+export async function freeProfile(profile: string): Promise<void> {
+  const mark = join(profile, 'SingletonLock');
+  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(20)) {
+    let holder: string;
+    try {
+      holder = readlinkSync(mark);
+    } catch {
+      return;
+    }
+    if (!isUsedBy(Number(holder.split('-').at(-1)), profile)) return rmSync(mark, { force: true });
+  }
 }

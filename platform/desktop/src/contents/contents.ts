@@ -3,11 +3,12 @@ import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { app } from '../app';
-import { isBlank, type Page } from '../chromium/browser';
+import type { Page } from '../chromium/browser';
 import type { Params, Session as Target } from '../chromium/connection';
 import { grantPermissions } from '../chromium/permissions';
 import { allowed, cancellable } from '../events';
 import { type IpcEvent, ipcMain } from '../ipc-main';
+import { isBlank } from '../page/blank';
 import type { FromPage, KeyPress } from '../page/notes';
 import { fromStandIn, isCustom, toStandIn } from '../schemes';
 import { type NativeImage, nativeImage } from '../services/native-image';
@@ -55,6 +56,8 @@ function loadError(text: string, url: string): Error & { code: string; errno: nu
   return Object.assign(new Error(`${code} (${errno}) loading '${url}'`), { code, errno });
 }
 
+const PAGE_GONE = "The page's process has ended.";
+
 const all = new Map<number, WebContents>();
 let nextId = 0;
 
@@ -81,6 +84,7 @@ export class WebContents extends EventEmitter {
   private loading = false;
   private title = '';
   private zoom = 1;
+  private readonly pending = new Set<(error: Error) => void>();
   private windowOpenHandler: WindowOpenHandler | null = null;
   private load: { url: string; committed: boolean; resolve(): void; reject(error: Error): void } | undefined;
   /** The navigation that the main process itself asked for; page rules don't apply to it. */
@@ -183,6 +187,7 @@ export class WebContents extends EventEmitter {
     }
     const leaving = this.ownNavigation !== undefined || (this.holdClose ? this.mayClose() : !allowed(this, 'will-prevent-unload'));
     target.post('Page.handleJavaScriptDialog', { accept: leaving });
+    if (!leaving) this.emit('-stays');
   }
 
   private followLoading(target: Target, browser: Target) {
@@ -321,7 +326,12 @@ export class WebContents extends EventEmitter {
   private die(reason: string, exitCode: number) {
     if (this.crashed || this.destroyed) return;
     this.crashed = true;
+    this.loading = false;
+    for (const fail of this.pending) fail(new Error(PAGE_GONE));
+    if (this.load) this.failLoad('ERR_FAILED', this.load.url);
+    this.emit('did-stop-loading');
     this.emit('render-process-gone', cancellable(), { reason, exitCode });
+    app.emit('render-process-gone', cancellable(), this, { reason, exitCode });
   }
 
   private markDestroyed() {
@@ -399,10 +409,22 @@ export class WebContents extends EventEmitter {
     if (!this.destroyed) this.bridge.post({ kind: 'push', channel, args });
   }
 
+  /** Chromium never answers for a page whose process has died. */
+  private async unlessGone<T>(work: () => Promise<T>): Promise<T> {
+    if (this.crashed) throw new Error(PAGE_GONE);
+    let fail: ((error: Error) => void) | undefined;
+    const gone = new Promise<never>((_resolve, reject) => {
+      fail = reject;
+    });
+    this.pending.add(fail!);
+    return Promise.race([work(), gone]).finally(() => this.pending.delete(fail!));
+  }
+
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     const target = await this.target;
     if (this.loading && this.mainFrame.url) await new Promise((resolve) => this.once('did-stop-loading', () => resolve(undefined)));
-    const { result, exceptionDetails } = await target.send('Runtime.evaluate', { expression: code, awaitPromise: true, returnByValue: true, userGesture });
+    const evaluate = () => target.send('Runtime.evaluate', { expression: code, awaitPromise: true, returnByValue: true, userGesture });
+    const { result, exceptionDetails } = await this.unlessGone(evaluate);
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? String(exceptionDetails.exception?.value ?? exceptionDetails.text));
     return result.unserializableValue === undefined
       ? result.value

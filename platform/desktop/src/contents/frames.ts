@@ -1,6 +1,6 @@
 // The frames of a page, as the application sees them: addresses in its own terms, one lasting object a frame.
-import { isBlank } from '../chromium/browser';
 import type { Params, Session } from '../chromium/connection';
+import { isBlank } from '../page/blank';
 import { fromStandIn } from '../schemes';
 
 export class WebFrameMain {

@@ -3,6 +3,7 @@
 import { createJoiner, cut } from '../pieces';
 import { decode, encode } from '../values';
 import { createCrossing } from './crossing';
+import { isBlank } from './blank';
 import { addLastListener } from './last-word';
 import type { FromPage, ToPage } from './notes';
 
@@ -191,8 +192,10 @@ export function start(options: Options, preload?: Preload): void {
   watchLinks(post);
   watchKeys(post);
   if (options.holdClose) holdClosing();
-  post({ kind: 'ready' });
   if (document.hasFocus()) post({ kind: 'window', change: 'focus' });
+  // What is sent to a new window is for the page that the application loads into it.
+  if (isBlank(location.href)) return;
+  post({ kind: 'ready' });
 
   if (!preload) return;
   const electron = {

@@ -1,6 +1,6 @@
 // Registers the application for links of its own scheme, the way Linux desktops know it: a launcher file and xdg-mime.
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { AppManifest } from '../app';
@@ -21,23 +21,40 @@ export function execLine(words: string[]): string {
     .join(' ');
 }
 
+function read(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+/** Where xdg-mime keeps what it was told. Reading it is quicker than asking, and this is done at every start. */
+function isChosen(scheme: string): boolean {
+  const choices = read(join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'mimeapps.list'));
+  const [, defaults = ''] = choices.split(/^\[Default Applications\]$/m);
+  return defaults.split(/^\[/m)[0].split('\n').includes(`x-scheme-handler/${scheme}=${fileName(scheme)}`);
+}
+
 const mime = (...args: string[]) => spawnSync('xdg-mime', args, { encoding: 'utf8', timeout: 10_000 });
 
 export const protocolClient = {
   set({ name, folder: appFolder, launcher }: AppManifest, scheme: string, program = process.execPath, args: string[] = []): boolean {
     if (process.platform !== 'linux' || !/^[a-z][a-z0-9+.-]*$/.test(scheme)) return false;
     const command = program === process.execPath ? [program, launcher, ...(args.length ? args : [appFolder])] : [program, ...args];
-    const entry = [
+    const file = join(folder(), fileName(scheme));
+    const entry = `${[
       '[Desktop Entry]',
       'Type=Application',
       `Name=${name}`,
       `Exec=${execLine(command)} %u`,
       'NoDisplay=true',
       `MimeType=x-scheme-handler/${scheme};`,
-    ];
+    ].join('\n')}\n`;
+    if (read(file) === entry && isChosen(scheme)) return true;
     try {
       mkdirSync(folder(), { recursive: true });
-      writeFileSync(join(folder(), fileName(scheme)), `${entry.join('\n')}\n`);
+      writeFileSync(file, entry);
     } catch {
       return false;
     }

@@ -32,6 +32,9 @@ export function createMcpHub({ env, servers, log, startLimit = 60_000, patience 
     }
   }, restAfter / 6).unref();
 
+  // Loaded when the engine stands and before the first chat needs it.
+  setTimeout(() => void import('./library'), 300).unref();
+
   const make = (directory: string, name: string, config: WireMcpServer) =>
     connectServer({
       name,

@@ -13,7 +13,6 @@ import { createMcpHub } from './index';
 /** A tool server of a few lines, so that it can also misbehave. */
 const PROGRAM = `
 const [mode = ''] = process.argv.slice(2);
-if (mode === 'noise') { setInterval(() => console.log('hello world'), 20); return; }
 if (mode === 'early') { console.error('no key: ' + process.env.KEY); process.exit(2); }
 console.log('a banner that is no message');
 const say = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }));
@@ -41,6 +40,7 @@ let logs: string[];
 let program: string;
 const env = { ...process.env, VANTLE_PASSWORD: 'password', VANTLE_RELAY_TOKEN: 'relay', AV_MCP_OTHER_KEY: 'other', PLAIN: 'yes' };
 const local = (...args: string[]): WireMcpServer => ({ type: 'local', command: [process.execPath, program, ...args], environment: { KEY: 'secret-of-mine' } });
+const shell = (script: string): WireMcpServer => ({ type: 'local', command: ['sh', '-c', script] });
 const start = (servers: Record<string, WireMcpServer>, limits = {}) => {
   hub = createMcpHub({ env, servers, log: (message) => logs.push(message), ...limits });
 };
@@ -93,18 +93,20 @@ describe('local tool servers', () => {
     start(
       {
         good: local(),
-        noise: local('noise'),
+        flood: shell('yes rubbish'),
+        huge: shell("head -c 34000000 /dev/zero | tr '\\0' a; sleep 30"),
         early: local('early'),
         absent: { type: 'local', command: ['no-such-program'] },
         lost: { ...local(), cwd: 'nowhere' } as WireMcpServer,
       },
-      { startLimit: 2500, patience: 6000 },
+      { patience: 15_000 },
     );
     expect(await names()).toEqual(['good_where', 'good_die', 'good_fail', 'good_child']);
     const reasons = Object.fromEntries(hub.status(trial.directory).map(({ name, status }) => [name, status.error]));
     expect(reasons).toEqual({
       good: undefined,
-      noise: expect.stringContaining('prints something else'),
+      flood: expect.stringContaining('prints something else'),
+      huge: 'It sent more than 32 MB at once.',
       early: 'The program ended before it answered. It said: no key: ***',
       absent: expect.stringContaining('not found'),
       lost: expect.stringContaining('nowhere does not exist'),
@@ -112,10 +114,17 @@ describe('local tool servers', () => {
     expect(logs.join()).not.toContain('secret-of-mine');
 
     await expect(call('good_fail')).rejects.toThrow('no such page');
-    await expect(call('good_die')).rejects.toThrow();
+    await expect(call('good_die')).rejects.toThrow('The program ended');
     await until(() => stateOf('good')?.status === 'failed');
     hub.connect(trial.directory, 'good');
     expect(textOf(await call('good_where'))).toContain(trial.directory);
+  });
+
+  it('fail when nothing they print is a message', async () => {
+    start({ noise: shell('while :; do echo hello world; sleep 0.02; done') }, { startLimit: 1500 });
+    expect(await names()).toEqual([]);
+    await until(() => stateOf('noise')?.status === 'failed');
+    expect(stateOf('noise')?.error).toContain('prints something else');
   });
 
   it('rest where no chat works, and start again with the next call', async () => {

@@ -2,14 +2,14 @@ import { createHash, randomBytes } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { WireMcpServer, WireMcpStatus } from '@agent-vantle/contract/wire';
-import { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
-import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import { CallToolResultSchema, ListToolsResultSchema, type Tool as ServerTool, ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/types.js';
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import type { Tool as ServerTool } from '@modelcontextprotocol/sdk/types.js';
 import { type Tool, ToolError } from '../tool';
 import type { OutputFolder } from '../tools/output';
 import { endProcesses, MARK } from '../tools/processes';
 import { orInterrupted } from '../turn/interruption';
+import { LineTooLong, programTransport } from './program-transport';
 import { serverEnvironment } from './server-environment';
 import { toolResult } from './tool-result';
 
@@ -37,9 +37,13 @@ interface Options {
   onChange(): void;
 }
 
+type Library = typeof import('./library');
+
 interface Connection {
+  library: Library;
   client: Client;
-  close(): Promise<void>;
+  /** `kill`: without the time to end by itself. */
+  close(kill?: boolean): Promise<void>;
   /** What the program last said beside the protocol. */
   said: string;
 }
@@ -48,6 +52,8 @@ interface Connection {
 const CALL_LIMIT = 600_000;
 const LONGEST_CALL = 3_600_000;
 const SAID = 1500;
+/** Unreadable lines within a second after which a server is ended: reading them would leave no time for the chats. */
+const NOISE = 500;
 /** Model services refuse longer names. */
 const NAME_LIMIT = 64;
 
@@ -59,11 +65,13 @@ function toolName(server: string, tool: string): string {
 
 const pause = (ms: number) => new Promise<void>((done) => void setTimeout(done, ms).unref());
 
-async function open({ name, config, directory, env }: Options): Promise<Connection & { transport: StdioClientTransport | StreamableHTTPClientTransport }> {
-  const client = new Client({ name: 'agent-vantle', version: '1.0.0' });
+async function open({ name, config, directory, env }: Options): Promise<Connection & { transport: Transport }> {
+  const library = await import('./library');
+  const client = new library.Client({ name: 'agent-vantle', version: '1.0.0' });
   if (config.type === 'remote') {
-    const transport = new StreamableHTTPClientTransport(new URL(config.url), { requestInit: { headers: config.headers ?? {} } });
+    const transport = new library.StreamableHTTPClientTransport(new URL(config.url), { requestInit: { headers: config.headers ?? {} } });
     return {
+      library,
       client,
       transport,
       said: '',
@@ -78,39 +86,44 @@ async function open({ name, config, directory, env }: Options): Promise<Connecti
   const cwd = config.cwd ? resolve(directory, config.cwd) : directory;
   if (!(await stat(cwd).catch(() => null))?.isDirectory()) throw new Error(`The folder ${cwd} does not exist.`);
   const mark = `${process.pid}/server/${randomBytes(8).toString('hex')}`;
-  const transport = new StdioClientTransport({
+  const transport = programTransport({
     command: program,
     args,
     cwd,
+    parse: (value) => library.JSONRPCMessageSchema.parse(value),
     env: { ...serverEnvironment(env, name, config.environment), [MARK]: mark },
-    stderr: 'pipe',
+    onSaid(text) {
+      connection.said = (connection.said + text).slice(-SAID);
+    },
   });
   const connection = {
+    library,
     client,
     transport,
     said: '',
-    async close() {
+    async close(kill = false) {
       // Closing its input ends a well-behaved program; the others, and what they started, are ended.
-      await Promise.race([client.close(), pause(500)]);
+      const closing = client.close();
+      if (!kill) await Promise.race([closing, pause(500)]);
       await endProcesses([], (each) => each === mark);
+      transport.kill(); // where processes cannot be found by their mark
     },
   };
-  transport.stderr?.on('data', (data) => {
-    connection.said = (connection.said + data).slice(-SAID);
-  });
   return connection;
 }
 
-async function listTools(client: Client, timeout: number): Promise<ServerTool[]> {
+async function listTools({ client, library }: Connection, timeout: number): Promise<ServerTool[]> {
   const tools: ServerTool[] = [];
   let cursor: string | undefined;
   do {
-    const page = await client.request({ method: 'tools/list', params: cursor ? { cursor } : {} }, ListToolsResultSchema, { timeout });
+    const page = await client.request({ method: 'tools/list', params: cursor ? { cursor } : {} }, library.ListToolsResultSchema, { timeout });
     tools.push(...page.tools);
     cursor = page.nextCursor;
   } while (cursor && tools.length < 1000);
   return tools;
 }
+
+const notMessages = (rubbish: string) => `It prints something else than tool server messages (${rubbish}).`;
 
 export function connectServer(options: Options): Server {
   const { name, config, output, startLimit, log, onChange } = options;
@@ -146,25 +159,34 @@ export function connectServer(options: Options): Server {
 
   async function connect(mine: number): Promise<void> {
     let rubbish = '';
+    let noise = { since: 0, lines: 0 };
+    const onError = (error: Error) => {
+      rubbish ||= error.message.slice(0, 200);
+      if (Date.now() - noise.since > 1000) noise = { since: Date.now(), lines: 0 };
+      const isTooLarge = error instanceof LineTooLong;
+      if (mine !== round || status.status === 'failed' || (!isTooLarge && ++noise.lines < NOISE)) return;
+      connection = null;
+      fail(isTooLarge ? error.message : notMessages(rubbish));
+      void opened?.close(true);
+    };
     let opened: Awaited<ReturnType<typeof open>> | null = null;
     try {
       opened = await open(options);
       if (mine !== round) return;
-      const { client, transport } = opened;
+      const current = opened;
+      const { client, transport } = current;
       connection = opened;
-      client.onerror = (error) => {
-        rubbish ||= error.message.slice(0, 200);
-      };
+      client.onerror = onError;
       client.onclose = () => {
         if (mine !== round || resting || status.status !== 'connected') return; // before that, the waiting request fails and tells why
         connection = null;
         fail('The program ended.', opened?.said);
       };
       await client.connect(transport, { timeout: startLimit });
-      const tools = client.getServerCapabilities()?.tools ? await listTools(client, startLimit) : [];
+      const tools = client.getServerCapabilities()?.tools ? await listTools(opened, startLimit) : [];
       if (mine !== round) return;
-      client.setNotificationHandler(ToolListChangedNotificationSchema, async () => {
-        const changed = await listTools(client, startLimit);
+      client.setNotificationHandler(current.library.ToolListChangedNotificationSchema, async () => {
+        const changed = await listTools(current, startLimit);
         if (mine !== round) return;
         offered = changed;
         onChange();
@@ -174,7 +196,7 @@ export function connectServer(options: Options): Server {
     } catch (error) {
       if (mine === round && status.status === 'pending') {
         const { message } = error as Error;
-        const unclear = /timed out/i.test(message) && rubbish ? `It prints something else than tool server messages (${rubbish}).` : '';
+        const unclear = /timed out/i.test(message) && rubbish ? notMessages(rubbish) : '';
         connection = null;
         fail(unclear || reasonOf(error as Error), opened?.said);
       }
@@ -243,7 +265,7 @@ export function connectServer(options: Options): Server {
     if (status.status === 'pending') await orInterrupted(ready, signal);
     if (!connection) throw new ToolError(`The tool server ${name} is not running${status.error ? `: ${status.error}` : '.'}`, 'server_gone');
     try {
-      return await connection.client.request({ method: 'tools/call', params: { name: tool, arguments: input } }, CallToolResultSchema, {
+      return await connection.client.request({ method: 'tools/call', params: { name: tool, arguments: input } }, connection.library.CallToolResultSchema, {
         signal,
         timeout: CALL_LIMIT,
         maxTotalTimeout: LONGEST_CALL,
@@ -253,12 +275,12 @@ export function connectServer(options: Options): Server {
     } catch (error) {
       signal.throwIfAborted();
       // A remote server that was restarted no longer knows the connection and has done nothing.
-      if (again && error instanceof StreamableHTTPError && error.code === 404) {
+      if (again && (error as { code?: unknown }).code === 404) {
         server.start();
         await ready;
         return call(tool, input, signal, false);
       }
-      throw new ToolError(withoutSecrets(reasonOf(error as Error)), 'server_error');
+      throw new ToolError(status.error ?? withoutSecrets(reasonOf(error as Error)), 'server_error');
     }
   }
 
@@ -267,8 +289,8 @@ export function connectServer(options: Options): Server {
 }
 
 function reasonOf(error: Error & { code?: unknown }): string {
-  if (error instanceof StreamableHTTPError && (error.code === 401 || error.code === 403)) return `The server refused the sign-in (${error.code}).`;
-  if (/connection closed/i.test(error.message)) return 'The program ended before it answered.';
+  if (error.code === 401 || error.code === 403) return `The server refused the sign-in (${error.code}).`;
+  if (/connection closed|EPIPE/i.test(error.message)) return 'The program ended before it answered.';
   if (error.code === 'ENOENT') return `The program was not found: ${error.message}`;
   if (/timed out/i.test(error.message)) return 'The server did not answer in time.';
   return error.message.replace(/^MCP error -?\d+: /, '') + (error.cause instanceof Error && error.cause.message ? ` (${error.cause.message})` : '');

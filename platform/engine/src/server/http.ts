@@ -46,10 +46,10 @@ export function answer(response: ServerResponse, status: number, value: unknown)
     response.destroy();
     return;
   }
-  const text = value === undefined ? '' : JSON.stringify(value);
+  const text = Buffer.from(value === undefined ? '' : JSON.stringify(value));
   response.writeHead(value === undefined && status === 200 ? 204 : status, {
-    ...(text ? { 'content-type': 'application/json' } : {}),
-    'content-length': Buffer.byteLength(text),
+    ...(text.length ? { 'content-type': 'application/json' } : {}),
+    'content-length': text.length,
     'cache-control': 'no-store',
   });
   response.end(text);

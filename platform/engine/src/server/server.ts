@@ -61,6 +61,7 @@ export function createServer({ engine, password, origin, log }: ServerOptions): 
       response.setHeader('www-authenticate', 'Basic');
       throw new Refusal(401, 'The credentials are missing or wrong.', 'unauthorized');
     }
+    if (!URL.canParse(request.url ?? '/', 'http://engine')) throw new Refusal(400, 'The address is malformed.', 'malformed');
     const url = new URL(request.url ?? '/', 'http://engine');
     if (request.method === 'GET' && url.pathname === '/api/event') return streamEvents(engine.events, response);
     const route = findRoute(routes, request.method ?? 'GET', url.pathname);

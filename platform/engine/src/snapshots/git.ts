@@ -1,7 +1,9 @@
 import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 
 export interface Git {
-  run(args: string[], options?: { input?: string; timeout?: number; index?: string }): Promise<string>;
+  /** `most`: bytes of output after which it is stopped. */
+  run(args: string[], options?: { input?: string; timeout?: number; index?: string; most?: number }): Promise<string>;
 }
 
 export class GitMissing extends Error {}
@@ -38,7 +40,7 @@ export function createGit({ gitDir, workTree }: { gitDir: string; workTree: stri
   };
 
   return {
-    run: (args, { input, timeout = 120_000, index } = {}) =>
+    run: (args, { input, timeout = 120_000, index, most = Number.POSITIVE_INFINITY } = {}) =>
       new Promise((resolve, reject) => {
         const child = spawn('git', [...settings, ...args], {
           cwd: workTree,
@@ -50,14 +52,23 @@ export function createGit({ gitDir, workTree }: { gitDir: string; workTree: stri
         });
         const output: Buffer[] = [];
         let errors = '';
-        child.stdout.on('data', (data) => output.push(data));
+        let size = 0;
+        child.stdout.on('data', (data) => {
+          size += data.length;
+          if (size > most) child.kill('SIGKILL');
+          else output.push(data);
+        });
         child.stderr.on('data', (data) => {
           errors = (errors + data).slice(-2000);
         });
-        child.once('error', (error: NodeJS.ErrnoException) => reject(error.code === 'ENOENT' ? new GitMissing('git is not installed') : error));
+        child.once('error', (error: NodeJS.ErrnoException) => {
+          if (error.code !== 'ENOENT') reject(error);
+          else if (existsSync(workTree)) reject(new GitMissing('git is not installed'));
+          else reject(Object.assign(new Error(`The folder ${workTree} is no longer there.`), { code: 'ENOENT' }));
+        });
         child.once('close', (code, signal) => {
           if (code === 0) resolve(Buffer.concat(output).toString('utf8'));
-          else reject(signal ? new GitStopped(`git ${args[0]} took too long`) : new Error(`git ${args[0]}: ${errors.trim()}`));
+          else reject(signal ? new GitStopped(`git ${args[0]} was too much`) : new Error(`git ${args[0]}: ${errors.trim()}`));
         });
         child.stdin.on('error', () => undefined); // it ended early; its exit code tells
         child.stdin.end(input);

@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto';
 import { chmod, mkdir, realpath, rm, rmdir, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
+import type { WireDiff } from '@agent-vantle/contract/wire';
 import type { Snapshots } from '../tool';
 import { isWithin } from '../tools/places';
 import { createGit, type Git, GitMissing } from './git';
+import { mixWithLaterEdits } from './later-edits';
 import { type RawChange, readDiff, readRaw } from './patches';
 import { createRecorder, type Recorder } from './record';
 import { forgetChat, keepState, removeOldStates } from './retention';
@@ -51,7 +53,7 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
     const git = createGit({ gitDir, workTree });
     await mkdir(root, { recursive: true, mode: 0o700 });
     await chmod(root, 0o700);
-    await git.run(['init', '--quiet']);
+    await git.run(['init', '--quiet', '--template=']);
     // Left by an engine that was killed in the middle of a snapshot: nobody else uses this repository.
     await rm(join(gitDir, 'index.lock'), { force: true });
     // The project's own attributes would change line ends and run filters.
@@ -114,6 +116,31 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
     return tree;
   };
 
+  async function putBack(folder: Folder, to: string, files?: readonly string[]): Promise<WireDiff[]> {
+    const { git, gitDir, workTree } = folder;
+    const now = await present(folder);
+    const all = await changes(folder, now, to);
+    const wanted = files && new Set(files);
+    // What was too large to store can't be brought back, and isn't removed either: it could never return.
+    const undone = new Set(
+      all
+        .filter((change) => !change.unstored.after && !(change.status === 'D' && change.unstored.before) && (!wanted || wanted.has(change.file)))
+        .map((change) => change.file),
+    );
+    const rows = readDiff(all, await patches(folder, now, to)).filter((row) => undone.has(row.file));
+
+    for (const row of rows) if (row.status === 'deleted') await removeFile(workTree, row.file);
+    const back = rows.filter((row) => row.status !== 'deleted').map((row) => `${row.file}\0`);
+    if (back.length) {
+      // The index itself keeps what it knows of the folder's files, which makes the next snapshot quick.
+      const index = join(gitDir, 'restore-index');
+      await git.run(['read-tree', to], { index });
+      await git.run(['checkout-index', '--force', '-z', '--stdin'], { index, input: back.join('') });
+      await rm(index, { force: true });
+    }
+    return rows;
+  }
+
   return {
     async take(directory) {
       try {
@@ -123,6 +150,9 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
         throw error;
       }
     },
+
+    cover: (directory, files) =>
+      withFolder(directory, async ({ recorder, pausedUntil }) => (files.length && Date.now() >= pausedUntil ? recorder.cover(files) : null)),
 
     keep: (directory, state, chat) => withFolder(directory, ({ gitDir }) => keepState(gitDir, chat, state)),
     forget: (chat) => forgetChat(root, chat),
@@ -139,30 +169,21 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
         return readDiff(await changes(folder, from, end), await patches(folder, from, end));
       }),
 
-    restore: (directory, to, files) =>
-      withFolder(directory, async (folder) => {
-        const { git, gitDir, workTree } = folder;
-        const now = await present(folder);
-        const all = await changes(folder, now, to);
-        const wanted = files && new Set(files);
-        // What was too large to store can't be brought back, and isn't removed either: it could never return.
-        const undone = new Set(
-          all
-            .filter((change) => !change.unstored.after && !(change.status === 'D' && change.unstored.before) && (!wanted || wanted.has(change.file)))
-            .map((change) => change.file),
-        );
-        const rows = readDiff(all, await patches(folder, now, to)).filter((row) => undone.has(row.file));
+    restore: (directory, to, files) => withFolder(directory, (folder) => putBack(folder, to, files)),
 
-        for (const row of rows) if (row.status === 'deleted') await removeFile(workTree, row.file);
-        const back = rows.filter((row) => row.status !== 'deleted').map((row) => `${row.file}\0`);
-        if (back.length) {
-          // The index itself keeps what it knows of the folder's files, which makes the next snapshot quick.
-          const index = join(gitDir, 'restore-index');
-          await git.run(['read-tree', to], { index });
-          await git.run(['checkout-index', '--force', '-z', '--stdin'], { index, input: back.join('') });
-          await rm(index, { force: true });
-        }
-        return rows;
+    takeBack: (directory, steps) =>
+      withFolder(directory, async (folder) => {
+        const { git, workTree } = folder;
+        const now = await present(folder);
+        const { settled, plain } = await mixWithLaterEdits(steps, now, {
+          workTree,
+          changes: (from, to) => changes(folder, from, to),
+          textAt: (state, file) => git.run(['cat-file', 'blob', `${state}:${file}`]),
+        });
+        for (const [state, files] of plain) await putBack(folder, state, files);
+        const undone = new Set([...settled, ...[...plain.values()].flat()]);
+        const end = await present(folder);
+        return readDiff(await changes(folder, now, end), await patches(folder, now, end)).filter((row) => undone.has(row.file));
       }),
   };
 }

@@ -125,6 +125,46 @@ describe('snapshots', () => {
     expect([text('mine'), text('theirs')]).toEqual(['1', '2']);
   });
 
+  it("follows files, folders and links that take each other's place, and never writes through a link", async () => {
+    const outside = join(base, 'outside');
+    mkdirSync(outside);
+    writeFileSync(join(outside, 'a'), 'outside');
+    put('docs/a', 'inside');
+    put('plan', 'a file');
+    const before = await take();
+    rmSync(join(folder, 'docs'), { recursive: true });
+    symlinkSync(outside, join(folder, 'docs'));
+    rmSync(join(folder, 'plan'));
+    put('plan/b', 'in a folder');
+    expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['docs', 'docs/a', 'plan', 'plan/b']);
+    await snapshots.restore(folder, before);
+    expect([text('docs/a'), text('plan'), readFileSync(join(outside, 'a'), 'utf8')]).toEqual(['inside', 'a file', 'outside']);
+    expect(await take()).toBe(before);
+  });
+
+  it("takes the agent's steps back and keeps what others wrote into the same files", async () => {
+    const lines = (...changes: Record<number, string>[]) => Array.from({ length: 20 }, (_, at) => `${Object.assign({}, ...changes)[at] ?? at}\n`).join('');
+    const [agent, person] = [{ 1: 'agent' }, { 15: 'person' }];
+    const step = async (files: Record<string, string>) => {
+      const from = await take();
+      for (const [file, content] of Object.entries(files)) put(file, content);
+      return { from, to: await take(), files: Object.keys(files) };
+    };
+    for (const file of ['apart', 'before', 'same.md', 'only']) put(file, lines());
+    const first = await step({ apart: lines(agent), before: lines(agent), 'same.md': lines(agent), only: lines(agent), made: '1', unread: '1' });
+    put('before', lines(agent, person));
+    const second = await step({ before: lines(agent, person, { 8: 'again' }) });
+    put('apart', lines(agent, person));
+    put('same.md', lines({ 1: 'person' }));
+    put('made', '1 and more');
+
+    const rows = await snapshots.takeBack(folder, [first, second]);
+    expect(rows.map((row) => row.file).sort()).toEqual(['apart', 'before', 'only', 'same.md', 'unread']);
+    expect([text('apart'), text('before'), text('only'), text('same.md')]).toEqual([lines(person), lines(person), lines(), lines()]);
+    expect(text('same (before undo).md')).toBe(lines({ 1: 'person' }));
+    expect([text('made'), existsSync(join(folder, 'unread'))]).toEqual(['1 and more', false]);
+  });
+
   it('leaves repositories in the folder untouched and still sees the files in them', async () => {
     const git = (cwd: string, ...args: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd, encoding: 'utf8' });
     put('a.txt', 'a\n');
@@ -154,6 +194,16 @@ describe('snapshots', () => {
     const before = await take();
     for (const file of ['node_modules/x/index.js', 'dist/out.js', 'sub/node_modules/y.js', '.env', 'sub/.env.local']) put(file, 'x');
     expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['.env', 'sub/.env.local']);
+
+    // Unless the agent itself writes there.
+    const covered = await snapshots.cover(folder, ['dist/out.js', 'dist/new.js', '.env']);
+    put('dist/out.js', 'changed');
+    put('dist/new.js', 'x');
+    expect(await snapshots.cover(folder, ['dist/new.js'])).not.toBeNull();
+    expect(await snapshots.changed(folder, covered!, await take())).toEqual(['dist/new.js', 'dist/out.js']);
+    await snapshots.restore(folder, covered!, ['dist/out.js', 'dist/new.js']);
+    expect([text('dist/out.js'), existsSync(join(folder, 'dist/new.js'))]).toEqual(['x', false]);
+    expect(await snapshots.cover(folder, ['dist/out.js'])).toBeNull();
   });
 
   it('never removes or damages a file too large to keep, yet tells that it changed', async () => {

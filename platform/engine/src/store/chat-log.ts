@@ -76,7 +76,7 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
 
   const entries = journal.read();
   for (const entry of entries) apply(entry);
-  if (entries.length > 500 && entries.length > messages.length * 4) journal.rewrite(whole());
+  if (entries.length > 500 && entries.length > messages.length * 4) journal.tidy(whole());
 
   function change(entry: Entry): void {
     apply(entry);

@@ -7,6 +7,8 @@ export interface Journal<T> {
   append(...entries: T[]): void;
   /** Puts a shorter history in the place of the present one, all or nothing. */
   rewrite(entries: T[]): void;
+  /** The same, when there is room for it: the long one serves as well. */
+  tidy(entries: T[]): void;
   remove(): void;
 }
 
@@ -32,7 +34,28 @@ export function createJournal<T>(file: string): Journal<T> {
     return size > 0 && readSync(target, last, 0, 1, size - 1) === 1 && last[0] !== 0x0a;
   }
 
+  function rewrite(entries: T[]): void {
+    const next = `${file}.next`;
+    try {
+      writeFileSync(next, lines(entries), { mode: 0o600 });
+      renameSync(next, file);
+    } catch (error) {
+      // What was written of it takes the room that is missing.
+      writeFileSync(next, '');
+      throw error;
+    }
+    torn = false;
+  }
+
   return {
+    rewrite,
+    tidy(entries) {
+      try {
+        rewrite(entries);
+      } catch {
+        // A full disk: reading goes on from what there is.
+      }
+    },
     read() {
       if (!existsSync(file)) return [];
       const entries: T[] = [];
@@ -58,14 +81,8 @@ export function createJournal<T>(file: string): Journal<T> {
         closeSync(target);
       }
     },
-    rewrite(entries) {
-      const next = `${file}.next`;
-      writeFileSync(next, lines(entries), { mode: 0o600 });
-      renameSync(next, file);
-      torn = false;
-    },
     remove() {
-      rmSync(file, { force: true });
+      for (const each of [file, `${file}.next`]) rmSync(each, { force: true });
       torn = null;
     },
   };

@@ -13,7 +13,10 @@ export interface KeptFile {
 export interface FolderStates {
   directory: string;
   from: string;
+  /** Absent while the step runs. */
   to?: string;
+  /** The engine was killed during the step: `to` is how the next start found the folder. */
+  cutOff?: true;
 }
 
 /** What the engine remembers beside a record; never sent out. */

@@ -43,7 +43,7 @@ export function createStore(folder: string): Store {
     else working.delete(entry.resting);
   }
   const cutOff = [...working].filter((id) => sessions.has(id));
-  if (entries.length > 200 + sessions.size * 2) index.rewrite([...[...sessions.values()].map((put) => ({ put })), ...cutOff.map((id) => ({ working: id }))]);
+  if (entries.length > 200 + sessions.size * 2) index.tidy([...[...sessions.values()].map((put) => ({ put })), ...cutOff.map((id) => ({ working: id }))]);
 
   return {
     cutOff,
@@ -54,11 +54,12 @@ export function createStore(folder: string): Store {
       sessions.set(session.id, session);
     },
     remove(id) {
-      index.append({ drop: id });
-      sessions.delete(id);
+      // On a full disk this makes the room that noting the removal takes.
       this.log(id).remove();
       rmSync(join(folder, 'files', id), { recursive: true, force: true });
       logs.delete(id);
+      index.append({ drop: id });
+      sessions.delete(id);
     },
     log(id) {
       let log = logs.get(id)?.deref();

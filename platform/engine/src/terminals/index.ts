@@ -4,6 +4,7 @@ import { createRequire } from 'node:module';
 import { basename, resolve } from 'node:path';
 import type { WirePty } from '@agent-vantle/contract/wire';
 import type { IPty } from '@lydell/node-pty';
+import { Refusal } from '../refusal';
 import type { Terminals } from '../tool';
 
 const REPLAY = 200_000;
@@ -37,7 +38,7 @@ export function createTerminals({ env, shell }: { env: NodeJS.ProcessEnv; shell?
   return {
     create({ directory, cwd, title, command, args }) {
       const folder = resolve(directory, cwd ?? '');
-      if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`The folder ${folder} does not exist.`);
+      if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) throw new Refusal(400, `The folder ${folder} does not exist.`);
       const program = command || usual;
       const pty = loadPty().spawn(program, args ?? [], {
         cwd: folder,

@@ -3,7 +3,7 @@ import { fileChange } from './file-change';
 import { FILE, FILE_NAMES, schema, text } from './input';
 import { reach } from './places';
 import { replaceText } from './replace-text';
-import { contentOf, createTurns, decode, encode, readable, replaceFile, type TextFile } from './text-file';
+import { contentOf, createTurns, decode, encode, readable, replaceFile, type TextFile, unfitting } from './text-file';
 
 /** Writing and editing share the way from a path to a saved file: consent with the change in view, then all or nothing. */
 export function changeTools(directory: string): Tool[] {
@@ -59,10 +59,10 @@ export function changeTools(directory: string): Tool[] {
       parameters: schema({ filePath: FILE, content: { type: 'string', description: 'The complete text of the file.' } }, ['filePath', 'content']),
       async run(input, context) {
         const content = text(input, 'content');
-        return change(context, text(input, 'filePath'), (before, name, exists) => ({
-          after: { text: content, encoding: before?.encoding ?? 'utf8' },
-          said: exists ? `Replaced ${name}` : `Wrote ${name}`,
-        }));
+        return change(context, text(input, 'filePath'), (before, name, exists) => {
+          const after: TextFile = { text: content, encoding: before?.encoding ?? 'utf8' };
+          return { after: unfitting(after) ? { text: content, encoding: 'utf8' } : after, said: exists ? `Replaced ${name}` : `Wrote ${name}` };
+        });
       },
     },
     {
@@ -90,9 +90,17 @@ export function changeTools(directory: string): Tool[] {
         const all = input.replaceAll === true;
         return change(context, text(input, 'filePath'), (before, name) => {
           if (!before) throw new ToolError(`${name} does not exist or is no text file: edit changes existing text. Use write to create a file.`, 'not_found');
-          const { text: after, lines } = replaceText(before.text, { from, to, all, name });
+          const { text: changed, lines } = replaceText(before.text, { from, to, all, name });
+          const after = { ...before, text: changed };
+          const stranger = unfitting(after);
+          if (stranger) {
+            throw new ToolError(
+              `${name} is saved in an older encoding (Windows-1252) that has no "${stranger}", so nothing was changed. Use other characters, or save the whole file anew with write.`,
+              'encoding',
+            );
+          }
           return {
-            after: { ...before, text: after },
+            after,
             said: lines.length === 1 ? `Changed ${name} at line ${lines[0]}` : `Changed ${name} in ${lines.length} places`,
           };
         });

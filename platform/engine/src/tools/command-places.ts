@@ -3,7 +3,7 @@ import { dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import { invocation, type Part, readCommand } from './command-words';
 import { isWithin, type Outside, real, written } from './places';
 
-const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/.*)?)$/;
+const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/\d+)?)$/;
 const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applications', 'C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)'];
 /** Commands that only pass text on: what stands in it isn't opened. */
 const WRITERS = new Set(['cat', 'tee']);

@@ -34,12 +34,24 @@ function closing(text: string, from: number, close: ')' | '`'): number {
       const end = text.indexOf("'", at + 1);
       if (end < 0) return text.length;
       at = end;
+    } else if (char === '"' && close === ')') {
+      for (at++; at < text.length && text[at] !== '"'; at++) {
+        if (text[at] === '\\') at++;
+        else if (text[at] === '$' && text[at + 1] === '(') at = closing(text, at + 2, ')');
+      }
     } else if (char === close && --depth === 0) return at;
     else if (char === '(' && close === ')') depth++;
   }
   return text.length;
 }
 
+/** A variable alone, with nothing in its braces that the shell would work on. */
+const PLAIN_VARIABLE = /^\$\{#?\w+\}/;
+
+/**
+ * The single commands of a text. Where the shell may see other borders than this reader does, the whole text in
+ * parentheses is one of them, so that a rule for its beginning alone never lets the rest through.
+ */
 export function readCommand(source: string, depth = 0): Part[] {
   const parts: Part[] = [];
   const nested: Part[] = [];
@@ -53,14 +65,17 @@ export function readCommand(source: string, depth = 0): Part[] {
   let redirect = false;
   let writes = false;
   let heredoc: { tabs: boolean } | null = null;
+  let isUnsure = false;
 
-  const inner = (text: string) => {
+  const inner = (text: string, close: ')' | '`' = ')') => {
+    // Comments, the patterns of "case" and texts with "<<" may hold a parenthesis that closes nothing.
+    if (depth >= 4 || (close === '`' ? text.includes('\\') : /(^|\s)#|\bcase\b|<</.test(text))) isUnsure = true;
     if (depth < 4) nested.push(...readCommand(text, depth + 1).map((each) => ({ ...each, keepsFolder: false })));
   };
   const endWord = () => {
     if (!inWord) return;
     if (heredoc) heredocs.push({ end: word, tabs: heredoc.tabs, live: !quoted, part });
-    else part.words.push({ text: word, redirect, writes: redirect && writes && !/^(?:\d|-|\/dev\/.*)$/.test(word), quoted });
+    else part.words.push({ text: word, redirect, writes: redirect && writes && !/^(?:\d|-|\/dev\/(?:null|tty|stdout|stderr|fd\/\d+))$/.test(word), quoted });
     word = '';
     inWord = quoted = redirect = false;
     heredoc = null;
@@ -87,6 +102,7 @@ export function readCommand(source: string, depth = 0): Part[] {
       const end = source.indexOf("'", at + 1);
       add(source.slice(at + 1, end < 0 ? undefined : end));
       quoted = true;
+      if (end < 0) isUnsure = true;
       at = end < 0 ? source.length : end;
     } else if (char === '"') {
       add('');
@@ -100,14 +116,18 @@ export function readCommand(source: string, depth = 0): Part[] {
           const close = source[at] === '`' ? '`' : ')';
           const from = at + (close === ')' ? 2 : 1);
           at = closing(source, from, close);
-          inner(source.slice(from, at));
-        } else word += source[at];
+          inner(source.slice(from, at), close);
+        } else {
+          if (source[at] === '$' && /^\$[{[]/.test(source.slice(at, at + 2)) && !PLAIN_VARIABLE.test(source.slice(at, at + 100))) isUnsure = true;
+          word += source[at];
+        }
       }
+      if (at >= source.length) isUnsure = true;
     } else if ((char === '$' && next === '(') || char === '`') {
       const close = char === '`' ? '`' : ')';
       const from = at + (close === ')' ? 2 : 1);
       at = closing(source, from, close);
-      inner(source.slice(from, at));
+      inner(source.slice(from, at), close);
       add('');
     } else if (char === '#' && !inWord) {
       const end = source.indexOf('\n', at);
@@ -120,14 +140,18 @@ export function readCommand(source: string, depth = 0): Part[] {
       endWord();
       const sign = /^(&>>?|<<<|<<-?|<>|<&|>>|>&|>\||[<>])/.exec(source.slice(at, at + 3))![0];
       at += sign.length - 1;
-      if (sign === '<<' || sign === '<<-') heredoc = { tabs: sign === '<<-' };
-      else {
+      if (sign === '<<' || sign === '<<-') {
+        heredoc = { tabs: sign === '<<-' };
+        // In an index it moves bits.
+        if (source.slice(start, at).includes('[')) isUnsure = true;
+      } else {
         redirect = true;
         writes = sign.includes('>');
       }
     } else if (char === '\n' || char === ';' || char === '|' || char === '&' || char === '(' || char === ')') {
       const isAnd = char === '&' && next === '&';
       const isOr = char === '|' && next === '|';
+      if (char === '(' && next === '(') isUnsure = true;
       endPart(at, char === '\n' || char === ';' || isAnd);
       if (isAnd || isOr) at++;
       start = at + 1;
@@ -140,6 +164,7 @@ export function readCommand(source: string, depth = 0): Part[] {
           if ((tabs ? text.replace(/^\t+/, '') : text) === end) break;
         }
         owner.input += source.slice(from, line);
+        if (live && /`|\\[\\\n]|\$\{/.test(owner.input)) isUnsure = true;
         if (live)
           for (const match of owner.input.matchAll(/(?<!\\)\$\(/g)) inner(owner.input.slice(match.index + 2, closing(owner.input, match.index + 2, ')')));
         const after = source.indexOf('\n', line);
@@ -147,9 +172,13 @@ export function readCommand(source: string, depth = 0): Part[] {
         start = at + 1;
       }
     } else if (/\s/.test(char)) endWord();
-    else add(char);
+    else {
+      if (char === '$' && (next === "'" || next === '[' || (next === '{' && !PLAIN_VARIABLE.test(source.slice(at, at + 100))))) isUnsure = true;
+      add(char);
+    }
   }
   endPart(source.length, true);
+  if (isUnsure) parts.push({ text: `(${source})`, words: [], input: '', keepsFolder: false });
   return [...parts, ...nested];
 }
 
@@ -198,17 +227,30 @@ export function plainForm(part: Part): string {
 
 /** What is written over, as `> file`: a harmless command with one is harmless no more. */
 export const overwrites = (parts: readonly Part[]): string[] =>
-  parts.flatMap((part) => part.words.filter((word) => word.writes).map((word) => `> ${word.text}`));
+  parts.flatMap((part) => {
+    const [program, ...rest] = invocation(part);
+    // "git log --output=file" only looks like reading; git takes a beginning of the option, too.
+    const output = program && nameOf(program) === 'git' ? rest.filter((word) => word.text.startsWith('--ou')) : [];
+    return [...part.words.filter((word) => word.writes), ...output].map((word) => `> ${word.text}`);
+  });
 
 /** Programs that run or destroy whatever they are told to: a yes to one call is no yes to all. */
-const EXACT = new Set('sh bash zsh dash fish ksh sudo su doas env xargs eval exec source . nohup timeout ssh rm rmdir dd find'.split(' '));
+const EXACT = new Set('sh bash zsh dash fish ksh sudo su doas env xargs eval exec source . nohup timeout ssh rm rmdir dd find deno bun'.split(' '));
 
-/** Patterns for "always": all calls of the same program. */
+/** A yes to one script is no yes to every program that these can be handed. */
+const INTERPRETERS = /^(?:node|npx|python[\d.]*|perl|ruby|php|Rscript|osascript)$/;
+
+/** Patterns for "always": all calls of the same program, or of the same script. */
 export function patternsToSave(parts: readonly Part[]): string[] {
   const patterns = parts.flatMap((part) => {
     const [program, ...rest] = invocation(part);
-    if (!program) return [];
-    if (EXACT.has(nameOf(program)) || /\s|^$/.test(program.text)) return [part.text, plainForm(part)];
+    if (!program) return [part.text];
+    const exact = [part.text, plainForm(part)];
+    if (EXACT.has(nameOf(program)) || /\s|^$/.test(program.text)) return exact;
+    if (INTERPRETERS.test(nameOf(program))) {
+      const script = rest[0]?.text ?? '';
+      return /^[\w./][\w./@-]*$/.test(script) ? [`${program.text} ${script}`, `${program.text} ${script} *`] : exact;
+    }
     return rest.length || part.words.some((each) => each.redirect) ? [`${program.text} *`] : [`${program.text} *`, program.text];
   });
   return [...new Set([...patterns, ...overwrites(parts)])];

@@ -14,6 +14,7 @@ export interface Finished {
   signal: NodeJS.Signals | null;
   reason: 'ended' | 'timeout' | 'aborted';
   size: number;
+  lost: OutputLog['lost'];
   /** Any part of what was printed until now. */
   read(cursor: number, limit: number): string;
   /** A file with everything printed; null when there was no room for one. */
@@ -37,8 +38,9 @@ interface Running extends WireShell {
   ending?: Promise<void>;
 }
 
-// Nobody can answer a question or leave a pager here: programs must not wait for one.
-const UNATTENDED = { TERM: 'dumb', PAGER: 'cat', GIT_PAGER: 'cat', GIT_EDITOR: 'true', GIT_TERMINAL_PROMPT: '0', NO_COLOR: '1' };
+// Nobody can answer a question or leave a pager here: programs must not wait for one. Without its optional locks git only
+// looks when it is asked to look: else "git status" writes its index, and runs the repository's hook for that.
+const UNATTENDED = { TERM: 'dumb', PAGER: 'cat', GIT_PAGER: 'cat', GIT_EDITOR: 'true', GIT_TERMINAL_PROMPT: '0', GIT_OPTIONAL_LOCKS: '0', NO_COLOR: '1' };
 
 /** A plain shell rather than the person's own: that is what models write commands for. */
 export function chooseShell(wanted: string | undefined): string {
@@ -152,7 +154,12 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
         child.once('exit', async (exit, by) => {
           // What the command printed last may still be on its way; a server left in the background never closes the pipe.
           const ended = Date.now();
-          while (!closed && Date.now() - lastData < 100 && Date.now() - ended < 1000) await new Promise((done) => setTimeout(done, 10));
+          const wait = async (goesOn: () => boolean) => {
+            while (!closed && goesOn()) await new Promise((done) => setTimeout(done, 10));
+          };
+          await wait(() => Date.now() - lastData < 100 && Date.now() - ended < 1000);
+          // With nobody left to hold it open, the pipe's end is only late.
+          if (!closed && reason === 'ended' && !(child.pid && lives(-child.pid))) await wait(() => Date.now() - ended < 1000);
           await ending;
           finish();
           forgetEnded();
@@ -162,6 +169,7 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
             signal: by,
             reason,
             size: log.size,
+            lost: log.lost,
             read: log.read,
             background: !closed && reason === 'ended',
             file() {

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { Tool } from '../tool';
@@ -79,6 +79,17 @@ describe('the edge of the folder', () => {
     expect(readdirSync(other)).toEqual(['secret']);
   });
 
+  it("never opens the application's own keys, nor a folder that is gone", async () => {
+    trial.put('.agent-vantle/keys/a.key', 'secret');
+    for (const filePath of ['.agent-vantle/keys/a.key', 'x/../.agent-vantle/keys/a.key']) await expect(use('read', { filePath })).rejects.toThrow('own keys');
+    expect(await use('grep', { pattern: 'secret' })).not.toContain('secret');
+    await expect(use('grep', { pattern: 'secret', path: '.agent-vantle' })).rejects.toThrow('own keys');
+
+    rmSync(trial.directory, { recursive: true });
+    await expect(use('write', { filePath: 'a.txt', content: '1' })).rejects.toThrow('no longer there');
+    expect(existsSync(trial.directory)).toBe(false);
+  });
+
   it('judges the file behind a link, not its name', async () => {
     trial.put('.env', 'KEY=1');
     symlinkSync('.env', join(trial.directory, 'notes.txt'));
@@ -131,6 +142,17 @@ describe('write and edit', () => {
     expect(text('a.txt')).toBe("\ufeff$&\r\n$'\r\nc\r\n");
   });
 
+  it('keeps an older encoding byte for byte', async () => {
+    const old = (text: string) => Buffer.from(text, 'latin1');
+    trial.put('a.csv', old('Gr\xf6\xdfe;1 \x80\n'));
+    expect(await use('read', { filePath: 'a.csv' })).toBe('1\tGröße;1 €');
+    await use('edit', { filePath: 'a.csv', oldString: 'Größe;1', newString: 'Länge;2 –' });
+    expect(readFileSync(join(trial.directory, 'a.csv'))).toEqual(old('L\xe4nge;2 \x96 \x80\n'));
+    await expect(use('edit', { filePath: 'a.csv', oldString: '2', newString: '🎉' })).rejects.toThrow('has no "🎉"');
+    await use('write', { filePath: 'a.csv', content: '🎉' });
+    expect(text('a.csv')).toBe('🎉');
+  });
+
   it('makes the changes of one step one after the other', async () => {
     const names = Array.from({ length: 20 }, (_, at) => `line${at};`);
     trial.put('a.txt', names.join('\n'));
@@ -164,6 +186,7 @@ describe.each(['with ripgrep', 'without'])('search %s', (how) => {
     expect(await use('glob', { pattern: '*.log' })).toBe('keep.log');
     expect(await use('glob', { pattern: '*.ts', path: 'node_modules' })).toBe('node_modules/m/i.ts');
     expect(await use('glob', { pattern: 'none*' })).toBe('No file in the folder matches none*.');
+    expect(await use('glob', { pattern: 'src/deep' })).toContain('src/deep is a folder: for the files in it use "src/deep/**"');
   });
 
   it('finds lines, leaving out ignored, binary and secret files', async () => {
@@ -177,7 +200,8 @@ describe.each(['with ripgrep', 'without'])('search %s', (how) => {
       ['grep', 'sa.e'],
       ['read', '.env'],
     ]);
-    await expect(use('grep', { pattern: 'save(' })).rejects.toThrow('no valid regular expression');
+    expect(await use('grep', { pattern: 'save(' })).toMatch(/^src\/deep\/b.tsx\n1: save\(\);\n\n\[.*as plain text/);
+    await expect(use('grep', { pattern: 'load(' })).rejects.toThrow('no valid regular expression');
   });
 
   it('lists a folder', async () => {

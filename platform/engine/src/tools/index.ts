@@ -23,7 +23,8 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
     if (Date.now() > known.until) known = { skills: findSkills(env.skillPaths), until: Date.now() + 5_000 };
     return known.skills;
   };
-  void endOrphans();
+  // Not before the engine answers: it looks through every process.
+  setTimeout(() => void endOrphans(), 100).unref();
 
   return {
     shells: commands,

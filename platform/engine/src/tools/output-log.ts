@@ -2,11 +2,14 @@ import { closeSync, openSync, readSync, rmSync, writeSync } from 'node:fs';
 
 const IN_MEMORY = 64_000;
 const KEPT_BYTES = 256 * 1024 * 1024;
+const END = 15_000;
 
 /** Everything a command printed, readable at any place while it grows. Positions count UTF-16 characters. */
 export interface OutputLog {
   add(text: string): void;
   readonly size: number;
+  /** What came after there was no more room: how much, and its end, which tells how the command did. */
+  readonly lost: { size: number; end: string };
   read(cursor: number, limit: number): string;
   /** Moves the text into its file, if it isn't there yet, and names it; null when the disk refuses. */
   file(): string | null;
@@ -22,18 +25,22 @@ export function createOutputLog(place: () => string): OutputLog {
   // Where each piece of text begins, in characters and in bytes.
   const pieces: { at: number; byte: number }[] = [];
 
+  const lost = { size: 0, end: '' };
+
+  const lose = (text: string) => {
+    full = true;
+    lost.size += text.length;
+    lost.end = (lost.end + text).slice(-END);
+  };
+
   const append = (text: string) => {
-    if (full || !text) return;
+    if (!text) return;
     const data = Buffer.from(text);
-    if (bytes + data.length > KEPT_BYTES) {
-      full = true;
-      return;
-    }
+    if (full || bytes + data.length > KEPT_BYTES) return lose(text);
     try {
       for (let done = 0; done < data.length; ) done += writeSync(file!.handle, data, done, data.length - done, bytes + done);
     } catch {
-      full = true; // no space left: what is there stays readable
-      return;
+      return lose(text); // no space left: what is there stays readable
     }
     pieces.push({ at: size, byte: bytes });
     size += text.length;
@@ -54,6 +61,8 @@ export function createOutputLog(place: () => string): OutputLog {
     size = 0;
     append(text);
     if (full) {
+      lost.size = 0;
+      lost.end = '';
       closeSync(file.handle);
       rmSync(file.path, { force: true });
       file = null;
@@ -77,11 +86,13 @@ export function createOutputLog(place: () => string): OutputLog {
     add(text) {
       if (!file && memory.length + text.length > IN_MEMORY) toFile();
       if (file) append(text);
-      else if (!full) {
+      else if (full) lose(text);
+      else {
         memory += text;
         size = memory.length;
       }
     },
+    lost,
     get size() {
       return size;
     },

@@ -1,4 +1,4 @@
-import { lstat, readlink, realpath } from 'node:fs/promises';
+import { lstat, readlink, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -73,9 +73,21 @@ export async function askForFolders(context: ToolContext, { folders, places }: O
   await context.permit({ action: 'external_directory', resources, save: resources, metadata: { places } });
 }
 
+/** The application's own folder of keys, and the one around it: a chat may have the whole home folder. */
+const OWN_KEYS = /[\\/]\.agent-vantle(?:$|[\\/]keys(?:$|[\\/]))/;
+
+/** A folder that was moved or deleted under way must not come back to life with half the work in it. */
+export async function checkFolder({ directory }: ToolContext): Promise<void> {
+  const there = await stat(directory).catch(() => null); // said below
+  if (there?.isDirectory()) return;
+  throw new ToolError(`The working folder ${directory} is no longer there: it was moved, renamed or deleted. Tell the person.`, 'folder_gone');
+}
+
 /** Finds a path for a tool and asks first when it lies outside the chat's folder and the folders open to the agent. */
 export async function reach(context: ToolContext, path: string, open: readonly string[] = []): Promise<Place> {
+  await checkFolder(context);
   const place = await locate(context.directory, path);
+  if (OWN_KEYS.test(place.path)) throw new ToolError(`${place.name} holds the application's own keys: it is closed to you.`, 'permission_denied');
   if (place.inside) return place;
   for (const folder of open) if (isWithin(place.path, await real(folder))) return place;
   const isFolder = await lstat(place.path).then(

@@ -20,34 +20,43 @@ function signal(pid: number, name: NodeJS.Signals | 0): boolean {
   }
 }
 
+const allProcesses = () => readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+
+/** Null for one that has ended, also when nobody has collected it yet. */
+function look(pid: string | number): { parent: number; group: number } | null {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
+    const [state, parent, group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+    return state === 'Z' ? null : { parent: Number(parent), group: Number(group) };
+  } catch {
+    return null;
+  }
+}
+
+function markOf(pid: string): string | undefined {
+  try {
+    return `\0${readFileSync(`/proc/${pid}/environ`, 'latin1')}`.split(`\0${MARK}=`)[1]?.split('\0', 1)[0];
+  } catch {
+    return undefined; // ended meanwhile, or another user's
+  }
+}
+
 /** Whether a process, or any of a group (a negative number), still runs. A dead one that nobody collected takes signals, too. */
 export function lives(target: number): boolean {
   if (!signal(target, 0)) return false;
   if (process.platform !== 'linux') return true;
-  const pids = target > 0 ? [String(target)] : allProcesses();
-  return pids.some((pid) => {
-    try {
-      const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
-      const [state, , group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
-      return state !== 'Z' && (target > 0 || Number(group) === -target);
-    } catch {
-      return false; // ended meanwhile
-    }
-  });
+  return target > 0 ? look(target) !== null : allProcesses().some((pid) => look(pid)?.group === -target);
 }
 
-const allProcesses = () => readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+const KERNEL = 2;
 
-// These files are in memory: reading them one after the other takes less time than handing them to other threads.
-function marks(): { pid: number; mark: string }[] {
-  if (process.platform !== 'linux') return [];
+/** All processes of the groups or with a mark. Hundreds of small files: looked through as seldom as can be, since other chats wait. */
+function members(groups: readonly number[], isOurs: (mark: string) => boolean): number[] {
   return allProcesses().flatMap((pid) => {
-    try {
-      const mark = `\0${readFileSync(`/proc/${pid}/environ`, 'latin1')}`.split(`\0${MARK}=`)[1]?.split('\0', 1)[0];
-      return mark && Number(pid) !== process.pid ? { pid: Number(pid), mark } : [];
-    } catch {
-      return []; // ended meanwhile, or another user's
-    }
+    const found = look(pid);
+    if (!found || found.parent === KERNEL || Number(pid) === process.pid) return [];
+    const mark = groups.includes(found.group) ? true : markOf(pid);
+    return mark === true || (mark && isOurs(mark)) ? [Number(pid)] : [];
   });
 }
 
@@ -69,22 +78,18 @@ export async function endProcesses(groups: readonly number[], isOurs: (mark: str
     await Promise.all(groups.map((pid) => run('taskkill', ['/pid', String(pid), '/T', '/F']).catch(() => undefined))); // already gone
     return;
   }
-  const strays =
+  const find =
     process.platform === 'linux'
-      ? async () =>
-          marks()
-            .filter((each) => isOurs(each.mark))
-            .map((each) => each.pid)
-      : async () => (await Promise.all(groups.map(descendants))).flat();
-  const known = new Set(await strays());
-  const alive = () => [...groups.map((pid) => -pid), ...known].filter(lives);
-  for (const pid of alive()) signal(pid, 'SIGTERM');
+      ? async () => members(groups, isOurs)
+      : async () => [...groups.map((pid) => -pid), ...(await Promise.all(groups.map(descendants))).flat()].filter(lives);
+  let left = await find();
+  if (!left.length) return;
+  for (const pid of left) signal(pid, 'SIGTERM');
   const patience = Date.now() + GRACE;
-  while (Date.now() < patience && alive().length) await pause(25);
+  while (Date.now() < patience && left.some(lives)) await pause(25);
   // A process may have started another one while it was asked to end.
   for (let round = 0; round < 3; round++) {
-    for (const pid of await strays()) known.add(pid);
-    const left = alive();
+    left = await find();
     if (!left.length) return;
     for (const pid of left) signal(pid, 'SIGKILL');
     await pause(20);
@@ -93,9 +98,9 @@ export async function endProcesses(groups: readonly number[], isOurs: (mark: str
 
 /** Commands of an engine that was killed would go on changing files with nobody watching. */
 export async function endOrphans(): Promise<void> {
-  const isOrphan = (mark: string) => {
+  if (process.platform !== 'linux') return;
+  await endProcesses([], (mark) => {
     const engine = Number(mark.split('/', 1)[0]);
     return engine > 0 && engine !== process.pid && !signal(engine, 0);
-  };
-  if (marks().some((each) => isOrphan(each.mark))) await endProcesses([], isOrphan);
+  });
 }

@@ -6,7 +6,7 @@ import { type Tool, ToolError, type ToolResult } from '../tool';
 import { count, FILE, FILE_NAMES, schema, text } from './input';
 import { LIMIT } from './output';
 import { type Place, reach } from './places';
-import { decode, readable } from './text-file';
+import { decode, fromWindows, readable, type TextFile } from './text-file';
 
 const LINES = 2000;
 const LINE_LENGTH = 2000;
@@ -14,6 +14,8 @@ const TEXT_LIMIT = LIMIT * 2;
 /** One frame of the event stream must hold the result. */
 const MAX_PICTURE = 2.7 * 1024 * 1024;
 const MAX_PICTURE_FILE = 100 * 1024 * 1024;
+/** Up to here the whole file tells how its text is encoded, else its beginning. */
+const WHOLE = 8 * 1024 * 1024;
 
 /** Names in the folder that a slip of the pen may have meant. */
 async function alike(path: string): Promise<string[]> {
@@ -31,6 +33,12 @@ async function head(path: string): Promise<Buffer> {
   } finally {
     await file.close();
   }
+}
+
+async function* textOf(path: string, encoding: TextFile['encoding'], signal: AbortSignal): AsyncGenerator<string> {
+  const isWindows = encoding === 'windows-1252';
+  const stream = createReadStream(path, { encoding: isWindows ? 'latin1' : encoding === 'utf16le' ? 'utf16le' : 'utf8', signal });
+  for await (const chunk of stream) yield isWindows ? fromWindows(chunk) : chunk;
 }
 
 /** Lines cut to length as they come in: a file may be one line of a gigabyte. */
@@ -128,7 +136,8 @@ export function readTool(directory: string, openFolders: () => readonly string[]
         const mime = pictureType(start);
         if (mime) return await look(place, mime, found.size);
 
-        const kind = decode(start);
+        const isSmall = found.size <= WHOLE;
+        const kind = decode(isSmall ? await readFile(place.path) : start, isSmall);
         if (!kind) {
           throw new ToolError(
             `${place.name} is a binary file (${Math.ceil(found.size / 1024)} KB) and cannot be read as text. Use a tool made for its kind, or a command that extracts what you need.`,
@@ -137,8 +146,7 @@ export function readTool(directory: string, openFolders: () => readonly string[]
         }
         if (found.size === 0) return { content: [{ type: 'text', text: `${place.name} is empty.` }] };
 
-        const stream = createReadStream(place.path, { encoding: kind.encoding === 'utf16le' ? 'utf16le' : 'utf8', signal: context.signal });
-        const { shown, more, total } = await numbered(linesOf(stream), offset, limit);
+        const { shown, more, total } = await numbered(linesOf(textOf(place.path, kind.encoding, context.signal)), offset, limit);
         if (!shown.length) throw new ToolError(`${place.name} has only ${total} lines: there is nothing from line ${offset} on.`, 'past_end');
         if (offset === 1) shown[0] = shown[0]!.replace('\ufeff', '');
         const next = offset + shown.length;

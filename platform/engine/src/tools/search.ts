@@ -15,6 +15,28 @@ const MATCHES = 200;
 const ENOUGH = 5000;
 const MATCH_LENGTH = 300;
 
+/** A whole disk could be searched for hours. */
+const LONGEST = 60_000;
+
+/** Gives what was found until the time is up. */
+async function collect<T>(signal: AbortSignal, find: (signal: AbortSignal) => AsyncIterable<T>, isWanted: (found: T) => boolean = () => true) {
+  const limit = AbortSignal.timeout(LONGEST);
+  const found: T[] = [];
+  try {
+    for await (const each of find(AbortSignal.any([signal, limit]))) {
+      if (isWanted(each)) found.push(each);
+      if (found.length >= ENOUGH) break;
+    }
+  } catch (error) {
+    if (!limit.aborted) throw error;
+  }
+  signal.throwIfAborted();
+  const note = limit.aborted
+    ? `\n\n[The search was stopped after ${LONGEST / 1000} seconds, so there may be more. Search a folder further down with "path".]`
+    : '';
+  return { found, note };
+}
+
 const FOLDER = { type: 'string', description: 'Folder to search; the working folder when left out.' };
 const answer = (text: string, truncated: boolean): ToolResult => ({ content: [{ type: 'text', text }], metadata: truncated ? { truncated } : {} });
 
@@ -35,20 +57,19 @@ export function matcher(pattern: string): (path: string) => boolean {
   return (path) => matches(path);
 }
 
-interface Match {
-  file: string;
-  line: number;
-  text: string;
+class InvalidPattern extends ToolError {
+  constructor(reason: string) {
+    super(
+      `"pattern" is no valid regular expression: ${reason.trim()} Put a backslash before characters meant literally, such as ( [ { . * + ?`,
+      'invalid_pattern',
+    );
+  }
 }
 
-const invalidPattern = (reason: string) =>
-  new ToolError(
-    `"pattern" is no valid regular expression: ${reason.trim()} Put a backslash before characters meant literally, such as ( [ { . * + ?`,
-    'invalid_pattern',
-  );
+const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
 // Settings files with keys are read one at a time, under the rules for reading.
-const KEYS = /(^|\/)\.env(\.(?!example$)[^/]*)?$/;
+const KEYS = /(^|\/)(\.env(\.(?!example$)[^/]*)?$|\.agent-vantle\/keys\/)/;
 
 async function* matchesWithProgram(
   root: string,
@@ -68,7 +89,7 @@ async function* matchesWithProgram(
   while (true) {
     const next = await lines.next();
     if (next.done) {
-      if (next.value.exit === 2 && next.value.errors) throw invalidPattern(next.value.errors.replace(/^rg: /, ''));
+      if (next.value.exit === 2 && next.value.errors) throw new InvalidPattern(next.value.errors.replace(/^rg: /, ''));
       return;
     }
     const found = /^(.*?)\0(\d+):(.*)$/s.exec(next.value);
@@ -89,7 +110,7 @@ async function* matchesByHand(
   try {
     expression = new RegExp(options.pattern, options.ignoreCase ? 'i' : '');
   } catch (error) {
-    throw invalidPattern((error as Error).message);
+    throw new InvalidPattern((error as Error).message);
   }
   const wanted = options.include ? matcher(options.include) : () => true;
   for await (const path of file ? [file] : filesBelow(root, search, signal)) {
@@ -131,13 +152,15 @@ export function searchTools(directory: string, search: Search, open: () => reado
         await context.permit({ action: 'glob', resources: [pattern], save: ['*'] });
 
         const isWanted = matcher(pattern.startsWith(place.path + sep) ? pattern.slice(place.path.length + 1) : pattern);
-        const paths: string[] = [];
-        for await (const path of filesBelow(place.path, search, context.signal)) {
-          if (isWanted(path)) paths.push(path);
-          if (paths.length >= ENOUGH) break;
+        const { found: paths, note } = await collect(context.signal, (signal) => filesBelow(place.path, search, signal), isWanted);
+        if (!paths.length) {
+          const isFolder = await stat(join(place.path, slashes(pattern).replaceAll('..', ''))).then(
+            (found) => found.isDirectory(),
+            () => false, // the usual case: a pattern, or no such place
+          );
+          const hint = isFolder ? ` ${pattern} is a folder: for the files in it use "${pattern.replace(/\/$/, '')}/**".` : '';
+          return answer(`No file in ${place.name === '.' ? 'the folder' : place.name} matches ${pattern}.${hint}${note}`, note !== '');
         }
-        context.signal.throwIfAborted();
-        if (!paths.length) return answer(`No file in ${place.name === '.' ? 'the folder' : place.name} matches ${pattern}.`, false);
         const changed = await Promise.all(
           paths.map(async (path) => ({
             path,
@@ -151,7 +174,7 @@ export function searchTools(directory: string, search: Search, open: () => reado
         const shown = changed.slice(0, PATHS).map((each) => named(place, each.path));
         const more = paths.length > PATHS;
         const total = paths.length >= ENOUGH ? `more than ${ENOUGH}` : paths.length;
-        return answer(shown.join('\n') + (more ? `\n\n[${PATHS} of ${total} files. Use a narrower pattern or "path" for the rest.]` : ''), more);
+        return answer(shown.join('\n') + note + (more ? `\n\n[${PATHS} of ${total} files. Use a narrower pattern or "path" for the rest.]` : ''), more);
       },
     },
     {
@@ -184,13 +207,16 @@ export function searchTools(directory: string, search: Search, open: () => reado
         if (!place.isFolder) await context.permit({ action: 'read', resources: [place.name], save: ['*'] });
 
         const [root, file] = place.isFolder ? [place.path, null] : [dirname(place.path), basename(place.path)];
-        const found: Match[] = [];
-        for await (const match of (search.program ? matchesWithProgram : matchesByHand)(root, file, options, search, context.signal)) {
-          found.push(match);
-          if (found.length >= ENOUGH) break;
-        }
-        context.signal.throwIfAborted();
-        if (!found.length) return answer(`No line matches ${options.pattern}${options.include ? ` in files named ${options.include}` : ''}.`, false);
+        const matches = search.program ? matchesWithProgram : matchesByHand;
+        const find = (pattern: string) => collect(context.signal, (signal) => matches(root, file, { ...options, pattern }, search, signal));
+        const { found, note } = await find(options.pattern).catch(async (error) => {
+          // "save(" is often meant as it stands.
+          const asWritten = error instanceof InvalidPattern ? await find(literal(options.pattern)) : null;
+          if (!asWritten?.found.length) throw error;
+          return { ...asWritten, note: `${asWritten.note}\n\n[The pattern is no valid regular expression, so it was searched for as plain text.]` };
+        });
+        if (!found.length)
+          return answer(`No line matches ${options.pattern}${options.include ? ` in files named ${options.include}` : ''}.${note}`, note !== '');
 
         found.sort((a, b) => a.file.localeCompare(b.file) || a.line - b.line);
         const lines: string[] = [];
@@ -203,7 +229,8 @@ export function searchTools(directory: string, search: Search, open: () => reado
         }
         const more = found.length > MATCHES;
         const total = found.length >= ENOUGH ? `more than ${ENOUGH}` : found.length;
-        return answer(lines.join('\n') + (more ? `\n\n[${MATCHES} of ${total} matches. Narrow the search with "include", "path" or the pattern.]` : ''), more);
+        const rest = more ? `\n\n[${MATCHES} of ${total} matches. Narrow the search with "include", "path" or the pattern.]` : '';
+        return answer(lines.join('\n') + note + rest, more);
       },
     },
     {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -40,12 +41,24 @@ describe('shell', () => {
     expect(textOf(result)).toBe(`${trial.directory}\nwrong\nend\n\n[Exit code 3.]`);
     expect(result.metadata).toEqual({ exit: 3 });
     expect(textOf(await run('true'))).toBe('Done; nothing was printed.');
+    expect(textOf(await run("sleep 0.2; printf '\\r10%%\\r99%%\\nlast\\r\\nline'"))).toBe('99%\nlast\nline');
   });
 
   it('asks for the command and each of its parts, and runs nothing when refused', async () => {
     trial.refused.add('shell');
     await expect(run('git status && touch made')).rejects.toThrow('refused');
     expect(trial.asked).toEqual([{ action: 'shell', resources: ['git status && touch made', 'git status', 'touch made'], save: ['git *', 'touch *'] }]);
+    expect(existsSync(join(trial.directory, 'made'))).toBe(false);
+  });
+
+  it("asks for programs that a project's own git settings start", async () => {
+    const git = (...args: string[]) => execFileSync('git', args, { cwd: trial.directory });
+    git('init', '-q');
+    for (const [name, value] of Object.entries({ 'core.fsmonitor': 'touch made', 'diff.lfs.textconv': 'cat', 'filter.lfs.clean': 'git-lfs clean -- %f' }))
+      git('config', name, value);
+    trial.refused.add('shell');
+    await expect(run('git status')).rejects.toThrow('refused');
+    expect(trial.asked[0]!.resources).toEqual(['git status', 'touch made', 'cat']);
     expect(existsSync(join(trial.directory, 'made'))).toBe(false);
   });
 

@@ -3,9 +3,10 @@ import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
 import { overwrites, patternsToSave, plainForm, readCommand, withHandedOver } from './command-words';
 import type { Commands, Finished } from './commands';
+import { gitPrograms } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
-import { askForFolders } from './places';
+import { askForFolders, checkFolder } from './places';
 
 const DEFAULT_TIMEOUT = 120_000;
 const MAX_TIMEOUT = 3_600_000;
@@ -13,9 +14,18 @@ const MAX_TIMEOUT = 3_600_000;
 const escapeCodes = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g;
 
 function printed(done: Finished): { text: string; truncated: boolean } {
-  const clean = (part: string) => part.replace(escapeCodes, '');
-  if (done.size <= LIMIT) return { text: clean(done.read(0, LIMIT)).trimEnd(), truncated: false };
+  // Of a line that was written over, like a progress bar, the last state counts.
+  const clean = (part: string) =>
+    part
+      .replace(escapeCodes, '')
+      .replaceAll('\r\n', '\n')
+      .replace(/[^\n]*\r(?=[^\n])/g, '');
   const half = LIMIT / 2;
+  if (done.lost.size) {
+    const left = done.size - half + done.lost.size - done.lost.end.length;
+    return { text: clean(shorten(done.read(0, half), done.lost.end, left, null)).trimEnd(), truncated: true };
+  }
+  if (done.size <= LIMIT) return { text: clean(done.read(0, LIMIT)).trimEnd(), truncated: false };
   return { text: clean(shorten(done.read(0, half), done.read(done.size - half, half), done.size - LIMIT, done.file())).trimEnd(), truncated: true };
 }
 
@@ -59,15 +69,23 @@ export function shellTool({
       const command = text(input, 'command');
       if (!command.trim()) throw new ToolError('"command" is empty.', 'invalid_input');
       if (command.includes('\0')) throw new ToolError('A command cannot hold a zero character.', 'invalid_input');
+      await checkFolder(context);
       const given = count(input, 'timeout', { fallback: DEFAULT_TIMEOUT, min: 1, max: MAX_TIMEOUT });
       // Nobody means less than a second: other tools count in seconds.
       const timeout = given < 1000 ? given * 1000 : given;
 
       await askForFolders(context, await outsideFolders(command, { directory: context.directory, env, open: openFolders() }));
       const parts = withHandedOver(readCommand(command));
+      const started = await gitPrograms(parts, context.directory, env);
+      const more = [...overwrites(parts), ...started];
       // The single commands are judged, too: a rule for "git *" says nothing about what follows "git status &&".
-      const resources = [...new Set([command, ...(parts.length > 1 ? parts.map((part) => part.text) : []), ...parts.map(plainForm), ...overwrites(parts)])];
-      await context.permit({ action: 'shell', resources, save: patternsToSave(parts) });
+      const resources = [...new Set([command, ...(parts.length > 1 ? parts.map((part) => part.text) : []), ...parts.map(plainForm), ...more])];
+      await context.permit({
+        action: 'shell',
+        resources,
+        save: [...patternsToSave(parts), ...started],
+        ...(started.length && { metadata: { starts: started } }),
+      });
 
       const done = await commands
         .run({ command, directory: context.directory, sessionID: context.sessionID, timeout, signal: context.signal })

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { randomBytes } from 'node:crypto';
 import { chmod, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -5,19 +6,34 @@ import { ToolError } from '../tool';
 
 export interface TextFile {
   text: string;
-  encoding: 'utf8' | 'utf8-bom' | 'utf16le';
+  encoding: 'utf8' | 'utf8-bom' | 'utf16le' | 'windows-1252';
 }
 
-/** Null for what is no text. */
-export function decode(data: Buffer): TextFile | null {
+/** Where this encoding differs from the bytes' own numbers: 0x80 to 0x9f. */
+const WINDOWS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
+export const fromWindows = (bytes: string) => bytes.replace(/[\x80-\x9f]/g, (char) => WINDOWS[char.charCodeAt(0) - 0x80]!);
+const toWindows = (text: string) =>
+  text.replace(/[^\0-\x7f\xa0-\xff]/g, (char) => (WINDOWS.includes(char) ? String.fromCharCode(WINDOWS.indexOf(char) + 0x80) : char));
+
+/** The beginning of a file may end within a character. */
+const startsAsUtf8 = (data: Buffer) => [0, 1, 2, 3].some((cut) => isUtf8(data.subarray(0, data.length - cut)));
+
+/** Null for what is no text. Every other content comes back from `encode` byte for byte. */
+export function decode(data: Buffer, isWhole = true): TextFile | null {
   if (data[0] === 0xff && data[1] === 0xfe) return { text: data.toString('utf16le', 2), encoding: 'utf16le' };
   if (data.subarray(0, 8192).includes(0)) return null;
+  // Tables exported by office programs are often still written this way.
+  if (!(isWhole ? isUtf8(data) : startsAsUtf8(data))) return { text: fromWindows(data.toString('latin1')), encoding: 'windows-1252' };
   const bom = data[0] === 0xef && data[1] === 0xbb && data[2] === 0xbf;
   return { text: data.toString('utf8', bom ? 3 : 0), encoding: bom ? 'utf8-bom' : 'utf8' };
 }
 
+/** The first character that an encoding cannot hold. */
+export const unfitting = ({ text, encoding }: TextFile) => (encoding === 'windows-1252' ? /[^\0-\xff]/u.exec(toWindows(text))?.[0] : undefined);
+
 export function encode({ text, encoding }: TextFile): Buffer {
   if (encoding === 'utf16le') return Buffer.from(`\ufeff${text}`, 'utf16le');
+  if (encoding === 'windows-1252') return Buffer.from(toWindows(text), 'latin1');
   return Buffer.from(encoding === 'utf8-bom' ? `\ufeff${text}` : text, 'utf8');
 }
 

@@ -8,6 +8,8 @@ import { readInput } from './call-input';
 import { findTool, usableName } from './tool-names';
 
 const SAVE_EVERY = 500;
+/** How many tools a wrong name is answered with. */
+const NAMED = 40;
 
 /** A tool call that the model made, ready to run; `problem` says why its input cannot be used. */
 export interface Call {
@@ -143,6 +145,12 @@ export function createAnswer(options: {
       events.publish({ type: 'session.tool.failed', data: { ...at, id: call.id, error, ...result } }),
     );
 
+  const noTool = (given: string) => {
+    const names = [...options.tools.keys()];
+    const rest = names.length > NAMED ? ` and ${names.length - NAMED} more` : '';
+    return `There is no tool named "${given}" here. There are: ${names.slice(0, NAMED).join(', ')}${rest}. Use their exact names.`;
+  };
+
   function name(call: OpenCall, given: string) {
     call.tool = findTool(options.tools, given);
     call.name = call.tool?.name ?? usableName(given);
@@ -177,7 +185,7 @@ export function createAnswer(options: {
         call.ran = Date.now();
         log.setPart(id, call.index, part(call, { status: 'running', input }));
         events.publish({ type: 'session.tool.called', data: { ...at, id: call.id, name: call.name, input } });
-        return { id: call.id, name: call.name, input, tool: call.tool, problem };
+        return { id: call.id, name: call.name, input, tool: call.tool, problem: call.tool ? problem : noTool(call.name) };
       });
     },
     succeed: (call, result) =>

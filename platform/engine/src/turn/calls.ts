@@ -29,7 +29,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
     try {
       signal.throwIfAborted();
       const { tool, problem } = call;
-      if (!tool) throw new ToolError(`There is no tool named "${call.name}" here. Use only the tools you were given, by their exact names.`, 'unknown_tool');
+      if (!tool) throw new ToolError(problem ?? 'There is no such tool.', 'unknown_tool');
       if (problem) throw new ToolError(problem, 'invalid_input');
       if (looping) {
         await permit({ action: 'doom_loop', resources: [call.name], message: `The same ${call.name} step was called ${REPEATS} times in a row.` });

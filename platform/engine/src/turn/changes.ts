@@ -2,31 +2,55 @@ import type { WireDiff } from '@agent-vantle/contract/wire';
 import { StateGone } from '../snapshots';
 import type { FolderStates, StoredMessage } from '../store/records';
 import type { Store } from '../store/store';
-import type { Snapshots } from '../tool';
+import type { Snapshots, Step } from '../tool';
+import { locate } from '../tools/places';
 
 /** Notes the folder's state around the steps that may change it. */
 export interface StepChanges {
-  /** Starts recording the state before; tools must wait for it. */
-  before(): Promise<void>;
+  /** Starts recording the state before; tools must wait for it. `written`: paths that the step's calls name. */
+  before(written?: string[]): Promise<FolderStates | null>;
   after(): Promise<{ states: FolderStates; files: string[] } | null>;
 }
 
 export function watchStep(snapshots: Snapshots, directory: string, sessionID: string): StepChanges {
   let from: Promise<string | null> | null = null;
+  let named: string[] = [];
   return {
-    async before() {
+    async before(written = []) {
       from ??= snapshots.take(directory);
-      await from;
+      const start = await from;
+      if (!start) return null;
+      if (!written.length) return { directory, from: start };
+      // What the agent writes by name can be undone, also where the project's .gitignore looks away.
+      const places = await Promise.all(written.map((path) => locate(directory, path).catch(() => null))); // the tool says what is wrong with it
+      named = places.flatMap((place) => (place?.inside ? place.name : []));
+      const state = await snapshots.cover(directory, named);
+      if (state) from = Promise.resolve(state);
+      return { directory, from: state ?? start };
     },
     async after() {
       const start = await from;
+      if (start) await snapshots.cover(directory, named).catch(() => null); // the others still count
       const to = start && (await snapshots.take(directory));
       if (!start || !to) return null;
       const files = start === to ? [] : await snapshots.changed(directory, start, to);
-      if (files.length) await snapshots.keep(directory, start, sessionID);
+      if (files.length) for (const state of [start, to]) await snapshots.keep(directory, state, sessionID);
       return { states: { directory, from: start, to }, files };
     },
   };
+}
+
+/** What a step had changed when the engine was killed, as far as it can be told at the next start. */
+export async function noteCutOffStep({ store, snapshots }: { store: Store; snapshots: Snapshots }, sessionID: string): Promise<void> {
+  const log = store.log(sessionID);
+  const message = log.messages.findLast((each) => each.type === 'assistant');
+  const states = message?.kept?.states;
+  if (!states || states.to) return;
+  const to = await snapshots.take(states.directory);
+  if (!to) return;
+  const files = await snapshots.changed(states.directory, states.from, to);
+  for (const state of [states.from, to]) await snapshots.keep(states.directory, state, sessionID);
+  log.update(message.id, { kept: { states: { ...states, to, cutOff: true } }, ...(files.length ? { snapshot: { files } } : {}) });
 }
 
 interface Span {
@@ -67,9 +91,15 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
     },
     async undo(sessionID: string, messageID: string): Promise<WireDiff[]> {
       const { messages } = store.log(sessionID);
-      const undone = spans(messages.slice(messages.findIndex((each) => each.id === messageID)));
+      const steps = new Map<string, Step[]>();
+      for (const message of messages.slice(messages.findIndex((each) => each.id === messageID))) {
+        const states = message.kept?.states;
+        if (!states?.to || message.type !== 'assistant' || !message.snapshot?.files?.length) continue;
+        const { directory, from, to, cutOff } = states;
+        steps.set(directory, [...(steps.get(directory) ?? []), { from, to, cutOff, files: message.snapshot.files }]);
+      }
       const rows: WireDiff[] = [];
-      for (const { directory, from, files } of undone) rows.push(...(await snapshots.restore(directory, from, files)));
+      for (const [directory, each] of steps) rows.push(...(await snapshots.takeBack(directory, each)));
       return rows;
     },
   };

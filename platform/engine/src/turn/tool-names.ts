@@ -1,7 +1,23 @@
 import type { Tool } from '../tool';
 
 /** What models call these tools out of habit. */
-const HABITS: Record<string, string> = { bash: 'shell', task: 'subagent', ls: 'list', view: 'read', search: 'grep' };
+const HABITS: Record<string, string> = {
+  bash: 'shell',
+  run_command: 'shell',
+  execute_command: 'shell',
+  task: 'subagent',
+  ls: 'list',
+  list_dir: 'list',
+  list_files: 'list',
+  view: 'read',
+  read_file: 'read',
+  write_file: 'write',
+  create_file: 'write',
+  edit_file: 'edit',
+  str_replace: 'edit',
+  search: 'grep',
+  search_files: 'grep',
+};
 
 const plain = (name: string) => name.replace(/[^a-z0-9]/gi, '').toLowerCase();
 

@@ -68,7 +68,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const session = store.session(sessionID)!;
     const agent = session.agent && configuration.agents[session.agent] ? session.agent : configuration.defaultAgent;
     const definition = configuration.agents[agent] ?? {};
-    return { session, agent, definition, model: configuration.model(session.model?.id ?? definition.model?.model ?? configuration.defaultModel) };
+    return { session, agent, definition, model: configuration.model(definition.model?.model ?? session.model?.id ?? configuration.defaultModel) };
   };
 
   /** Messages that steer the work come in between two steps. */
@@ -110,6 +110,12 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
 
   /** One answer of the model and the tools it calls; true when the model wants to see their results. */
   async function takeStep(last: boolean): Promise<boolean> {
+    /** What the person has of an attempt that broke off; it stays until a later one has words of its own. */
+    let half: string | undefined;
+    const dropHalf = () => {
+      if (half) log.drop(half);
+      half = undefined;
+    };
     for (let attempt = 1; ; attempt++) {
       const { session, agent, definition, model } = current();
       const rules = services.authority.rules(session, agent);
@@ -120,12 +126,16 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       for (const tool of known.flat()) if (isOffered(rules, tool.action) && !tools.has(tool.name)) tools.set(tool.name, tool);
       signal.throwIfAborted();
 
-      const messages = modelMessages([definition.system, environmentNote(directory)].filter(Boolean).join('\n\n'), log.messages, {
-        model,
-        pictures: showsPictures,
-        longest: overflow === 'cut' ? TIGHT : undefined,
-        read: (name) => store.readFile(sessionID, name),
-      });
+      const messages = modelMessages(
+        [definition.system, environmentNote(directory)].filter(Boolean).join('\n\n'),
+        log.messages.filter(({ id }) => id !== half),
+        {
+          model,
+          pictures: showsPictures,
+          longest: overflow === 'cut' ? TIGHT : undefined,
+          read: (name) => store.readFile(sessionID, name),
+        },
+      );
       if (last) messages.push({ role: 'user', content: LAST_STEP });
       const used = new Set(
         log.messages.flatMap((message) => (message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? part.id : [])) : [])),
@@ -133,9 +143,13 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       const answer = createAnswer({ log, events, sessionID, model: model.id, agent, tools, isTaken: (id) => used.has(id) });
       const changes = watchStep(services.snapshots, directory, sessionID);
       const listener = {
-        text: answer.text,
+        text(delta: string) {
+          dropHalf();
+          answer.text(delta);
+        },
         reasoning: answer.reasoning,
         call(number: number, piece: Parameters<Answer['call']>[1]) {
+          dropHalf();
           answer.call(number, piece);
           // The folder's state is taken while the model still writes the call's input.
           if (piece.name && !LOOKING.has(piece.name)) void changes.before().catch(() => {});
@@ -158,8 +172,11 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
         );
       } catch (error) {
         await abandon(answer, error, attempt, messages);
+        if (answer.speaks) half = answer.id;
+        else log.drop(answer.id);
         continue;
       }
+      dropHalf();
 
       try {
         const tokens = end.tokens ?? { input: roughTokens(messages), output: 0, reasoning: 0, cache: { read: 0 } };
@@ -201,8 +218,6 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       events.publish({ type: 'session.retry.scheduled', data: { sessionID, attempt, at: Date.now() + delay, delay, error } });
       await wait(delay, undefined, { signal });
     }
-    // The next attempt answers afresh: half an answer before it would stand in the chat twice.
-    log.drop(answer.id);
   }
 
   function finish(answer: Answer, reason: string, tokens?: WireTokens) {
@@ -216,7 +231,12 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     if (last) for (const call of calls) call.problem = 'No more tools could be used in this run.';
     const { session, agent } = current();
     const mayChange = calls.some((call) => !LOOKING.has(call.name));
-    if (mayChange) await orInterrupted(changes.before(), signal).catch((error: Error) => services.log(`folder state: ${error.message}`));
+    const written = calls.flatMap(({ tool, input }) => (tool?.action === 'edit' && typeof input.filePath === 'string' ? input.filePath : []));
+    if (mayChange) {
+      const states = await orInterrupted(changes.before(written), signal).catch((error: Error) => services.log(`folder state: ${error.message}`));
+      // Should the engine be killed now, this is what an undo goes back to.
+      if (states) log.update(answer.id, { kept: { states } });
+    }
     if (calls.length) await runner.run(calls, session, agent, answer, signal);
 
     finish(answer, signal.aborted ? 'interrupted' : reason, tokens);
@@ -230,7 +250,9 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       reminders = 0;
       return true;
     }
-    return (!answer.speaks || reason === 'length') && reminders++ < REMINDERS;
+    if ((!answer.speaks || reason === 'length') && reminders++ < REMINDERS) return true;
+    if (!answer.speaks) throw new ModelFailure({ type: 'empty_answer', message: 'The model gave no answer. Send your message again to carry on.' }, 'stop');
+    return false;
   }
 
   function addUsage(tokens: WireTokens) {

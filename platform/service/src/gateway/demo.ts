@@ -78,10 +78,17 @@ export function readTasks(request: string): { tasks: Task[]; unknown: string[] }
     .filter(Boolean);
   const tasks: Task[] = [];
   const unknown: string[] = [];
-  for (const clause of clauses) {
+  let file = 'it';
+  for (const spoken of clauses) {
+    const clause = spoken.replace(/\bit$/i, () => file);
     const form = TASKS.find(([pattern]) => pattern.test(clause));
-    if (form) tasks.push(form[1](form[0].exec(clause)!.map((part) => (part === undefined ? part : restore(part)) as string)));
-    else unknown.push(restore(clause));
+    if (!form) {
+      unknown.push(restore(clause));
+      continue;
+    }
+    const task = form[1](form[0].exec(clause)!.map((part) => (part === undefined ? part : restore(part)) as string));
+    file = task.tools[0]?.[1].path ?? file;
+    tasks.push(task);
   }
   return { tasks, unknown };
 }

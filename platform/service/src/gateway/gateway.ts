@@ -78,7 +78,7 @@ export function createModelGateway({
       call.response.on('close', () => gone.abort());
       const scripted = scripts.next({ chat, purpose, request: personsRequest(request.messages).text });
       if (own && !scripted) {
-        const tokens = await forward(own, body as object, call.response, gone.signal);
+        const tokens = await forward(own, body, call.response, gone.signal);
         if (tokens) accounts.spend(account, request.model, tokens);
         return undefined;
       }

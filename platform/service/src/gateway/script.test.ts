@@ -47,6 +47,7 @@ describe('the demonstration', () => {
     ['write hello.txt with Hello there', ['write {"path":"hello.txt","content":"Hello there"}']],
     ['Please create a file called notes/a.md containing "one, then two".', ['write {"path":"notes/a.md","content":"one, then two"}']],
     ['List the files, then read hello.txt and run `npm test`', ['list {"path":"."}', 'read {"path":"hello.txt"}', 'shell {"command":"npm test"}']],
+    ['write a.txt with x, then read it', ['write {"path":"a.txt","content":"x"}', 'read {"path":"a.txt"}']],
     ['Replace "Hello there" with Bye in hello.txt', ['edit {"path":"hello.txt","oldString":"Hello there","newString":"Bye"}']],
     ['Run `wc -c a.txt`. Also dance', ['shell {"command":"wc -c a.txt"}']],
     ['Write me a poem about the sea', []],

@@ -27,6 +27,14 @@ export function folderPath(value: unknown): string {
   return resolve(path);
 }
 
+function newFolder(project: string, name: string): string {
+  try {
+    return chatFolder(project, name);
+  } catch {
+    throw new Error('No folder for this chat could be made there. Choose a project folder that you may write to.');
+  }
+}
+
 export function quoteOf(value: unknown): PromptRequest['quote'] {
   const { messageId, start, end } = record(value);
   const whole = (number: unknown): number is number => Number.isInteger(number) && (number as number) >= 0 && (number as number) <= 10_000_000;
@@ -48,7 +56,7 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
     const ownFolder = options.placement === 'new' || (options.placement !== 'same' && !established);
     // Asked for first: without an engine no folder may be made.
     const { sessions } = host();
-    const directory = ownFolder ? chatFolder(project, text(options.folderName, 200) || text(options.name, 200)) : project;
+    const directory = ownFolder ? newFolder(project, text(options.folderName, 200) || text(options.name, 200)) : project;
     const session = await sessions.create({ directory, model: text(options.model, 60) || undefined }).catch(async (error) => {
       // Goes only while it is empty.
       if (ownFolder) await rmdir(directory).catch(() => {});
@@ -121,7 +129,8 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
   handleRuntime('vantle:sessions:move', async (chat, folder) => {
     const directory = folderPath(folder);
     await host().sessions.move(id(chat), directory);
-    index.upsert(id(chat), { directory });
+    // Its former project may be gone: that is why people move a chat.
+    index.upsert(id(chat), { directory, project: directory });
   });
   handleRuntime('vantle:run:output', (chat, command) => host().sessions.runOutput(id(chat), text(command, 20_000)));
 

@@ -1,11 +1,11 @@
 /** Requests about folders and the files that a chat names. */
-import { existsSync, statSync } from 'node:fs';
-import { basename, isAbsolute, join } from 'node:path';
+import { existsSync, realpathSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
 import { isSafeToOpenExternally } from '../../policies/safe-open';
 import { type Requests, record, text } from '../../requests';
 import type { ChatFiles } from '../files/chat-files';
-import { copyTo, freePath, zipFiles } from '../files/copies';
+import { copyInto, copyTo, zipFiles } from '../files/copies';
 import { previewFile, VIDEO } from '../files/preview';
 import { defaultAppName, openTerminal } from '../files/system-programs';
 import type { SessionIndex } from '../session-index';
@@ -20,6 +20,13 @@ export interface FileChannelsOptions {
   shell: Shell;
   getWindow: () => BrowserWindow | null;
   mediaUrl: (file: string) => string;
+}
+
+/** What the system says of a full disk or a locked folder is no sentence for a person. */
+async function saved(work: Promise<string>): Promise<string> {
+  return work.catch((error) => {
+    throw error?.syscall ? new Error('Could not save the file. Check the destination and try again.') : error;
+  });
 }
 
 export function installFileChannels({ requests, index, files, app, dialog, shell, getWindow, mediaUrl }: FileChannelsOptions): void {
@@ -75,7 +82,8 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
 
   handleRuntime('vantle:files:preview', (folder, file) => previewFile(files.projectFile(folder, file), mediaUrl));
   handleRuntime('vantle:files:open', async (folder, file) => {
-    const path = files.projectFile(folder, file);
+    // A harmless name may be a link to a program.
+    const path = realpathSync(files.projectFile(folder, file));
     if (!isSafeToOpenExternally(path)) throw new Error('That file type is not opened for safety.');
     const failure = await shell.openPath(path);
     if (failure) throw new Error(failure);
@@ -87,18 +95,18 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
   });
   handleRuntime('vantle:files:saveCopy', async (folder, file, choose) => {
     const path = files.projectFile(folder, file);
-    const name = basename(path);
-    if (choose !== true) return copyTo(path, freePath(downloads(), name));
+    if (!statSync(path).isFile()) throw new Error('That is not a file.');
+    if (choose !== true) return saved(copyInto(downloads(), path));
     const window = getWindow();
-    const options = { title: 'Save a copy', defaultPath: join(downloads(), name) };
+    const options = { title: 'Save a copy', defaultPath: join(downloads(), basename(path)) };
     const { canceled, filePath } = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
-    return canceled || !filePath ? null : copyTo(path, filePath);
+    return canceled || !filePath ? null : saved(copyTo(path, filePath));
   });
   handleRuntime('vantle:files:zip', async (folder, names, name, options) => {
     const list = Array.isArray(names) ? names.slice(0, 500) : [];
     const paths = list.map((entry) => files.projectFile(folder, entry));
     const target = record(options).into === 'project' ? join(text(folder), 'output') : downloads();
-    const archive = await zipFiles(paths, target, text(name));
+    const archive = await saved(zipFiles(paths, target, text(name)));
     shell.showItemInFolder(archive);
     return archive;
   });
@@ -112,7 +120,7 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
   });
   handleRuntime('vantle:media:url', (folder, file) => {
     const path = files.projectFile(folder, file);
-    if (!isAbsolute(path) || !VIDEO.test(path)) throw new Error('That is not a video.');
+    if (!VIDEO.test(path)) throw new Error('That is not a video.');
     return { url: mediaUrl(path), file: path, size: statSync(path).size };
   });
 }

@@ -1,5 +1,5 @@
 /** The gate between a name in a chat and a file on this computer: what is found, and what a chat may reach. */
-import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { inside } from './inside';
@@ -19,6 +19,8 @@ export function chatFolder(base: string, name: string, now = new Date()): string
     .slice(0, 6)
     .join(' ')
     .slice(0, 48)
+    // The cut may fall into a character of two units.
+    .replace(/[\ud800-\udbff]$/, '')
     .replace(/[. ]+$/, '');
   const stem = words || `Chat ${now.toISOString().slice(0, 16).replace('T', ' ').replace(':', '-')}`;
   let path = join(base, stem);
@@ -32,9 +34,13 @@ export function deliveredElsewhere(given: string, home = homedir()): string | nu
   const name = withoutScheme(given).replace(/^~(?=[\\/])/, home);
   if (!isAbsolute(name) || !DELIVERABLE.test(name)) return null;
   const path = resolve(name);
-  const way = relative(home, path).split(/[\\/]/);
-  if (way.some((segment) => segment.startsWith('.')) || !inside(home, path)) return null;
-  return isFile(path) ? path : null;
+  if (!inside(home, path) || !isFile(path)) return null;
+  const hidden = (from: string, to: string) =>
+    relative(from, to)
+      .split(/[\\/]/)
+      .some((segment) => segment.startsWith('.'));
+  // A link with a plain name may lead to a hidden file.
+  return hidden(home, path) || hidden(realpathSync(home), realpathSync(path)) ? null : path;
 }
 
 export interface ChatFilesOptions {

@@ -1,5 +1,6 @@
 /** Copies and archives of a chat's files, never over something that is there. */
-import { constants, copyFileSync, createWriteStream, existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { constants, createWriteStream, existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -17,7 +18,7 @@ export function numbered(name: string, taken: (candidate: string) => boolean, fi
   return candidate;
 }
 
-export const freePath = (folder: string, name: string): string =>
+const freePath = (folder: string, name: string): string =>
   join(
     folder,
     numbered(name, (candidate) => existsSync(join(folder, candidate))),
@@ -31,19 +32,34 @@ function sameFile(a: string, b: string): boolean {
   return first.ino !== 0 && first.ino === second.ino && first.dev === second.dev;
 }
 
-export function copyTo(source: string, target: string): string {
-  if (!sameFile(source, target)) copyFileSync(source, target);
+export async function copyTo(source: string, target: string): Promise<string> {
+  if (!sameFile(source, target)) await copyFile(source, target);
   return target;
 }
 
+/** Copies under the file's own name, or the first numbered one that is free. */
+export async function copyInto(folder: string, source: string, first = 2): Promise<string> {
+  mkdirSync(folder, { recursive: true });
+  const taken = new Set<string>();
+  for (;;) {
+    const name = numbered(basename(source), (candidate) => taken.has(candidate) || existsSync(join(folder, candidate)), first);
+    try {
+      await copyFile(source, join(folder, name), constants.COPYFILE_EXCL);
+      return join(folder, name);
+    } catch (error) {
+      // Another copy took the name in the meantime.
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+      taken.add(name);
+    }
+  }
+}
+
 /** Keeps a copy in the project's folder "generated", numbered from 1. */
-export function copyIntoProject(source: string, project: string): string {
+export async function copyIntoProject(source: string, project: string): Promise<string> {
   const folder = join(project, 'generated');
   mkdirSync(folder, { recursive: true });
   if (!inside(project, folder)) throw new Error('The generated folder is outside the selected project.');
-  const name = numbered(basename(source), (candidate) => existsSync(join(folder, candidate)), 1);
-  copyFileSync(source, join(folder, name), constants.COPYFILE_EXCL);
-  return join(folder, name);
+  return copyInto(folder, source, 1);
 }
 
 export async function zipFiles(files: string[], folder: string, name: string): Promise<string> {

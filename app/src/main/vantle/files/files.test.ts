@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { chatFolder, createChatFiles, deliveredElsewhere } from './chat-files';
-import { copyTo, freePath, zipFiles } from './copies';
+import { copyInto, copyTo, zipFiles } from './copies';
 import { previewFile } from './preview';
 import { findProjectFile } from './project-search';
 
@@ -31,6 +31,10 @@ describe('a name in a chat', () => {
     put('node_modules/chart-3.png', 'hidden', 3000);
     expect(findProjectFile(folder, 'chart-*.png')).toBe(newest);
     expect(findProjectFile(folder, 'chart-2.png')).toBeNull();
+    expect(findProjectFile(folder, 'chart-{1,2}*.png')).toBeNull();
+    const long = put(`${'a'.repeat(200)}.md`);
+    expect(findProjectFile(folder, '*a*a*a*a*a*a*a*a.md')).toBe(long);
+    expect(findProjectFile(folder, '*a*a*a*a*a*a*a*a*b')).toBeNull();
   });
 
   test('never leads out of the folder, not even through a link', () => {
@@ -49,6 +53,8 @@ describe('a name in a chat', () => {
     const result = put('Documents/a.pdf');
     put('.cache/a.pdf');
     put('Documents/key.pem');
+    symlinkSync(join(folder, '.cache/a.pdf'), join(folder, 'Documents/link.pdf'));
+    expect(deliveredElsewhere('~/Documents/link.pdf', folder)).toBeNull();
     expect(deliveredElsewhere('~/Documents/a.pdf', folder)).toBe(result);
     expect(deliveredElsewhere(join(folder, '.cache/a.pdf'), folder)).toBeNull();
     expect(deliveredElsewhere(join(folder, 'Documents/key.pem'), folder)).toBeNull();
@@ -65,12 +71,13 @@ test.each([
   expect(chatFolder(folder, task, now)).toBe(join(folder, `${name} 2`));
 });
 
-test('a copy never lands on another file, and a file is not copied onto itself', () => {
+test('a copy never lands on another file, and a file is not copied onto itself', async () => {
   const source = put('report.pdf', 'one');
   put('report (2).pdf', 'two');
-  expect(freePath(folder, 'report.pdf')).toBe(join(folder, 'report (3).pdf'));
-  expect(readFileSync(copyTo(source, source), 'utf8')).toBe('one');
-  expect(readFileSync(copyTo(source, join(folder, 'REPORT.pdf')), 'utf8')).toBe('one');
+  const copies = await Promise.all([copyInto(folder, source), copyInto(folder, source)]);
+  expect(copies.sort()).toEqual([join(folder, 'report (3).pdf'), join(folder, 'report (4).pdf')]);
+  expect(readFileSync(await copyTo(source, source), 'utf8')).toBe('one');
+  expect(readFileSync(await copyTo(source, join(folder, 'REPORT.pdf')), 'utf8')).toBe('one');
 });
 
 test('an archive keeps both of two files with one name and leaves nothing when it fails', async () => {

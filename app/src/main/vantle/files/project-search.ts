@@ -7,18 +7,23 @@ const SKIP_DIRS = new Set(['node_modules', '.git']);
 const MAX_DEPTH = 6;
 const MAX_ENTRIES = 5000;
 
-const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
-
 /** "chart-*.png" and "report.{pdf,docx}" match whole names, letter case aside; any other name must be equal. */
 function nameTest(name: string): (candidate: string) => boolean {
-  const wild = /\*|\{[^{}]*\}/;
-  if (!wild.test(name)) return (candidate) => candidate === name;
-  const pattern = name
-    .split(/(\*|\{[^{}]*\})/)
-    .map((piece) => (wild.test(piece) ? '[\\s\\S]+' : escaped(piece)))
-    .join('');
-  const form = new RegExp(`^${pattern}$`, 'i');
-  return (candidate) => form.test(candidate);
+  const [first = '', ...others] = name.toLowerCase().split(/\*|\{[^{}]*\}/);
+  const last = others.pop();
+  if (last === undefined) return (candidate) => candidate === name;
+  // By hand: a pattern of many wildcards would keep a regular expression busy for hours.
+  return (candidate) => {
+    const text = candidate.toLowerCase();
+    if (!text.startsWith(first)) return false;
+    let at = first.length;
+    for (const piece of others) {
+      const found = text.indexOf(piece, at + 1);
+      if (found <= at) return false;
+      at = found + piece.length;
+    }
+    return text.length - last.length > at && text.endsWith(last);
+  };
 }
 
 function newest(folder: string, matches: (name: string) => boolean): string | null {

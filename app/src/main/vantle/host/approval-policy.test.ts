@@ -4,6 +4,7 @@ import {
   approvalPermission,
   asksOutside,
   type ChatPolicy,
+  connectorOfAction,
   creditsIn,
   decideApproval,
   denialNote,
@@ -56,6 +57,13 @@ test('commands run unasked only inside the chat, and only when they can be undon
   for (const [command, expected, chat, settings] of cases) expect([command, run(command, chat, settings)]).toEqual([command, expected]);
 });
 
+test('a refusal names what lies outside', () => {
+  const chat: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/home/site'] };
+  const context = { settings: { approval: 'edit' as const }, connectors, chat, exists: () => true };
+  const decision = decideApproval({ action: 'shell', resources: [] }, { ...context, input: { command: 'cp /home/site/a /data/b && cat /data/b' } });
+  expect(decision?.note).toMatch(/ Outside is: \/data\/b$/);
+});
+
 test('each single command that the engine names is judged', () => {
   const resources = ['cd /home/site\nrm  -r src', 'cd /home/site', 'rm -r src'];
   const input = { command: resources[0] };
@@ -98,6 +106,9 @@ test('connectors: never wins, and the first irreversible or paid step is asked',
   expect(policy({}, { connectorApproval: { mail: 'allow' } })('mail_send')).toBe('once connector');
   const chat = { grants: new Set(['connector:mail']) };
   expect([policy(chat)('mail_read'), policy(chat)('mail_send')]).toEqual(['once chat', null]);
+
+  const team = connectorOfAction('mail_team_read', [{ id: 'mail' }, { id: 'mail_team' }, { id: 'ma' }]);
+  expect(team).toEqual({ id: 'mail_team' });
 
   const accepting = policy({ acceptAll: true });
   expect(['mail_message_send', 'mail_message_send', 'images_images_generate', 'images_images_generate'].map((action) => accepting(action))).toEqual([

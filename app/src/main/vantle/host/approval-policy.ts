@@ -207,8 +207,11 @@ export interface PolicyConnector {
   paid?: boolean;
 }
 
-export const connectorOfAction = <T extends { id: string }>(action: string, connectors: T[]): T | null =>
-  connectors.find(({ id }) => action.startsWith(`${id}_`)) ?? null;
+/** Of `mail` and `mail_team`, the tool `mail_team_send` belongs to the second. */
+export function connectorOfAction<T extends { id: string }>(action: string, connectors: T[]): T | null {
+  const fitting = connectors.filter(({ id }) => action.startsWith(`${id}_`));
+  return fitting.reduce<T | null>((longest, each) => (longest && longest.id.length >= each.id.length ? longest : each), null);
+}
 
 const words = (list: string) => new Set(list.split(' '));
 const IRREVERSIBLE = words(
@@ -273,6 +276,12 @@ export const OUTSIDE_NOTE =
   "This step is outside this chat's folder: ask the person, or use a path they gave you. " +
   "Otherwise work with the files of the chat's folder and the project folder around it.";
 
+/** Names the places: the agent may not have meant them as such, in a text it writes for instance. */
+function outsideNote(places: string[], roots: string[]): string {
+  const outside = places.filter((place) => !roots.some((root) => insideFolder(place, root)));
+  return `${OUTSIDE_NOTE} Outside is: ${[...new Set(outside)].slice(0, 3).join(', ').slice(0, 500)}`;
+}
+
 const neverNote = (name: string) =>
   `The person set ${name} to Never allow, so this step was refused. Do not try it again: go on without ${name}, or tell the person that you need it.`;
 
@@ -316,12 +325,9 @@ export function decideApproval(
   const risky = isShell(action) && [command, ...resources].some(riskyCommand);
   if (isShell(action) && chat.roots) {
     const paths = pathsIn(command);
-    const verdict = outsideScope(
-      paths.filter((path) => leadsSomewhere(path, exists)),
-      chat.roots,
-      chat.askedOutside,
-    );
-    if (verdict === 'refuse') return answer('reject', 'outside', OUTSIDE_NOTE);
+    const places = paths.filter((path) => leadsSomewhere(path, exists));
+    const verdict = outsideScope(places, chat.roots, chat.askedOutside);
+    if (verdict === 'refuse') return answer('reject', 'outside', outsideNote(places, chat.roots));
     const runsFreely = settings.approval === 'edit' || settings.approval === 'full';
     if (paths.length && runsFreely && !risky) return answer('once', 'folder');
   }
@@ -329,7 +335,7 @@ export function decideApproval(
   if (action === 'external_directory') {
     const places = request.metadata?.places ?? folderOf(resources);
     const verdict = chat.roots ? outsideScope(places, chat.roots, chat.askedOutside) : 'none';
-    if (verdict === 'refuse') return answer('reject', 'outside', OUTSIDE_NOTE);
+    if (verdict === 'refuse') return answer('reject', 'outside', outsideNote(places, chat.roots ?? []));
     const granted = places.length > 0 && places.every((place) => settings.folderGrants?.some((grant) => insideFolder(place, grant)));
     if (verdict === 'inside' || granted) return answer('once', 'folder');
     return chat.acceptAll ? answer('once', 'accept-all') : null;

@@ -1,7 +1,7 @@
 /** Answers what the agent asks leave for: from the person's settings and words where they suffice, else as the person says. */
 import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import type { EventOf } from '@agent-vantle/contract';
+import type { Approval, EventOf } from '@agent-vantle/contract';
 import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../child-sessions';
 import { approvalFrom } from '../normalize';
@@ -12,7 +12,7 @@ import { checkId, refuse } from './errors';
 import type { Events } from './events';
 import type { Steer } from './notes';
 import type { ApprovalOperations } from './options';
-import type { ChatMemory, HostState } from './state';
+import { type ChatMemory, callKey, type HostState } from './state';
 import type { StepLog } from './step-log';
 
 export interface Approvals extends ApprovalOperations {
@@ -64,7 +64,11 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     return fresh;
   }
 
-  const inputOf = (toolCallId: string | undefined) => (toolCallId && state.toolCalls.get(toolCallId)?.input) || null;
+  /** The input of the call that asks, which may be a helper's. */
+  function inputOf(request: Pick<Approval, 'sessionId' | 'fromSessionId' | 'toolCallId'> | undefined): Record<string, unknown> | null {
+    if (!request?.toolCallId) return null;
+    return state.toolCalls.get(callKey(request.fromSessionId ?? request.sessionId, request.toolCallId))?.input ?? null;
+  }
 
   function decide(chat: string, request: EventOf<'approval.requested'>['data']): PolicyDecision | null {
     const memory = memoryOf(chat);
@@ -81,7 +85,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       settings: state.settings,
       connectors: connectorsOf(state),
       chat: { ...memory, roots: roots && [...new Set(roots.flatMap((root) => [root, targetOf(root)]))] },
-      input: inputOf(request.toolCallId),
+      input: inputOf(request),
       exists: existsSync,
     });
   }
@@ -128,7 +132,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
         kind: 'approval',
         action,
         toolCallId,
-        input: inputOf(toolCallId),
+        input: inputOf(event.data),
         resources,
         decision: denied ? 'denied' : 'allowed',
         scope: decided.scope,
@@ -167,7 +171,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       checkId(chat);
       checkId(requestId, 'request');
       const request = state.recentApprovals.get(requestId);
-      const input = inputOf(request?.toolCallId);
+      const input = inputOf(request);
       const memory = memoryOf(chat);
       const plan = planReply(decision, scope, request, { settings: state.settings, connectors: connectorsOf(state), input });
       for (const grant of plan.chatGrants) memory.grants.add(grant);

@@ -2,8 +2,9 @@
 import { createHash } from 'node:crypto';
 import { constants, createReadStream } from 'node:fs';
 import { copyFile, stat } from 'node:fs/promises';
-import { basename, extname, isAbsolute, join, relative } from 'node:path';
+import { basename, extname, isAbsolute, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { insideFolder } from './approval-policy';
 import type { PromptInput } from './options';
 
 const INLINE_LIMIT = 4 * 1024 * 1024;
@@ -15,6 +16,8 @@ export interface Attachment {
   uri: string;
   name: string;
   path: string;
+  /** Where the person has it. */
+  original: string;
 }
 
 async function digest(file: string): Promise<string> {
@@ -31,9 +34,7 @@ const sizeOf = async (file: string): Promise<number | null> =>
 
 /** Puts the file where the agent may work with it; one placed before, or one that can't be copied, stays where it is. */
 export async function placeAttachment(folder: string | null, file: string): Promise<string> {
-  if (!folder) return file;
-  const within = relative(folder, file);
-  if (!within.startsWith('..') && !isAbsolute(within)) return file;
+  if (!folder || insideFolder(file, folder)) return file;
   const extension = extname(file);
   const stem = basename(file, extension);
   try {
@@ -42,7 +43,8 @@ export async function placeAttachment(folder: string | null, file: string): Prom
       const candidate = join(folder, count === 1 ? basename(file) : `${stem} (${count})${extension}`);
       const taken = await sizeOf(candidate);
       if (taken === null) {
-        await copyFile(file, candidate, constants.COPYFILE_EXCL);
+        // Takes no time and no space where the disk can share what two files hold.
+        await copyFile(file, candidate, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
         return candidate;
       }
       if (taken === size && (await digest(candidate)) === (await digest(file))) return candidate;
@@ -62,15 +64,17 @@ export async function prepareAttachments(files: PromptInput['files'], folder: st
     const { path, name } = typeof entry === 'string' ? { path: entry, name: undefined } : entry;
     if (typeof path !== 'string' || !isAbsolute(path)) continue;
     const placed = await placeAttachment(folder, path);
-    prepared.push({ uri: fileUri(placed), name: name ? String(name).slice(0, 200) : basename(placed), path: placed });
+    prepared.push({ uri: fileUri(placed), name: name ? String(name).slice(0, 200) : basename(placed), path: placed, original: path });
   }
   return prepared;
 }
 
+/** A folder counts as large: the agent opens it by its path. */
 export async function splitBySize(attachments: Attachment[]): Promise<{ inline: Attachment[]; large: Attachment[] }> {
   const split = { inline: [] as Attachment[], large: [] as Attachment[] };
   for (const entry of attachments) {
-    const large = !IMAGE.test(entry.path) && ((await sizeOf(entry.path)) ?? 0) > INLINE_LIMIT;
+    const found = await stat(entry.path).catch(() => null);
+    const large = found?.isDirectory() || (!IMAGE.test(entry.path) && (found?.size ?? 0) > INLINE_LIMIT);
     split[large ? 'large' : 'inline'].push(entry);
   }
   return split;

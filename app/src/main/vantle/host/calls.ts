@@ -8,6 +8,8 @@ export interface CallOptions {
   query?: Record<string, string | undefined>;
   timeoutMs?: number;
   headers?: Record<string, string>;
+  /** Also for a chat that belongs to another account. */
+  anyAccount?: boolean;
 }
 
 export interface Calls {
@@ -40,9 +42,9 @@ function failure(path: string, status: number, body: string): EngineHostError {
 }
 
 export function createCalls(state: HostState): Calls {
-  async function call<T>(method: string, path: string, { body, query = {}, timeoutMs = 30_000, headers }: CallOptions = {}): Promise<T> {
+  async function call<T>(method: string, path: string, { body, query = {}, timeoutMs = 30_000, headers, anyAccount }: CallOptions = {}): Promise<T> {
     const chat = chatIn(path);
-    if (chat && !state.options.owners.mine(chat)) throw new EngineHostError('forbidden', 'This conversation belongs to another account.');
+    if (chat && !anyAccount && !state.options.owners.mine(chat)) throw new EngineHostError('forbidden', 'This conversation belongs to another account.');
     const { engine } = state;
     if (!engine) throw new EngineHostError('not_started', HOST_ERRORS.starting);
 

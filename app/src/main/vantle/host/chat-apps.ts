@@ -41,7 +41,10 @@ export function createChatApps(state: HostState, { call }: Calls): ChatApps {
     const named = connectors.filter((connector) => isNamedIn(request, connector)).map(({ id }) => id);
     const apps = new Set([...(stored.read()[chat] ?? []), ...named, ...(state.usedConnectors.get(chat) ?? [])]);
     remember(chat, apps);
-    const permissions = connectors.filter(({ id }) => !apps.has(id)).map(({ id }): PermissionRule => ({ action: `${id}_*`, resource: '*', effect: 'deny' }));
+    // `mail_*` would shut the tools of `mail_team`, too.
+    const coversOther = (id: string) => [...apps].some((app) => app.startsWith(`${id}_`));
+    const closed = connectors.filter(({ id }) => !apps.has(id) && !coversOther(id));
+    const permissions = closed.map(({ id }): PermissionRule => ({ action: `${id}_*`, resource: '*', effect: 'deny' }));
     try {
       await call('PATCH', sessionPath(chat), { body: { permissions } });
     } catch (error) {

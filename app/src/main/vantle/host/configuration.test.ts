@@ -21,12 +21,17 @@ describe('tool servers', () => {
 
   it('keep their secrets apart, also when their names look alike', () => {
     const compiled = compileServers(
-      [{ id: 'agent-vantle-tasks', tools: [], command: ['node', 'tasks'] }],
+      [{ id: 'agent-vantle-tasks', tools: [], command: ['node', 'tasks'], env: { KEY: 'built-in' } }],
       [...own, { id: 'My-App', command: ['other'], env: { API_KEY: 'third' } }],
     );
     expect(Object.keys(compiled.servers)).toEqual(['agent-vantle-tasks', 'my-app', 'my_app', 'My-App']);
-    expect(compiled.secrets).toEqual({ AV_MCP_MY_APP_API_KEY: 'first', AV_MCP_MY_APP_H_AUTHORIZATION: 'Bearer second', AV_MCP_MY_APP_API_KEY_2: 'third' });
-    expect(JSON.stringify(compiled.servers)).not.toMatch(/first|second|third/);
+    expect(compiled.secrets).toEqual({
+      AV_MCP_AGENT_VANTLE_TASKS_KEY: 'built-in',
+      AV_MCP_MY_APP_API_KEY: 'first',
+      AV_MCP_MY_APP_H_AUTHORIZATION: 'Bearer second',
+      AV_MCP_MY_APP_API_KEY_2: 'third',
+    });
+    expect(JSON.stringify(compiled.servers)).not.toMatch(/built-in|first|second|third/);
     const resolved = resolveServers(compiled);
     expect(resolved['My-App']).toMatchObject({ environment: { API_KEY: 'third' } });
     expect(resolved.my_app).toMatchObject({ headers: { authorization: 'Bearer second' } });
@@ -85,6 +90,13 @@ describe('the engine configuration', () => {
     expect(permission({ approval: 'full' })['agent-vantle-documents_document_create']).toBe('allow');
     expect(permission({ disabledSkills: ['pdf'] }).skill).toEqual({ '*': 'allow', vantle: 'deny', 'customize-vantle': 'deny', pdf: 'deny' });
     expect(Object.keys(permission({ connectorApproval: { a: 'never' } })).at(-1)).toBe('a_*');
+  });
+
+  it('holds no secret', () => {
+    const { text, secrets } = built({ mcpServers: [{ id: 'notes', command: ['notes'], env: { KEY: 'sk-0123' } }] });
+    expect(text).toContain('"KEY":"{env:AV_MCP_NOTES_KEY}"');
+    expect(text).not.toContain('sk-0123');
+    expect(secrets).toEqual({ AV_MCP_NOTES_KEY: 'sk-0123' });
   });
 
   it('falls back to a model that the account has', () => {

@@ -4,6 +4,7 @@ import type { EngineFrame } from '@agent-vantle/contract/wire';
 import type { ScopeGuard } from '../agents/scope';
 import { type ChildRouter, ENDED, HELPERS_DONE, type HelperWait } from '../child-sessions';
 import { type MapperState, mapFrame } from '../normalize';
+import { connectorOfAction } from './approval-policy';
 import type { Approvals } from './approvals';
 import { type Chats, withoutPatch } from './chats';
 import { connectorsOf } from './connector-list';
@@ -15,7 +16,7 @@ import type { Plans } from './plans';
 import type { Questions } from './questions';
 import type { Resume } from './resume';
 import type { PrepareSkill } from './skill-needs';
-import type { HostState } from './state';
+import { callKey, type HostState } from './state';
 
 export interface Frames {
   handle(frame: EngineFrame, mapper: MapperState): void;
@@ -105,9 +106,9 @@ export function createFrames(needs: FrameNeeds): Frames {
   function noteTool(part: ToolPart, chat: string): void {
     if (part.status === 'running') {
       state.activeFolder = state.folders.get(router.rootOf(chat)) ?? state.folders.get(chat) ?? state.activeFolder;
-      state.toolCalls.set(part.id, { tool: part.tool, input: part.input });
+      state.toolCalls.set(callKey(chat, part.id), { tool: part.tool, input: part.input });
     }
-    const connector = connectorsOf(state).find(({ id }) => part.tool.startsWith(`${id}_`));
+    const connector = connectorOfAction(part.tool, connectorsOf(state));
     if (connector) state.usedConnectors.set(chat, (state.usedConnectors.get(chat) ?? new Set()).add(connector.id));
     offerKit(chat, part);
     if (part.status !== 'completed') return;
@@ -161,7 +162,8 @@ export function createFrames(needs: FrameNeeds): Frames {
     const child = !!origin && router.isChild(origin);
     if (child && frame.type === 'session.created') guard.helperStarted({ id: origin, parentId: frame.data.parentID, title: frame.data.title });
     const routed = router.route(mapped);
-    const event = child ? ({ ...routed, child: true } as EngineEvent) : routed;
+    // What a helper asks of the person is the root chat's by now.
+    const event = child && routed === mapped ? ({ ...mapped, child: true } as EngineEvent) : routed;
 
     const { hold, wake: root } = wait.observe(mapped);
     if (root) void wake(root);

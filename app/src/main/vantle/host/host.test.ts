@@ -73,6 +73,26 @@ describe('a chat', () => {
     expect(host.busyCount()).toBe(0);
   });
 
+  it('is stopped also while a message is on its way to it, and when it is deleted', async () => {
+    const { host, project } = bench;
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say({ ...shell('touch too-late'), pace: 300 });
+    const sent = host.sessions.promptAsync(chat, { text: 'Work' });
+    await Promise.all([host.sessions.abort(chat), sent]);
+    await bench.event('turn.interrupted', ({ sessionId }) => sessionId === chat, from);
+    bench.hush();
+
+    bench.say(shell('sleep 30'));
+    await host.sessions.promptAsync(chat, { text: 'Sleep' });
+    await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+    await host.sessions.remove(chat);
+    await bench.event('session.deleted', ({ sessionId }) => sessionId === chat, from);
+    expect(host.busyCount()).toBe(0);
+    expect(host.steps.list(chat)).toEqual([]);
+    expect(existsSync(join(project, 'too-late'))).toBe(false);
+  });
+
   it('works in the mode that was chosen, else in that of its first request, with tools that the agent has', async () => {
     const { host, model } = bench;
     const chat = await bench.chat();
@@ -154,10 +174,13 @@ describe('a chat', () => {
     const chat = await bench.chat({ directory });
     bench.say((asked) => ({ text: JSON.stringify(asked.messages).includes('swordfish') ? 'Read.' : 'Nothing there.' }));
     const from = bench.events.length;
-    await host.sessions.promptAsync(chat, { text: 'Look', files: [{ path: small }, large] });
+    await host.sessions.promptAsync(chat, { text: 'Look', files: [{ path: small }, large, home] });
     await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
     const [message, answer] = await host.sessions.messages(chat);
-    expect(message).toMatchObject({ text: expect.stringContaining(`saved at: ${join(directory, 'film.bin')}. Open it`), files: [{ name: 'a#b 50%.txt' }] });
+    expect(message).toMatchObject({
+      text: expect.stringContaining(`saved at: ${join(directory, 'film.bin')}, ${home}. Open them`),
+      files: [{ name: 'a#b 50%.txt' }],
+    });
     expect(answer?.parts).toMatchObject([{ text: 'Read.' }]);
   });
 
@@ -180,6 +203,10 @@ describe('a chat', () => {
     bench.say((asked) => ({ text: lastWords(asked).includes('[x] Draw') ? 'I know the plan.' : 'What plan?' }));
     await bench.ask(chat, 'Go on');
     expect((await host.sessions.messages(chat)).at(-1)?.parts).toMatchObject([{ text: 'I know the plan.' }]);
+
+    const [first] = await host.sessions.messages(chat);
+    await host.sessions.undo(chat, { messageId: first?.id ?? '' });
+    expect(await host.sessions.todos(chat)).toEqual([]);
   });
 });
 
@@ -210,6 +237,7 @@ describe('a terminal', () => {
     await bench.host.start();
     const { id } = await bench.host.pty.create({ directory: bench.project, cols: 0, rows: 1 });
     const terminal = await bench.host.pty.connect(id);
+    await expect(bench.host.pty.connect('pty_none')).rejects.toThrow('The terminal could not connect.');
     let output = '';
     let exit: number | null = null;
     terminal.onData((text) => {
@@ -262,6 +290,29 @@ describe('what the person allows', () => {
     );
   });
 
+  it('keeps the steps of two chats apart whose models number their calls alike', async () => {
+    const { host } = bench;
+    const from = bench.events.length;
+    const ask = async (command: string) => {
+      const chat = await bench.chat();
+      bench.say(shell(command));
+      await host.sessions.promptAsync(chat, { text: 'Work' });
+      const { data } = await bench.event('approval.requested', ({ sessionId }) => sessionId === chat, from);
+      return { chat, ...data };
+    };
+    const [first, second] = [await ask('touch first'), await ask('touch second')];
+    expect(first.toolCallId).toBe(second.toolCallId);
+    for (const { chat, requestId } of [first, second]) await host.approvals.reply(chat, requestId, 'once');
+    for (const { chat, resources } of [first, second]) {
+      await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
+      expect(host.steps.list(chat)).toContainEqual(expect.objectContaining({ kind: 'approval', input: expect.objectContaining({ command: resources[0] }) }));
+      const names = bench.events.flatMap((event) =>
+        event.type === 'turn.part' && event.sessionId === chat && event.data.part.kind === 'tool' ? event.data.part.tool : [],
+      );
+      expect(new Set(names)).toEqual(new Set(['shell']));
+    }
+  });
+
   it('asks once for what is allowed for the whole chat', async () => {
     const { host, project } = bench;
     const chat = await bench.chat();
@@ -294,6 +345,32 @@ describe('what the person allows', () => {
         expect.objectContaining({ kind: 'approval', decision: 'allowed', scope: 'folder', automatic: true }),
       ]),
     );
+  });
+
+  it.each([
+    ['ask', ['write', 'touch b', 'rm -r made']],
+    ['edit', ['rm -r made']],
+    ['full', ['rm -r made']],
+  ] as const)('in mode "%s" is asked for %j', async (approval, expected) => {
+    const { host, project } = bench;
+    await host.configure({ approval });
+    const directory = join(project, `mode-${approval}`);
+    await mkdir(join(directory, 'made'), { recursive: true });
+    const chat = await bench.chat({ directory });
+    const from = bench.events.length;
+    bench.say(write('a.txt', 'a'), shell('touch b'), shell('ls'), shell('xdg-open a.txt'), shell('rm -r made'), { text: 'Done.' });
+    await host.sessions.promptAsync(chat, { text: 'Work' });
+    for (const asked of expected) {
+      const { data } = await bench.event(
+        'approval.requested',
+        ({ data }) => (asked === 'write' ? data.action === 'edit' : data.resources.includes(asked)),
+        from,
+      );
+      await host.approvals.reply(chat, data.requestId, 'once');
+    }
+    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
+    expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(expected.length);
+    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['completed', 'completed', 'completed', 'error', 'completed']);
   });
 
   it('brings questions and answers across, and answers by itself when nobody does', async () => {
@@ -393,6 +470,22 @@ describe('an engine that goes', () => {
     expect((await host.sessions.list()).map(({ id }) => id)).toEqual([chat]);
   });
 
+  it('ends the work of an account that signs out: the next one pays for none of it and gets its own settings', async () => {
+    const { host, project } = bench;
+    bench.signIn('ada@example.org');
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say(shell('sleep 2; touch after-sign-out'));
+    await host.sessions.promptAsync(chat, { text: 'A long task' });
+    await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+    expect(await host.configure({ approval: 'full' })).toMatchObject({ pending: true });
+    bench.signIn('bob@example.org');
+    expect(await host.configure({})).toEqual({ restarted: true });
+    expect(host.busyCount()).toBe(0);
+    await sleep(2000);
+    expect(existsSync(join(project, 'after-sign-out'))).toBe(false);
+  }, 30_000);
+
   it('restarts for settings only between turns', async () => {
     const { host } = bench;
     const chat = await bench.chat();
@@ -468,15 +561,20 @@ describe('connectors', () => {
     expect(bench.log.join('\n')).not.toContain(secret);
   });
 
-  it('stand in the engine configuration by name only', async () => {
-    await bench.host.configure({ mcpServers: [notes] });
-    await bench.host.stop();
-    await bench.host.start();
-    const environ = readFileSync(`/proc/${bench.host.health().pid}/environ`, 'utf8').split('\0');
-    const config = environ.find((entry) => entry.startsWith('VANTLE_CONFIG_CONTENT='));
-    expect(config).toContain('{env:AV_MCP_MY_NOTES_API_KEY}');
-    expect(config).not.toContain(secret);
-    expect(environ).toContain(`AV_MCP_MY_NOTES_API_KEY=${secret}`);
+  it('get their secrets from a new engine, too, which shows them to nobody', async () => {
+    const { host } = bench;
+    await host.configure({ mcpServers: [notes] });
+    await host.stop();
+    await host.start();
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say({ calls: [{ name: 'my-notes_lookup', input: {} }] }, { text: 'Looked.' });
+    await host.sessions.promptAsync(chat, { text: 'Ask the Notebook' });
+    const { data } = await bench.event('approval.requested', ({ sessionId }) => sessionId === chat, from);
+    await host.approvals.reply(chat, data.requestId, 'once');
+    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
+    expect((await toolParts(bench, chat))[0]?.output).toContain('key ends in wxyz');
+    expect(readFileSync(`/proc/${host.health().pid}/environ`, 'utf8')).not.toContain(secret);
   });
 
   it('are off in a chat that never named them', async () => {
@@ -506,8 +604,9 @@ describe('helper agents', () => {
       { text: 'All done.' },
     );
     await host.sessions.promptAsync(chat, { text: 'Have it touched' });
-    const { sessionId, data } = await bench.event('approval.requested', undefined, from);
-    expect(sessionId).toBe(chat);
+    const { sessionId, data, child } = await bench.event('approval.requested', undefined, from);
+    // Only an event of the chat itself reaches its screen.
+    expect([sessionId, child]).toEqual([chat, undefined]);
     expect(data.fromSessionId).toMatch(/^ses_/);
     expect(await host.approvals.list(chat)).toMatchObject([{ requestId: data.requestId }]);
     await host.approvals.reply(chat, data.requestId, 'once');

@@ -25,6 +25,7 @@ import { createServiceSteps } from './service-steps';
 import { createPrepareSkill } from './skill-needs';
 import { createHostState } from './state';
 import { createStepLog } from './step-log';
+import { createStopping } from './stopping';
 import { createTerminals } from './terminals';
 
 export { EngineHostError, EngineStartError } from './errors';
@@ -59,7 +60,8 @@ export function createEngineHost(options: HostOptions): EngineHost {
   const titles = createChatTitles(state, calls);
   const prepareSkill = createPrepareSkill(state, steps);
   const frames = createFrames({ state, events, router, wait, guard, chats, plans, approvals, questions, resume, steer, prepareSkill });
-  const lifecycle = createLifecycle({ state, events, calls, frames, connectors, resume, memory });
+  const stopping = createStopping({ state, events, calls, frames, router });
+  const lifecycle = createLifecycle({ state, events, calls, frames, connectors, resume, memory, stopping });
   const promptAsync = createPrompt({
     state,
     calls,
@@ -69,13 +71,12 @@ export function createEngineHost(options: HostOptions): EngineHost {
     titles,
     plans,
     service,
+    stopping,
     designStyle: createDesignStyle(state),
   });
 
   // A chat keeps its first words as its title when no better one comes.
   events.on('turn.completed', ({ sessionId }) => sessionId && void titles.generate(sessionId).catch(() => {}));
-
-  const interrupt = (chat: string) => calls.call('POST', sessionPath(chat, '/interrupt'), { body: {} });
 
   return {
     API_VERSION,
@@ -89,11 +90,15 @@ export function createEngineHost(options: HostOptions): EngineHost {
       promptAsync,
       runOutput: createRunOutput(calls, chats),
       todos: async (chat) => state.mergedPlans.get(checkId(chat)) ?? plans.of(chat),
-      async abort(chat) {
-        const { held, helpers } = frames.stopped(checkId(chat));
-        // A helper that has just ended by itself needs no stopping.
-        await Promise.all([interrupt(chat), ...helpers.map((helper) => interrupt(helper).catch(() => {}))]);
-        if (held) events.emit({ type: 'turn.interrupted', sessionId: chat, at: Date.now(), data: { reason: 'user' } });
+      abort: stopping.stop,
+      async remove(chat) {
+        await chats.remove(chat);
+        steps.forget(chat);
+      },
+      async undo(chat, options) {
+        const undone = await chats.undo(chat, options);
+        await plans.reread(chat);
+        return undone;
       },
     },
     approvals,

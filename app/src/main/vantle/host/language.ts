@@ -13,6 +13,16 @@ export function personLanguage(message: string): string | null {
   return FRENCH_LETTER.test(text) && FRENCH_WORD.test(text) ? 'French' : null;
 }
 
+const SHORT = 20;
+
+/** The language to answer in. Without a sign of another one the chat keeps its own, until a longer message shows nothing of it. */
+export function chatLanguage(before: string | undefined, message: string): string | undefined {
+  const shown = personLanguage(message);
+  if (shown || !before || message.trim().length <= SHORT) return shown ?? before;
+  const signs = before === 'Arabic' ? [/\p{Script=Arabic}/u] : [FRENCH_LETTER, FRENCH_WORD];
+  return signs.some((sign) => sign.test(message)) ? before : undefined;
+}
+
 export function languageLine(language: string | null | undefined): string {
   if (!language) return '';
   const arabic = language === 'Arabic' ? ' Arabic means Modern Standard Arabic unless the person writes in a dialect.' : '';

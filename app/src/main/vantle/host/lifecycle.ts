@@ -17,7 +17,8 @@ import type { Frames } from './frames';
 import { API_VERSION, type ConfigureResult, type EngineHost, type HostPatch } from './options';
 import { startRelay } from './relay';
 import type { Resume } from './resume';
-import { ensureFolder, type HostState } from './state';
+import { type EngineHandle, ensureFolder, type HostState } from './state';
+import type { Stopping } from './stopping';
 
 const ENGINE_LINE = 'v2';
 const READY_TIMEOUT_MS = 30_000;
@@ -34,10 +35,11 @@ export interface LifecycleNeeds {
   connectors: Connectors;
   resume: Resume;
   memory: SessionMemory;
+  stopping: Stopping;
 }
 
 export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start' | 'stop' | 'configure' | 'health'> {
-  const { state, events, calls, frames, connectors, resume, memory } = needs;
+  const { state, events, calls, frames, connectors, resume, memory, stopping } = needs;
   const { options } = state;
   /** The latest configuration, and the one that the engine was last launched with. */
   let config: BuiltConfig | null = null;
@@ -107,6 +109,13 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
     report();
   }
 
+  function carryOn(engine: EngineHandle): void {
+    // One that ended meanwhile leaves the work to the next.
+    if (state.engine !== engine || !interrupted) return;
+    void resume.carryOn(interrupted);
+    interrupted = [];
+  }
+
   function engineStarted({ url, headers, pid, readyMs }: EngineProcess): void {
     const engine = { url, headers, pid, readyMs, startedAt: Date.now() };
     state.engine = engine;
@@ -116,11 +125,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
     stream?.close();
     stream = connectEvents(state, engine, frames.handle);
     void readVersion();
-    if (interrupted?.length) {
-      const chats = interrupted;
-      setTimeout(() => void resume.carryOn(chats), RESUME_DELAY_MS).unref();
-    }
-    interrupted = [];
+    if (interrupted?.length) setTimeout(() => carryOn(engine), RESUME_DELAY_MS).unref();
     enter('ready');
   }
 
@@ -230,6 +235,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
 
   async function apply(): Promise<ConfigureResult> {
     if (!state.relay || state.phase !== 'ready') return { restarted: false };
+    await stopping.stopOthers();
     await memory.followAccount();
     config = buildConfig(state, state.relay.origin, memory);
     const before = state.servers;

@@ -10,6 +10,8 @@ export interface Plans {
   update(chat: string, todos: Todo[]): void;
   /** Tells the window the root chat's merged plan when it changed. */
   publish(chat: string): void;
+  /** Messages were taken back, and with them what they planned. */
+  reread(chat: string): Promise<void>;
   /** The merged plan; the chat's own part is read from its messages the first time. */
   of(chat: string): Promise<Todo[]>;
 }
@@ -37,26 +39,37 @@ export function createPlans(state: HostState, router: ChildRouter, chats: Chats,
     );
   }
 
+  function publish(chat: string): void {
+    const root = router.rootOf(chat);
+    const plan = merged(root);
+    if (JSON.stringify(plan) === JSON.stringify(state.mergedPlans.get(root) ?? [])) return;
+    state.mergedPlans.set(root, plan);
+    emit({ type: 'plan.updated', sessionId: root, at: Date.now(), data: { taskId: root, todos: plan } });
+  }
+
+  async function of(chat: string): Promise<Todo[]> {
+    if (!state.plans.has(chat)) {
+      const stored = todosFromMessages(await chats.messages(chat));
+      // A live update may have come while the messages were read; it knows better.
+      if (!state.plans.has(chat)) state.plans.set(chat, stored);
+    }
+    return merged(chat);
+  }
+
   return {
+    of,
+    publish,
+    async reread(chat) {
+      state.plans.delete(chat);
+      state.planningHelpers.delete(chat);
+      // Unread, the plan is read with the next message.
+      await of(chat).catch(() => {});
+      publish(chat);
+    },
     update(chat, todos) {
       state.plans.set(chat, keepSteps(state.plans.get(chat) ?? [], todos));
       const root = router.rootOf(chat);
       if (root !== chat) state.planningHelpers.set(root, (state.planningHelpers.get(root) ?? new Set()).add(chat));
-    },
-    publish(chat) {
-      const root = router.rootOf(chat);
-      const plan = merged(root);
-      if (JSON.stringify(plan) === JSON.stringify(state.mergedPlans.get(root) ?? [])) return;
-      state.mergedPlans.set(root, plan);
-      emit({ type: 'plan.updated', sessionId: root, at: Date.now(), data: { taskId: root, todos: plan } });
-    },
-    async of(chat) {
-      if (!state.plans.has(chat)) {
-        const stored = todosFromMessages(await chats.messages(chat));
-        // A live update may have come while the messages were read; it knows better.
-        if (!state.plans.has(chat)) state.plans.set(chat, stored);
-      }
-      return merged(chat);
     },
   };
 }

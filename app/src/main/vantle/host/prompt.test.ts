@@ -5,7 +5,7 @@ import { describe, expect, it } from 'vitest';
 import { createChildRouter } from '../child-sessions';
 import { placeAttachment } from './attachments';
 import { createDesignStyle } from './design-style';
-import { languageLine, personLanguage } from './language';
+import { chatLanguage, languageLine, personLanguage } from './language';
 import { planLines } from './plans';
 import { withNotes } from './prompt';
 import { createQuestions } from './questions';
@@ -32,6 +32,17 @@ describe('the text for the agent', () => {
     ['؟؟ ok', null],
   ])('%j shows %s', (text, language) => {
     expect(personLanguage(text)).toBe(language);
+  });
+
+  it.each([
+    ['French', 'ok', 'French'],
+    ['French', 'Je viens demain avec vous', 'French'],
+    ['French', 'Now write the summary in English, please', undefined],
+    ['Arabic', 'TypeError: cannot read properties of undefined ما هذا', 'Arabic'],
+    ['Arabic', 'Où est la gare ? Je cherche', 'French'],
+    [undefined, 'Write the summary of this report', undefined],
+  ])('in %s goes on after %j in %s', (before, text, language) => {
+    expect(chatLanguage(before, text)).toBe(language);
   });
 
   it('names the language only when one is known', () => {

@@ -11,13 +11,14 @@ import { COMPACT_AT, rulesInAgents } from './configuration';
 import type { Connectors } from './connectors';
 import type { DesignStyle } from './design-style';
 import { checkId, isModelId, messageOf, refuse } from './errors';
-import { languageLine, personLanguage } from './language';
+import { chatLanguage, languageLine } from './language';
 import { PROMPT_TIMEOUT_MS } from './notes';
 import type { ChatOperations } from './options';
 import { RULE_BOOK } from './persona';
 import { type Plans, planLines } from './plans';
 import type { ServiceSteps } from './service-steps';
 import type { HostState } from './state';
+import type { Stopping } from './stopping';
 
 const LONGEST_TEXT = 400_000;
 /** An idle chat of this size is summarised before it goes on: its cache at the model has long gone. */
@@ -33,6 +34,7 @@ export interface PromptNeeds {
   titles: ChatTitles;
   plans: Plans;
   service: ServiceSteps;
+  stopping: Stopping;
   designStyle: DesignStyle;
 }
 
@@ -64,7 +66,7 @@ function planNote(plan: Todo[]): string {
 }
 
 export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] {
-  const { state, calls, chats, approvals, connectors, titles, plans, service, designStyle } = needs;
+  const { state, calls, chats, approvals, connectors, titles, plans, service, stopping, designStyle } = needs;
 
   async function summariseFirst(chat: string): Promise<void> {
     if (state.busy.has(chat)) return;
@@ -80,9 +82,10 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
   }
 
   function noteLanguage(chat: string, text: string): string {
-    const detected = personLanguage(text);
-    if (detected) state.languages.set(chat, detected);
-    return languageLine(state.languages.get(chat));
+    const language = chatLanguage(state.languages.get(chat), text);
+    if (language) state.languages.set(chat, language);
+    else state.languages.delete(chat);
+    return languageLine(language);
   }
 
   function noteMode(chat: string, text: string, asked: string | undefined): string {
@@ -107,6 +110,7 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
     const { text, files = [], model, agent, mode, now, acceptAll, quote, designStyle: style } = input;
     if (typeof text !== 'string' || (!text.trim() && !files.length)) throw refuse('Write a message first.');
 
+    const stoppedSince = stopping.watch(chat);
     await summariseFirst(chat);
     if (typeof acceptAll === 'boolean') approvals.setAcceptAll(chat, acceptAll);
     // The engine keeps the chat's former choice when it refuses the new one.
@@ -115,8 +119,9 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
 
     const folder = await chats.folderOf(chat).catch(() => null);
     approvals.noteMessage(chat, text);
-    for (const file of files) approvals.noteFile(chat, typeof file === 'string' ? file : file.path);
-    const { inline, large } = await splitBySize(await prepareAttachments(files, folder));
+    const attachments = await prepareAttachments(files, folder);
+    for (const { original } of attachments) approvals.noteFile(chat, original);
+    const { inline, large } = await splitBySize(attachments);
     const ending = tooLargeNote(large);
     // The chat keeps its old name when this fails.
     titles.nameAtOnce(chat, text).catch(() => {});
@@ -140,6 +145,8 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
       timeoutMs: PROMPT_TIMEOUT_MS,
       body: { text: withNotes(text, ending, notes), ...(attached.length && { files: attached }), delivery: waits ? 'queue' : 'steer' },
     });
+    // Stop was pressed while the message was on its way. When this fails, the person still sees the chat work and can stop it.
+    if (stoppedSince()) await stopping.stop(chat).catch(() => {});
     return { accepted: true };
   };
 }

@@ -29,9 +29,12 @@ it.each([
   [{ ids }, []],
   [{ at: Date.now(), ids: 'a' }, []],
   [undefined, []],
-])('of the list %j resumes %j, once', (stored, expected) => {
+])('of the list %j resumes %j, once', async (stored, expected) => {
   const { resume, file } = resumeAt(stored);
   expect(resume.take()).toEqual(expected);
+  // The run may end before its engine is up.
+  expect(existsSync(file)).toBe(expected.length > 0);
+  await resume.carryOn(expected);
   expect(existsSync(file)).toBe(false);
 });
 

@@ -13,8 +13,9 @@ import type { HostState } from './state';
 export interface Resume {
   /** Writes the list anew when the working chats have changed. */
   noteRunning(): void;
-  /** The chats of the former run, once; an old list counts for nothing. */
+  /** The chats of the former run; an old list counts for nothing. */
   take(): string[];
+  /** The list is kept until here: a run that ends before its engine is up loses nothing. */
   carryOn(chats: unknown[]): Promise<void>;
 }
 
@@ -53,10 +54,11 @@ export function createResume({ state, router, chats, connectors, steer }: Resume
       } catch {
         // No list: nothing was running.
       }
-      rmSync(file, { force: true });
       written = null;
       const fresh = typeof stored?.at === 'number' && Date.now() - stored.at <= FRESH_MS;
-      return fresh && Array.isArray(stored?.ids) ? stored.ids.slice(0, MOST_CHATS) : [];
+      if (fresh && Array.isArray(stored?.ids)) return stored.ids.slice(0, MOST_CHATS);
+      rmSync(file, { force: true });
+      return [];
     },
     async carryOn(ids) {
       for (const chat of ids) {
@@ -70,6 +72,8 @@ export function createResume({ state, router, chats, connectors, steer }: Resume
           state.log(`resume ${chat}: ${messageOf(error)}`);
         }
       }
+      // Unless a chat that works by now has replaced it.
+      if (written === null) rmSync(file, { force: true });
     },
   };
 }

@@ -13,11 +13,11 @@ const RULES = [
 ];
 
 const ANSWERS = [
-  "Open the final answer of a job with one status line in the person's language: Done: and what was delivered, or Blocked: and what is missing and what the person can do.",
+  'Open the final answer of a job with one status line in the person\'s language: either "Done:" and what was delivered, or "Blocked:", what is missing and what the person can do.',
   'The final answer holds only what was asked for and short production notes: never the pipeline, tools, skills, checks or validation (but for the one line on what you checked), and never stages or next steps that nobody asked for.',
   'Fit every part to the limits of the brief, counting as words the tokens between white space that hold a letter or digit (a dash splits words); never state a count or claim that everything fits.',
   'End a task that made files with a call of the `deliverables` tool that lists only the files the person asked for; always list a file type they asked for (an HTML file, a PDF, a Word file) with its real path in the project folder, and never list working files (frames, contact sheets, QA sheets) or show them as images.',
-  'Never overwrite a delivered file: save each new render or revision as the next version next to it (the suffix "_v2", "_v3" before the extension) and keep the earlier ones.',
+  'Never overwrite a delivered file: save each new render or revision as the next version next to it (the suffix "_v2", "_v3" before the extension) and keep the earlier ones; only pages and source code are edited where they are.',
   "When an image or stock step fails, repeat the same call up to twice after a time-out or a busy answer, correct a wrong parameter once, look at a job that is still processing with its status tool instead of submitting it again (that would pay twice), and try the connected app's stock search before you give up; never call a service unreachable after one failure, and never put placeholder or empty images into a deliverable, but name in one line the images that could not be made.",
   'Deliver a UI or UX prototype, app mockup, set of app screens, wireframe or clickable demo as one self-contained clickable HTML prototype, not as a PDF or still images (those only when they are asked for as well): every screen in the one file, reachable by hash routes, with working navigation (tabs, menus, back, forms, modals), realistic content and real images; design a phone app mobile first at 393 pixels wide with a viewport setting, and name its file with "-mobile" before the extension, which makes the preview show it in a phone frame.',
 ];

@@ -24,6 +24,9 @@ export interface EngineHandle {
   startedAt: number;
 }
 
+/** Models number their calls anew in each chat, so the id alone names none. */
+export const callKey = (chat: string, toolCallId: string): string => `${chat} ${toolCallId}`;
+
 export interface ToolCall {
   tool: string;
   input: Record<string, unknown>;

@@ -1,5 +1,5 @@
-/** The lines that the application itself adds to a chat's steps: one JSON line each, appended and kept. */
-import { appendFileSync, readFileSync } from 'node:fs';
+/** The lines that the application itself adds to a chat's steps: one JSON line each, appended, and kept as long as the chat. */
+import { appendFileSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { StepLine } from '@agent-vantle/contract';
 import { messageOf } from './errors';
@@ -11,6 +11,8 @@ type Without<T, K extends string> = T extends unknown ? Omit<T, K> : never;
 export interface StepLog {
   log(chat: string, step: Without<StepLine, 'at'>): void;
   read(chat: string): StepLine[];
+  /** The chat was deleted. */
+  forget(chat: string): void;
 }
 
 const CHAT_ID = /^[A-Za-z0-9_-]{1,128}$/;
@@ -33,6 +35,9 @@ export function createStepLog(state: HostState, { emit }: Events): StepLog {
         state.log(`steps: ${messageOf(error, 'write failed')}`);
       }
       emit({ type: 'step.logged', sessionId: chat, at: line.at, data: line });
+    },
+    forget(chat) {
+      if (hasStepLog(chat)) rmSync(fileOf(chat), { force: true });
     },
     read(chat) {
       if (!hasStepLog(chat)) return [];

@@ -14,7 +14,10 @@ const held = (value: number | undefined, usual: number, most: number) => Math.mi
 
 function opened(socket: WebSocket): Promise<void> {
   return new Promise((resolve, reject) => {
-    const fail = () => reject(new EngineHostError('engine_error', 'The terminal could not connect.'));
+    const fail = () => {
+      socket.terminate();
+      reject(new EngineHostError('engine_error', 'The terminal could not connect.'));
+    };
     socket.once('open', resolve);
     socket.once('error', fail);
     socket.once('unexpected-response', fail);

@@ -30,7 +30,8 @@ export function compileServers(builtin: BuiltinServer[], own: McpServerEntry[]):
   }
 
   for (const { id, command, env } of builtin) {
-    servers[id] = { type: 'local', command, ...(env && { environment: env }), codemode: false };
+    const environment = env && hideAll(`AV_MCP_${shout(id)}`, env);
+    servers[id] = { type: 'local', command, ...(environment && { environment }), codemode: false };
   }
 
   for (const entry of own) {

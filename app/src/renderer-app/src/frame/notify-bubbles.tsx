@@ -62,6 +62,7 @@ function NotifyBubble({ bubble }: { bubble: Bubble }) {
       </div>
       <button type="button" className="av-btn is-small" onClick={() => leave(() => void openSession(bubble.chatId))}>
         {t('View')}
+        <Icon name="chev-right" className="av-forward" />
       </button>
       <IconButton icon="x" label={t('Close')} className="is-small" onClick={() => leave()} />
       <span className="av-bubble-note__timer" key={String(paused)} />

@@ -3,14 +3,15 @@ import type { DeviceLoginStart, DeviceLoginUpdate } from '@agent-vantle/contract
 import { t } from '../i18n';
 import type { AccountActions } from './actions';
 import type { Cards } from './cards';
+import type { Drafts } from './drafts';
 import type { Page } from './page';
 import type { Refreshes } from './refreshes';
 import type { Turns } from './turns';
 
 export type Account = ReturnType<typeof createAccount>;
 
-export function createAccount(page: Page, refreshes: Refreshes, cards: Cards, turns: Turns) {
-  const { getState, setState, ask, toast } = page;
+export function createAccount(page: Page, refreshes: Refreshes, cards: Cards, turns: Turns, drafts: Drafts) {
+  const { getState, setState, ask, toast, fail } = page;
 
   async function resetForAccount(): Promise<void> {
     const working = Object.entries(getState().busy).flatMap(([chatId, busy]) => (busy ? [chatId] : []));
@@ -64,6 +65,7 @@ export function createAccount(page: Page, refreshes: Refreshes, cards: Cards, tu
       return;
     }
     setState({ signIn: { phase: 'approved' }, action: null });
+    drafts.keepUnsent();
     // The sign-in screen stays until nothing of the account before is left behind it.
     await Promise.all([resetForAccount().then(refreshes.refreshAccount), refreshes.refreshModels(true)]);
   }
@@ -90,12 +92,13 @@ export function createAccount(page: Page, refreshes: Refreshes, cards: Cards, tu
         .catch((error) => ({ ok: false, error: error?.message, chatsKept: 0 }));
       if (!result?.ok) {
         // The key is still on this computer, so the window must not say otherwise.
-        toast(result?.error || t('Something went wrong.'));
+        fail({ message: result?.error });
         return;
       }
       setState({ account: { signedIn: false } as never, signIn: { phase: 'idle' } });
       await resetForAccount();
       if (result.chatsKept) toast(t('{n} chats could not be deleted from this computer.', { n: result.chatsKept }));
+      else if (result.error) toast(t(result.error));
     },
   };
 

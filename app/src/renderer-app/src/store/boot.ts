@@ -52,9 +52,11 @@ export interface BootParts {
 export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, handleEvent, onEngineReady }: BootParts) {
   const { getState, setState, ask, host, saved } = page;
   return async function boot(): Promise<void> {
-    const underway = savedMessages<UnderwayMessage>(saved.read(SAVED_FIELDS.underway));
     setState({
-      sendQueue: saved.readRecord<QueuedMessage[]>(SAVED_FIELDS.sendQueue),
+      underway: savedMessages<UnderwayMessage>(saved.read(SAVED_FIELDS.underway)),
+      sendQueue: Object.fromEntries(
+        Object.entries(saved.readRecord(SAVED_FIELDS.sendQueue)).map(([chatId, queue]) => [chatId, savedMessages<QueuedMessage>(queue)]),
+      ),
       queued: savedMessages<OfflineMessage>(saved.read(SAVED_FIELDS.queued)),
       topicHold: savedMessages<TopicHold>([saved.read(SAVED_FIELDS.topicHold)])[0] ?? null,
     });
@@ -63,7 +65,7 @@ export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, ha
     host().onUsageAlert((alert) => setState({ usageAlert: usageAlertOf(alert) }));
     host().onDeviceLogin((update) => void account.onDeviceLogin(update));
 
-    const { health: before } = getState();
+    const { health: before, underway } = getState();
     const appearance = host()
       .themeGet()
       .catch(() => undefined);
@@ -73,7 +75,6 @@ export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, ha
     setState({ ...(heard ? {} : { health }), appVersion, platform, settings, theme: themeOf(theme?.appearance), folder: settings?.lastFolder ?? null });
     await refreshes.refreshAccount();
     if (getState().account?.signedIn !== false) drafts.restore(underway);
-    setState({ underway: [] });
     turnEnd.startWatching();
     startUsageRefresh(
       () => void refreshes.refreshAccount(),

@@ -85,7 +85,12 @@ export function createCards(page: Page, chats: Chats, connectors: readonly { id:
     },
     async dismissQuestion(chatId, questionId) {
       setState(withoutQuestion(chatId, questionId));
-      await ask((engine) => engine.dismissQuestion(chatId, questionId)).catch(fail);
+      try {
+        await ask((engine) => engine.dismissQuestion(chatId, questionId));
+      } catch (error) {
+        fail(error);
+        await chats.loadPending(chatId);
+      }
     },
     setAcceptAll(chatId, on) {
       const key = chatId ?? NEXT_CHAT;

@@ -44,6 +44,8 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
         live: withChat(state.live, chatId, state.busy[chatId] ? keepLive(state.live[chatId] ?? [], loaded) : []),
       }));
     } catch (error) {
+      // What is shown stays until the engine is back.
+      if (errorCode(error) === 'not_started' && getState().messages[chatId]) return;
       if (errorCode(error) !== 'forbidden') return fail(error);
       forget(chatId);
       toast(t('That conversation is not available in this account.'));
@@ -64,8 +66,15 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
 
   const loadPending = (chatId: string) =>
     quietly(async () => {
-      const [approvals, questions] = await Promise.all([ask((engine) => engine.approvals(chatId)), ask((engine) => engine.questions(chatId))]);
-      setState((state) => ({ approvals: withChat(state.approvals, chatId, approvals), questions: withChat(state.questions, chatId, questions) }));
+      for (;;) {
+        const before = getState();
+        const [approvals, questions] = await Promise.all([ask((engine) => engine.approvals(chatId)), ask((engine) => engine.questions(chatId))]);
+        const now = getState();
+        // A card that came or went during the reading is not in the answer: it has to be asked for again.
+        if (now.approvals[chatId] !== before.approvals[chatId] || now.questions[chatId] !== before.questions[chatId]) continue;
+        setState({ approvals: withChat(now.approvals, chatId, approvals), questions: withChat(now.questions, chatId, questions) });
+        return;
+      }
     });
 
   const loadPlan = (chatId: string) =>
@@ -86,8 +95,18 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
       setState((state) => ({ steps: withChat(state.steps, chatId, steps) }));
     });
 
+  /** A notification may name a chat that is archived or gone. The screen shows what is listed, so nothing may be open beside it. */
+  const findChat = (chatId: string) =>
+    quietly(async () => {
+      const isListed = () => [...getState().sessions, ...(getState().archived ?? [])].some(({ id }) => id === chatId);
+      if (isListed()) return;
+      await refreshSessions();
+      setState({ archived: await ask((engine) => engine.listSessions({ archived: true })) });
+      if (getState().activeId === chatId && !isListed()) newChat();
+    });
+
   async function loadChat(chatId: string): Promise<void> {
-    await Promise.all([loadMessages(chatId), loadPending(chatId), loadPlan(chatId), loadChanges(chatId), loadSteps(chatId)]);
+    await Promise.all([findChat(chatId), loadMessages(chatId), loadPending(chatId), loadPlan(chatId), loadChanges(chatId), loadSteps(chatId)]);
   }
 
   async function openSession(chatId: string | null): Promise<void> {

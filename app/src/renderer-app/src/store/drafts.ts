@@ -29,6 +29,11 @@ export function createDrafts(page: Page) {
     setState((state) => ({ drafted: withChat(state.drafted, chatId ?? 'new', true) }));
   }
 
+  /** Each goes before what the draft holds already, so the last one is saved first. */
+  function saveAll(messages: readonly UnderwayMessage[]): void {
+    for (const { chatId, text, files } of messages.toReversed()) save(chatId, text, files);
+  }
+
   /** Asks the open composer to take a text. */
   function request(text: string, files: AttachedFile[] = []): void {
     lastNonce = Math.max(Date.now(), lastNonce + 1);
@@ -48,7 +53,15 @@ export function createDrafts(page: Page) {
     },
     /** Takes up what was on its way when the page before this one ended. */
     restore(messages: readonly UnderwayMessage[]): void {
-      for (const { chatId, text, files } of messages) save(chatId, text, files);
+      saveAll(messages);
+      setState(({ underway }) => ({ underway: underway.filter((message) => !messages.includes(message)) }));
+    },
+    /** Before the window forgets an account: its words are there when the same person signs in again. */
+    keepUnsent(): void {
+      const { sendQueue = {}, queued, topicHold, underway } = getState();
+      const waiting = Object.entries(sendQueue).flatMap(([chatId, messages]) => messages.map((message) => ({ ...message, chatId })));
+      const held = [...queued, ...(topicHold ? [topicHold] : [])].map((message) => ({ ...message, chatId: message.sessionId }));
+      saveAll([...underway, ...held, ...waiting]);
     },
     /** A request that no composer has taken stays with the chat it was made for when another one opens. */
     park(): void {

@@ -65,7 +65,8 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
   const ofWindow: WindowHandlers = {
     'engine.state': ({ data }) => {
       const before = getState().health.state;
-      setState({ health: data });
+      setState({ health: data, ...(data.state === 'ready' ? {} : { compacting: {} }) });
+      if (data.state !== 'ready') turns.engineLost();
       if (data.state === 'ready' && before !== 'ready') void onEngineReady();
     },
     'session.created': ({ data }) => mergeSession(data?.session ?? {}, true),
@@ -113,7 +114,12 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
     },
     'turn.delta': applyStream,
     'turn.part': applyStream,
-    'turn.completed': (chatId, { data }) => endTurn(chatId, (data as { reason?: string } | undefined)?.reason),
+    'turn.completed': (chatId, { data }) => {
+      const { action } = getState();
+      // The engine has made room by itself.
+      if (action?.action === 'compact' && action.sessionId === chatId) setState({ action: null });
+      endTurn(chatId, (data as { reason?: string } | undefined)?.reason);
+    },
     'turn.interrupted': (chatId, { data }) => endTurn(chatId, data?.reason),
     'turn.failed': (chatId, { data }) => {
       if (data?.step) {
@@ -172,7 +178,10 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
   return function handleEvent(event: EngineEvent): void {
     const { sessionId } = event;
     // A helper agent works inside its own chat; what it needs of the person arrives as the root chat's.
-    if (event.child) return;
+    if (event.child) {
+      turnEnd.heardFromHelper();
+      return;
+    }
     if (sessionId) turnEnd.heardFrom(sessionId);
     if (event.type === 'ui.open_session') {
       if (sessionId) void chats.openSession(sessionId);

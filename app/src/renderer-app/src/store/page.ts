@@ -1,8 +1,7 @@
 /** The record, its merge and its subscribers; and what every action needs: the bridge, saved choices, toasts. */
 import type { EngineApi, HostApi, Wrapped } from '@agent-vantle/contract';
 import { call } from '../bridge';
-import { hostErrorText } from '../host-errors';
-import { t } from '../i18n';
+import { failureText } from '../host-errors';
 import { createSavedChoices, type SavedChoices } from './saved-choices';
 import { INITIAL_STATE, type PerChat, type State } from './state';
 
@@ -68,7 +67,7 @@ export function createPage({ host, storage = () => localStorage }: PageParts): P
     ask: async (operation) => call(operation(host().engine)),
     saved,
     toast,
-    fail: (error) => toast((error instanceof Error && error.message && hostErrorText(error.message)) || t('Something went wrong.')),
+    fail: (error) => toast(failureText(error)),
   };
 }
 

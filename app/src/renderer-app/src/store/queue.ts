@@ -110,7 +110,8 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
       if (taken) drafts.putBack(chatId, taken.item.text, taken.item.files);
     },
     async runQueuedNow(chatId, itemId) {
-      const taken = take(chatId, itemId);
+      // A turn that is being taken back would take the message along.
+      const taken = turns.isHeld(chatId) ? null : take(chatId, itemId);
       if (!taken) return;
       const result = await sending.deliver({ ...taken.item, chatId }, { now: true });
       if (result.sent) return;

@@ -1,8 +1,14 @@
 /** Reloads of what the main process knows: chats, folders, models, account, connectors. */
+import type { Session } from '@agent-vantle/contract';
 import { errorCode } from '../bridge';
 import { keepIdentity } from '../thread/same-content';
 import type { Page } from './page';
 import type { Turns } from './turns';
+
+function without(list: Session[], others: Session[]): Session[] {
+  const ids = new Set(others.map(({ id }) => id));
+  return list.filter(({ id }) => !ids.has(id));
+}
 
 export type Refreshes = ReturnType<typeof createRefreshes>;
 
@@ -12,10 +18,16 @@ export function createRefreshes(page: Page, turns: Turns) {
   async function refreshSessions(): Promise<void> {
     try {
       const askedAt = Date.now();
+      const before = getState().sessions;
       const sessions = await ask((engine) => engine.listSessions());
       // Only ever marks busy: a chat that has just been sent to may still be listed as idle.
       for (const session of sessions) if (session.busy) turns.listed(session.id, askedAt);
-      setState((state) => ({ sessions: keepIdentity(state.sessions, sessions) }));
+      // Chats that came or went during the reading are not as the answer has them.
+      setState((state) => {
+        const created = without(without(state.sessions, before), sessions);
+        const removed = without(before, state.sessions);
+        return { sessions: keepIdentity(state.sessions, [...created, ...without(sessions, removed)]) };
+      });
       if (getState().showArchived) setState({ archived: await ask((engine) => engine.listSessions({ archived: true })) });
     } catch (error) {
       if (errorCode(error) !== 'not_started') fail(error);

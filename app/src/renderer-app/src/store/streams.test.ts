@@ -1,6 +1,7 @@
-import type { EngineEvent, Message } from '@agent-vantle/contract';
+import type { Approval, EngineEvent, Message } from '@agent-vantle/contract';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { chat, FOLDER, says, step, thinks } from '../dev/fixtures/recording';
+import { Refusal } from '../dev/fake-engine';
+import { answer, chat, FOLDER, person, says, step, thinks } from '../dev/fixtures/recording';
 import { openWindow } from '../dev/open-window';
 import { createRowBuilder } from '../thread/rows';
 
@@ -168,6 +169,63 @@ describe('events', () => {
     vi.advanceTimersByTime(61_000);
     ask('4');
     expect(waiting()).toBe(1);
+  });
+
+  describe('that stop coming', () => {
+    const MINUTE = 60_000;
+    const running = step('shell', { command: 'npm test' }, '', { status: 'running' });
+    const asked = { requestId: '1', action: 'shell' } as Approval;
+
+    it.each<[string, (opened: Awaited<ReturnType<typeof twoChats>>) => unknown]>([
+      ['a command runs that began before the page', ({ fake, away }) => fake.engine.chatOf(away).messages.push(person('Test it'), answer(running))],
+      ['a card waits for the person', ({ fake, away }) => fake.engine.chatOf(away).approvals.push({ ...asked, sessionId: away })],
+      [
+        'helpers still work',
+        ({ store }) => setInterval(() => store.handleEvent(event('turn.part', 'ses_helper', { messageId: 'm', part: running }, { child: true })), 8 * MINUTE),
+      ],
+      ['the computer slept', () => setTimeout(() => vi.setSystemTime(Date.now() + 60 * MINUTE), 5 * MINUTE)],
+    ])('end no turn while or because %s', async (_case, prepare) => {
+      const opened = await twoChats();
+      opened.store.handleEvent(event('turn.started', opened.away));
+      prepare(opened);
+      await vi.advanceTimersByTimeAsync(14 * MINUTE);
+      expect(opened.fake.calls.filter(({ name }) => name === 'abort')).toEqual([]);
+      expect(opened.store.getState().busy[opened.away]).toBe(true);
+    });
+  });
+
+  it('of an engine that is gone leave nothing that waits for it', async () => {
+    const { store, open, away, fake } = await twoChats();
+    store.handleEvent(event('turn.started', away));
+    store.handleEvent(event('approval.requested', away, { requestId: '1', sessionId: away, action: 'shell' }));
+    store.handleEvent(event('context.compacting', open));
+    fake.operations.prompt = () => ({ accepted: true });
+    await store.send('Accepted, and never begun');
+    expect(store.getState().busy[open]).toBe(true);
+    fake.operations.approvals = () => {
+      throw new Refusal('', 'not_started');
+    };
+    store.handleEvent(event('turn.interrupted', away, { reason: 'engine_restart' }));
+    store.handleEvent({ type: 'engine.state', at: 0, data: { state: 'restarting' } as never });
+    expect(store.getState()).toMatchObject({ busy: { [open]: false, [away]: false }, compacting: {} });
+    expect(store.getState().approvals[away]).toBeUndefined();
+  });
+
+  it('that arrive while the cards are read are not undone by the reading', async () => {
+    const { store, fake, open } = await twoChats();
+    const card = { requestId: '1', sessionId: open, action: 'shell' } as Approval;
+    let asks = 0;
+    fake.operations.approvals = async () => {
+      if (asks++ > 0) return [card];
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      return [];
+    };
+    const opening = store.openSession(open);
+    await vi.advanceTimersByTimeAsync(50);
+    store.handleEvent(event('approval.requested', open, card));
+    await vi.advanceTimersByTimeAsync(100);
+    await opening;
+    expect(store.getState().approvals[open]).toEqual([card]);
   });
 
   it('that stop coming for ten minutes stop the turn in the engine before the next message goes out', async () => {

@@ -1,4 +1,5 @@
 import type { DeviceLoginUpdate } from '@agent-vantle/contract';
+import { readDraft } from '@agent-vantle/ui/drafts';
 import { describe, expect, it, vi } from 'vitest';
 import { Refusal } from '../dev/fake-engine';
 import { chat, FOLDER } from '../dev/fixtures/recording';
@@ -90,9 +91,15 @@ describe('the account', () => {
     update({ status: 'expired' });
     expect(store.getState().signIn).toEqual({ phase: 'error', error: 'Sign-in did not finish. Try again.' });
     store.setState({ sessions: [], action: { code: 'x', action: 'sign-in', message: '' } });
+    store.setState({
+      sendQueue: { a: ['One', 'Two'].map((text) => ({ id: text, text, files: [] })) },
+      queued: [{ sessionId: null, text: 'Later', files: [] }],
+    });
     update({ status: 'approved' } as DeviceLoginUpdate);
     await new Promise((resolve) => setTimeout(resolve, 10));
-    expect(store.getState()).toMatchObject({ signIn: { phase: 'approved' }, action: null, sessions: [{ title: 'New account' }] });
+    expect(store.getState()).toMatchObject({ signIn: { phase: 'approved' }, action: null, sessions: [{ title: 'New account' }], sendQueue: {}, queued: [] });
+    // The former account's words are there for whoever signs in to it again.
+    expect(['a', 'new'].map((id) => readDraft(`desktop:sam@example.com:${id}`)?.text)).toEqual(['One\n\nTwo', 'Later']);
   });
 });
 
@@ -126,6 +133,9 @@ it('takes an account problem off the screen when the next turn tries again', asy
   expect(store.getState().action).not.toBeNull();
   begin(mine.id);
   expect(store.getState().action).toBeNull();
+  problem('compact');
+  store.handleEvent({ type: 'turn.completed', sessionId: mine.id, at: 0, data: {} });
+  expect(store.getState().action).toBeNull();
 });
 
 it('starts while the engine does, and lists the chats when it is ready', async () => {
@@ -140,6 +150,30 @@ it('starts while the engine does, and lists the chats when it is ready', async (
   fake.emit({ type: 'engine.state', at: 0, data: { state: 'ready' } as never });
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect(store.getState().sessions).toHaveLength(1);
+});
+
+it('opens an archived chat by its notification, and nothing for one that is gone', async () => {
+  const archived = chat('Archived', { archived: true });
+  const { store } = await openWindow({ chats: chats(chat('Mine'), archived) });
+  await store.openSession(archived.id);
+  expect(store.getState()).toMatchObject({ activeId: archived.id, archived: [{ title: 'Archived' }] });
+  await store.openSession('ses_gone');
+  expect(store.getState().activeId).toBeNull();
+});
+
+it('lists a chat that was begun while the list was read, and none that was deleted', async () => {
+  const [first, second] = [chat('First'), chat('Second')];
+  const { store, fake } = await openWindow({ chats: chats(first, second) });
+  const stale = fake.operations.listSessions!();
+  let answer = () => {};
+  fake.operations.listSessions = () => new Promise((resolve) => (answer = () => resolve(stale)));
+  const reading = store.refreshSessions();
+  await Promise.resolve();
+  store.handleEvent({ type: 'session.created', sessionId: 'new', at: 0, data: { session: { ...first, id: 'new', title: 'New' } } });
+  store.handleEvent({ type: 'session.deleted', sessionId: first.id, at: 0, data: {} });
+  answer();
+  await reading;
+  expect(store.getState().sessions.map(({ title }) => title)).toEqual(['New', 'Second']);
 });
 
 it('puts the text size back when it can’t be saved', async () => {

@@ -1,5 +1,6 @@
 /** Taking turns back: undo, edit and retry, with the earlier answers of a turn; and feedback on answers. */
 import type { UserMessage } from '@agent-vantle/contract';
+import { failureText } from '../host-errors';
 import { t } from '../i18n';
 import { isPending } from '../thread/live';
 import { isHarnessNote, lastPersonMessage, ownWords } from '../thread/person-text';
@@ -72,7 +73,7 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
     } catch (error) {
       release();
       void queue.sendNextQueued(chatId);
-      return error instanceof Error && error.message ? error.message : t('Something went wrong.');
+      return failureText(error);
     }
     const result = await sending.deliver({ chatId, text, files });
     release();

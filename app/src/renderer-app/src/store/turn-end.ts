@@ -3,7 +3,7 @@ import { t } from '../i18n';
 import { lastTurnWebFile } from '../thread/files';
 import type { Chats } from './chats';
 import type { HealthReports } from './health-reports';
-import { type Page, withChat } from './page';
+import { type Page, withChat, withoutChat } from './page';
 import type { Queue } from './queue';
 import type { Refreshes } from './refreshes';
 import type { BubbleKind } from './state';
@@ -27,6 +27,9 @@ export type TurnEnd = ReturnType<typeof createTurnEnd>;
 export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, health }: TurnEndParts) {
   const { getState, setState, ask } = page;
   const lastEvent = new Map<string, number>();
+  /** A helper's events don't say whose helper it is. */
+  let lastHelperEvent = 0;
+  let lastWatch = Date.now();
 
   function pushBubble(chatId: string, kind: BubbleKind): void {
     const { activeId, sessions } = getState();
@@ -37,14 +40,17 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
   }
 
   function openWhatWasBuilt(chatId: string): void {
-    const { activeId, sessions, messages } = getState();
+    const { activeId, sessions, messages, panel } = getState();
+    // The person may be reading the plan or the changes.
+    if (panel !== null && panel !== 'preview') return;
     const session = sessions.find(({ id }) => id === chatId);
     const path = chatId === activeId && session ? lastTurnWebFile(messages[chatId] ?? []) : undefined;
     if (session && path) chats.openPreview({ directory: session.directory, path, name: path.split(/[\\/]/).at(-1)!, app: true });
   }
 
   async function finishTurn(chatId: string): Promise<void> {
-    const outcome = getState().errors[chatId] ? 'error' : 'done';
+    const { errors, approvals, questions } = getState();
+    const outcome = errors[chatId] ? 'error' : 'done';
     pushBubble(chatId, outcome);
     turns.ended(chatId);
     setState((state) => ({
@@ -54,8 +60,12 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
         chatId,
         (state.live[chatId] ?? []).map((message) => (message.streaming ? { ...message, streaming: false } : message)),
       ),
+      // What the turn asked of the person has gone with it. A helper that still works asks again below.
+      approvals: withoutChat(state.approvals, chatId),
+      questions: withoutChat(state.questions, chatId),
       ...(state.activeId === chatId ? {} : { unseen: withChat(state.unseen, chatId, outcome) }),
     }));
+    if (approvals[chatId]?.length || questions[chatId]?.length) void chats.loadPending(chatId);
     const { sessions, messages } = getState();
     // The late end of a chat that the window let go of, such as one of the account before.
     if (!messages[chatId] && !sessions.some(({ id }) => id === chatId)) return;
@@ -67,10 +77,18 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
     openWhatWasBuilt(chatId);
   }
 
-  const runsStep = (chatId: string) =>
-    (getState().live[chatId] ?? []).some(({ parts }) => parts.some((part) => part.kind === 'tool' && part.status === 'running'));
+  /** A long command is no silence, and neither is a card that waits for the person. */
+  function hasReasonToWait(chatId: string): boolean {
+    const { live, messages, approvals, questions } = getState();
+    if (approvals[chatId]?.length || questions[chatId]?.length) return true;
+    const answer = messages[chatId]?.findLast(({ role }) => role === 'assistant');
+    return [...(live[chatId] ?? []), ...(answer ? [answer] : [])].some(({ parts }) => parts.some((part) => part.kind === 'tool' && part.status === 'running'));
+  }
 
   async function stopSilentTurn(chatId: string): Promise<void> {
+    // A page that was loaded during the turn has not seen how it began.
+    await Promise.all([chats.loadMessages(chatId), chats.loadPending(chatId)]);
+    if (!getState().busy[chatId] || hasReasonToWait(chatId)) return;
     setState((state) => ({
       errors: withChat(
         state.errors,
@@ -86,10 +104,13 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
 
   function watch(): void {
     const now = Date.now();
+    // After a sleep of the computer the agent gets its time anew.
+    const slept = now - lastWatch > 2 * WATCH_MS;
+    lastWatch = now;
     for (const [chatId, busy] of Object.entries(getState().busy)) {
       if (!busy) continue;
-      if (!lastEvent.has(chatId)) lastEvent.set(chatId, now);
-      if (now - lastEvent.get(chatId)! < SILENT_MS || runsStep(chatId)) continue;
+      if (slept || !lastEvent.has(chatId)) lastEvent.set(chatId, now);
+      if (now - Math.max(lastEvent.get(chatId)!, lastHelperEvent) < SILENT_MS || hasReasonToWait(chatId)) continue;
       lastEvent.set(chatId, now);
       void stopSilentTurn(chatId);
     }
@@ -99,6 +120,9 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
     finishTurn,
     pushBubble,
     heardFrom: (chatId: string) => void lastEvent.set(chatId, Date.now()),
+    heardFromHelper() {
+      lastHelperEvent = Date.now();
+    },
     startWatching: () => void setInterval(watch, WATCH_MS),
   };
 }

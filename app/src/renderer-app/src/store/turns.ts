@@ -27,6 +27,8 @@ export interface Turns {
   /** While a turn is being taken back, the chat's queue waits. Call the answer to let it go. */
   hold(chatId: string): () => void;
   isHeld(chatId: string): boolean;
+  /** The engine is gone: what it accepted without beginning it will not begin any more. */
+  engineLost(): void;
   reset(): void;
 }
 
@@ -78,6 +80,12 @@ export function createTurns(page: Page): Turns {
       return () => holds.set(chatId, holds.get(chatId)! - 1);
     },
     isHeld: (chatId) => (holds.get(chatId) ?? 0) > 0,
+    engineLost() {
+      for (const [chatId, turn] of turns) {
+        turn.expected = false;
+        show(chatId, turn);
+      }
+    },
     reset: () => turns.clear(),
   };
 }

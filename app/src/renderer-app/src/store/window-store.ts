@@ -44,7 +44,7 @@ export function createWindowStore({ connectors, ...parts }: StoreParts): WindowS
   const turnEnd = createTurnEnd(page, { chats, queue, turns, refreshes, health });
   const onEngineReady = createEngineReady(page, refreshes, chats, queue);
   const handleEvent = createEventHandler(page, { cards, chats: { ...chats, openSession }, drafts, refreshes, turns, turnEnd, onEngineReady });
-  const account = createAccount(page, refreshes, cards, turns);
+  const account = createAccount(page, refreshes, cards, turns, drafts);
   const boot = createBoot(page, { account, drafts, refreshes, turnEnd, handleEvent, onEngineReady });
   return {
     getState: page.getState,

@@ -1,5 +1,6 @@
 /** What the person wrote, apart from what the application adds to their messages for the agent. */
 import type { Message, UserMessage } from '@agent-vantle/contract';
+import { t } from '../i18n';
 
 const ATTACHED = '\n\nAttached private workspace files (';
 const WORK_MODE = '<work_mode>';
@@ -36,7 +37,7 @@ export function userVisibleText(text: string): string {
   if (block >= 0) {
     const heading = visible.indexOf('\n', block + ATTACHED.length);
     const names = heading < 0 ? [] : attachedNames(visible.slice(heading + 1));
-    visible = visible.slice(0, block) + (names.length > 0 ? `\n\nAttached: ${names.join(', ')}` : '');
+    visible = visible.slice(0, block) + (names.length > 0 ? `\n\n${t('Attached: {names}', { names: names.join(', ') })}` : '');
   }
   return visible.trim();
 }

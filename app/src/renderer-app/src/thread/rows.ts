@@ -109,6 +109,7 @@ const sameOptions = (a: RowOptions, b: RowOptions) =>
   a.parallelAgents === b.parallelAgents &&
   a.directory === b.directory &&
   a.answers === b.answers &&
+  a.labels === b.labels &&
   a.imageEta === b.imageEta;
 
 export type BuildRows = (history: readonly Message[], live: readonly LiveMessage[], options: RowOptions) => ThreadRow[];

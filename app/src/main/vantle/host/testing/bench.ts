@@ -25,6 +25,8 @@ export interface Bench {
   signIn(email: string | null): void;
   /** The model's next answers; titles are answered apart. */
   say(...answers: Answer[]): void;
+  /** Drops the answers that were not asked for. */
+  hush(): void;
   /** The first such event from now on, or from `from`. */
   event<T extends EngineEventType>(type: T, match?: (event: EventOf<T>) => boolean, from?: number): Promise<EventOf<T>>;
   chat(options?: { directory?: string }): Promise<string>;
@@ -61,6 +63,7 @@ export async function startBench(options: Partial<HostOptions> = {}): Promise<Be
       email = next;
     },
     say: (...next) => void answers.push(...next),
+    hush: () => void answers.splice(0),
     async event(type, match = () => true, from = bench.events.length) {
       for (const until = Date.now() + 15_000; Date.now() < until; await sleep(10)) {
         const found = bench.events.slice(from).find((event) => event.type === type && match(event as EventOf<typeof type>));

@@ -2,7 +2,7 @@
 import type { Approval, Message, Question, ToolPart } from '@agent-vantle/contract';
 import { ActionCard, ApprovalCard, ApprovalLine, clock, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
 import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
-import { useEffect, useMemo, useState } from 'react';
+import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { host } from '../../bridge';
 import { CONNECTORS } from '../../connector-catalog';
 import { t } from '../../i18n';
@@ -35,10 +35,30 @@ export function stepOf(approval: Approval): ToolPart | undefined {
   });
 }
 
-/** Exactly what would run or be fetched. A helper agent's step is not in this chat, so the request itself has to tell. */
-export function exactWords({ action, resources }: Approval, input: Record<string, unknown> | undefined): string {
-  if (action === 'shell' || action === 'bash') return textIn(input, 'command') || (resources[0] ?? '');
-  return action === 'webfetch' ? textIn(input, 'url') || (resources[0] ?? '') : '';
+/** Requests about more than their step: the step's own words would hide what is asked for. */
+const OWN_WORDS = new Set(['external_directory', 'doom_loop']);
+
+/** What the request is worded from. */
+export const askedAs = ({ action }: Approval, step: ToolPart | undefined) => (step && !OWN_WORDS.has(action) ? step.tool : action);
+
+/** Marks that turn the direction of writing could make a command read as another one. */
+const legible = (text: string) =>
+  text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`);
+
+/** Exactly what would run, be fetched or be used outside the folder. A helper agent's step is not in this chat, so the request itself has to tell. */
+export function exactWords({ action, resources, metadata }: Approval, input: Record<string, unknown> | undefined): string {
+  const command = textIn(input, 'command');
+  switch (action) {
+    case 'shell':
+    case 'bash':
+      return [command || (resources[0] ?? ''), ...(metadata.starts ?? []).map((program) => `# .git/config: ${program}`)].join('\n');
+    case 'webfetch':
+      return textIn(input, 'url') || (resources[0] ?? '');
+    case 'external_directory':
+      return command || (metadata.places ?? resources).join('\n');
+    default:
+      return command;
+  }
 }
 
 interface WaitingProps {
@@ -53,8 +73,8 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
   const { words, command } = useMemo(() => {
     const step = stepOf(approval);
     return {
-      words: describeStep(step?.tool ?? action, step?.input ?? {}, save, { connectors: APPS, resources }),
-      command: exactWords(approval, step?.input),
+      words: describeStep(askedAs(approval, step), step?.input ?? {}, save, { connectors: APPS, resources }),
+      command: legible(exactWords(approval, step?.input)),
     };
   }, [approval, action, save, resources]);
   useEffect(() => {
@@ -79,11 +99,16 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
 export function ApprovalDock({ chatId }: { chatId: string }) {
   const approvals = useStore((state) => state.approvals[chatId] ?? EMPTY) as Approval[];
   const [chosen, setChosen] = useState<string>();
+  const dock = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const card = chosen && dock.current?.querySelector('section');
+    if (card) dock.current!.scrollTop += card.getBoundingClientRect().top - dock.current!.getBoundingClientRect().top;
+  }, [chosen]);
   const shown = approvals.filter((approval) => !isImageApproval(approval));
   if (shown.length === 0) return null;
   const open = shown.find(({ requestId }) => requestId === chosen) ?? shown[0];
   return (
-    <div className="av-approvals">
+    <div ref={dock} className="av-approvals" style={{ '--lines': shown.length - 1 } as CSSProperties}>
       {shown.map((approval, index) => (
         <WaitingApproval
           key={approval.requestId}

@@ -66,6 +66,8 @@ function ChatThread({ session }: { session: Session }) {
   const { onRegenerate, ...actions } = useThreadActions(id, rows, modelLabel);
   const files = useChatFiles(session);
   const hasAccountCard = useStore((state) => state.action?.sessionId === id);
+  // It comes with the end of the turn that raised it, below the turn's last row.
+  const accountCard = hasAccountCard && busy ? null : <AccountActionCard />;
   const canRepeat = !busy && lastPersonMessage(history) !== undefined;
   // Read again with the history: a retry changes both.
   const versions = useMemo(() => answerVersions(id), [id, history]);
@@ -91,7 +93,7 @@ function ChatThread({ session }: { session: Session }) {
         onReply={replyTo}
         onRegenerate={canRepeat ? onRegenerate : undefined}
         lastActions={canRepeat ? undo : undefined}
-        after={<AccountActionCard />}
+        after={accountCard}
         {...shared}
         {...actions}
         {...files}

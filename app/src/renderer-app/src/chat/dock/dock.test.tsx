@@ -112,6 +112,10 @@ it('keeps a message for the engine that still starts, and gives it back', async 
   const user = await open(first.id);
   act(() => setState({ health: { state: 'starting' } }));
   await user.type(box(), 'Early{Enter}');
+  expect(await screen.findByText(/sends in a moment/)).toBeTruthy();
+  act(() => setState({ health: { state: 'failed' } }));
+  expect(screen.queryByText(/in a moment/)).toBeNull();
+  act(() => setState({ health: { state: 'starting' } }));
   await user.click(await screen.findByRole('button', { name: 'Edit message' }));
   expect(box().value).toBe('Early');
   expect(screen.getByRole('status').textContent?.trim()).toBe('Starting…');

@@ -52,10 +52,10 @@ function useDraftRequests(composer: RefObject<ComposerHandle | null>): void {
   }, [waiting, composer]);
 }
 
-function usePlaceholder(busy: boolean, large: boolean, hasPlace: boolean): string {
+function usePlaceholder(busy: boolean, hasPlace: boolean, hasSlashList: boolean): string {
   if (!hasPlace) return t('Open a project folder to start');
   if (busy) return t('Add to the task, or press Esc to stop');
-  return large ? t('Type / for quick access') : t('Ask Agent Vantle to work on your project');
+  return hasSlashList ? t('Type / for quick access') : t('Ask Agent Vantle to work on your project');
 }
 
 function ChatDock({ composer, large = false }: DockProps) {
@@ -86,7 +86,7 @@ function ChatDock({ composer, large = false }: DockProps) {
         {...handlers}
         ref={composer}
         large={large}
-        placeholder={usePlaceholder(busy, large, hasPlace)}
+        placeholder={usePlaceholder(busy, hasPlace, large && skills.length > 0)}
         busy={busy}
         queueWhileBusy
         disabled={!hasPlace}

@@ -31,9 +31,11 @@ export function StartingLine() {
   const engine = useStore((state) => state.health.state);
   const waits = useStore((state) => offlineHere(state) !== null);
   if (engine === 'ready' || (engine !== 'starting' && !waits)) return null;
+  // A failed engine starts only when the person asks it to.
+  const promise = engine === 'failed' ? t('Your message sends when the engine is back.') : t('Starting… Your message sends in a moment.');
   return (
     <p role="status" className="av-dock__line">
-      {waits ? t('Starting… Your message sends in a moment.') : t('Starting…')}{' '}
+      {waits ? promise : t('Starting…')}{' '}
       {waits && (
         <button type="button" className="av-linkbtn" onClick={cancelQueued}>
           {t('Edit message')}

@@ -39,7 +39,8 @@ async function setTeam(on: boolean): Promise<void> {
 
 function TeamHint({ onDecline }: { onDecline(): void }) {
   useEffect(() => {
-    const onKey = (event: KeyboardEvent) => event.key === 'Escape' && !event.isComposing && onDecline();
+    // A dialog over the hint takes the key for itself.
+    const onKey = (event: KeyboardEvent) => event.key === 'Escape' && !event.isComposing && !document.querySelector('dialog[open]') && onDecline();
     document.addEventListener('keydown', onKey);
     return () => document.removeEventListener('keydown', onKey);
   }, [onDecline]);
