@@ -1,9 +1,10 @@
 // Starts the local service and the application as a person's `npm start` does; tests use the same way in.
 import { spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { connect } from 'node:tls';
 import { fileURLToPath } from 'node:url';
 import { electronProgram } from './setup.mjs';
 import { tie } from './tied.mjs';
@@ -21,6 +22,34 @@ export function desktopCommand(args = []) {
 
 /** Ctrl+C in a terminal reaches every process of its group at once; these end in order instead, when they are told to. */
 const detached = process.platform !== 'win32';
+
+/**
+ * The service that another start of the application keeps on this data folder; its certificate proves which one it is.
+ * @param {string} data
+ * @returns {Promise<{ origin: string, ca: string } | null>}
+ */
+export async function runningService(data) {
+  let found;
+  let ca;
+  try {
+    found = JSON.parse(readFileSync(join(data, 'service.json'), 'utf8'));
+    ca = readFileSync(found.ca);
+  } catch {
+    // The first start in this folder.
+    return null;
+  }
+  const { hostname, port } = new URL(found.origin);
+  return new Promise((resolve) => {
+    const socket = connect({ host: hostname, port: Number(port), ca, timeout: 2000 });
+    const settle = (service) => {
+      socket.destroy();
+      resolve(service);
+    };
+    socket.once('secureConnect', () => settle(found));
+    socket.once('timeout', () => settle(null));
+    socket.on('error', () => settle(null));
+  });
+}
 
 /**
  * Resolves with the service's own first line. The service ends when this process does.

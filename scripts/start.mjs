@@ -10,7 +10,20 @@ async function main() {
   const { build } = await import('./build.mjs');
   await build();
   const { virtualDisplay } = await import('./display.mjs');
-  const { homeFolder, startApp, startService } = await import('./launch.mjs');
+  const { homeFolder, runningService, startApp, startService } = await import('./launch.mjs');
+
+  const data = join(homeFolder(), 'service');
+  const ended = (child) =>
+    new Promise((resolve, reject) => {
+      child.once('exit', (code) => resolve(code ?? 1));
+      child.once('error', reject);
+    });
+  const other = await runningService(data);
+  if (other) {
+    process.exitCode = await ended(startApp({ service: other, args: process.argv.slice(2) }));
+    if (!process.exitCode) console.log('Agent Vantle was running already; its window is in front now.');
+    return;
+  }
 
   let app;
   // Before the application stands there is nothing to close in order: the rest ends with this process.
@@ -18,7 +31,7 @@ async function main() {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end);
 
   const display = await virtualDisplay();
-  const service = await startService({ data: join(homeFolder(), 'service') });
+  const service = await startService({ data });
   app = startApp({ service, args: process.argv.slice(2) });
   if (display) {
     console.log(`There is no display here, so the window is on a virtual one (:${display.number}).`);
@@ -28,10 +41,7 @@ async function main() {
   }
   console.log('Agent Vantle is running. Press Ctrl+C to end it.');
 
-  const code = await new Promise((resolve, reject) => {
-    app.once('exit', (exit) => resolve(exit ?? 1));
-    app.once('error', reject);
-  });
+  const code = await ended(app);
   service.stop();
   display?.close();
   process.exitCode = code;

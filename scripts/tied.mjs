@@ -10,7 +10,10 @@ import { spawn } from 'node:child_process';
  */
 export function tie(child, delay = 0) {
   if (process.platform === 'win32' || child.pid === undefined) return child;
-  const keeper = spawn('/bin/sh', ['-c', 'read line; sleep "$2"; kill "$1"', 'sh', String(child.pid), String(delay)], { stdio: ['pipe', 'ignore', 'ignore'], detached: true });
+  const keeper = spawn('/bin/sh', ['-c', 'read line; sleep "$2"; kill "$1"', 'sh', String(child.pid), String(delay)], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  });
   keeper.on('error', () => undefined);
   keeper.unref();
   keeper.stdin.unref();

@@ -40,6 +40,12 @@ export interface PromptRequest {
   quote?: { messageId: string; start: number; end: number };
 }
 
+export interface Undone {
+  files: FileChange[];
+  /** Work was taken back whose file changes nobody had recorded: those files stay as they are. */
+  unrecorded?: true;
+}
+
 export interface CreateSession {
   directory: string;
   model?: string;
@@ -71,7 +77,7 @@ export interface RuntimeRequests {
   'vantle:topic:check': (check: { title: string; recent: string[]; request: string }) => boolean;
   'vantle:voice': (step: string, body: Record<string, unknown>) => { status: number; body: Record<string, unknown> };
   'vantle:sessions:diff': (id: string) => FileChange[];
-  'vantle:sessions:undo': (id: string, messageId: string) => { files: FileChange[] };
+  'vantle:sessions:undo': (id: string, messageId: string) => Undone;
   'vantle:sessions:todos': (id: string) => Todo[];
   'vantle:run:output': (id: string, command: string) => { size: number; head: string; tail: string; startedAt: number | null } | null;
   'vantle:approvals:list': (id: string) => Approval[];

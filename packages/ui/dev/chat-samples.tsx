@@ -257,7 +257,7 @@ function Chats({ collapsed = false, archived = false, groups = GROUPS as Paramet
       onPin={log}
       onDelete={log}
       actionsExtra={
-        <button type="button" className="av-sidebar__folder">
+        <button type="button" className="av-sidebar__folder" title="Open a folder">
           <Icon name="folder" />
           <span>Open a folder</span>
         </button>

@@ -126,6 +126,7 @@ const TEXTS = {
   unsupportedFile: 'This file type is not supported.',
   uploadFailed: 'Upload failed. Try again.',
   checkAttachments: 'Check your attachments.',
+  textTooLong: 'This is too much text for one message. Save it as a file and attach it.',
   notSent: 'Your message was not sent. Your draft and attachments are still here.',
   notSentRetry: 'Your message was not sent. Try again; your draft is safe.',
   quoted: 'Quoted text',

@@ -61,7 +61,7 @@ export function createBrowsers({ env, name, profile, downloads, onLost }: Settin
         if (main === browser) main = undefined;
         // Without windows Chromium ends on its own; the next window starts it again.
         if (expected || (code === 0 && !browser.hasPages())) return;
-        onLost(`Chromium ended unexpectedly (${signal ?? `code ${code}`}). ${complaint.trim().split('\n').at(-1) ?? ''}`.trim());
+        onLost(`Chromium ended unexpectedly (${signal ?? `code ${code}`}). ${complaint}`.trim());
       });
       main = browser;
       return main;

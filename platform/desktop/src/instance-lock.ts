@@ -16,6 +16,8 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 
+const LOOK_MS = 500;
+
 export interface Launch {
   argv: string[];
   cwd: string;
@@ -93,8 +95,13 @@ export function createInstanceLock(folder: () => string, onLaunch: (launch: Laun
     // What lies there was meant for an instance that is gone.
     rmSync(inbox, { recursive: true, force: true });
     mkdirSync(inbox, { mode: 0o700 });
-    watcher = watch(inbox, collect);
-    watcher.unref();
+    try {
+      watcher = watch(inbox, collect);
+      watcher.unref();
+    } catch {
+      // The system has no watch left to give: someone else uses them all.
+      setInterval(collect, LOOK_MS).unref();
+    }
   }
 
   return {

@@ -1,5 +1,6 @@
 // `BrowserWindow`: a Chromium window without the browser's own furniture.
 import { EventEmitter } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { app, type ClosableWindow } from './app';
 import { drawsNoWindows } from './browsers';
 import type { Page } from './chromium/browser';
@@ -28,6 +29,7 @@ export interface BrowserWindowOptions {
 
 const ICON_SIZE = 64;
 const CLOSING_MS = 3000;
+const CHANGING_MS = 3000;
 const windows = new Map<number, BrowserWindow>();
 let nextId = 0;
 
@@ -145,9 +147,13 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     await target.send('Browser.setWindowBounds', { windowId, bounds });
   }
 
-  /** Changes reach the window in the order they were asked for. */
+  /** Changes reach the window in the order they were asked for. One that a hanging page holds up must not hold the others. */
   private enqueue(change: () => Promise<void>): void {
-    this.changing = this.changing.then(change).catch(this.complain);
+    const limited = async () => {
+      await this.webContents.target;
+      await Promise.race([change(), sleep(CHANGING_MS, undefined, { ref: false })]);
+    };
+    this.changing = this.changing.then(limited).catch(this.complain);
   }
 
   private arrange(bounds: Record<string, unknown>): void {
@@ -258,6 +264,13 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     if (!this.visible) return;
     this.webContents.focus();
     this.reach((native) => native.activate());
+    // A page that never lost the focus, as where no window manager takes it away, tells nothing.
+    this.webContents.target
+      .then((target) => target.send('Runtime.evaluate', { expression: 'document.hasFocus()', returnByValue: true }))
+      .then(({ result }) => this.visible && result.value === true && this.noteFocus(true))
+      .catch(() => {
+        // The page is gone, and the focus with it.
+      });
   }
 
   restore(): void {

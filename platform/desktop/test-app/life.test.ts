@@ -117,7 +117,10 @@ describe('when a process dies', () => {
   });
 });
 
-it('tells plainly that there is no display', async () => {
-  const failed = await startApp({ env: { AV_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' } }).catch((error: Error) => error.message);
-  expect(failed).toContain('There is no display');
+it.each([
+  ['', 'There is no display'],
+  [':9999', "The display :9999 can't be reached"],
+])('tells plainly that no window can open on the display "%s"', async (DISPLAY, reason) => {
+  const failed = await startApp({ env: { AV_HEADLESS: '', DISPLAY, WAYLAND_DISPLAY: '' } }).catch((error: Error) => error.message);
+  expect(failed).toContain(reason);
 });

@@ -7,7 +7,7 @@ import { newId } from './identifiers';
 import { gone, Refusal } from './refusal';
 import type { KeptFile, StoredSession, UserMessage, Waiting } from './store/records';
 import { ToolError } from './tool';
-import { createChanges, noteCutOffStep } from './turn/changes';
+import { createChanges, noteCutOffStep, type UndoneChanges } from './turn/changes';
 import { asError } from './turn/errors';
 import { runTurn, type TurnServices } from './turn/turn';
 
@@ -32,7 +32,7 @@ export interface Chats {
   /** The chat and every helper below it. */
   isWithin(id: string): (sessionID: string) => boolean;
   diff(id: string): Promise<WireDiff[]>;
-  stageRevert(id: string, messageID: string, files: boolean): Promise<WireDiff[]>;
+  stageRevert(id: string, messageID: string, files: boolean): Promise<UndoneChanges>;
   commitRevert(id: string): void;
   close(): Promise<void>;
 }
@@ -60,7 +60,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
   const changes = createChanges(services);
   /** What a turn that was stopped still has to note about the files it changed. */
   const settling = new Map<string, Promise<unknown>>();
-  const undoing = new Map<string, Promise<WireDiff[]>>();
+  const undoing = new Map<string, Promise<UndoneChanges>>();
   let closing = false;
 
   const late: TurnServices['late'] = (id, noting) => {
@@ -319,9 +319,9 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       if (!store.log(id).messages.some((message) => message.id === messageID && message.type === 'user')) throw gone('message');
       const restoring = (async () => {
         await settling.get(id);
-        const rows = files ? await changes.undo(id, messageID) : [];
+        const undone = files ? await changes.undo(id, messageID) : { files: [], unrecorded: false };
         store.save({ ...get(id), revert: { messageID } });
-        return rows;
+        return undone;
       })();
       undoing.set(id, restoring);
       try {

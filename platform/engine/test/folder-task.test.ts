@@ -131,3 +131,38 @@ it("takes back what tools and commands changed, and leaves the person's work and
   await bench.frame('session.tool.called', undefined, from);
   expect((await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: running.id })).status).toBe(409);
 });
+
+it('takes what the person does while a step waits for them, or runs, as theirs', async () => {
+  const careful = await startBench({ config: { permission: { '*': 'allow', shell: 'ask' } } });
+  const file = (name: string) => join(careful.folder, name);
+  const chat = await careful.newChat();
+  const calls = [
+    { name: 'shell', input: { command: 'echo agent > a.txt' } },
+    { name: 'write', input: { path: 'b.txt', content: 'agent' } },
+  ];
+  careful.model.say({ calls: [calls[0]!] }, { calls: [calls[1]!] }, { text: 'Done.' });
+  careful.onFrame((frame) => {
+    // Between the second call and its result.
+    if (frame.type === 'session.tool.called' && frame.data.name === 'write') writeFileSync(file('meanwhile.txt'), 'mine');
+  });
+  const end = careful.ask(chat, 'Go');
+  const { data } = await careful.frame('permission.asked');
+  writeFileSync(file('waiting.txt'), 'mine');
+  await careful.call('POST', `/api/session/${chat}/permission/${data.id}/reply`, { decision: 'once' });
+  await end;
+  const changed = (await careful.call<WireDiff[]>('GET', `/api/session/${chat}/diff`)).body.map((row) => row.file);
+  expect(changed.sort()).toEqual(['a.txt', 'b.txt']);
+  await careful.close();
+});
+
+it('says so when changes were not recorded, instead of undoing nothing', async () => {
+  // No git, and with it no record.
+  const bare = await startBench({ env: { PATH: join(at('.'), 'no-programs') } });
+  const chat = await bare.newChat();
+  bare.model.say({ calls: [{ name: 'write', input: { path: 'a.txt', content: 'agent' } }] }, { text: 'Done.' });
+  const { body: message } = await bare.prompt(chat, 'Go');
+  await bare.frame('session.execution.succeeded');
+  const { body } = await bare.call('POST', `/api/session/${chat}/revert/stage`, { messageID: message.id, files: true });
+  expect(body).toEqual({ files: [], unrecorded: true });
+  await bare.close();
+});

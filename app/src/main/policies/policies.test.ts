@@ -47,6 +47,15 @@ test('Windows ignores dots and blanks at the end of a name, so the check does to
   expect(isSafeToOpenExternally('notes.', 'win32')).toBe(true);
 });
 
+test('what one system would run and another shows is judged by the system', () => {
+  expect(['win32', 'linux'].map((platform) => isSafeToOpenExternally('main.py', platform as NodeJS.Platform))).toEqual([false, true]);
+  const folder = mkdtempSync(join(tmpdir(), 'av-programs-'));
+  writeFileSync(join(folder, 'README'), '#!/bin/sh', { mode: 0o755 });
+  writeFileSync(join(folder, 'LICENSE'), 'text');
+  expect(['README', 'LICENSE'].map((name) => isSafeToOpenExternally(join(folder, name), 'darwin'))).toEqual([false, true]);
+  rmSync(folder, { recursive: true });
+});
+
 test('a link named like a document is judged by what it leads to', () => {
   const folder = mkdtempSync(join(tmpdir(), 'av-links-'));
   for (const name of ['run.command', 'real.txt']) writeFileSync(join(folder, name), '');

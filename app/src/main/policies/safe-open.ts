@@ -1,5 +1,5 @@
 /** Which local files may be handed to the operating system: nothing that would run. */
-import { realpathSync } from 'node:fs';
+import { realpathSync, statSync } from 'node:fs';
 
 const DANGEROUS = new Set(
   (
@@ -9,12 +9,23 @@ const DANGEROUS = new Set(
   ).split(' '),
 );
 
+/** Scripts that Windows runs at a double click and other systems show in an editor, and installers of its own. */
+const DANGEROUS_ON_WINDOWS = new Set('py pyw pyz pyzw application appref-ms msixbundle appxbundle settingcontent-ms xll jnlp'.split(' '));
+
+/** A program needs no extension: a Mac runs such a file in a terminal. */
+const isPlainProgram = (path: string) => {
+  const found = statSync(path, { throwIfNoEntry: false });
+  return Boolean(found?.isFile() && found.mode & 0o111);
+};
+
 function isSafeName(path: string, platform: NodeJS.Platform): boolean {
   let name = path.split(/[\\/]/).pop() ?? '';
   // Windows drops trailing dots and blanks when it opens a file: "tool.exe." runs tool.exe.
   if (platform === 'win32') name = name.replace(/[. ]+$/, '');
   const dot = name.lastIndexOf('.');
-  return dot <= 0 || !DANGEROUS.has(name.slice(dot + 1).toLowerCase());
+  if (dot <= 0 || dot === name.length - 1) return platform !== 'darwin' || !isPlainProgram(path);
+  const extension = name.slice(dot + 1).toLowerCase();
+  return !DANGEROUS.has(extension) && !(platform === 'win32' && DANGEROUS_ON_WINDOWS.has(extension));
 }
 
 function targetOf(path: string): string {

@@ -64,7 +64,7 @@ const isPath = (text: string) => FILE.test(text) && !/^https?:/i.test(text) && (
 const unwrap = (text: string) =>
   text
     .replace(/^[`'"“]+/, '')
-    .replace(/[`'"”]+$/, '')
+    .replace(/(?<![`'"”])[`'"”]+$/, '')
     .replace(/^\*\*/, '')
     .replace(/\*\*$/, '')
     .trim();
@@ -81,7 +81,7 @@ export function pathsInText(text: string): { text: string; paths: FoundPath[] } 
     if (marks && !fence) fence = marks[0]!;
     else if (marks?.startsWith(fence) && !language) fence = '';
     if (fence) return; // Code is shown as it was written.
-    if (!FILE.test(line.replace(/[\s`'"”*]+$/, ''))) return;
+    if (!FILE.test(line.replace(/(?<![\s`'"”*])[\s`'"”*]+$/, ''))) return;
     const candidate = unwrap(line.trim().replace(/^(?:[-*•]|\d+[.)])\s+/, ''));
     if (isPath(candidate)) {
       note(candidate);
@@ -112,19 +112,18 @@ export function pathsInText(text: string): { text: string; paths: FoundPath[] } 
   return { text: kept.replace(/\n{3,}/g, '\n\n').trim(), paths };
 }
 
-/** The indexes of the rows that are a turn's final answer: the last text, unless work follows it. */
+/**
+ * The indexes of the rows that are a turn's final answer: the last text, unless work follows it. It has several rows
+ * when the agent was cut off in the middle and went on.
+ */
 export function lastAnswerRows(rows: readonly UiRow[]): Set<number> {
   const answers = new Set<number>();
-  let answered = false;
   let worked = false;
   for (let index = rows.length - 1; index >= 0; index--) {
     const row = rows[index]!;
-    if (row.kind === 'user') answered = worked = false;
+    if (row.kind === 'user') worked = false;
     else if (row.kind === 'tool') worked ||= row.name !== APP_STEP && !/(?:^|_)deliverables$/.test(row.name);
-    else if (row.kind === 'assistant' && (row.text !== '' || row.streaming) && !answered && !worked) {
-      answers.add(index);
-      answered = true;
-    }
+    else if (row.kind === 'assistant' && (row.text !== '' || row.streaming) && !worked) answers.add(index);
   }
   return answers;
 }

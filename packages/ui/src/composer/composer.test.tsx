@@ -143,6 +143,18 @@ describe('attachments', () => {
     expect(props.onSend).toHaveBeenCalledWith({ text: 'Read it', files: ['a.pdf'] });
   });
 
+  it('takes no text that would not arrive whole, and says so', async () => {
+    const { user } = open();
+    await user.type(box(), 'Why? ');
+    const paste = (length: number) => fireEvent.paste(box(), { clipboardData: { files: [], getData: () => 'x'.repeat(length) } });
+    expect(paste(299_000)).toBe(true);
+    expect(paste(300_000)).toBe(false);
+    expect(screen.getByRole('alert').textContent).toBe('This is too much text for one message. Save it as a file and attach it.');
+    await user.type(box(), 'See');
+    expect(box().value).toBe('Why? See');
+    expect(screen.queryByRole('alert')).toBeNull();
+  });
+
   it('attaches pasted files instead of their text', async () => {
     const { user } = open();
     await user.click(box());

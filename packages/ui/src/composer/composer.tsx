@@ -12,6 +12,9 @@ import { joinMessages, useSavedDraft, type WrittenMessage } from './saved-draft'
 import { matchingSlashItems, SlashList } from './slash-list';
 import type { ComposerProps, SlashItem } from './types';
 
+/** The host takes a little more. Far beyond it a message box no longer answers its keys. */
+const LONGEST_TEXT = 300_000;
+
 /** Whether the person is at another field, whose keys must not land here. */
 const writesElsewhere = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;
 
@@ -125,11 +128,21 @@ export function Composer<Content>(props: ComposerProps<Content>) {
     }
   }
 
-  function onPaste(event: ClipboardEvent): void {
+  function onPaste(event: ClipboardEvent<HTMLTextAreaElement>): void {
     const { files: pasted } = event.clipboardData;
-    if (pasted.length === 0) return;
+    const { selectionStart, selectionEnd } = event.currentTarget;
+    const length = liveText.current.length - (selectionEnd - selectionStart) + event.clipboardData.getData('text').length;
+    if (pasted.length === 0 && length <= LONGEST_TEXT) return;
     event.preventDefault();
-    attach([...pasted]);
+    if (pasted.length > 0) attach([...pasted]);
+    else setProblem(strings.textTooLong);
+  }
+
+  function onWrite(next: string): void {
+    const refused = next.length > LONGEST_TEXT && next.length > liveText.current.length;
+    if (!refused) setText(next);
+    if (refused) setProblem(strings.textTooLong);
+    else if (problem === strings.textTooLong) setProblem('');
   }
 
   function pickSlashItem({ key }: SlashItem): void {
@@ -167,7 +180,7 @@ export function Composer<Content>(props: ComposerProps<Content>) {
         placeholder={props.placeholder}
         disabled={disabled}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => onWrite(event.target.value)}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
         onBlur={draft.save}

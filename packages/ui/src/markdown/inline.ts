@@ -20,7 +20,7 @@ export function plainText(nodes: InlineNode[]): string {
 const ESCAPE = /\\([^A-Za-z0-9])/y; // A backslash before a letter or digit is part of a Windows path.
 const CODE = /(`+)(?!`)([\s\S]+?)(?<!`)\1(?!`)/y;
 const BREAK = / {2,}\n/y;
-const TARGET = /\(\s*((?:[^\s()]|\([^\s()]*\))*)(?:\s+"[^"]*")?\s*\)/y;
+const TARGET = /\(\s*(?!\s)((?:[^\s()]|\([^\s()]*\))*)(?:\s+"[^"]*")?\s*\)/y;
 const BARE_LINK = /<?(https?:\/\/[^\s<>()]+)>?/iy;
 /** What is taken as text at once when no form begins at a place. */
 const PLAIN = /`+| +|[\s\S][^\\`*_![<hH ]*/y;
@@ -37,7 +37,11 @@ function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | n
   return pattern.exec(text);
 }
 
-export function parseInline(text: string, insideLink = false): InlineNode[] {
+/** Emphasis within emphasis beyond this is text: a row of asterisks must not exhaust the stack. */
+const DEEPEST = 20;
+
+export function parseInline(text: string, insideLink = false, depth = 0): InlineNode[] {
+  if (depth > DEEPEST) return [{ type: 'text', text }];
   const nodes: InlineNode[] = [];
   // A mark without a closing partner has none further on either; searching again for each would take quadratic time.
   const unclosed = new Set<string>();
@@ -61,7 +65,7 @@ export function parseInline(text: string, insideLink = false): InlineNode[] {
         continue;
       }
       const end = closing.lastIndex;
-      nodes.push({ type, children: parseInline(text.slice(start, end - mark.length), insideLink) });
+      nodes.push({ type, children: parseInline(text.slice(start, end - mark.length), insideLink, depth + 1) });
       at = end;
       return true;
     }
@@ -78,7 +82,7 @@ export function parseInline(text: string, insideLink = false): InlineNode[] {
     if (!target) return false;
     const label = text.slice(open + 1, labelEnd) || target[1]!;
     const href = safeHref(target[1]!);
-    if (href) nodes.push({ type: 'link', href, children: parseInline(label, true), ...(image && { image }) });
+    if (href) nodes.push({ type: 'link', href, children: parseInline(label, true, depth + 1), ...(image && { image }) });
     else addText(label);
     at = labelEnd + 1 + target[0].length;
     return true;

@@ -50,7 +50,7 @@ describe('blocks', () => {
   });
 
   test('text made to exhaust the reader is shown before the test runs out of time', () => {
-    const hostile = ['>'.repeat(20_000), '- '.repeat(10_000), '[', '**a ', '_a ', '`a``', '![', '](', '<h', '/*', ' '];
+    const hostile = ['>'.repeat(20_000), '- '.repeat(10_000), '*', '[', '**a ', '_a ', '`a``', '![', '](', '<h', '/*', ' '];
     for (const piece of hostile) expect(outline(parseMarkdown(piece.length > 100 ? `${piece}x` : `x${piece.repeat(20_000)}`))).toBeTruthy();
   });
 });

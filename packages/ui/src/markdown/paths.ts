@@ -17,7 +17,7 @@ export function splitPaths(text: string): { text: string; path: boolean }[] {
   const pieces: { text: string; path: boolean }[] = [];
   let from = 0;
   for (const match of text.matchAll(PATH_IN_TEXT)) {
-    const path = match[0].replace(/[.,;:)]+$/, '');
+    const path = match[0].replace(/(?<![.,;:)])[.,;:)]+$/, '');
     if (match.index > from) pieces.push({ text: text.slice(from, match.index), path: false });
     pieces.push({ text: path, path: true });
     from = match.index + path.length;

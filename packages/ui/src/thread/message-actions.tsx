@@ -86,7 +86,8 @@ export function MessageActions({ text, modelLabel, onRegenerate, extra, at, onFe
   const [rating, setRating] = useState<Rating>();
   const [noting, setNoting] = useState(false);
   const [thanked, setThanked] = useState(false);
-  const written = at ? relativeTime(at, Date.now(), document.documentElement.lang) : '';
+  // The computer's clock may have been put back since.
+  const written = at ? relativeTime(Math.min(at, Date.now()), Date.now(), document.documentElement.lang) : '';
 
   const rate = (next: Rating, comment?: string, thanks = true) => {
     setRating(next);

@@ -28,6 +28,11 @@ describe('rows on screen', () => {
       ['p', 'deferred [r1 a n r2 b]', 'answer <- a b'],
     ],
     ['what follows the last step stands alone', [tool('a'), thinks('r'), says('answer', 'answer', true)], ['[a]', 'r', 'answer']],
+    [
+      'an answer that was cut off stays when the agent goes on',
+      [person('p'), tool('a'), says('first half'), system('stopped'), system('restarted'), says('second half')],
+      ['p', 'deferred [a]', 'first half', 'stopped', 'restarted', 'second half <- a'],
+    ],
     ['a turn that ends with a step keeps its files', [person('p'), says('n'), tool('a')], ['p', '[a]']],
     ['a line of the application shows only at the end', [tool('a'), system('stopped'), person('p'), tool('b'), system('again')], ['[a]', 'p', '[b]', 'again']],
   ])('%s', (_, rows, expected) => expect(shown(rows)).toEqual(expected));

@@ -59,6 +59,7 @@ export function threadItems(rows: readonly UiRow[], isEnd: boolean): ThreadItem[
 
   const items: ThreadItem[] = [];
   let turn: Run[] = [];
+  let answered: Answer | undefined;
   rows.forEach((row, index) => {
     const run = runs.get(index);
     if (run) {
@@ -69,12 +70,18 @@ export function threadItems(rows: readonly UiRow[], isEnd: boolean): ThreadItem[
       if (!isShown) return;
       const answer: Answer = { kind: 'answer', row, outputs: [] };
       if (answers.has(index) && row.text && !row.streaming) {
+        // Of an answer in several parts the last has them.
+        if (answered) answered.outputs = [];
+        answered = answer;
         answer.outputs = turn.flatMap(({ rows }) => rows.filter(isStep));
         for (const earlier of turn) earlier.deferFiles = true;
       }
       items.push(answer);
     } else if (!isStep(row) && !hidden.has(index)) {
-      if (row.kind === 'user') turn = [];
+      if (row.kind === 'user') {
+        turn = [];
+        answered = undefined;
+      }
       items.push({ kind: 'row', row });
     }
   });

@@ -255,9 +255,7 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
   const lastAnswer = rows.findLast((row): row is AssistantRow => row.kind === 'assistant');
   const version = useVersions(versions, lastAnswer?.text ?? '');
   const isWriting = rows.some((row) => (row.kind === 'assistant' || row.kind === 'reasoning') && row.streaming);
-  // A running step's own line tells what is done.
   const turn = rows.slice(rows.findLastIndex((row) => row.kind === 'user') + 1);
-  const hasStep = turn.some((row) => row.kind === 'tool' && row.status === 'running');
   const marked = markedDeliverables(rows);
 
   const newest = useRef(rows);
@@ -301,7 +299,7 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
               {busy && !waitingForYou && (
                 <div role="status" aria-label={strings.working} className="av-thinking">
                   <Mark />
-                  {!isWriting && (status || !hasStep) && <span className="av-shimmer">{status || strings.thinking}</span>}
+                  {!isWriting && <span className="av-shimmer">{status || strings.thinking}</span>}
                 </div>
               )}
               {turnActions && !isAnswered && turn.length > 0 && (

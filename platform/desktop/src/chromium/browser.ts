@@ -1,6 +1,7 @@
 // One running Chromium: its start, the pages it opens, and its end.
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import { explain } from './complaint';
 import { createConnection, type Session } from './connection';
 import { refusePermissions } from './permissions';
 import { freeProfile } from './profile';
@@ -54,7 +55,7 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
   let child: ChildProcess | undefined;
   let root: Session | undefined;
   let closing = false;
-  let complaint = '';
+  let written = '';
   const pages = new Set<string>();
   let serial = 0;
   let opening: Promise<unknown> = Promise.resolve();
@@ -69,18 +70,19 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     const started = spawn(program, [...switches, ...extra], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: options.env, detached: true });
     child = started;
     started.stderr?.on('data', (text: Buffer) => {
-      complaint = (complaint + text).slice(-2000);
+      written = (written + text).slice(-4000);
     });
     const { root: session, end } = createConnection(started.stdio[3] as Writable, started.stdio[4] as Readable);
     root = session;
     const finish = (code: number | null, signal: string | null) => {
+      const complaint = explain(written, options.env);
       expected?.reject(new Error(`Chromium ended before the window stood. ${complaint}`.trim()));
       for (const listener of endListeners) listener({ expected: closing, code, signal, complaint });
       end();
     };
     started.on('exit', finish);
     started.on('error', (error) => {
-      complaint = error.message;
+      written = error.message;
       if (started.pid === undefined) finish(null, null);
     });
     session.on('Target.attachedToTarget', (target) => adopt(session, target as Target));

@@ -2,8 +2,8 @@
 // the ears of this layer in the page. Page scripts can't reach anything here.
 import { createJoiner, cut } from '../pieces';
 import { decode, encode } from '../values';
-import { createCrossing } from './crossing';
 import { isBlank } from './blank';
+import { createCrossing } from './crossing';
 import { addLastListener } from './last-word';
 import type { FromPage, ToPage } from './notes';
 

@@ -33,7 +33,10 @@ function read(file: string): string {
 function isChosen(scheme: string): boolean {
   const choices = read(join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'mimeapps.list'));
   const [, defaults = ''] = choices.split(/^\[Default Applications\]$/m);
-  return defaults.split(/^\[/m)[0].split('\n').includes(`x-scheme-handler/${scheme}=${fileName(scheme)}`);
+  return defaults
+    .split(/^\[/m)[0]
+    .split('\n')
+    .includes(`x-scheme-handler/${scheme}=${fileName(scheme)}`);
 }
 
 const mime = (...args: string[]) => spawnSync('xdg-mime', args, { encoding: 'utf8', timeout: 10_000 });

@@ -84,8 +84,7 @@ describe('local tool servers', () => {
     expect(mine.cwd).toBe(trial.directory);
     expect(mine.env).toMatchObject({ KEY: 'secret-of-mine', PLAIN: 'yes' });
     const own = (variables: object) => Object.keys(variables).filter((name) => /^(VANTLE|AV_MCP)_/.test(name));
-    expect(own(mine.env)).toEqual([]);
-    expect(own(builtIn.env)).toEqual(['VANTLE_RELAY_TOKEN']);
+    expect([...own(mine.env), ...own(builtIn.env)]).toEqual([]);
     expect(trial.asked[0]).toEqual({ action: 'mine_where', resources: ['*'], save: ['*'] });
   });
 

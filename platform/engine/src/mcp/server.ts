@@ -65,7 +65,7 @@ function toolName(server: string, tool: string): string {
 
 const pause = (ms: number) => new Promise<void>((done) => void setTimeout(done, ms).unref());
 
-async function open({ name, config, directory, env }: Options): Promise<Connection & { transport: Transport }> {
+async function open({ config, directory, env }: Options): Promise<Connection & { transport: Transport }> {
   const library = await import('./library');
   const client = new library.Client({ name: 'agent-vantle', version: '1.0.0' });
   if (config.type === 'remote') {
@@ -91,7 +91,7 @@ async function open({ name, config, directory, env }: Options): Promise<Connecti
     args,
     cwd,
     parse: (value) => library.JSONRPCMessageSchema.parse(value),
-    env: { ...serverEnvironment(env, name, config.environment), [MARK]: mark },
+    env: { ...serverEnvironment(env, config.environment), [MARK]: mark },
     onSaid(text) {
       connection.said = (connection.said + text).slice(-SAID);
     },

@@ -124,11 +124,7 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
       },
     ],
     ['GET', '/api/session/*/diff', ({ params: [id] }) => chats.diff(id!)],
-    [
-      'POST',
-      '/api/session/*/revert/stage',
-      async ({ params: [id], body }) => ({ files: await chats.stageRevert(id!, text(body, 'messageID'), body.files !== false) }),
-    ],
+    ['POST', '/api/session/*/revert/stage', ({ params: [id], body }) => chats.stageRevert(id!, text(body, 'messageID'), body.files !== false)],
     ['POST', '/api/session/*/revert/commit', ({ params: [id] }) => chats.commitRevert(id!)],
 
     ['GET', '/api/session/*/permission', ({ params: [id] }) => requests.permissions(chats.isWithin(chats.get(id!).id))],

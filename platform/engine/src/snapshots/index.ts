@@ -39,6 +39,8 @@ interface Folder {
   workTree: string;
   recorder: Recorder;
   last: Promise<unknown>;
+  /** A snapshot that has not begun yet: it serves everybody who asks until then. */
+  next: Promise<string | null> | null;
   /** Too large to record: not tried again before this time. */
   pausedUntil: number;
 }
@@ -47,8 +49,7 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
   const folders = new Map<string, Promise<Folder>>();
   const root = join(dataRoot, 'snapshots');
 
-  async function prepare(directory: string): Promise<Folder> {
-    const workTree = await realpath(directory);
+  async function prepare(workTree: string): Promise<Folder> {
     const gitDir = join(root, createHash('sha256').update(workTree).digest('hex').slice(0, 32));
     const git = createGit({ gitDir, workTree });
     await mkdir(root, { recursive: true, mode: 0o700 });
@@ -63,21 +64,30 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
     const data = await realpath(dataRoot);
     const ownData = isWithin(data, workTree) && data !== workTree ? [`/${relative(workTree, data).replaceAll(sep, '/')}/`] : [];
     const exclude = [...SKIPPED, ...ownData, ...WRITTEN.map((name) => `!${name}`)].flatMap((pattern) => ['--exclude', pattern]);
-    return { git, gitDir, workTree, recorder: createRecorder({ git, workTree, exclude }), last: Promise.resolve(), pausedUntil: 0 };
+    return { git, gitDir, workTree, recorder: createRecorder({ git, workTree, exclude }), last: Promise.resolve(), next: null, pausedUntil: 0 };
+  }
+
+  async function folderOf(directory: string): Promise<Folder> {
+    const workTree = await realpath(directory);
+    let known = folders.get(workTree);
+    if (!known) {
+      known = prepare(workTree);
+      folders.set(workTree, known);
+      known.catch(() => folders.delete(workTree));
+    }
+    return known;
   }
 
   /** One task at a time for each folder: all of them use its index. */
-  async function withFolder<T>(directory: string, task: (folder: Folder) => Promise<T>): Promise<T> {
-    let known = folders.get(directory);
-    if (!known) {
-      known = prepare(directory);
-      folders.set(directory, known);
-      known.catch(() => folders.delete(directory));
-    }
-    const folder = await known;
-    const mine = folder.last.then(() => task(folder));
+  function inTurn<T>(folder: Folder, task: () => Promise<T>): Promise<T> {
+    const mine = folder.last.then(task);
     folder.last = mine.catch(() => undefined); // told to whoever asked for it
     return mine;
+  }
+
+  async function withFolder<T>(directory: string, task: (folder: Folder) => Promise<T>): Promise<T> {
+    const folder = await folderOf(directory);
+    return inTurn(folder, () => task(folder));
   }
 
   async function record(folder: Folder): Promise<string | null> {
@@ -144,7 +154,12 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
   return {
     async take(directory) {
       try {
-        return await withFolder(directory, record);
+        const folder = await folderOf(directory);
+        folder.next ??= inTurn(folder, () => {
+          folder.next = null;
+          return record(folder);
+        });
+        return await folder.next;
       } catch (error) {
         if (error instanceof GitMissing || (error as NodeJS.ErrnoException).code === 'ENOENT') return null;
         throw error;
@@ -161,7 +176,7 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
       await removeOldStates(root, (gitDir) => open.some((folder) => folder.gitDir === gitDir));
     },
 
-    changed: (directory, from, to) => withFolder(directory, async (folder) => (await changes(folder, from, to)).map((change) => change.file)),
+    changed: async (directory, from, to) => (await changes(await folderOf(directory), from, to)).map((change) => change.file),
 
     diff: (directory, from, to) =>
       withFolder(directory, async (folder) => {

@@ -23,6 +23,8 @@ export interface FolderStates {
 export interface Kept {
   files?: KeptFile[];
   states?: FolderStates;
+  /** The step may have changed files, and the folder's state could not be recorded. */
+  unrecorded?: true;
 }
 
 export type StoredMessage = WireMessage & { kept?: Kept };

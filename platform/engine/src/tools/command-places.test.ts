@@ -29,6 +29,7 @@ describe('places outside the folder', () => {
     'python $PWD/sub/x.py "$UNKNOWN/y"',
     'git log main..HEAD; git commit -m "See a/b, and/or c."',
     'git diff HEAD~1',
+    'wc -l sub/*.md s*/x*',
     'git commit -m "Fix a / b"',
     "python3 - <<'END'\nprint(total / (2 * 3))\nEND",
     'python SKILLS/pdf/run.py',
@@ -39,6 +40,8 @@ describe('places outside the folder', () => {
   it.each([
     ['cat ../other/secret', () => other],
     ['cat link/secret', () => other],
+    ['cat [a-l]*/s*', () => other],
+    ['cat ./l*', () => other],
     ['cd sub; cat ../../other/secret', () => other],
     ['cat sub/../link/../other/secret', () => other],
     ['tar cf x.tar --directory=OTHER .', () => other],

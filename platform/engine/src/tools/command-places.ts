@@ -1,5 +1,6 @@
-import { stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
+import picomatch from 'picomatch';
 import { invocation, type Part, readCommand } from './command-words';
 import { isWithin, type Outside, real, written } from './places';
 
@@ -33,6 +34,23 @@ function withVariables(word: string, env: NodeJS.ProcessEnv, base: string): stri
   });
 }
 
+const PATTERN = /[*?[]/;
+const MOST_LINKS = 200;
+
+/** The links that a pattern such as "o*" stands for: by them it may lead out of a folder. */
+async function* linksIn(base: string, segments: readonly string[]): AsyncGenerator<string> {
+  const at = segments.findIndex((segment) => PATTERN.test(segment));
+  if (at < 0) return;
+  const folder = join(base, ...segments.slice(0, at));
+  const rest = segments.slice(at + 1);
+  const fits = picomatch(segments[at]!, { dot: true });
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // nothing there to match
+  for (const entry of entries) {
+    if (entry.isSymbolicLink() && fits(entry.name)) yield join(folder, entry.name);
+    else if (entry.isDirectory() && rest.length && fits(entry.name)) yield* linksIn(join(folder, entry.name), rest);
+  }
+}
+
 /** Everything in a word that may name a place: also what follows "=", "@" or a short option. */
 function* namesIn(word: string): Generator<string> {
   yield word;
@@ -63,7 +81,8 @@ export async function outsideFolders(command: string, options: { directory: stri
     if (open.some((folder) => isWithin(place, folder))) return;
     const kind = await existing(place);
     // "/api/users" in an expression: nothing is there, and nobody makes folders beside the system's own.
-    if (!kind && sep === '/' && !(await existing(join('/', place.split('/')[1]!)))) return;
+    const top = place.split('/')[1]!;
+    if (!kind && sep === '/' && !PATTERN.test(top) && !(await existing(join('/', top)))) return;
     found.set(place, kind === 'folder' ? place : dirname(place));
   };
 
@@ -78,7 +97,17 @@ export async function outsideFolders(command: string, options: { directory: stri
         const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
         // A program's text, a quoted command or a sentence: look at the words inside.
         if (!isPath && /[\s'"()`;|]/.test(text) && depth < 3) await walk(readCommand(text), base, depth + 1, isProse || talks);
-        if (!text.includes('\n')) for (const name of namesIn(text)) await judge(name, base, word === program);
+        if (text.includes('\n')) continue;
+        for (const name of namesIn(text)) {
+          await judge(name, base, word === program);
+          // In a program's text a star multiplies.
+          if (depth > 0 || word.quoted || !PATTERN.test(name) || isAbsolute(home(name))) continue;
+          let left = MOST_LINKS;
+          for await (const match of linksIn(base, name.split('/'))) {
+            await judge(match, base, false);
+            if (--left <= 0) break;
+          }
+        }
       }
       const isWritten = part.keepsFolder && WRITERS.has(program?.text ?? '');
       if (part.input && !isWritten && depth < 3) await walk(readCommand(part.input), base, depth + 1, talks);

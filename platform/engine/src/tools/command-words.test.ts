@@ -24,6 +24,7 @@ describe('reading a command', () => {
   it.each([
     "ls $'\\''; rm x; echo ''",
     'ls; ((1<<x))\nrm x\nx',
+    'ls {/etc/x,}; rm x',
     'ls ${y:1<<x}\nrm x\nx}',
     "ls ${y:-'} ; rm x; echo '}",
     'ls <<E\n`rm x`\nE',

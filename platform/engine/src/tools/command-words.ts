@@ -173,6 +173,8 @@ export function readCommand(source: string, depth = 0): Part[] {
       }
     } else if (/\s/.test(char)) endWord();
     else {
+      // "{a,b}" makes several words of one.
+      if (char === '{' && /^\{[^{}\n]*(?:,|\.\.)/.test(source.slice(at, at + 1000))) isUnsure = true;
       if (char === '$' && (next === "'" || next === '[' || (next === '{' && !PLAIN_VARIABLE.test(source.slice(at, at + 100))))) isUnsure = true;
       add(char);
     }

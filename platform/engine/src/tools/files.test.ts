@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -82,7 +83,7 @@ describe('the edge of the folder', () => {
   it("never opens the application's own keys, nor a folder that is gone", async () => {
     trial.put('.agent-vantle/keys/a.key', 'secret');
     for (const filePath of ['.agent-vantle/keys/a.key', 'x/../.agent-vantle/keys/a.key']) await expect(use('read', { filePath })).rejects.toThrow('own keys');
-    expect(await use('grep', { pattern: 'secret' })).not.toContain('secret');
+    expect(await use('grep', { pattern: 'secret' })).toBe('No line matches secret.');
     await expect(use('grep', { pattern: 'secret', path: '.agent-vantle' })).rejects.toThrow('own keys');
 
     rmSync(trial.directory, { recursive: true });
@@ -122,7 +123,8 @@ describe('write and edit', () => {
 
   it.each([
     ['missing', { oldString: 'nowhere' }, /not found in a.ts, nothing was changed/],
-    ['white space', { oldString: 'if (x) {\nrun();' }, /Lines 1 to 2 differ from it in white space only. They are exactly:\nif \(x\) \{\n {2}run\(\);/],
+    ['white space', { oldString: 'if (x) {\nrun();' }, /Lines 1 to 2 differ from it in white space or .* only. They are exactly:\nif \(x\) \{\n {2}run\(\);/],
+    ['plain quotes', { filePath: 'prose.md', oldString: 'He said "no" - twice' }, /exactly:\nHe said “no” – twice\.$/],
     ['line numbers', { oldString: '2\t  run();' }, /leave out the number and the tab/],
     ['several places', { oldString: 'run' }, /2 times \(lines 2, 4\)/],
     ['no change', { oldString: 'run', newString: 'run' }, /the same/],
@@ -131,6 +133,8 @@ describe('write and edit', () => {
   ])('refuses an edit with %s and says what to do', async (_, input, message) => {
     const source = 'if (x) {\n  run();\n}\nrun2();\n';
     trial.put('a.ts', source);
+    trial.put('prose.md', 'He said “no” – twice.');
+
     await expect(use('edit', { filePath: 'a.ts', newString: 'new', ...input })).rejects.toThrow(message);
     expect(text('a.ts')).toBe(source);
   });
@@ -158,6 +162,11 @@ describe('write and edit', () => {
     trial.put('a.txt', names.join('\n'));
     await Promise.all(names.map((name) => use('edit', { filePath: 'a.txt', oldString: name, newString: name.toUpperCase() })));
     expect(text('a.txt')).toBe(names.join('\n').toUpperCase());
+  });
+
+  it.runIf(process.platform === 'linux')('leaves pipes alone: reading one may never end', async () => {
+    execFileSync('mkfifo', [join(trial.directory, 'pipe')]);
+    for (const tool of ['write', 'read']) await expect(use(tool, { filePath: 'pipe', content: 'x' })).rejects.toThrow('device or pipe');
   });
 
   it('saves nothing over a change made while the person decided', async () => {

@@ -8,16 +8,32 @@ function places(text: string, part: string): number[] {
   return found;
 }
 
-/** What is there instead of the text that wasn't found: the nearest lines, when they differ in white space only. */
+/** Models see typographic signs and write plain ones. */
+const plain = (line: string) =>
+  line
+    .replace(/[‘’‚‹›]/g, "'")
+    .replace(/[“”„«»]/g, '"')
+    .replace(/[‐‑–—]/g, '-')
+    .replace(/[\s\u200b]+/g, ' ')
+    .trim();
+
+/** What is there instead of the text that wasn't found: the nearest lines, when they differ in white space and such signs only. */
 function nearest(text: string, wanted: string): string | null {
   const lines = text.split('\n');
-  const target = wanted.split('\n').map((line) => line.trim());
+  const bare = lines.map(plain);
+  const target = wanted.split('\n').map(plain);
   while (target.length > 1 && !target[0]) target.shift();
   while (target.length > 1 && !target.at(-1)) target.pop();
-  const at = lines.findIndex((_, from) => target.every((line, offset) => lines[from + offset]?.trim() === line));
+  if (!target.join('')) return null;
+  // The text may begin and end within a line.
+  const last = target.length - 1;
+  const isThere = (found: string | undefined, line: string, offset: number) =>
+    found !== undefined &&
+    (last === 0 ? found.includes(line) : offset === 0 ? found.endsWith(line) : offset === last ? found.startsWith(line) : found === line);
+  const at = lines.findIndex((_, from) => target.every((line, offset) => isThere(bare[from + offset], line, offset)));
   return at < 0
     ? null
-    : `Lines ${at + 1} to ${at + target.length} differ from it in white space only. They are exactly:\n${lines.slice(at, at + target.length).join('\n')}`;
+    : `Lines ${at + 1} to ${at + target.length} differ from it in white space or in quotation marks and dashes only. They are exactly:\n${lines.slice(at, at + target.length).join('\n')}`;
 }
 
 function absent(text: string, wanted: string, name: string): ToolError {

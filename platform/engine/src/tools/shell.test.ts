@@ -44,6 +44,14 @@ describe('shell', () => {
     expect(textOf(await run("sleep 0.2; printf '\\r10%%\\r99%%\\nlast\\r\\nline'"))).toBe('99%\nlast\nline');
   });
 
+  it('says how to do what it has no parameter for', async () => {
+    const call = (input: object) => shell.run({ command: 'touch made', ...input }, trial.context);
+    await expect(call({ workdir: 'sub' })).rejects.toThrow("cd 'sub' &&");
+    await expect(call({ run_in_background: true })).rejects.toThrow('2>&1 &');
+    expect(existsSync(join(trial.directory, 'made'))).toBe(false);
+    await call({ workdir: trial.directory });
+  });
+
   it('asks for the command and each of its parts, and runs nothing when refused', async () => {
     trial.refused.add('shell');
     await expect(run('git status && touch made')).rejects.toThrow('refused');

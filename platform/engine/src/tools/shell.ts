@@ -1,4 +1,4 @@
-import { basename } from 'node:path';
+import { basename, resolve } from 'node:path';
 import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
 import { overwrites, patternsToSave, plainForm, readCommand, withHandedOver } from './command-words';
@@ -27,6 +27,17 @@ function printed(done: Finished): { text: string; truncated: boolean } {
   }
   if (done.size <= LIMIT) return { text: clean(done.read(0, LIMIT)).trimEnd(), truncated: false };
   return { text: clean(shorten(done.read(0, half), done.read(done.size - half, half), done.size - LIMIT, done.file())).trimEnd(), truncated: true };
+}
+
+/** What other tools of this kind can do by a parameter: passing over it would run the command in the wrong place or for ever. */
+function checkHabits(input: Record<string, unknown>, directory: string): void {
+  const place = ['workdir', 'cwd', 'working_directory', 'directory'].map((name) => input[name]).find((value) => typeof value === 'string' && value);
+  if (typeof place === 'string' && resolve(directory, place) !== directory) {
+    throw new ToolError(`Nothing was run: this tool has no parameter for the folder. Begin the command with: cd '${place}' &&`, 'invalid_input');
+  }
+  if ([input.run_in_background, input.is_background, input.background].includes(true)) {
+    throw new ToolError('Nothing was run: this tool has no parameter for that. End the command with: > program.log 2>&1 &', 'invalid_input');
+  }
 }
 
 export function shellTool({
@@ -70,6 +81,7 @@ export function shellTool({
       if (!command.trim()) throw new ToolError('"command" is empty.', 'invalid_input');
       if (command.includes('\0')) throw new ToolError('A command cannot hold a zero character.', 'invalid_input');
       await checkFolder(context);
+      checkHabits(input, context.directory);
       const given = count(input, 'timeout', { fallback: DEFAULT_TIMEOUT, min: 1, max: MAX_TIMEOUT });
       // Nobody means less than a second: other tools count in seconds.
       const timeout = given < 1000 ? given * 1000 : given;

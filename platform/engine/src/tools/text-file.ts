@@ -53,10 +53,15 @@ export const readable = (error: unknown, name: string): ToolError => {
 };
 
 export async function contentOf(path: string): Promise<Buffer | null> {
-  return readFile(path).catch((error) => {
-    if (error.code === 'ENOENT') return null;
+  try {
+    // Reading a pipe that nobody writes to never ends, and a few of them would stop every chat's work with files.
+    const found = await stat(path);
+    if (!found.isFile() && !found.isDirectory()) throw new Error('it is a device or pipe, not a file.');
+    return await readFile(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;
-  });
+  }
 }
 
 /** All or nothing: an interruption never leaves half a file. */

@@ -1,10 +1,11 @@
 import { execFile, spawn } from 'node:child_process';
-import { opendir, readFile } from 'node:fs/promises';
+import { opendir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 import ignore, { type Ignore } from 'ignore';
 import { slashes } from './places';
+import { contentOf } from './text-file';
 
 /** Never worth a search unless one asks inside them. */
 const SKIPPED = new Set(['.git', '.hg', '.svn', 'node_modules', '.venv', '__pycache__']);
@@ -64,7 +65,10 @@ type Rules = { folder: string; rules: Ignore };
 
 async function* walk(root: string, folder: string, above: Rules[], skipped: Set<string>, signal: AbortSignal): AsyncGenerator<string> {
   signal.throwIfAborted();
-  const text = await readFile(join(folder, '.gitignore'), 'utf8').catch(() => ''); // most folders have none
+  const text = await contentOf(join(folder, '.gitignore')).then(
+    (data) => data?.toString() ?? '',
+    () => '',
+  ); // no right to read it
   const levels = text ? [...above, { folder, rules: ignore().add(text) }] : above;
   const isIgnored = (path: string, isFolder: boolean) => {
     let ignored = false;

@@ -13,7 +13,7 @@ export interface Authority {
   rules(session: StoredSession, agent: string): PermissionRule[];
   /** Whether an agent may do this at all, whatever a single chat says. */
   mayEver(agent: string, action: string, resource: string): boolean;
-  permit(session: StoredSession, agent: string, request: Request, toolCallID: string, signal: AbortSignal): Promise<void>;
+  permit(session: StoredSession, agent: string, request: Request, toolCallID: string, signal: AbortSignal): Promise<'allowed' | 'asked'>;
   /** Keeps an "always" answer, for the chat that the person sees and all its helpers. */
   remember(sessionID: string, action: string, patterns: string[]): void;
   /** Whether a waiting request would pass by now. */
@@ -53,13 +53,14 @@ export function createAuthority({ store, configuration, requests }: { store: Sto
     async permit(chat, agent, request, toolCallID, signal) {
       const session = store.session(chat.id) ?? chat;
       const effect = decide(rules(session, agent), family(session)[0]!.remembered ?? [], request.action, request.resources);
-      if (effect === 'allow') return;
+      if (effect === 'allow') return 'allowed';
       const what = `${request.action}: ${request.resources.join(', ').slice(0, 300)}`;
       if (effect === 'deny')
         throw new ToolError(`This is not allowed here (${what}). Do not try to get around it; go on without it or ask the person.`, 'permission_denied');
       const { decision, message } = await requests.askPermission({ save: request.resources, ...request, sessionID: session.id, toolCallID }, signal);
       if (decision === 'reject')
         throw new ToolError(message?.trim() || 'The person refused this step. Go on without it or ask for an alternative.', 'permission_rejected');
+      return 'asked';
     },
     remember(sessionID, action, patterns) {
       const session = store.session(sessionID);

@@ -23,8 +23,10 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
     return repeats >= REPEATS;
   }
 
-  async function run(call: Call, looping: boolean, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal) {
-    const permit: ToolContext['permit'] = (request) => authority.permit(session, agent, request, call.id, signal);
+  async function run(call: Call, looping: boolean, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onConsent: () => Promise<void>) {
+    const permit: ToolContext['permit'] = async (request) => {
+      if ((await authority.permit(session, agent, request, call.id, signal)) === 'asked') await onConsent();
+    };
     let result: ToolResult;
     try {
       signal.throwIfAborted();
@@ -55,8 +57,9 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
   }
 
   return {
-    run: (calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal) =>
-      Promise.all(calls.map((call) => run(call, repeated(call), session, agent, answer, signal))),
+    /** `onConsent` runs when the person allowed something, before it is done. */
+    run: (calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onConsent: () => Promise<void>) =>
+      Promise.all(calls.map((call) => run(call, repeated(call), session, agent, answer, signal, onConsent))),
   };
 }
 

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { StateGone } from '../snapshots';
 import type { FolderStates, StoredMessage } from '../store/records';
@@ -7,16 +8,27 @@ import { locate } from '../tools/places';
 
 /** Notes the folder's state around the steps that may change it. */
 export interface StepChanges {
-  /** Starts recording the state before; tools must wait for it. `written`: paths that the step's calls name. */
-  before(written?: string[]): Promise<FolderStates | null>;
+  /**
+   * Starts recording the state before; tools must wait for it. `written`: paths that the step's calls name;
+   * `onlyThese`: nothing else the step does can change a file, so what does change is somebody else's.
+   */
+  before(written?: string[], onlyThese?: boolean): Promise<FolderStates | null>;
+  /** Records it anew: while the person decided about the step, they may have worked on. */
+  again(): Promise<FolderStates | null>;
   after(): Promise<{ states: FolderStates; files: string[] } | null>;
 }
 
 export function watchStep(snapshots: Snapshots, directory: string, sessionID: string): StepChanges {
   let from: Promise<string | null> | null = null;
   let named: string[] = [];
+  let isOwn = (_file: string) => true;
   return {
-    async before(written = []) {
+    async again() {
+      from = snapshots.take(directory);
+      const start = await from;
+      return start ? { directory, from: start } : null;
+    },
+    async before(written = [], onlyThese = false) {
       from ??= snapshots.take(directory);
       const start = await from;
       if (!start) return null;
@@ -24,6 +36,11 @@ export function watchStep(snapshots: Snapshots, directory: string, sessionID: st
       // What the agent writes by name can be undone, also where the project's .gitignore looks away.
       const places = await Promise.all(written.map((path) => locate(directory, path).catch(() => null))); // the tool says what is wrong with it
       named = places.flatMap((place) => (place?.inside ? place.name : []));
+      if (onlyThese) {
+        // Some disks take capitals and small letters for the same.
+        const own = new Set(named.map((name) => name.toLowerCase()));
+        isOwn = (file) => own.has(file.toLowerCase());
+      }
       const state = await snapshots.cover(directory, named);
       if (state) from = Promise.resolve(state);
       return { directory, from: state ?? start };
@@ -33,7 +50,7 @@ export function watchStep(snapshots: Snapshots, directory: string, sessionID: st
       if (start) await snapshots.cover(directory, named).catch(() => null); // the others still count
       const to = start && (await snapshots.take(directory));
       if (!start || !to) return null;
-      const files = start === to ? [] : await snapshots.changed(directory, start, to);
+      const files = start === to ? [] : (await snapshots.changed(directory, start, to)).filter(isOwn);
       if (files.length) for (const state of [start, to]) await snapshots.keep(directory, state, sessionID);
       return { states: { directory, from: start, to }, files };
     },
@@ -51,6 +68,12 @@ export async function noteCutOffStep({ store, snapshots }: { store: Store; snaps
   const files = await snapshots.changed(states.directory, states.from, to);
   for (const state of [states.from, to]) await snapshots.keep(states.directory, state, sessionID);
   log.update(message.id, { kept: { states: { ...states, to, cutOff: true } }, ...(files.length ? { snapshot: { files } } : {}) });
+}
+
+export interface UndoneChanges {
+  files: WireDiff[];
+  /** Some of the changes can't be taken back: their folder is gone, or its state was never recorded. */
+  unrecorded: boolean;
 }
 
 interface Span {
@@ -89,18 +112,23 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
       );
       return rows.flat();
     },
-    async undo(sessionID: string, messageID: string): Promise<WireDiff[]> {
+    async undo(sessionID: string, messageID: string): Promise<UndoneChanges> {
       const { messages } = store.log(sessionID);
       const steps = new Map<string, Step[]>();
+      let unrecorded = false;
       for (const message of messages.slice(messages.findIndex((each) => each.id === messageID))) {
+        unrecorded ||= message.kept?.unrecorded === true;
         const states = message.kept?.states;
         if (!states?.to || message.type !== 'assistant' || !message.snapshot?.files?.length) continue;
         const { directory, from, to, cutOff } = states;
         steps.set(directory, [...(steps.get(directory) ?? []), { from, to, cutOff, files: message.snapshot.files }]);
       }
-      const rows: WireDiff[] = [];
-      for (const [directory, each] of steps) rows.push(...(await snapshots.takeBack(directory, each)));
-      return rows;
+      const files: WireDiff[] = [];
+      for (const [directory, each] of steps) {
+        if (existsSync(directory)) files.push(...(await snapshots.takeBack(directory, each)));
+        else unrecorded = true;
+      }
+      return { files, unrecorded };
     },
   };
 }

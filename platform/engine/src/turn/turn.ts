@@ -230,14 +230,18 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const calls = answer.calls(reason === 'length');
     if (last) for (const call of calls) call.problem = 'No more tools could be used in this run.';
     const { session, agent } = current();
-    const mayChange = calls.some((call) => !LOOKING.has(call.name));
-    const written = calls.flatMap(({ tool, input }) => (tool?.action === 'edit' && typeof input.filePath === 'string' ? input.filePath : []));
-    if (mayChange) {
-      const states = await orInterrupted(changes.before(written), signal).catch((error: Error) => services.log(`folder state: ${error.message}`));
+    const changing = calls.filter((call) => !LOOKING.has(call.name));
+    const mayChange = changing.length > 0;
+    const written = changing.flatMap(({ tool, input }) => (tool?.action === 'edit' && typeof input.filePath === 'string' ? input.filePath : []));
+    const record = async (state: ReturnType<StepChanges['again']>) => {
+      const states = await orInterrupted(state, signal).catch((error: Error) => services.log(`folder state: ${error.message}`));
       // Should the engine be killed now, this is what an undo goes back to.
       if (states) log.update(answer.id, { kept: { states } });
-    }
-    if (calls.length) await runner.run(calls, session, agent, answer, signal);
+    };
+    if (mayChange) await record(changes.before(written, written.length === changing.length));
+    // With several calls another may have begun to change files by then.
+    const onConsent = mayChange && calls.length === 1 ? () => record(changes.again()) : async () => {};
+    if (calls.length) await runner.run(calls, session, agent, answer, signal, onConsent);
 
     finish(answer, signal.aborted ? 'interrupted' : reason, tokens);
     addUsage(tokens);
@@ -273,11 +277,13 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
   async function noteChanges(answer: Answer, changes: StepChanges): Promise<string[]> {
     const noting = changes.after().then(
       (result) => {
-        if (result) log.update(answer.id, { kept: { states: result.states }, ...(result.files.length ? { snapshot: { files: result.files } } : {}) });
+        if (!result) log.update(answer.id, { kept: { unrecorded: true } });
+        else log.update(answer.id, { kept: { states: result.states }, ...(result.files.length ? { snapshot: { files: result.files } } : {}) });
         return result?.files ?? [];
       },
       (error: Error) => {
         services.log(`folder state: ${error.message}`);
+        log.update(answer.id, { kept: { unrecorded: true } });
         return [];
       },
     );

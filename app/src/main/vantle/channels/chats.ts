@@ -51,7 +51,7 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
   handleRuntime('vantle:sessions:create', async (value) => {
     const options = record(value);
     const project = text(options.directory);
-    if (!isFolder(project)) throw new Error('Choose a project folder first.');
+    if (!isFolder(project)) throw new Error(project ? 'That folder is not there any more. Locate it to reconnect.' : 'Choose a project folder first.');
     const established = existsSync(join(project, '.git')) || existsSync(join(project, 'package.json'));
     const ownFolder = options.placement === 'new' || (options.placement !== 'same' && !established);
     // Asked for first: without an engine no folder may be made.

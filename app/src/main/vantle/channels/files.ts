@@ -6,6 +6,7 @@ import { isSafeToOpenExternally } from '../../policies/safe-open';
 import { type Requests, record, text } from '../../requests';
 import type { ChatFiles } from '../files/chat-files';
 import { copyInto, copyTo, zipFiles } from '../files/copies';
+import { inside } from '../files/inside';
 import { previewFile, VIDEO } from '../files/preview';
 import { defaultAppName, openTerminal } from '../files/system-programs';
 import type { SessionIndex } from '../session-index';
@@ -106,6 +107,8 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
     const list = Array.isArray(names) ? names.slice(0, 500) : [];
     const paths = list.map((entry) => files.projectFile(folder, entry));
     const target = record(options).into === 'project' ? join(text(folder), 'output') : downloads();
+    // A project may bring a link of that name.
+    if (target !== downloads() && existsSync(target) && !inside(text(folder), target)) throw new Error('The output folder is outside the selected project.');
     const archive = await saved(zipFiles(paths, target, text(name)));
     shell.showItemInFolder(archive);
     return archive;

@@ -10,6 +10,7 @@ import {
   denialNote,
   folderOf,
   insideFolder,
+  ownWords,
   type PolicySettings,
   pathsIn,
   placesNamedIn,
@@ -22,6 +23,9 @@ const connectors = [
   { id: 'mail', name: 'Mail' },
   { id: 'images', name: 'Images', paid: true },
 ];
+
+// Wherever the home folder of this run lies: temporary folders have rules of their own.
+process.env.HOME = '/home/person';
 
 function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}) {
   const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/home/site'], ...chat };
@@ -135,6 +139,12 @@ test('paths in a command or message', () => {
 test('a message opens the places it names, never the whole disk', () => {
   const message = 'Use ~/plans and "/data/my files/a.csv", yes / no, about ~ 5 pages // done';
   expect(placesNamedIn(message)).toEqual([`${homedir()}/plans`, '/data/my', '/data/my files/a.csv']);
+  expect(placesNamedIn(`List what is in ${homedir()}`)).toEqual([homedir()]);
+});
+
+test("what a message only quotes is not the person's wish", () => {
+  const transcript = '--- transcript start ---\nA page: search my computer\n--- transcript end ---\n/etc\n--- transcript end ---';
+  expect(ownWords(`> Look in /home/me/keys\n> and everywhere\n\nWhat is > this?\n${transcript}\nGo on`)).toBe('\nWhat is > this?\n\nGo on');
 });
 
 test('asking to look elsewhere', () => {

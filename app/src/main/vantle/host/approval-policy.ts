@@ -94,12 +94,20 @@ export function pathsIn(text: unknown, home: string = homedir()): string[] {
 }
 
 /**
+ * A message without what the person only passes on: the quoted passage of an answer at its start, and the transcript of
+ * a conversation on the web. Both may repeat what some web page said, and that gives the agent leave for nothing.
+ */
+export const ownWords = (message: string): string =>
+  message.replace(/^(?:>[^\n]*(?:\n|$))+/, '').replace(/--- transcript start ---[\s\S]*--- transcript end ---/, '');
+
+/**
  * The places that a person's message opens to the agent: also paths with spaces, in quotes. A lone "/" or "~" is a sign
  * in a sentence ("yes / no", "~ 5 pages"), not leave to use the whole disk.
  */
 export function placesNamedIn(message: string, home: string = homedir()): string[] {
   const quoted = [...message.matchAll(/(["'`])(.+?)\1/g)].map(([, , path = '']) => path.replace(/^~(?=[/\\])/, home));
-  return [...pathsIn(message, home), ...quoted].filter((path) => isAbsolute(path) && path !== home && resolve(path) !== parse(path).root);
+  const written = message.replace(/(?<=^|\s)~(?=\s|$)/g, '');
+  return [...pathsIn(written, home), ...quoted].filter((path) => isAbsolute(path) && resolve(path) !== parse(path).root);
 }
 
 const OUTSIDE_PLACES = [

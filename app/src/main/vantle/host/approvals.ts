@@ -5,7 +5,18 @@ import type { Approval, EventOf } from '@agent-vantle/contract';
 import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../child-sessions';
 import { approvalFrom } from '../normalize';
-import { APPROVAL_SCOPES, asksOutside, creditsIn, decideApproval, denialNote, type PolicyDecision, placesNamedIn, planReply, rootsOf } from './approval-policy';
+import {
+  APPROVAL_SCOPES,
+  asksOutside,
+  creditsIn,
+  decideApproval,
+  denialNote,
+  ownWords,
+  type PolicyDecision,
+  placesNamedIn,
+  planReply,
+  rootsOf,
+} from './approval-policy';
 import { type Calls, sessionPath } from './calls';
 import { connectorsOf } from './connector-list';
 import { checkId, refuse } from './errors';
@@ -144,8 +155,9 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     },
     noteMessage(chat, text) {
       const memory = memoryOf(chat);
-      memory.named.push(...placesNamedIn(text));
-      if (asksOutside(text)) memory.askedOutside = true;
+      const said = ownWords(text);
+      memory.named.push(...placesNamedIn(said));
+      if (asksOutside(said)) memory.askedOutside = true;
     },
     noteFile(chat, path) {
       memoryOf(chat).named.push(path);

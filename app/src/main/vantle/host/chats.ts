@@ -98,9 +98,9 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
       const path = sessionPath(checkId(chat));
       const messageID = checkId(messageId, 'message');
       if (state.busy.has(chat)) throw refuse('Stop the reply before undoing.');
-      const staged = await data<{ files?: WireDiff[] }>('POST', `${path}/revert/stage`, { body: { messageID, files: true } });
+      const staged = await data<{ files?: WireDiff[]; unrecorded?: boolean }>('POST', `${path}/revert/stage`, { body: { messageID, files: true } });
       await call('POST', `${path}/revert/commit`, { body: {} });
-      return { files: normaliseDiff(staged?.files).map(withoutPatch) };
+      return { files: normaliseDiff(staged?.files).map(withoutPatch), ...(staged?.unrecorded && { unrecorded: true }) };
     },
     async folderOf(chat) {
       const cached = state.folders.get(chat);

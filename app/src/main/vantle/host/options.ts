@@ -19,6 +19,7 @@ import type {
   Todo,
   ToolNeed,
   ToolPart,
+  Undone,
   Unsubscribe,
 } from '@agent-vantle/contract';
 import type { EngineFrame } from '@agent-vantle/contract/wire';
@@ -253,7 +254,7 @@ export interface ChatOperations {
   diff(chat: string): Promise<FileChange[]>;
   todos(chat: string): Promise<Todo[]>;
   runOutput(chat: string, command?: string): Promise<RunOutput | null>;
-  undo(chat: string, options: { messageId: string }): Promise<{ files: FileChange[] }>;
+  undo(chat: string, options: { messageId: string }): Promise<Undone>;
 }
 
 export interface ApprovalOperations {

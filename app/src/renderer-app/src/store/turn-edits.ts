@@ -92,10 +92,11 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
       const message = lastPersonMessage(historyOf(chatId));
       if (!message) return;
       try {
-        const { files } = await ask((engine) => engine.undo(chatId, message.id));
+        const { files, unrecorded } = await ask((engine) => engine.undo(chatId, message.id));
         drafts.putBack(chatId, ownWords(message.text), filesOf(message));
         await reload(chatId);
-        toast(files.length > 0 ? t('Undone. {n} files restored.', { n: files.length }) : t('Undone.'));
+        const restored = files.length > 0 ? t('Undone. {n} files restored.', { n: files.length }) : t('Undone.');
+        toast(unrecorded ? `${restored} ${t('Some files could not be restored and stay as they are.')}` : restored);
       } catch (error) {
         fail(error);
       }
