@@ -28,6 +28,8 @@ export default defineConfig({
           environment: 'jsdom',
           include: ['packages/ui/**/*.test.{ts,tsx}', 'app/src/renderer-app/**/*.test.{ts,tsx}'],
           exclude: ['**/node_modules/**', '**/build/**'],
+          // Loading React and the page's environment anew for each file would take most of the time.
+          isolate: false,
           ...PATIENT,
         },
       },

@@ -102,14 +102,15 @@ export async function bench(): Promise<Figure[]> {
   const engine = await startBench({ program });
   try {
     const delay = await deltaDelay(engine);
-    const listing = await listMessages(engine);
+    const listings: number[] = [];
+    for (let round = 0; round < 5; round++) listings.push(await listMessages(engine));
     const stopping = await interruption(engine);
     const silence = await manyChats(engine, 20);
     const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${engine.engine.pid}/status`, 'utf8'))?.[1]) / 1024;
     return [
       { name: 'engine: ready after start', value: median(starts), unit: 'ms', limit: 500 },
       { name: 'engine: delta from model to client (median)', value: delay, unit: 'ms', limit: 5 },
-      { name: 'engine: list a chat of 500 messages', value: listing, unit: 'ms', limit: 50 },
+      { name: 'engine: list a chat of 500 messages (median)', value: median(listings), unit: 'ms', limit: 50 },
       { name: 'engine: stop a turn with a stubborn command', value: stopping, unit: 'ms', limit: 1000 },
       { name: 'engine: longest gap in 20 chats streaming at once', value: silence, unit: 'ms', limit: 250 },
       { name: 'engine: memory after 20 chats', value: memory, unit: 'MB', limit: 250 },

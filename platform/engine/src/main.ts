@@ -14,6 +14,12 @@ function isGone(pid: number): boolean {
   }
 }
 
+/** An orderly exit waits for file operations, and one on a lost network drive or an unused pipe never ends. */
+function leave(code: number): void {
+  if (process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'))) process.kill(process.pid, 'SIGKILL');
+  else process.exit(code);
+}
+
 function main(): void {
   const { values, positionals } = parseArgs({
     allowPositionals: true,
@@ -34,7 +40,7 @@ function main(): void {
     ending = true;
     server.close();
     const limit = new Promise((resolve) => setTimeout(resolve, 3000));
-    void Promise.race([engine.close().catch((error) => log(`stopping: ${error.message}`)), limit]).then(() => process.exit(code));
+    void Promise.race([engine.close().catch((error) => log(`stopping: ${error.message}`)), limit]).then(() => leave(code));
   };
   // When the starting process is gone, so is the reader of this output: the first line finds out about one that went
   // before this program was up.

@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WireMcpStatus, WirePty } from '@agent-vantle/contract/wire';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
@@ -240,4 +240,13 @@ it.each([0, 1500])('ends itself when its parent is gone, %i ms after its start',
   const pid = await new Promise<number>((resolve) => parent.stdout.on('data', (text) => resolve(Number(text))));
   const runs = () => existsSync(`/proc/${pid}`) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
   await expect.poll(runs, { timeout: 10_000 }).toBe(false);
+});
+
+it.runIf(process.platform === 'linux')('ends although a file operation never does', async () => {
+  const stuck = await startBench({ config: { skills: { paths: ['skills'] } } });
+  mkdirSync(join(stuck.folder, 'skills/lost'), { recursive: true });
+  execFileSync('mkfifo', [join(stuck.folder, 'skills/lost/SKILL.md')]);
+  void stuck.call('GET', '/api/skill').catch(() => {}); // never answered
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await stuck.close();
 });

@@ -19,6 +19,7 @@ import type {
   ToolFile,
   ToolPart,
 } from '@agent-vantle/contract';
+import { isUntitled } from './titles';
 
 export const EDIT_TOOLS = ['write', 'edit', 'apply_patch', 'patch', 'multiedit'];
 /** The plan tool, bare or with its tool server's prefix. */
@@ -306,7 +307,8 @@ export function normaliseSession(session: unknown, busy = false): Session {
   return {
     id: str(record.id, ID),
     directory: str(fields(record.location).directory, PATH),
-    title: str(record.title, 300),
+    // A chat that nobody has named yet has the engine's own words there.
+    title: isUntitled(record.title) ? '' : str(record.title, 300),
     model: modelId(record.model),
     agent: str(record.agent) || 'build',
     createdAt,

@@ -13,11 +13,11 @@ const words = {
   list: 'Queued messages',
 };
 
-function open(texts: string[]) {
+function open(texts: string[], onRemove: (id: string) => void = () => undefined) {
   const onMove = vi.fn();
   const nothing = () => undefined;
   const items = texts.map((text, n) => ({ id: `q${n}`, text }));
-  render(<QueueBar items={items} words={words} onMove={onMove} onEdit={nothing} onRemove={nothing} onClear={nothing} />);
+  render(<QueueBar items={items} words={words} onMove={onMove} onEdit={nothing} onRemove={onRemove} onClear={nothing} />);
   return onMove;
 }
 
@@ -60,4 +60,13 @@ it('moves a message by its handle, but not onto itself', () => {
     fireEvent.drop(rows[to]!, { dataTransfer });
   }
   expect(onMove.mock.calls).toEqual([[0, 2]]);
+});
+
+it('takes a double click for one: another message has come to its place by then', () => {
+  const onRemove = vi.fn();
+  open(['One', 'Two'], onRemove);
+  const [first, second] = screen.getAllByRole('button', { name: 'Remove' });
+  fireEvent.click(first!, { detail: 1 });
+  fireEvent.click(second!, { detail: 2 });
+  expect(onRemove).toHaveBeenCalledExactlyOnceWith('q0');
 });

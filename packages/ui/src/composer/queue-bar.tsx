@@ -92,7 +92,8 @@ export function QueueBar({ items, words, onEdit, onRemove, onRunNow, onMove, onC
             >
               {text || words.attachment}
             </button>
-            <span className="av-queue__actions">
+            {/* Another message takes the place of one that leaves: the second half of a double click is not for it. */}
+            <span className="av-queue__actions" onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}>
               <button type="button" className="av-textbtn" onClick={() => onEdit(id)}>
                 {words.edit}
               </button>

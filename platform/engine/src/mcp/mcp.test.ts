@@ -42,7 +42,7 @@ const env = { ...process.env, VANTLE_PASSWORD: 'password', VANTLE_RELAY_TOKEN: '
 const local = (...args: string[]): WireMcpServer => ({ type: 'local', command: [process.execPath, program, ...args], environment: { KEY: 'secret-of-mine' } });
 const shell = (script: string): WireMcpServer => ({ type: 'local', command: ['sh', '-c', script] });
 const start = (servers: Record<string, WireMcpServer>, limits = {}) => {
-  hub = createMcpHub({ env, servers, log: (message) => logs.push(message), ...limits });
+  hub = createMcpHub({ env, servers, log: (message) => logs.push(message), patience: 15_000, ...limits });
 };
 const call = async (name: string, input = {}) => {
   const tool = (await hub.tools(trial.directory)).find((each) => each.name === name);

@@ -1,7 +1,7 @@
 /** Requests about chats: listing, sending, stopping, approvals and questions. */
 import { existsSync, statSync } from 'node:fs';
 import { readdir, rmdir } from 'node:fs/promises';
-import { isAbsolute, join, resolve } from 'node:path';
+import { basename, isAbsolute, join, resolve } from 'node:path';
 import type { ApprovalDecision, ApprovalScope, PromptRequest } from '@agent-vantle/contract';
 import { type Requests, record, text } from '../../requests';
 import { type ChatFiles, chatFolder } from '../files/chat-files';
@@ -74,7 +74,10 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
     const attached = (Array.isArray(prompt.files) ? prompt.files : [])
       .slice(0, 20)
       .map((file) => ({ path: text(record(file).path), name: text(record(file).name, 200) }))
-      .filter(({ path }) => isAbsolute(path) && existsSync(path));
+      .filter(({ path }) => isAbsolute(path));
+    // Without it the agent would answer to something else than the person asked.
+    const gone = attached.find(({ path }) => !existsSync(path));
+    if (gone) throw new Error(`${gone.name || basename(gone.path)} is not there any more. Remove it from the message or attach it again.`);
     for (const { path } of attached) files.rememberAttachment(path);
     const designStyle = text(prompt.designStyle, 41);
     return host().sessions.promptAsync(id(prompt.id), {

@@ -41,7 +41,7 @@ const OWN_WORDS = new Set(['external_directory', 'doom_loop']);
 /** What the request is worded from. */
 export const askedAs = ({ action }: Approval, step: ToolPart | undefined) => (step && !OWN_WORDS.has(action) ? step.tool : action);
 
-/** Marks that turn the direction of writing could make a command read as another one. */
+/** Marks that turn the direction of writing could make a command or a file's name read as another one. */
 const legible = (text: string) =>
   text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`);
 
@@ -87,10 +87,10 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
   };
   const request = {
     action,
-    title: words.template ? t(words.template, words.params) : words.title,
+    title: legible(words.template ? t(words.template, words.params) : words.title),
     ...(command ? { command } : {}),
     ...(words.connector ? { connector: words.connector } : {}),
-    files: metadata.files as Parameters<typeof ApprovalCard>[0]['request']['files'],
+    files: metadata.files?.map((change) => ({ ...change, path: legible(change.path) })) as Parameters<typeof ApprovalCard>[0]['request']['files'],
   };
   return onOpen ? <ApprovalLine request={request} onOpen={onOpen} /> : <ApprovalCard request={request} place={place} onReply={reply} />;
 }
