@@ -60,7 +60,14 @@ export async function openApplication({ env = {} }: { env?: NodeJS.ProcessEnv } 
   }
 
   async function attach(port: number): Promise<Pick<Running, 'browser' | 'page'>> {
-    const browser = await until('the window', () => chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => null));
+    const address = `http://127.0.0.1:${port}`;
+    // Whoever takes hold of a window while its first page gives way to the next may wait for an answer for ever.
+    const stands = async () => {
+      const targets = (await (await fetch(`${address}/json/list`)).json()) as { type: string; url: string }[];
+      return targets.some(({ type, url }) => type === 'page' && url.startsWith('https://app.'));
+    };
+    await until('the window', () => stands().catch(() => false), 60);
+    const browser = await until('a hand on the window', () => chromium.connectOverCDP(address, { timeout: 10_000 }).catch(() => null), 60);
     const page = await until('the page', () =>
       browser
         .contexts()

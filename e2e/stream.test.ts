@@ -106,9 +106,11 @@ test('a page loaded in the middle of an answer shows all of it, and the queue go
   await startChat('Task 4');
   await shown('d030');
   await say('Task 5');
-  await page.evaluate(() => setTimeout(() => location.reload()));
-  await page.locator('html[data-app-ready="1"]').waitFor({ state: 'detached' });
-  await page.locator('html[data-app-ready="1"]').waitFor();
+  await page.evaluate(() => {
+    document.documentElement.dataset.before = '1';
+    setTimeout(() => location.reload());
+  });
+  await page.locator('html[data-app-ready="1"]:not([data-before])').waitFor();
   await openChat('Task 4');
   await shown('d030');
   const faults = await watch();

@@ -42,14 +42,21 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-test('an allowance that ends in the middle of an answer leaves its words, and the next message goes on', async () => {
-  await startChat('Tell a tale', 'pace 10\nsay Once upon a time\nfail 402 weekly_quota_exceeded');
+test('an allowance that ends in the middle of an answer leaves its words, and what waits goes out after the next success', async () => {
+  await startChat('Tell a tale', 'call write {"filePath": "tale.txt", "content": "The tide"}\n---\nsay Once upon a time\nfail 402 weekly_quota_exceeded');
+  await button('Allow once').waitFor();
+  await say('Then a poem');
+  await button('Allow once').click();
   await page.getByText('Your allowance is used up').waitFor();
   await answered('Once upon a time');
-  await app.model.script('say there was a tide.', { match: 'go on' });
-  await say('Please go on');
-  await answered('there was a tide.');
-  await expect.poll(() => page.getByText('Your allowance is used up').count()).toBe(0);
+  await page.getByRole('listitem').filter({ hasText: 'Then a poem' }).waitFor();
+  await app.model.script('say There was a tide.', { match: 'Tell a tale' });
+  await app.model.script('say It came and went.', { match: 'Then a poem' });
+  await button('Try again').click();
+  await answered('There was a tide.');
+  await answered('It came and went.');
+  expect(await thread().locator('.av-bubble').allTextContents()).toEqual(['Tell a tale', 'Then a poem']);
+  expect(await page.getByText('Your allowance is used up').count()).toBe(0);
 });
 
 test('a model that answers nothing at all is no success, and one click tries again', async () => {

@@ -42,7 +42,7 @@ export interface PromptRequest {
 
 export interface Undone {
   files: FileChange[];
-  /** Work was taken back whose file changes nobody had recorded: those files stay as they are. */
+  /** Some files stay as they are: nobody had recorded their changes, or somebody went on with them. */
   unrecorded?: true;
 }
 

@@ -132,8 +132,11 @@ export interface Snapshots {
    * since the person and other chats may have worked in the folder meanwhile.
    */
   restore(directory: string, to: string, files?: string[]): Promise<WireDiff[]>;
-  /** Takes steps (the earliest first) back and keeps what others wrote into the same files since. */
-  takeBack(directory: string, steps: readonly Step[]): Promise<WireDiff[]>;
+  /**
+   * Takes steps (the earliest first) back and keeps what others wrote into the same files since. `stayed` tells that
+   * a file is still there because of that.
+   */
+  takeBack(directory: string, steps: readonly Step[]): Promise<{ files: WireDiff[]; stayed: boolean }>;
 }
 
 export interface Terminals {

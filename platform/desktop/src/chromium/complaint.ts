@@ -1,7 +1,10 @@
 // What Chromium wrote before it ended, as one sentence.
 
 const KNOWN: [RegExp, (env: NodeJS.ProcessEnv) => string][] = [
-  [/Missing X server|cannot open display|Unable to open X display/i, ({ DISPLAY }) => `The display ${DISPLAY} can't be reached; set DISPLAY to one that works.`],
+  [
+    /Missing X server|cannot open display|Unable to open X display/i,
+    ({ DISPLAY }) => `The display ${DISPLAY} can't be reached; set DISPLAY to one that works.`,
+  ],
   [/No usable sandbox/, () => "Chromium's sandbox is not allowed on this system; its administrator has to permit user namespaces."],
   [/No space left on device/, () => 'The disk is full.'],
 ];

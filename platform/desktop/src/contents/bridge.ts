@@ -38,7 +38,7 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
   let target: Session | undefined;
   let context: number | undefined;
   let speaker: number | undefined;
-  let waiting: ToPage[] = [];
+  const waiting: ToPage[] = [];
   const joiner = createJoiner(receive);
 
   const call = (name: string, args: unknown[], returnByValue = true) =>
@@ -59,11 +59,11 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
 
   function receive(text: string) {
     const note = decode(text, fromStandIn) as FromPage;
+    // The empty first document tells of its window only; whoever says more can be answered.
+    if (note.kind !== 'window' && note.kind !== 'title') context = speaker;
     if (note.kind === 'ready') {
-      context = speaker;
-      const queued = waiting;
-      waiting = [];
-      for (const item of queued) deliver(item);
+      deliver({ kind: 'hello' });
+      for (const item of waiting.splice(0)) deliver(item);
     }
     onNote(note);
   }

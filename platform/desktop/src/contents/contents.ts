@@ -191,6 +191,13 @@ export class WebContents extends EventEmitter {
   }
 
   private followLoading(target: Target, browser: Target) {
+    /** The main frame shows another document now. */
+    const commit = () => {
+      this.crashed = false;
+      this.ownNavigation = undefined;
+      if (isCustom(this.mainFrame.url)) grantPermissions(browser, new URL(toStandIn(this.mainFrame.url)).origin);
+      if (this.load) this.load.committed = true;
+    };
     const main = (frameId: string) => frameId === this.mainFrameId;
     target.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       const isSameDocument = /sameDocument/i.test(navigationType);
@@ -204,12 +211,20 @@ export class WebContents extends EventEmitter {
     });
     target.on('Page.frameNavigated', ({ frame }) => {
       if (!main(frame.id) || isBlank(frame.url)) return;
-      this.crashed = false;
-      this.ownNavigation = undefined;
-      if (isCustom(this.mainFrame.url)) grantPermissions(browser, new URL(frame.url).origin);
-      if (this.load) this.load.committed = true;
+      commit();
       if (frame.unreachableUrl) this.failLoad('ERR_FAILED', fromStandIn(frame.unreachableUrl));
       else this.emit('did-navigate', cancellable(), this.mainFrame.url, 200, 'OK');
+    });
+    let newest = 0;
+    this.on('-ready', (url: string, born: number) => {
+      // On a busy machine Chromium may say nothing of a new document; its own first word then has to do.
+      const told = url === this.mainFrame.url && this.ownNavigation === undefined && this.load?.committed !== false;
+      const again = born === newest;
+      newest = born;
+      if (again || told || url.startsWith('chrome-error:')) return;
+      this.mainFrame.url = url;
+      commit();
+      this.emit('did-navigate', cancellable(), url, 200, 'OK');
     });
     target.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (main(frameId)) this.mainFrame.url = fromStandIn(url);
@@ -267,6 +282,9 @@ export class WebContents extends EventEmitter {
       reply: (channel, ...args) => this.send(channel, ...args),
     });
     switch (note.kind) {
+      case 'ready':
+        this.emit('-ready', note.url, note.born);
+        return;
       case 'invoke':
         ipcMain.answer(note.channel, event(), note.args).then(
           (value) => this.answer(note.id, note.channel, value),

@@ -19,6 +19,8 @@ interface Options {
   holdClose: boolean;
 }
 
+const CALL_MS = 50;
+
 /** With Control these edit text; anything else would reach a command of the browser. */
 const EDITING = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Tab)$/;
 
@@ -64,7 +66,7 @@ function createChannels(post: (note: FromPage) => void) {
     listenerCount: (channel: string) => listeners.get(channel)?.length ?? 0,
   };
 
-  function receive(note: Exclude<ToPage, { kind: 'reply' }>) {
+  function receive(note: Extract<ToPage, { kind: 'answer' | 'push' }>) {
     if (note.kind === 'answer') {
       const request = requests.get(note.id);
       requests.delete(note.id);
@@ -144,8 +146,25 @@ function holdClosing() {
 export function start(options: Options, preload?: Preload): void {
   if (window.top !== window) return;
   const binding = (globalThis as unknown as Record<string, (text: string) => void>)[options.binding];
+  const blank = isBlank(location.href);
+  // On a busy machine Chromium may lose what a new document says first. So it calls until it is answered, and only then
+  // says the rest.
+  let heard = blank;
+  const unsaid: string[] = [];
   const post = (note: FromPage) => {
-    for (const piece of cut(encode(note))) binding(piece);
+    for (const piece of cut(encode(note))) {
+      if (heard) binding(piece);
+      else unsaid.push(piece);
+    }
+  };
+  const call = () => {
+    if (heard) return;
+    for (const piece of cut(encode({ kind: 'ready', url: location.href, born: performance.timeOrigin } satisfies FromPage))) binding(piece);
+    setTimeout(call, CALL_MS);
+  };
+  const speak = () => {
+    heard = true;
+    for (const piece of unsaid.splice(0)) binding(piece);
   };
   const paths = new WeakMap<File, string>();
   const crossing = createCrossing(options.mine, options.theirs, { of: (file) => paths.get(file), learn: (file, path) => paths.set(file, path) });
@@ -164,6 +183,7 @@ export function start(options: Options, preload?: Preload): void {
   Object.assign(globalThis, {
     avReceive: createJoiner((text) => {
       const note = decode(text) as ToPage;
+      if (note.kind === 'hello') return speak();
       if (note.kind !== 'reply') return receive(note);
       held.delete(note.id);
       questions.get(note.id)?.(note.value);
@@ -194,8 +214,8 @@ export function start(options: Options, preload?: Preload): void {
   if (options.holdClose) holdClosing();
   if (document.hasFocus()) post({ kind: 'window', change: 'focus' });
   // What is sent to a new window is for the page that the application loads into it.
-  if (isBlank(location.href)) return;
-  post({ kind: 'ready' });
+  if (blank) return;
+  call();
 
   if (!preload) return;
   const electron = {

@@ -1,7 +1,8 @@
 // What a page's bridge world and the main process say to each other.
 
 export type FromPage =
-  | { kind: 'ready' }
+  /** `born` tells one document from the next. */
+  | { kind: 'ready'; url: string; born: number }
   | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
   | { kind: 'send'; channel: string; args: unknown[] }
   | { kind: 'open'; url: string; name: string; features: string }
@@ -12,6 +13,8 @@ export type FromPage =
   | ({ kind: 'key' } & KeyPress);
 
 export type ToPage =
+  /** Answers `ready`. */
+  | { kind: 'hello' }
   | { kind: 'answer'; id: number; value?: unknown; error?: string }
   | { kind: 'push'; channel: string; args: unknown[] }
   | { kind: 'reply'; id: number; value: unknown };

@@ -190,7 +190,7 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
       withFolder(directory, async (folder) => {
         const { git, workTree } = folder;
         const now = await present(folder);
-        const { settled, plain } = await mixWithLaterEdits(steps, now, {
+        const { settled, plain, stayed } = await mixWithLaterEdits(steps, now, {
           workTree,
           changes: (from, to) => changes(folder, from, to),
           textAt: (state, file) => git.run(['cat-file', 'blob', `${state}:${file}`]),
@@ -198,7 +198,8 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
         for (const [state, files] of plain) await putBack(folder, state, files);
         const undone = new Set([...settled, ...[...plain.values()].flat()]);
         const end = await present(folder);
-        return readDiff(await changes(folder, now, end), await patches(folder, now, end)).filter((row) => undone.has(row.file));
+        const rows = readDiff(await changes(folder, now, end), await patches(folder, now, end));
+        return { files: rows.filter((row) => undone.has(row.file)), stayed };
       }),
   };
 }

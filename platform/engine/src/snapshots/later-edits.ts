@@ -50,7 +50,11 @@ async function withEdits(first: string, edits: readonly (readonly [Promise<strin
  * A file that the agent made and somebody went on with stays; where edits can't be kept in the old text, their file
  * is set aside under another name.
  */
-export async function mixWithLaterEdits(steps: readonly Step[], now: string, folder: Folder): Promise<{ settled: string[]; plain: Map<string, string[]> }> {
+export async function mixWithLaterEdits(
+  steps: readonly Step[],
+  now: string,
+  folder: Folder,
+): Promise<{ settled: string[]; plain: Map<string, string[]>; stayed: boolean }> {
   const unclear = new Set(steps.flatMap((step) => (step.cutOff ? step.files : [])));
   const origin = new Map<string, string>();
   const removed = new Set<string>();
@@ -68,13 +72,17 @@ export async function mixWithLaterEdits(steps: readonly Step[], now: string, fol
 
   const settled: string[] = [];
   const plain = new Map<string, string[]>();
+  let stayed = false;
   for (const [file, state] of origin) {
     const path = join(folder.workTree, file);
     const others = edits.get(file) ?? [];
     if ((others.length || unclear.has(file)) && !removed.has(file) && (await exists(path))) {
       const at = (each: string) => folder.textAt(each, file);
       const original = await at(state).catch(() => null); // the agent made it
-      if (original === null) continue;
+      if (original === null) {
+        stayed = true;
+        continue;
+      }
       const pairs = others.map(([from, to]) => [at(from), at(to)] as const);
       const text = unclear.has(file) ? null : await withEdits(original, pairs).catch(() => null); // it was away in between
       if (text !== null) {
@@ -86,5 +94,5 @@ export async function mixWithLaterEdits(steps: readonly Step[], now: string, fol
     }
     plain.set(state, [...(plain.get(state) ?? []), file]);
   }
-  return { settled, plain };
+  return { settled, plain, stayed };
 }

@@ -158,7 +158,8 @@ describe('snapshots', () => {
     put('same.md', lines({ 1: 'person' }));
     put('made', '1 and more');
 
-    const rows = await snapshots.takeBack(folder, [first, second]);
+    const { files: rows, stayed } = await snapshots.takeBack(folder, [first, second]);
+    expect(stayed).toBe(true);
     expect(rows.map((row) => row.file).sort()).toEqual(['apart', 'before', 'only', 'same.md', 'unread']);
     expect([text('apart'), text('before'), text('only'), text('same.md')]).toEqual([lines(person), lines(person), lines(), lines()]);
     expect(text('same (before undo).md')).toBe(lines({ 1: 'person' }));

@@ -72,7 +72,7 @@ export async function noteCutOffStep({ store, snapshots }: { store: Store; snaps
 
 export interface UndoneChanges {
   files: WireDiff[];
-  /** Some of the changes can't be taken back: their folder is gone, or its state was never recorded. */
+  /** Some of the changes can't be taken back: their folder is gone, its state was never recorded, or somebody went on with a file. */
   unrecorded: boolean;
 }
 
@@ -125,8 +125,13 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
       }
       const files: WireDiff[] = [];
       for (const [directory, each] of steps) {
-        if (existsSync(directory)) files.push(...(await snapshots.takeBack(directory, each)));
-        else unrecorded = true;
+        if (!existsSync(directory)) {
+          unrecorded = true;
+          continue;
+        }
+        const taken = await snapshots.takeBack(directory, each);
+        files.push(...taken.files);
+        unrecorded ||= taken.stayed;
       }
       return { files, unrecorded };
     },

@@ -129,7 +129,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
         return;
       }
       setError(chatId, data?.error?.message || null);
-      endTurn(chatId);
+      void turnEnd.finishTurn(chatId, { holdQueue: true });
     },
     'approval.requested': (chatId, { data }) => {
       if (cards.isAllowedAlready(chatId, data.action)) {

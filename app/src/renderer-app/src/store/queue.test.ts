@@ -1,3 +1,4 @@
+import type { Message } from '@agent-vantle/contract';
 import { readDraft } from '@agent-vantle/ui/drafts';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { FakeBridge } from '../dev/fake-bridge';
@@ -10,10 +11,10 @@ beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 
 afterEach(() => void vi.useRealTimers());
 
 /** A chat whose agent works until `end` is called, with three messages waiting. */
-async function working() {
+async function working(messages: Message[] = []) {
   const session = chat('Busy');
   const other = chat('Other');
-  const opened = await openWindow({ chats: [session, other].map((entry) => ({ session: entry, messages: [] })) });
+  const opened = await openWindow({ chats: [session, other].map((entry) => ({ session: entry, messages })) });
   const { store, fake } = opened;
   fake.emit({ type: 'turn.started', sessionId: session.id, at: Date.now(), data: {} });
   await store.openSession(session.id);
@@ -39,6 +40,20 @@ it('sends the waiting messages one after the other, each once', async () => {
   await vi.advanceTimersByTimeAsync(100);
   expect(prompts().map(({ text }) => text)).toEqual(['One', 'Two', 'Three']);
   expect(waiting()).toEqual([]);
+});
+
+it('keeps the waiting messages when a turn fails, until one succeeds', async () => {
+  const failed: Message = { id: 'end', role: 'system', kind: 'failed', text: '', parts: [], createdAt: 1 };
+  const { fake, store, session, other, end, waiting, prompts } = await working([failed]);
+  const error = { code: 'weekly_quota_exceeded', message: 'Used up.' };
+  fake.emit({ type: 'turn.failed', sessionId: session.id, at: Date.now(), data: { error } });
+  await store.openSession(other.id);
+  await store.openSession(session.id);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([waiting(), prompts()]).toEqual([['One', 'Two', 'Three'], []]);
+  end();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(prompts()).toHaveLength(3);
 });
 
 it('gives messages for a chat that is not open the choices of their chat', async () => {

@@ -54,7 +54,12 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
 
   /** The turn that a queue waited for may have ended while no page was there to see it. */
   function continueQueue(chatId: string): void {
-    if (queueOf(chatId).length > 0) setTimeout(() => void sendNextQueued(chatId), RESUMED_BY_MS);
+    const goOn = () => {
+      const last = getState().messages[chatId]?.at(-1);
+      const failed = last?.role === 'system' && last.kind === 'failed';
+      if (!failed) void sendNextQueued(chatId);
+    };
+    if (queueOf(chatId).length > 0) setTimeout(goOn, RESUMED_BY_MS);
   }
 
   /** The engine is ready: what was written while it was away goes to the chat it was written for. */

@@ -38,8 +38,11 @@ it('retry sends the same words and files, and keeps the last five earlier answer
   const { store, id, prompts } = await answered();
   for (let round = 1; round <= 6; round++) await wait(store.retryLast(id, `Answer ${round}`));
   expect(prompts()).toHaveLength(6);
+  // A double click is one retry.
+  await wait(Promise.all([store.retryLast(id, 'Answer 7'), store.retryLast(id, 'Answer 7')]));
+  expect(prompts()).toHaveLength(7);
   expect(prompts()[0]).toMatchObject({ text: 'Describe the photo', files: [{ path: photo.path }] });
-  expect(store.answerVersions(id)).toEqual([2, 3, 4, 5, 6].map((round) => `Answer ${round}`));
+  expect(store.answerVersions(id)).toEqual([3, 4, 5, 6, 7].map((round) => `Answer ${round}`));
   await store.undoLastTurn(id);
   expect(store.answerVersions(id)).toEqual([]);
 });

@@ -107,6 +107,8 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
       return replace(chatId, message, text);
     },
     async retryLast(chatId, replacedAnswer) {
+      // The second half of a double click.
+      if (turns.isHeld(chatId)) return;
       const message = lastPersonMessage(historyOf(chatId));
       const key = turnKey(chatId);
       if (!message || !key) return;

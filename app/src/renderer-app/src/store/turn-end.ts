@@ -48,7 +48,8 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
     if (session && path) chats.openPreview({ directory: session.directory, path, name: path.split(/[\\/]/).at(-1)!, app: true });
   }
 
-  async function finishTurn(chatId: string): Promise<void> {
+  /** What made a turn fail would most likely fail the waiting messages too, one after the other: they stay until a turn succeeds. */
+  async function finishTurn(chatId: string, { holdQueue = false } = {}): Promise<void> {
     const { errors, approvals, questions } = getState();
     const outcome = errors[chatId] ? 'error' : 'done';
     pushBubble(chatId, outcome);
@@ -69,7 +70,7 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
     const { sessions, messages } = getState();
     // The late end of a chat that the window let go of, such as one of the account before.
     if (!messages[chatId] && !sessions.some(({ id }) => id === chatId)) return;
-    setTimeout(() => void queue.sendNextQueued(chatId));
+    if (!holdQueue) setTimeout(() => void queue.sendNextQueued(chatId));
     void chats.loadChanges(chatId);
     void refreshes.refreshAccount();
     await chats.loadMessages(chatId);
