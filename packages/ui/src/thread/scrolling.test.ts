@@ -97,6 +97,31 @@ describe.skipIf(!existsSync(CHROMIUM))('scrolling in a browser', () => {
     expect((await look()).sent).toBeLessThan(0);
   }, 30_000);
 
+  it('keeps the sent message at the top when the view gains and loses height', async () => {
+    const rows = [...history(3), person('new')];
+    await show(history(3));
+    await show(rows, true);
+    await settle();
+    // As when an approval card appears below the thread, and is answered.
+    const places = await page.evaluate(async () => {
+      const area = document.querySelector('main')!;
+      const seen = new Set<number>();
+      for (const height of ['250px', '']) {
+        area.style.height = height;
+        for (let count = 0; count < 20; count++) {
+          await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
+          seen.add(Math.round(document.querySelector('[data-last-user]')!.getBoundingClientRect().top));
+        }
+      }
+      return [...seen];
+    });
+    expect(places).toHaveLength(1);
+    expect(Math.abs(places[0] - 24)).toBeLessThanOrEqual(1);
+    await show([...rows, says('answer', 20)]);
+    await settle();
+    expect(await button('New results').count()).toBe(0);
+  });
+
   it('takes a message that is sent again to the top, although nothing was added', async () => {
     const failed: UiRow = { kind: 'error', id: 'failed', message: 'Slow down.' };
     await show(history(5));

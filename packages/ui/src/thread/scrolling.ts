@@ -44,6 +44,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   let frame = 0;
   let movedTo = -1;
   let heightThen = 0;
+  let viewThen = 0;
   /** While the person's own hand moves the view, nothing else does. */
   let handUntil = 0;
   let pressedAt = Number.NEGATIVE_INFINITY;
@@ -68,6 +69,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
     movedTo = Math.min(top, container.scrollHeight - container.clientHeight);
     container.scrollTop = movedTo;
     heightThen = container.scrollHeight;
+    viewThen = container.clientHeight;
   }
 
   function sizeRoom(): void {
@@ -75,7 +77,10 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
     const needed = message ? container.clientHeight - (content.getBoundingClientRect().bottom - message.getBoundingClientRect().top) - TOP_GAP : 0;
     // Not rounded: with each line that the answer grows, the view would tremble by a pixel.
     const height = `${Math.max(0, needed).toFixed(3)}px`;
-    if (room.style.height !== height) room.style.height = height;
+    if (room.style.height === height) return;
+    room.style.height = height;
+    // While the room was too small, the browser had to shift the view.
+    if (following && container.scrollTop < movedTo && performance.now() >= handUntil) moveTo(movedTo);
   }
 
   function glide(): void {
@@ -107,6 +112,8 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   function onScroll(): void {
     const moved = container.scrollTop - movedTo;
     if (Math.abs(moved) <= 1) return; // the glide's own step
+    // A view that became higher is shifted when nothing is left below it; its new size is dealt with next.
+    if (following && container.clientHeight !== viewThen && performance.now() >= handUntil) return;
     // During a glide the browser may shift the view to keep it steady; only a pull upwards is the person's, on the scroll bar.
     const isPulled = moved < 0 && container.scrollHeight >= heightThen;
     if (frame && !isPulled && performance.now() >= handUntil) return;
@@ -123,6 +130,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   /** Growth that the person caused, such as a list they opened, must not push away what they want to read. */
   function onResize(): void {
     sizeRoom();
+    viewThen = container.clientHeight;
     if (performance.now() - pressedAt < PRESS_MS) look();
     else if (following) follow();
     else look();
