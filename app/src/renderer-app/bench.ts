@@ -3,7 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { type CDPSession, chromium } from 'playwright-core';
+import { type CDPSession, chromium, type Page } from 'playwright-core';
 import { build, preview } from 'vite';
 import type { Measurements } from './src/dev/measure';
 
@@ -19,6 +19,27 @@ const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(val
 async function scriptMs(devtools: CDPSession): Promise<number> {
   const { metrics } = await devtools.send('Performance.getMetrics');
   return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1_000;
+}
+
+/** From a key to the frame after it, for nine keys in ten, while a long table arrives in one piece. */
+async function typingMs(window: Page): Promise<number> {
+  const rows = Array.from({ length: 1_500 }, (_, row) => `| Harbour ${row} | ${(row * 7) % 93} m | **high** at \`06:12\` |`);
+  await window.getByRole('textbox', { name: 'Message Agent Vantle' }).click();
+  await window.evaluate(
+    (table) => {
+      const waits: number[] = [];
+      addEventListener('keydown', ({ timeStamp }) => requestAnimationFrame(() => setTimeout(() => waits.push(performance.now() - timeStamp))), true);
+      Object.assign(globalThis, { waits });
+      measure.say(table);
+    },
+    `\n\n| Place | Height | Water |\n|---|---|---|\n${rows.join('\n')}`,
+  );
+  for (let key = 0; key < 40; key++) {
+    await window.keyboard.press('a');
+    await window.waitForTimeout(50);
+  }
+  const waits = await window.evaluate(() => (globalThis as unknown as { waits: number[] }).waits);
+  return waits.sort((a, b) => a - b)[Math.floor(waits.length * 0.9)]!;
 }
 
 export async function bench(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
@@ -50,10 +71,12 @@ export async function bench(): Promise<{ name: string; value: number; unit: stri
     const before = await scriptMs(devtools);
     await window.evaluate((deltas) => measure.stream(deltas), DELTAS);
     const perDelta = ((await scriptMs(devtools)) - before) / DELTAS;
+    const typing = await typingMs(window);
     return [
       ...results,
       { name: 'opening a chat of 500 messages, to its first rows', value: median(opened), unit: 'ms', limit: 150 },
       { name: 'one streamed delta in a chat of 500 messages, script', value: perDelta, unit: 'ms', limit: 4 },
+      { name: 'typing while a table of 1,500 rows arrives', value: typing, unit: 'ms', limit: 50 },
     ];
   } finally {
     await browser.close();

@@ -5,11 +5,14 @@ const STEP_MS = 40;
 const SLOWEST = 45; // characters a second
 const CATCH_UP_SECONDS = 0.9;
 const WORD_SEARCH = 15;
+/** Drawing a long table takes a while: then the steps come this many times as far apart, so that typing has its turn. */
+const DRAWS_APART = 4;
+const LONGEST_STEP_MS = 160;
 
 /** How much of a growing text shows: an even pace, however unevenly it arrives. */
 export function useRevealedLength(length: number, live: boolean): number {
   const [shown, setShown] = useState(() => (live && !prefersReducedMotion() ? 0 : length));
-  const run = useRef({ position: shown, length, speed: 0, timer: 0 });
+  const run = useRef({ position: shown, length, speed: 0, timer: 0, steppedAt: 0, drawMs: 0 });
 
   useEffect(() => {
     const state = run.current;
@@ -20,20 +23,32 @@ export function useRevealedLength(length: number, live: boolean): number {
       return;
     }
     state.speed = Math.max(SLOWEST, (length - state.position) / CATCH_UP_SECONDS);
-    // One timer runs through all changes: restarting it at each would stand still while words come faster than its step.
-    state.timer ||= window.setInterval(() => {
-      state.position = Math.min(state.length, state.position + Math.max(1, (state.speed * STEP_MS) / 1000));
+    const step = () => {
+      const now = performance.now();
+      state.position = Math.min(state.length, state.position + Math.max(1, (state.speed * Math.min(2 * STEP_MS, now - state.steppedAt)) / 1000));
+      wait(now);
       setShown(Math.floor(state.position));
-      if (state.position < state.length) return;
-      clearInterval(state.timer);
-      state.timer = 0;
-    }, STEP_MS);
+    };
+    const wait = (now: number) => {
+      state.steppedAt = now;
+      state.timer = state.position < state.length ? window.setTimeout(step, Math.min(LONGEST_STEP_MS, Math.max(STEP_MS, state.drawMs * DRAWS_APART))) : 0;
+    };
+    // One timer runs through all changes: restarting it at each would stand still while words come faster than its step.
+    if (!state.timer) wait(performance.now());
   }, [length]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: measured once for each step
+  useLayoutEffect(() => {
+    const state = run.current;
+    if (!state.timer) return;
+    void document.body.offsetHeight; // lays out what was drawn
+    state.drawMs = performance.now() - state.steppedAt;
+  }, [shown]);
 
   useEffect(() => {
     const state = run.current;
     return () => {
-      clearInterval(state.timer);
+      clearTimeout(state.timer);
       state.timer = 0;
     };
   }, []);

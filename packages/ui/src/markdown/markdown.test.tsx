@@ -2,6 +2,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { ViewerContext } from '../viewer/context';
+import * as inline from './inline';
 import { Markdown, PathHandlerContext } from './markdown';
 
 afterEach(cleanup);
@@ -44,15 +45,19 @@ test('only a plain click on a picture link opens the viewer', () => {
   expect(open.mock.calls[0]![0][0]).toMatchObject({ src: '/files/har%20bour.png', caption: 'The harbour', file: { kind: 'image', name: 'The harbour' } });
 });
 
-test('a streaming answer keeps the elements of blocks that did not change', () => {
-  const { container, rerender } = render(<Markdown text={'One\n\nTw'} />);
-  const [first] = container.querySelectorAll('p');
-  const mutations = new MutationObserver(() => {});
-  mutations.observe(first!, { subtree: true, childList: true, characterData: true });
-  rerender(<Markdown text={'One\n\nTwo\n\n- three'} />);
-  expect(container.querySelector('p')).toBe(first);
-  expect(mutations.takeRecords()).toEqual([]);
-  expect(container.textContent).toBe('OneTwothree');
+test.each([
+  ['blocks', 'One\n\nTw', 'o\n\n- three', 'p', 'OneTwothree'],
+  ['table rows', '|a|\n|-|\n|1|\n|', '2|\n|3|', 'td', 'a123'],
+  ['list items', '- 1\n- ', '2\n- 3', 'li', '123'],
+])('a streaming answer leaves %s that did not change untouched', (_case, text, more, selector, expected) => {
+  const parsed = vi.spyOn(inline, 'parseInline');
+  const { container, rerender } = render(<Markdown text={text} />);
+  const first = container.querySelector(selector);
+  parsed.mockClear();
+  rerender(<Markdown text={text + more} />);
+  expect(container.querySelector(selector)).toBe(first);
+  expect(parsed.mock.calls.map(([source]) => source)).not.toContain(first!.textContent);
+  expect(container.textContent).toBe(expected);
 });
 
 test('long code folds, and is copied whole', async () => {

@@ -1,11 +1,11 @@
-import { createContext, Fragment, type MouseEvent, memo, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { createContext, Fragment, type MouseEvent, memo, useContext, useMemo, useState } from 'react';
 import { shortenMiddle } from '../assistant/short-text';
 import { useUiStrings } from '../strings';
 import { useImageViewer } from '../viewer/context';
 import { CodeBlock } from './code-block';
-import { rtlSurplus, textDirection } from './direction';
+import { blocksDirection } from './direction';
 import { type InlineNode, plainText } from './inline';
-import { blockSources, type MarkdownBlock, textOf } from './parse';
+import { type Align, createParser, type MarkdownBlock } from './parse';
 import { isPathLike, splitPaths } from './paths';
 
 /** What happens when a person clicks a path in an answer; without a handler paths are plain code. */
@@ -98,17 +98,30 @@ function LongCell({ nodes }: { nodes: InlineNode[] }) {
   );
 }
 
+const alignment = (align: Align[], column: number) => ({ textAlign: align[column] ?? 'start' }) as const;
+
+const Row = memo(function Row({ cells, align }: { cells: InlineNode[][]; align: Align[] }) {
+  return (
+    <tr>
+      {cells.map((cell, column) => (
+        <td key={`${column}`} style={alignment(align, column)}>
+          <LongCell nodes={cell} />
+        </td>
+      ))}
+    </tr>
+  );
+});
+
 function Table({ block }: { block: Extract<MarkdownBlock, { type: 'table' }> }) {
   const strings = useUiStrings();
-  const align = (column: number) => ({ textAlign: block.align[column] ?? 'start' }) as const;
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table is scrolled with the keyboard
     <section className="av-table-wrap" tabIndex={0} aria-label={strings.table}>
-      <table dir={textDirection(textOf([block]))}>
+      <table dir={blocksDirection([block])}>
         <thead>
           <tr>
             {block.head.map((cell, column) => (
-              <th key={`${column}`} style={align(column)}>
+              <th key={`${column}`} style={alignment(block.align, column)}>
                 <Inline nodes={cell} />
               </th>
             ))}
@@ -116,13 +129,7 @@ function Table({ block }: { block: Extract<MarkdownBlock, { type: 'table' }> }) 
         </thead>
         <tbody>
           {block.rows.map((row, index) => (
-            <tr key={`${index}`}>
-              {row.map((cell, column) => (
-                <td key={`${column}`} style={align(column)}>
-                  <LongCell nodes={cell} />
-                </td>
-              ))}
-            </tr>
+            <Row key={`${index}`} cells={row} align={block.align} />
           ))}
         </tbody>
       </table>
@@ -152,7 +159,7 @@ const Block = memo(function Block({ block }: { block: MarkdownBlock }) {
       return <hr />;
     case 'quote':
       return (
-        <blockquote dir={textDirection(textOf(block.children))}>
+        <blockquote dir={blocksDirection(block.children)}>
           <Blocks blocks={block.children} />
         </blockquote>
       );
@@ -161,11 +168,9 @@ const Block = memo(function Block({ block }: { block: MarkdownBlock }) {
     case 'list': {
       const Tag = block.ordered ? 'ol' : 'ul';
       return (
-        <Tag dir={textDirection(textOf([block]))} start={block.ordered ? block.start : undefined}>
+        <Tag dir={blocksDirection([block])} start={block.ordered ? block.start : undefined}>
           {block.items.map((item, index) => (
-            <li key={`${index}`} dir={textDirection(textOf(item))}>
-              <Blocks blocks={item} />
-            </li>
+            <Item key={`${index}`} blocks={item} />
           ))}
         </Tag>
       );
@@ -175,33 +180,21 @@ const Block = memo(function Block({ block }: { block: MarkdownBlock }) {
 
 const Blocks = ({ blocks }: { blocks: MarkdownBlock[] }) => blocks.map((block, index) => <Block key={`${index}`} block={block} />);
 
-interface DrawnBlock {
-  source: string;
-  block: MarkdownBlock;
-  surplus: number;
-}
-
-/** Draws an answer. While it streams, only blocks whose text changed are parsed and drawn again. */
-export const Markdown = memo(function Markdown({ text }: { text: string }) {
-  const drawn = useRef<DrawnBlock[]>([]);
-  const blocks = useMemo(() => {
-    const known = new Map(drawn.current.map((block) => [block.source, block]));
-    return blockSources(text).map(({ source, parse }): DrawnBlock => {
-      const same = known.get(source);
-      if (same) return same;
-      const block = parse();
-      return { source, block, surplus: rtlSurplus(textOf([block])) };
-    });
-  }, [text]);
-  useEffect(() => {
-    drawn.current = blocks;
-  }, [blocks]);
-
+const Item = memo(function Item({ blocks }: { blocks: MarkdownBlock[] }) {
   return (
-    <div className="av-prose" dir={blocks.reduce((sum, { surplus }) => sum + surplus, 0) > 0 ? 'rtl' : 'ltr'}>
-      {blocks.map(({ block }, index) => (
-        <Block key={`${index}`} block={block} />
-      ))}
+    <li dir={blocksDirection(blocks)}>
+      <Blocks blocks={blocks} />
+    </li>
+  );
+});
+
+/** Draws an answer. While it streams, only the blocks, table rows and list items whose text changed are parsed and drawn again. */
+export const Markdown = memo(function Markdown({ text }: { text: string }) {
+  const parse = useMemo(createParser, []);
+  const blocks = useMemo(() => parse(text), [parse, text]);
+  return (
+    <div className="av-prose" dir={blocksDirection(blocks)}>
+      <Blocks blocks={blocks} />
     </div>
   );
 });

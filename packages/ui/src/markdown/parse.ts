@@ -1,5 +1,5 @@
 /** Turns Markdown into blocks. A fixed subset: headings, paragraphs, fenced code, rules, quotes, lists and tables. */
-import { type InlineNode, parseInline, plainText } from './inline';
+import { type InlineNode, parseInline } from './inline';
 
 export type Align = 'left' | 'center' | 'right';
 
@@ -12,11 +12,8 @@ export type MarkdownBlock =
   | { type: 'list'; ordered: boolean; start: number; items: MarkdownBlock[][] }
   | { type: 'table'; head: InlineNode[][]; align: Align[]; rows: InlineNode[][][] };
 
-/** A block that is found but not yet parsed: its lines as text, so that an unchanged block can be recognised. */
-export interface BlockSource {
-  source: string;
-  parse(): MarkdownBlock;
-}
+/** Gives what the same source became in the text before, so that of a growing answer only the changed pieces are parsed and drawn again. */
+type Recall = <T extends object>(kind: 'block' | 'row' | 'align' | 'item', source: string, parse: () => T) => T;
 
 /** Quotes and lists nest; beyond this the rest is shown as text rather than exhausting the stack. */
 const DEEPEST = 50;
@@ -45,7 +42,7 @@ function fenced(lines: string[], at: number, [, fence, language]: RegExpExecArra
   };
 }
 
-function quote(lines: string[], at: number, depth: number): Found {
+function quote(lines: string[], at: number, depth: number, recall: Recall): Found {
   let end = at;
   while (end < lines.length && QUOTE.test(lines[end]!)) end += 1;
   return {
@@ -55,6 +52,7 @@ function quote(lines: string[], at: number, depth: number): Found {
       children: blocksOf(
         lines.slice(at, end).map((line) => line.replace(QUOTE, '')),
         depth + 1,
+        recall,
       ),
     }),
   };
@@ -78,16 +76,21 @@ function alignments(row: string): Align[] {
   });
 }
 
-function table(lines: string[], at: number): Found {
+function table(lines: string[], at: number, recall: Recall): Found {
   let end = at + 2;
   while (!isBlank(lines[end]) && lines[end]!.includes('|')) end += 1;
   return {
     end,
-    parse: () => ({ type: 'table', head: cells(lines[at]!), align: alignments(lines[at + 1]!), rows: lines.slice(at + 2, end).map(cells) }),
+    parse: () => ({
+      type: 'table',
+      head: cells(lines[at]!),
+      align: recall('align', lines[at + 1]!, () => alignments(lines[at + 1]!)),
+      rows: lines.slice(at + 2, end).map((line) => recall('row', line, () => cells(line))),
+    }),
   };
 }
 
-function list(lines: string[], at: number, [, space, number]: RegExpExecArray, depth: number): Found {
+function list(lines: string[], at: number, [, space, number]: RegExpExecArray, depth: number, recall: Recall): Found {
   const indent = space!.length;
   const ordered = number !== undefined;
   const items: string[][] = [];
@@ -107,7 +110,12 @@ function list(lines: string[], at: number, [, space, number]: RegExpExecArray, d
   }
   return {
     end,
-    parse: () => ({ type: 'list', ordered, start: ordered ? Number(number) : 1, items: items.map((item) => blocksOf(item, depth + 1)) }),
+    parse: () => ({
+      type: 'list',
+      ordered,
+      start: ordered ? Number(number) : 1,
+      items: items.map((item) => recall('item', item.join('\n'), () => blocksOf(item, depth + 1, recall))),
+    }),
   };
 }
 
@@ -117,7 +125,7 @@ function paragraph(lines: string[], at: number): Found {
   return { end, parse: () => ({ type: 'paragraph', children: parseInline(lines.slice(at, end).join('\n')) }) };
 }
 
-function blockAt(lines: string[], at: number, depth: number): Found {
+function blockAt(lines: string[], at: number, depth: number, recall: Recall): Found {
   const line = lines[at]!;
   const fence = CODE_FENCE.exec(line);
   if (fence) return fenced(lines, at, fence);
@@ -127,46 +135,46 @@ function blockAt(lines: string[], at: number, depth: number): Found {
     const text = heading[2]!.trimEnd().replace(/(?<!#)#+$/, '');
     return { end: at + 1, parse: () => ({ type: 'heading', level: heading[1]!.length, children: parseInline(text.trim()) }) };
   }
-  if (QUOTE.test(line)) return quote(lines, at, depth);
-  if (line.includes('|') && lines[at + 1]?.includes('-') && DELIMITERS.test(lines[at + 1]!)) return table(lines, at);
+  if (QUOTE.test(line)) return quote(lines, at, depth, recall);
+  if (line.includes('|') && lines[at + 1]?.includes('-') && DELIMITERS.test(lines[at + 1]!)) return table(lines, at, recall);
   const item = ITEM.exec(line);
-  return item ? list(lines, at, item, depth) : paragraph(lines, at);
+  return item ? list(lines, at, item, depth, recall) : paragraph(lines, at);
 }
 
-function findBlocks(lines: string[], depth: number): BlockSource[] {
+function blocksOf(lines: string[], depth: number, recall: Recall): MarkdownBlock[] {
   if (depth > DEEPEST) {
-    const source = lines.join('\n');
-    return source.trim() ? [{ source, parse: () => ({ type: 'paragraph', children: [{ type: 'text', text: source }] }) }] : [];
+    const text = lines.join('\n');
+    return text.trim() ? [{ type: 'paragraph', children: [{ type: 'text', text }] }] : [];
   }
-  const found: BlockSource[] = [];
+  const blocks: MarkdownBlock[] = [];
   let at = 0;
   while (at < lines.length) {
     if (isBlank(lines[at])) {
       at += 1;
       continue;
     }
-    const { end, parse } = blockAt(lines, at, depth);
-    found.push({ source: lines.slice(at, end).join('\n'), parse });
+    const { end, parse } = blockAt(lines, at, depth, recall);
+    blocks.push(depth === 0 ? recall('block', lines.slice(at, end).join('\n'), parse) : parse());
     at = end;
   }
-  return found;
+  return blocks;
 }
 
-const blocksOf = (lines: string[], depth: number) => findBlocks(lines, depth).map((block) => block.parse());
-
-export const blockSources = (text: string | null | undefined): BlockSource[] => findBlocks((text ?? '').replace(/\r\n?/g, '\n').split('\n'), 0);
-
-export const parseMarkdown = (text: string | null | undefined): MarkdownBlock[] => blockSources(text).map((block) => block.parse());
-
-/** The words of blocks, for finding their writing direction: code has none. */
-export function textOf(blocks: MarkdownBlock[]): string {
-  return blocks
-    .map((block) => {
-      if (block.type === 'heading' || block.type === 'paragraph') return plainText(block.children);
-      if (block.type === 'quote') return textOf(block.children);
-      if (block.type === 'list') return block.items.map(textOf).join(' ');
-      if (block.type === 'table') return [block.head, ...block.rows].flat().map(plainText).join(' ');
-      return '';
-    })
-    .join(' ');
+/** A parser for one text that grows: what did not change since the last call stays the same object. */
+export function createParser(): (text: string | null | undefined) => MarkdownBlock[] {
+  let before = new Map<string, object>();
+  let now = new Map<string, object>();
+  const recall: Recall = (kind, source, parse) => {
+    const key = `${kind} ${source}`;
+    const piece = now.get(key) ?? before.get(key) ?? parse();
+    now.set(key, piece);
+    return piece as ReturnType<typeof parse>;
+  };
+  return (text) => {
+    before = now;
+    now = new Map();
+    return blocksOf((text ?? '').replace(/\r\n?/g, '\n').split('\n'), 0, recall);
+  };
 }
+
+export const parseMarkdown = (text: string | null | undefined): MarkdownBlock[] => createParser()(text);

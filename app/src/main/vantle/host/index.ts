@@ -87,6 +87,11 @@ export function createEngineHost(options: HostOptions): EngineHost {
     relayOrigin: () => state.relay?.origin ?? null,
     sessions: {
       ...chats,
+      async messages(chat) {
+        const messages = await chats.messages(chat);
+        plans.learn(chat, messages);
+        return messages;
+      },
       promptAsync,
       runOutput: createRunOutput(calls, chats),
       todos: async (chat) => state.mergedPlans.get(checkId(chat)) ?? plans.of(chat),

@@ -1,5 +1,5 @@
 /** The chats' plans: each chat's own, and the one the person sees, with the steps of its helpers inside. */
-import type { Todo } from '@agent-vantle/contract';
+import type { Message, Todo } from '@agent-vantle/contract';
 import { type ChildRouter, chatPlan } from '../child-sessions';
 import { keepSteps, todosFromMessages } from '../normalize';
 import type { Chats } from './chats';
@@ -12,6 +12,8 @@ export interface Plans {
   publish(chat: string): void;
   /** Messages were taken back, and with them what they planned. */
   reread(chat: string): Promise<void>;
+  /** Takes the plan from messages that were read anyway, unless it is known. */
+  learn(chat: string, messages: Message[]): void;
   /** The merged plan; the chat's own part is read from its messages the first time. */
   of(chat: string): Promise<Todo[]>;
 }
@@ -47,17 +49,19 @@ export function createPlans(state: HostState, router: ChildRouter, chats: Chats,
     emit({ type: 'plan.updated', sessionId: root, at: Date.now(), data: { taskId: root, todos: plan } });
   }
 
+  function learn(chat: string, messages: Message[]): void {
+    // A live update may have come while the messages were read; it knows better.
+    if (!state.plans.has(chat)) state.plans.set(chat, todosFromMessages(messages));
+  }
+
   async function of(chat: string): Promise<Todo[]> {
-    if (!state.plans.has(chat)) {
-      const stored = todosFromMessages(await chats.messages(chat));
-      // A live update may have come while the messages were read; it knows better.
-      if (!state.plans.has(chat)) state.plans.set(chat, stored);
-    }
+    if (!state.plans.has(chat)) learn(chat, await chats.messages(chat));
     return merged(chat);
   }
 
   return {
     of,
+    learn,
     publish,
     async reread(chat) {
       state.plans.delete(chat);

@@ -6,12 +6,12 @@ import type { RecordedChat } from './fixtures/recording';
 
 const OPTIONS = { showReasoning: true, labels: { stopped: 'Stopped.', failed: 'Failed.', resumed: 'Resumed.' } };
 
-const deltaOf = (sessionId: string, number: number) =>
+const deltaOf = (sessionId: string, delta: string) =>
   ({
     type: 'turn.delta',
     sessionId,
     at: Date.now(),
-    data: { messageId: 'msg_measured', kind: 'text', ordinal: 0, delta: `word${number} ` },
+    data: { messageId: 'msg_measured', kind: 'text', ordinal: 0, delta },
   }) as EngineEvent;
 
 export function createMeasurements(chats: RecordedChat[]) {
@@ -32,10 +32,12 @@ export function createMeasurements(chats: RecordedChat[]) {
     /** Streams into the open chat with time to draw between the deltas. */
     async stream(deltas: number): Promise<void> {
       for (let number = 0; number < deltas; number++) {
-        handleEvent(deltaOf(id, number));
+        handleEvent(deltaOf(id, `word${number} `));
         await new Promise((resolve) => setTimeout(resolve, 5));
       }
     },
+    /** Lets one piece of an answer arrive in the open chat. */
+    say: (text: string) => handleEvent(deltaOf(id, text)),
     /** The store and the row model alone, without any view. */
     model(deltas: number): { firstMs: number; deltaMs: number } {
       const build = createRowBuilder();
@@ -45,7 +47,7 @@ export function createMeasurements(chats: RecordedChat[]) {
       const firstMs = performance.now() - started;
       const streaming = performance.now();
       for (let number = 0; number < deltas; number++) {
-        handleEvent(deltaOf(id, number));
+        handleEvent(deltaOf(id, `word${number} `));
         rows();
       }
       return { firstMs, deltaMs: (performance.now() - streaming) / deltas };

@@ -106,7 +106,9 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
     });
 
   async function loadChat(chatId: string): Promise<void> {
-    await Promise.all([findChat(chatId), loadMessages(chatId), loadPending(chatId), loadPlan(chatId), loadChanges(chatId), loadSteps(chatId)]);
+    // The history brings the plan along, and the changes are read from the folder: the conversation does not wait behind them.
+    const shown = loadMessages(chatId).then(() => Promise.all([loadPlan(chatId), loadChanges(chatId)]));
+    await Promise.all([findChat(chatId), loadPending(chatId), loadSteps(chatId), shown]);
   }
 
   async function openSession(chatId: string | null): Promise<void> {
