@@ -123,8 +123,25 @@ export async function openApplication({ env = {} }: { env?: NodeJS.ProcessEnv } 
     await signIn();
     await running!.desktop.answerNextDialog({ paths: [project] });
     await page.locator('main').getByRole('button', { name: 'Connect a folder' }).click();
-    await page.getByRole('textbox', { name: 'Message Agent Vantle' }).waitFor();
+    await composer().waitFor();
     return page;
+  }
+
+  const composer = () => running!.page.getByRole('textbox', { name: 'Message Agent Vantle' });
+
+  async function say(text: string): Promise<void> {
+    await composer().fill(text);
+    await composer().press('Enter');
+  }
+
+  /** Writes the first message of a new chat, which works in the project folder itself; `script` is the model's part in it. */
+  async function startChat(text: string, script?: string): Promise<void> {
+    if (script) await model.script(script, { match: text });
+    const { page } = running!;
+    await page.getByRole('button', { name: 'New chat', exact: true }).click();
+    await say(text);
+    await page.getByRole('radio', { name: /folder itself/ }).check({ force: true });
+    await page.getByRole('button', { name: 'Start chat' }).click();
   }
 
   return {
@@ -138,6 +155,9 @@ export async function openApplication({ env = {} }: { env?: NodeJS.ProcessEnv } 
     reattach,
     signIn,
     begin,
+    composer,
+    say,
+    startChat,
     quit,
     output: () => output,
     get page() {

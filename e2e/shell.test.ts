@@ -54,18 +54,8 @@ describe('the window', () => {
   let page: Page;
   const outside = mkdtempSync(join(tmpdir(), 'agent-vantle-outside-'));
   const opened = () => (existsSync(join(outside, 'opened')) ? readFileSync(join(outside, 'opened'), 'utf8').trim().split('\n') : []);
-  const composer = () => page.getByRole('textbox', { name: 'Message Agent Vantle' });
   const mainWindow = async () => (await app.desktop.windows()).find(({ title }) => title === 'Agent Vantle')!;
   const close = () => page.close({ runBeforeUnload: true });
-
-  async function startChat(text: string, script: string): Promise<void> {
-    await app.model.script(script, { match: text });
-    await page.getByRole('button', { name: 'New chat', exact: true }).click();
-    await composer().fill(text);
-    await composer().press('Enter');
-    await page.getByRole('radio', { name: /folder itself/ }).check({ force: true });
-    await page.getByRole('button', { name: 'Start chat' }).click();
-  }
 
   beforeAll(async () => {
     // Stands in for the system's browser.
@@ -98,19 +88,19 @@ describe('the window', () => {
   test('closing hides the window; a second launch brings it back with its unsent words', async () => {
     await app.desktop.answerNextDialog({ paths: [app.project] });
     await page.locator('main').getByRole('button', { name: 'Connect a folder' }).click();
-    await composer().fill('Half a thought about');
+    await app.composer().fill('Half a thought about');
     await close();
     await until('the hidden window', async () => !(await mainWindow()).visible);
 
     const second = app.launch();
     expect(await new Promise((resolve) => second.once('exit', resolve))).toBe(0);
     await until('the window', async () => (await mainWindow()).visible);
-    expect(await composer().inputValue()).toBe('Half a thought about');
-    await composer().fill('');
+    expect(await app.composer().inputValue()).toBe('Half a thought about');
+    await app.composer().fill('');
   });
 
   test('a click on a notice opens its chat, also from a hidden window', async () => {
-    await startChat('count the tides', 'say Starting.\nwait 1500\nsay The tides are counted.');
+    await app.startChat('count the tides', 'say Starting.\nwait 1500\nsay The tides are counted.');
     await page.getByText('Starting.').first().waitFor();
     await page.getByRole('button', { name: 'New chat', exact: true }).click();
     await close();
@@ -122,7 +112,7 @@ describe('the window', () => {
 
   test('links open outside or not at all, and the page can be led nowhere else', async () => {
     const address = page.url();
-    await startChat('show me links', 'say See [the tides](https://example.com/tides?x=1&y=2) and [this computer](http://127.0.0.1:9/x).');
+    await app.startChat('show me links', 'say See [the tides](https://example.com/tides?x=1&y=2) and [this computer](http://127.0.0.1:9/x).');
     await page.getByRole('link', { name: 'this computer' }).click();
     await page.getByRole('link', { name: 'the tides' }).click();
     for (const away of ['http://localhost:9/', 'file:///etc/passwd', 'https://example.com/away']) {
@@ -136,15 +126,15 @@ describe('the window', () => {
 
   test('a page whose process dies comes back with its unsent words', async () => {
     await page.getByRole('button', { name: 'New chat', exact: true }).click();
-    await composer().fill('Not lost');
+    await app.composer().fill('Not lost');
     await page.waitForFunction(() => JSON.stringify(localStorage).includes('Not lost'));
     const crashed = page.waitForEvent('crash');
     const devtools = await page.context().newCDPSession(page);
     devtools.send('Page.crash').catch(() => {});
     await crashed;
     page = await app.reattach();
-    await expect.poll(() => composer().inputValue()).toBe('Not lost');
-    await composer().fill('');
+    await expect.poll(() => app.composer().inputValue()).toBe('Not lost');
+    await app.composer().fill('');
   });
 
   test('a link to a web conversation seeds a new chat, in the running window and at a start', async () => {
@@ -157,19 +147,19 @@ describe('the window', () => {
       `Opening conversation ${unknown} from the web…`,
       `Conversation ${unknown} could not be opened. That conversation is not available on this account.`,
     ]);
-    expect(await composer().inputValue()).toBe('');
+    expect(await app.composer().inputValue()).toBe('');
 
     const second = app.launch([LINK]);
     expect(await new Promise((resolve) => second.once('exit', resolve))).toBe(0);
-    await expect.poll(() => composer().inputValue()).toContain('You: Plan two days by the sea');
-    await composer().fill('');
+    await expect.poll(() => app.composer().inputValue()).toContain('You: Plan two days by the sea');
+    await app.composer().fill('');
     await app.quit();
     page = await app.start([LINK]);
-    await expect.poll(() => composer().inputValue()).toContain('You: Plan two days by the sea');
+    await expect.poll(() => app.composer().inputValue()).toContain('You: Plan two days by the sea');
   });
 
   test('quitting in the middle of work ends every process of the run', async () => {
-    await startChat('keep busy', `call shell {"command": "setsid sleep 301 & sleep 302"}`);
+    await app.startChat('keep busy', `call shell {"command": "setsid sleep 301 & sleep 302"}`);
     await page.getByRole('button', { name: 'Allow once' }).click();
     await until('the command', () => processesOf(app.folder).some((command) => command.startsWith('sleep 302')));
     await app.quit();

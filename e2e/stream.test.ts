@@ -7,20 +7,6 @@ import { type Application, openApplication, until } from './harness';
 let app: Application;
 let page: Page;
 
-const composer = () => page.getByRole('textbox', { name: 'Message Agent Vantle' });
-
-async function say(text: string): Promise<void> {
-  await composer().fill(text);
-  await composer().press('Enter');
-}
-
-async function startChat(text: string): Promise<void> {
-  await page.getByRole('button', { name: 'New chat', exact: true }).click();
-  await say(text);
-  await page.getByRole('radio', { name: /folder itself/ }).check({ force: true });
-  await page.getByRole('button', { name: 'Start chat' }).click();
-}
-
 const openChat = (title: string) => page.locator('#av-sidebar').getByText(title).first().click();
 const shown = (text: string) => page.locator('.av-prose, .av-user').getByText(text).first().waitFor({ timeout: 30_000 });
 const idle = () => page.getByRole('button', { name: 'Stop the reply' }).waitFor({ state: 'detached', timeout: 30_000 });
@@ -78,10 +64,10 @@ afterAll(() => app.close());
 test('slow words, a burst and the next message: nothing vanishes, nothing shows twice', async () => {
   await app.model.script(`pace 30\nsay ${answer('a', 40)}\npace 0\nsay  ${answer('a', 300, 40)}`, { match: 'Task 1' });
   await app.model.script(`pace 10\nsay ${answer('b', 40)}`, { match: 'Task 2' });
-  await startChat('Task 1');
+  await app.startChat('Task 1');
   await shown('a001');
   const faults = await watch();
-  await say('Task 2');
+  await app.say('Task 2');
   await shown('b039');
   await idle();
   expect(await faults()).toEqual([]);
@@ -90,7 +76,7 @@ test('slow words, a burst and the next message: nothing vanishes, nothing shows 
 
 test('an answer that is cut off is made again in its place', async () => {
   await app.model.script(`pace 20\nsay ${answer('c', 30)}\ncut\n---\npace 20\nsay ${answer('c', 50)}`, { match: 'Task 3' });
-  await startChat('Task 3');
+  await app.startChat('Task 3');
   await shown('c020');
   const faults = await watch();
   await shown('c049');
@@ -103,9 +89,9 @@ test('an answer that is cut off is made again in its place', async () => {
 test('a page loaded in the middle of an answer shows all of it, and the queue goes on once', async () => {
   await app.model.script(`pace 60\nsay ${answer('d', 500)}`, { match: 'Task 4' });
   await app.model.script('say e000', { match: 'Task 5' });
-  await startChat('Task 4');
+  await app.startChat('Task 4');
   await shown('d030');
-  await say('Task 5');
+  await app.say('Task 5');
   await page.evaluate(() => {
     document.documentElement.dataset.before = '1';
     setTimeout(() => location.reload());
@@ -124,9 +110,9 @@ test('a page loaded in the middle of an answer shows all of it, and the queue go
 test('two chats lose their engine: both keep their words, say so and carry on', async () => {
   await app.model.script(`pace 40\nsay ${answer('f', 400)}`, { match: 'Task 6' });
   await app.model.script(`pace 40\nsay ${answer('g', 400)}`, { match: 'Task 7' });
-  await startChat('Task 6');
+  await app.startChat('Task 6');
   await shown('f020');
-  await startChat('Task 7');
+  await app.startChat('Task 7');
   await shown('g040');
   killEngine();
   const news = page.getByText(/The engine stopped while working and restarted/);
@@ -140,7 +126,7 @@ test('two chats lose their engine: both keep their words, say so and carry on', 
   await shown('f020');
   await app.model.script('say h000', { match: 'Task 8' });
   const faults = await watch();
-  await say('Task 8');
+  await app.say('Task 8');
   await shown('h000');
   await idle();
   expect(await faults()).toEqual([]);
@@ -148,9 +134,9 @@ test('two chats lose their engine: both keep their words, say so and carry on', 
 
 test('messages that wait when the application ends go out once after its next start', async () => {
   await app.model.script(`say i000\nwait 60000`, { match: 'Task 9' });
-  await startChat('Task 9');
+  await app.startChat('Task 9');
   await shown('i000');
-  for (const next of ['Task 1 again', 'Task 2 again']) await say(next);
+  for (const next of ['Task 1 again', 'Task 2 again']) await app.say(next);
   await until('the queue', async () => (await page.getByRole('listitem').filter({ hasText: 'again' }).count()) === 2);
   await app.quit();
   await app.model.clearScripts();
@@ -167,12 +153,12 @@ test('messages that wait when the application ends go out once after its next st
 test('a message written while the engine is away outlives the application', async () => {
   await app.model.script('say m000', { match: 'Task 3' });
   await app.model.script('say n000', { match: 'Task 4 again' });
-  await startChat('Task 3');
+  await app.startChat('Task 3');
   await shown('m000');
   await idle();
   killEngine();
   await page.getByText('Starting').first().waitFor();
-  await say('Task 4 again');
+  await app.say('Task 4 again');
   await page.getByText('Your message sends in a moment').waitFor();
   await app.quit();
   page = await app.start();

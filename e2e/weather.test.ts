@@ -8,24 +8,10 @@ import { type Application, openApplication } from './harness';
 let app: Application;
 let page: Page;
 
-const composer = () => page.getByRole('textbox', { name: 'Message Agent Vantle' });
 const thread = () => page.locator('.av-thread');
 const answered = (text: string) => thread().locator('.av-prose').getByText(text).first().waitFor({ timeout: 20_000 });
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const openChat = (title: string) => page.locator('#av-sidebar').getByText(title, { exact: true }).first().click();
-
-async function say(text: string): Promise<void> {
-  await composer().fill(text);
-  await composer().press('Enter');
-}
-
-async function startChat(text: string, script: string): Promise<void> {
-  await app.model.script(script, { match: text });
-  await button('New chat').click();
-  await say(text);
-  await page.getByRole('radio', { name: /folder itself/ }).check({ force: true });
-  await button('Start chat').click();
-}
 
 /** Files as the system's own dialog gives them: with their paths. */
 async function attach(...files: string[]): Promise<void> {
@@ -43,9 +29,9 @@ beforeAll(async () => {
 afterAll(() => app.close());
 
 test('an allowance that ends in the middle of an answer leaves its words, and what waits goes out after the next success', async () => {
-  await startChat('Tell a tale', 'call write {"filePath": "tale.txt", "content": "The tide"}\n---\nsay Once upon a time\nfail 402 weekly_quota_exceeded');
+  await app.startChat('Tell a tale', 'call write {"filePath": "tale.txt", "content": "The tide"}\n---\nsay Once upon a time\nfail 402 weekly_quota_exceeded');
   await button('Allow once').waitFor();
-  await say('Then a poem');
+  await app.say('Then a poem');
   await button('Allow once').click();
   await page.getByText('Your allowance is used up').waitFor();
   await answered('Once upon a time');
@@ -62,7 +48,7 @@ test('an allowance that ends in the middle of an answer leaves its words, and wh
 test('a model that answers nothing at all is no success, and one click tries again', async () => {
   await button('New chat').click();
   await app.model.script('think Hm.\n---\nthink Hm.\n---\nthink Hm.');
-  await say('Are you there?');
+  await app.say('Are you there?');
   await page.getByRole('radio', { name: /folder itself/ }).check({ force: true });
   await button('Start chat').click();
   await thread().getByText('The model gave no answer.').waitFor();
@@ -77,11 +63,11 @@ test('a message whose attachment is gone is not sent without it', async () => {
   await attach(file);
   await page.getByRole('list', { name: 'Attachments' }).getByText('minutes.txt').waitFor();
   rmSync(file);
-  await say('Sum up the minutes');
+  await app.say('Sum up the minutes');
   await page.getByText('minutes.txt is not there any more.').waitFor();
-  await expect.poll(() => composer().inputValue()).toBe('Sum up the minutes');
+  await expect.poll(() => app.composer().inputValue()).toBe('Sum up the minutes');
   await button('Remove minutes.txt').click();
-  await composer().fill('');
+  await app.composer().fill('');
 });
 
 test('helpers ask the person in the chat they work for, and their files go back with its turn', async () => {
@@ -89,7 +75,7 @@ test('helpers ask the person in the chat they work for, and their files go back 
   await app.model.script('call write {"filePath": "part.txt", "content": "A part."}\n---\nsay Written.', { match: 'make a part' });
   const question = { questions: [{ question: 'Which colour?', header: 'Colour', options: [{ label: 'Blue' }, { label: 'Green' }] }] };
   await app.model.script(`call question ${JSON.stringify(question)}\n---\nsay Known.`, { match: 'find the colour' });
-  await startChat('Share the work', `${help('make a part')}\n${help('find the colour')}\n---\nsay Both are done.`);
+  await app.startChat('Share the work', `${help('make a part')}\n${help('find the colour')}\n---\nsay Both are done.`);
   await button('Allow once').dblclick();
   await page
     .getByRole('button', { name: 'Blue' })
@@ -101,18 +87,18 @@ test('helpers ask the person in the chat they work for, and their files go back 
   await button('Undo this turn').click();
   await button('Undo').dblclick();
   await expect.poll(() => existsSync(join(app.project, 'part.txt'))).toBe(false);
-  await expect.poll(() => composer().inputValue()).toBe('Share the work');
-  await composer().fill('');
+  await expect.poll(() => app.composer().inputValue()).toBe('Share the work');
+  await app.composer().fill('');
 });
 
 test('an application killed in the middle of everything comes back with all of it, once', async () => {
-  await startChat('Count the boats', 'say One boat, two boats,\nwait 60000');
+  await app.startChat('Count the boats', 'say One boat, two boats,\nwait 60000');
   await answered('One boat, two boats,');
-  await startChat('Paint the boat', 'call write {"filePath": "boat.txt", "content": "Blue."}');
+  await app.startChat('Paint the boat', 'call write {"filePath": "boat.txt", "content": "Blue."}');
   await button('Allow once').waitFor();
-  await say('Then paint the oars');
+  await app.say('Then paint the oars');
   await page.getByRole('listitem').filter({ hasText: 'Then paint the oars' }).waitFor();
-  await composer().fill('And perhaps');
+  await app.composer().fill('And perhaps');
   await page.waitForFunction(() => JSON.stringify(localStorage).includes('And perhaps'));
   await app.model.clearScripts();
   await app.model.script('say three boats.', { match: 'Count the boats' });
@@ -127,19 +113,19 @@ test('an application killed in the middle of everything comes back with all of i
   await openChat('Paint the boat');
   await answered('The oars are red.');
   expect(await thread().locator('.av-bubble').allTextContents()).toEqual(['Paint the boat', 'Then paint the oars']);
-  expect(await composer().inputValue()).toBe('And perhaps');
+  expect(await app.composer().inputValue()).toBe('And perhaps');
   expect(existsSync(join(app.project, 'boat.txt'))).toBe(false);
-  await composer().fill('');
+  await app.composer().fill('');
 });
 
 test('a folder that was moved away is not made anew, and its chat follows it', async () => {
   const moved = `${app.project} 2026`;
   const write = 'call write {"filePath": "log.txt", "content": "Calm."}\n---\nsay';
-  await startChat('Are you ready?', 'say Ready.');
+  await app.startChat('Are you ready?', 'say Ready.');
   await answered('Ready.');
   renameSync(app.project, moved);
   await app.model.script(`${write} The folder is gone.`, { match: 'Keep a log' });
-  await say('Keep a log');
+  await app.say('Keep a log');
   await answered('The folder is gone.');
   expect(existsSync(app.project)).toBe(false);
 
@@ -153,7 +139,7 @@ test('a folder that was moved away is not made anew, and its chat follows it', a
   await page.getByRole('menuitem', { name: /Locate folder/ }).click();
   await page.getByText('This chat now uses Reports 2026.').waitFor();
   await app.model.script(`${write} The log is there.`, { match: 'Try the log' });
-  await say('Try the log again');
+  await app.say('Try the log again');
   await button('Allow once').click();
   await answered('The log is there.');
   expect(readFileSync(join(moved, 'log.txt'), 'utf8')).toBe('Calm.');

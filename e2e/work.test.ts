@@ -7,21 +7,7 @@ import { type Application, openApplication, until } from './harness';
 let app: Application;
 let page: Page;
 
-const composer = () => page.getByRole('textbox', { name: 'Message Agent Vantle' });
 const thread = () => page.getByRole('log').or(page.locator('.av-thread')).first();
-
-async function say(text: string): Promise<void> {
-  await composer().fill(text);
-  await composer().press('Enter');
-}
-
-/** Writes the first message of a new chat; it works in the project folder itself. */
-async function startChat(text: string): Promise<void> {
-  await page.getByRole('button', { name: 'New chat', exact: true }).click();
-  await say(text);
-  await page.getByRole('radio', { name: /folder itself/ }).check({ force: true });
-  await page.getByRole('button', { name: 'Start chat' }).click();
-}
 
 const answered = (text: string) => thread().getByText(text).first().waitFor({ timeout: 20_000 });
 const idle = () => page.getByRole('button', { name: 'Stop the reply' }).waitFor({ state: 'detached', timeout: 20_000 });
@@ -45,7 +31,7 @@ test('a first task writes and reads files, and asks before it does', async () =>
      say The note about tides is ready.`,
     { match: 'tides' },
   );
-  await startChat('Write a short note about tides');
+  await app.startChat('Write a short note about tides');
   const card = page.getByText('Needs your approval').first();
   await card.waitFor();
   expect(existsSync(join(app.project, 'notes/tides.md'))).toBe(false);
@@ -62,9 +48,9 @@ test('the card shows the exact command, and a refusal with a reason reaches the 
      say I leave it as it is.`,
     { match: 'marker' },
   );
-  await startChat('Leave a marker');
+  await app.startChat('Leave a marker');
   await page.getByText(command).first().waitFor();
-  await say('no, keep the folder as it is');
+  await app.say('no, keep the folder as it is');
   await answered('I leave it as it is.');
   expect(existsSync(join(app.project, 'ran.txt'))).toBe(false);
   expect(await lastRequest()).toContain('keep the folder as it is');
@@ -73,9 +59,9 @@ test('the card shows the exact command, and a refusal with a reason reaches the 
 test('messages written during work wait in order and go out one by one', async () => {
   await app.model.script('say Starting.\nwait 2500\nsay First is done.', { match: 'first job' });
   for (const job of ['second', 'third', 'fourth']) await app.model.script(`say Answer to the ${job}.`, { match: `${job} job` });
-  await startChat('Do the first job');
+  await app.startChat('Do the first job');
   await answered('Starting.');
-  for (const job of ['second', 'third', 'fourth']) await say(`Now the ${job} job`);
+  for (const job of ['second', 'third', 'fourth']) await app.say(`Now the ${job} job`);
   const queue = page.getByRole('listitem').filter({ hasText: /Now the .* job/ });
   await expect.poll(() => queue.count()).toBe(3);
   await queue.nth(2).getByRole('button').first().press('Alt+ArrowUp');
@@ -91,7 +77,7 @@ test('messages written during work wait in order and go out one by one', async (
 test('a question is answered on its card and the agent gets the words', async () => {
   const question = { questions: [{ question: 'Which colour?', header: 'Colour', options: [{ label: 'Blue' }, { label: 'Green', recommended: true }] }] };
   await app.model.script(`call question ${JSON.stringify(question)}\n---\nsay Green it is.`, { match: 'paint' });
-  await startChat('Please paint the door');
+  await app.startChat('Please paint the door');
   await page.getByText('Which colour?').first().waitFor();
   await page
     .getByRole('button', { name: /Green/ })
@@ -108,7 +94,7 @@ test('stop ends the work at once with everything it started; undo brings the fil
   const file = join(app.project, 'letter.txt');
   writeFileSync(file, 'first version');
   await app.model.script(`call shell {"command": "echo changed > letter.txt; sleep 300"}`, { match: 'rewrite the letter' });
-  await startChat('Please rewrite the letter');
+  await app.startChat('Please rewrite the letter');
   await page.getByRole('button', { name: 'Allow once' }).click();
   await until('the change', () => readFileSync(file, 'utf8').startsWith('changed'));
   await page.getByRole('button', { name: 'Stop the reply' }).click();
@@ -117,8 +103,8 @@ test('stop ends the work at once with everything it started; undo brings the fil
   await page.getByRole('button', { name: 'Undo this turn' }).click();
   await page.getByRole('button', { name: 'Undo', exact: true }).click();
   await until('the old letter', () => readFileSync(file, 'utf8') === 'first version');
-  await expect.poll(() => composer().inputValue()).toBe('Please rewrite the letter');
-  await composer().fill('');
+  await expect.poll(() => app.composer().inputValue()).toBe('Please rewrite the letter');
+  await app.composer().fill('');
 });
 
 test('another try keeps the earlier answer, and an edited message takes the place of the old one, on disk too', async () => {
@@ -131,7 +117,7 @@ test('another try keeps the earlier answer, and an edited message takes the plac
     expect(readFileSync(file, 'utf8')).toBe(text);
   };
   for (const text of ['first poem', 'second poem']) await app.model.script(attempt(text), { match: 'write a poem' });
-  await startChat('Please write a poem');
+  await app.startChat('Please write a poem');
   await allowed('first poem');
   await page.getByRole('button', { name: 'Retry' }).click();
   await allowed('second poem');
@@ -149,7 +135,7 @@ test('another try keeps the earlier answer, and an edited message takes the plac
 
 test('an engine killed in a turn comes back, and the chat goes on', async () => {
   await app.model.script('say Working on it.\nwait 60000', { match: 'long report' });
-  await startChat('Write the long report');
+  await app.startChat('Write the long report');
   await answered('Working on it.');
   const [{ pid }] = JSON.parse(readFileSync(join(app.home, 'running.json'), 'utf8'));
   process.kill(pid, 'SIGKILL');
@@ -159,16 +145,16 @@ test('an engine killed in a turn comes back, and the chat goes on', async () => 
     .waitFor();
   await app.model.script('say Here is the report.', { match: 'continue, please' });
   await until('the new engine', () => JSON.parse(readFileSync(join(app.home, 'running.json'), 'utf8')).some((entry: { pid: number }) => entry.pid !== pid));
-  await say('continue, please');
+  await app.say('continue, please');
   await answered('Here is the report.');
 });
 
 test('two chats work at once, and the one in the background says when it is done', async () => {
   await app.model.script('say Counting.\nwait 1500\nsay Counted.', { match: 'count the pages' });
   await app.model.script('say Sorted.', { match: 'sort the pages' });
-  await startChat('count the pages');
+  await app.startChat('count the pages');
   await answered('Counting.');
-  await startChat('sort the pages');
+  await app.startChat('sort the pages');
   await answered('Sorted.');
   const news = page.getByRole('region', { name: 'Notifications' });
   await news.getByRole('status').filter({ hasText: /count/i }).getByRole('button', { name: 'View' }).click();
@@ -181,10 +167,10 @@ test('an unsent draft with its attachment survives a restart, and no secret is l
   await page.getByRole('button', { name: 'New chat', exact: true }).click();
   await page.locator('input[type="file"]').first().setInputFiles(picture);
   await page.getByRole('list', { name: 'Attachments' }).getByText('photo.png').waitFor();
-  await composer().fill('Half a thought about');
+  await app.composer().fill('Half a thought about');
   await app.quit();
   page = await app.start();
-  await expect.poll(() => composer().inputValue()).toBe('Half a thought about');
+  await expect.poll(() => app.composer().inputValue()).toBe('Half a thought about');
   await page.getByRole('list', { name: 'Attachments' }).getByText('photo.png').waitFor();
   const log = readFileSync(join(app.home, 'logs', 'boot.log'), 'utf8');
   expect(log).not.toMatch(/av_(?!\*)[A-Za-z0-9]/);
