@@ -110,6 +110,18 @@ describe('the window', () => {
     await page.getByText('The tides are counted.').first().waitFor();
   });
 
+  test('the keyboard finds the folded search, and its way back from a question', async () => {
+    const focused = (selector: string) => until(selector, () => page.evaluate((wanted) => document.activeElement?.matches(wanted), selector), 5);
+    await app.composer().press('Control+/');
+    await page.keyboard.press('Control+k');
+    await focused('#av-search');
+    await page.locator('.av-chatrow__menu').first().press('Enter');
+    for (const key of ['End', 'Enter']) await page.keyboard.press(key);
+    await page.getByRole('dialog', { name: 'Delete this chat?' }).waitFor();
+    await page.keyboard.press('Escape');
+    await focused('.av-chatrow__menu');
+  });
+
   test('links open outside or not at all, and the page can be led nowhere else', async () => {
     const address = page.url();
     await app.startChat('show me links', 'say See [the tides](https://example.com/tides?x=1&y=2) and [this computer](http://127.0.0.1:9/x).');
@@ -215,8 +227,9 @@ describe('the account', () => {
   });
 
   test('whose key is withdrawn asks to sign in again, and then has its chats back', async () => {
+    // Written first: the window may notice by itself and show the sign-in.
+    await app.composer().fill('Are you there?');
     await app.model.revoke('paid');
-    await page.getByRole('textbox', { name: 'Message Agent Vantle' }).fill('Are you there?');
     await page.keyboard.press('Enter');
     await page.getByText('You were signed out on this computer').waitFor();
     await app.signIn('paid');

@@ -90,6 +90,21 @@ test('a failure becomes one sentence of at most 500 characters', async () => {
   }
 });
 
+test('a disk that takes no settings signs nobody out', async () => {
+  handlers.clear();
+  const full = () => {
+    throw new Error('no space left');
+  };
+  const status = { signedIn: true, fetchedAt: 'now', features: ['video_input'] };
+  installHostChannels({
+    requests: createRequests({ ipcMain, getWindow: () => window }),
+    config: { HOME: home, read: () => ({}), write: full },
+    account: { signedOut: () => ({ signedIn: false }), status: async () => status },
+    log: () => {},
+  } as unknown as HostChannelsOptions);
+  expect(await ask('account:status')).toEqual(status);
+});
+
 describe("signing out with one's data", () => {
   async function signOut(sessions: object | null, ids: string[] = []) {
     const chats = new Set(ids);

@@ -65,16 +65,20 @@ export function createConfig({ home, keys }: { home: string; keys: SecureKeys })
     return next;
   }
 
+  const complete = (record: Record<string, unknown> | null): AppConfig => ({ ...structuredClone(DEFAULTS), ...(record && migrate(record)) });
+
   function read(): AppConfig {
     mkdirSync(keyDir, { recursive: true, mode: 0o700 });
-    const record = parse();
-    return { ...structuredClone(DEFAULTS), ...(record && migrate(record)) };
+    return complete(parse());
   }
 
   function write(patch: Partial<AppConfig>): AppConfig {
-    const current = read();
+    mkdirSync(keyDir, { recursive: true, mode: 0o700 });
+    // Read once: a file that was busy for a moment must be set aside, not overwritten with the defaults.
+    const stored = parse();
+    const current = complete(stored);
     const next = { ...current, ...patch, schemaVersion: Math.max(current.schemaVersion, SCHEMA_VERSION) };
-    writeAtomic(file, JSON.stringify(next, null, 2), { keepDamaged: !parse() });
+    writeAtomic(file, JSON.stringify(next, null, 2), { keepDamaged: !stored });
     return next;
   }
 

@@ -16,9 +16,12 @@ function reporter(accepts: (batch: ErrorReport[]) => boolean = () => true) {
   return { ...made, batches, clock, timers };
 }
 
-test.each([[{ kind: 'tool_error', message: 'x' }], [{ kind: 'other', message: ' \u0000\n ' }], [{ message: 'x' }]])('%j is refused', (record) =>
-  expect(reporter().report(record)).toBe(false),
-);
+test.each([
+  [{ kind: 'tool_error', message: 'x' }],
+  [{ kind: 'other', message: ' \u0000\n ' }],
+  [{ message: 'x' }],
+  [{ kind: 'other', message: Object.create(null) }],
+])('%j is refused', (record) => expect(reporter().report(record)).toBe(false));
 
 test('secrets and odd fields are left out, repeats are counted and sent once', async () => {
   const { report, flush, batches, timers, clock } = reporter();

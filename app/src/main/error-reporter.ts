@@ -70,7 +70,12 @@ export function createReporter({ send, now = Date.now, schedule = (run, delay) =
   }
 
   function report(input: Partial<Record<keyof ErrorReport, unknown>>): boolean {
-    const record = build(input);
+    let record: ErrorReport | null = null;
+    try {
+      record = build(input);
+    } catch {
+      // A value that can't be turned into text: a failed report must not add a failure.
+    }
     if (!record) return false;
     const id = identity(record);
     const queued = queue.find((other) => identity(other) === id);

@@ -71,8 +71,13 @@ export function installHostChannels(options: HostChannelsOptions): void {
   }
   handle('account:status', account.signedOut(), async () => {
     const status = await account.status();
-    mirrorFeature(status, 'work_type_routing', 'vantleWorkRouting', 'workRouting');
-    mirrorFeature(status, 'video_input', 'vantleVideoInput', 'videoInput');
+    try {
+      mirrorFeature(status, 'work_type_routing', 'vantleWorkRouting', 'workRouting');
+      mirrorFeature(status, 'video_input', 'vantleVideoInput', 'videoInput');
+    } catch (error) {
+      // A full disk signs nobody out; the next status tries again.
+      log(`Engine settings: ${messageOf(error)}`);
+    }
     return status;
   });
 
@@ -118,7 +123,10 @@ export function installHostChannels(options: HostChannelsOptions): void {
   });
 
   // --- appearance, preferences, version
-  handle('shell:themeGet', { appearance: 'system', sync: { state: 'off' } }, () => ({ appearance: config.read().appearance, sync: { state: 'off' } }));
+  handle('shell:themeGet', { appearance: 'system', sync: { state: 'off' } }, () => ({
+    appearance: APPEARANCES.find((known) => known === config.read().appearance) ?? 'system',
+    sync: { state: 'off' },
+  }));
   handle('shell:themeSet', { ok: false }, (choice) => {
     const appearance = APPEARANCES.find((known) => known === record(choice).appearance);
     if (!appearance) return { ok: false, error: 'Unknown appearance.' };

@@ -85,7 +85,7 @@ export function createOrphans({ home, platform = process.platform, now = Date.no
   function recorded(): Recorded[] {
     try {
       const list: unknown = JSON.parse(readFileSync(file, 'utf8'));
-      return Array.isArray(list) ? list : [];
+      return Array.isArray(list) ? list.filter((entry) => Number.isInteger(entry?.pid)) : [];
     } catch {
       return [];
     }

@@ -68,7 +68,8 @@ export function usePopover<T extends HTMLElement = HTMLButtonElement, P extends 
   }, []);
   const toggle = useCallback(() => setOpen((now) => !now), []);
 
-  useEffect(() => {
+  // Before a dialog that the same choice opens: that one gives the focus back to where it was.
+  useLayoutEffect(() => {
     if (open || !returnsFocus.current) return;
     returnsFocus.current = false;
     trigger.current?.focus();

@@ -287,6 +287,8 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       // Prompts that waited behind the turn go with the chat.
       for (const { message } of store.log(id).waiting) store.log(id).take(message.id);
       for (const child of children(id)) await this.remove(child.id);
+      // A summary asked for during the turn may have begun after it.
+      workers.get(id)?.controller.abort();
       await workers.get(id)?.done;
       if (!store.session(id)) return;
       settling.delete(id);

@@ -44,6 +44,20 @@ describe('a long chat', () => {
     expect((await bench.messages(chat)).map((message) => message.type)).toEqual(['user', 'assistant', 'compaction', 'assistant']);
   });
 
+  it('keeps a new message whole, with its files, when the summary comes before its answer', async () => {
+    const chat = await bench.newChat();
+    bench.model.say({ text: 'Read.', usage: { prompt: 195_000, cached: 0, output: 50 } }, { text: 'SHORT' }, { text: 'Seen.' });
+    await bench.ask(chat, 'First');
+    const request = `${'word '.repeat(6000)}THE END`;
+    await bench.ask(chat, request, { files: [{ uri: 'data:text/plain,inline%20words', name: 'x.txt' }] });
+    const { messages } = bench.model.asked.at(-1)!;
+    expect(JSON.stringify(messages[1])).toContain('SHORT');
+    expect(messages.at(-1)!.content).toEqual([
+      { type: 'text', text: expect.stringContaining('inline words') },
+      { type: 'text', text: request },
+    ]);
+  });
+
   it('is summarised on request, while the next message waits', async () => {
     const chat = await bench.newChat();
     await bench.ask(chat, 'First');

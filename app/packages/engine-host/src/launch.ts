@@ -80,8 +80,8 @@ function signalGroup(child: ChildProcess, signal: NodeJS.Signals) {
   try {
     process.kill(-child.pid, signal);
   } catch (error) {
-    // ESRCH: the group is already gone, which is what was asked for.
-    if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error;
+    // The group is already gone, which is what was asked for. macOS says EPERM while its ended processes are being collected.
+    if (!['ESRCH', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
   }
 }
 

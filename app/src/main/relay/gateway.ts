@@ -28,7 +28,7 @@ export interface RelayContract {
   /** This client as the gateway knows it: surface/version (platform; architecture). */
   client: string;
   taskState: { get(chat: string, purpose?: string): object | null };
-  onTerminal(report: { code: string; action: string }): void;
+  onTerminal(report: { code: string; action: string; chat: string | null }): void;
 }
 
 export interface GatewayOptions {
@@ -100,12 +100,12 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
   const agent = options.fetchImpl ? null : new Agent({ headersTimeout: SILENCE_MS, bodyTimeout: SILENCE_MS, keepAliveTimeout: 60_000 });
   const send = options.fetchImpl ?? (((url: string, init: object) => modelFetch(url, { ...init, dispatcher: agent! })) as unknown as typeof fetch);
 
-  const report = ({ code, action }: Refusal) => {
-    if (action) contract.onTerminal({ code, action });
+  const report = ({ code, action }: Refusal, chat: string | null) => {
+    if (action) contract.onTerminal({ code, action, chat });
   };
 
-  function refuse(response: ServerResponse, refused: Refusal, headers: Record<string, string> = {}): void {
-    report(refused);
+  function refuse(response: ServerResponse, refused: Refusal, chat: string | null = null, headers: Record<string, string> = {}): void {
+    report(refused, chat);
     response.writeHead(refused.status, { 'content-type': 'application/json', ...headers }).end(errorBody(refused));
   }
 
@@ -125,7 +125,13 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     return clientIdentity?.headersFor(target, headers) ?? headers;
   }
 
-  async function passOn(answer: Response, response: ServerResponse, gone: AbortSignal, onAnswer: (answer: unknown) => void): Promise<void> {
+  async function passOn(
+    answer: Response,
+    response: ServerResponse,
+    chat: string | null,
+    gone: AbortSignal,
+    onAnswer: (answer: unknown) => void,
+  ): Promise<void> {
     const type = answer.headers.get('content-type') ?? 'application/json';
     if (!type.includes('text/event-stream')) {
       const body = await answer.text();
@@ -134,7 +140,7 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
       return;
     }
     response.setHeader('content-type', type).flushHeaders();
-    const stream = createAnswerStream({ onAnswer, onRefusal: report });
+    const stream = createAnswerStream({ onAnswer, onRefusal: (refused) => report(refused, chat) });
     for await (const chunk of answer.body!) {
       const ready = stream.push(chunk);
       if (ready.length && !response.write(ready)) await once(response, 'drain', { signal: gone });
@@ -148,8 +154,9 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     response.on('close', () => gone.abort());
     const { headers } = request;
     const asked = { accept: text(headers.accept), chat: text(headers['x-agent-vantle-session-id']), purpose: text(headers['x-agent-vantle-purpose']) };
+    const { chat, purpose } = asked;
     const body = await readBody(request);
-    if (!body) return refuse(response, refusal('request_size_exceeded'));
+    if (!body) return refuse(response, refusal('request_size_exceeded'), chat);
     const key = account.apiKey();
     if (!key || account.expiresAt() <= Date.now()) return refuse(response, refusal('invalid_api_key'));
 
@@ -163,13 +170,12 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     clientIdentity?.noteResponseHeaders(answer.headers);
     if (!answer.ok) {
       const wait = answer.headers.get('retry-after');
-      return refuse(response, refusalOf(answer.status, await readRefusal(answer)), wait ? { 'retry-after': wait } : {});
+      return refuse(response, refusalOf(answer.status, await readRefusal(answer)), chat, wait ? { 'retry-after': wait } : {});
     }
 
     const firstByteMs = Math.round(performance.now() - started);
-    const { chat, purpose } = asked;
     let tokens: ReturnType<typeof tokensOf> = null;
-    await passOn(answer, response, gone.signal, (event) => {
+    await passOn(answer, response, chat, gone.signal, (event) => {
       tokens = tokensOf(event) ?? tokens;
     }).finally(() => {
       if (tokens) options.onUsage?.({ at: new Date().toISOString(), chat, purpose, ...tokens, firstByteMs, ms: Math.round(performance.now() - started) });

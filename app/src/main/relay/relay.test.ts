@@ -14,7 +14,7 @@ let upstream: Server;
 let answer: (request: IncomingMessage, response: ServerResponse, body: string) => void;
 let seen: { headers: IncomingMessage['headers']; body: string };
 let relay: RelayHandle;
-const terminal: { code: string; action: string }[] = [];
+const terminal: { code: string; action: string; chat: string | null }[] = [];
 const account = { key: KEY, expires: Number.POSITIVE_INFINITY };
 
 async function startRelay(options: Partial<GatewayOptions> = {}) {
@@ -146,7 +146,7 @@ describe('refusals', () => {
     expect(response.headers.get('retry-after')).toBe('3');
     const error = await errorOf(response);
     expect(error).toMatchObject({ message, ...(action && { action }) });
-    expect(terminal).toEqual(action ? [{ code: error.code, action }] : []);
+    expect(terminal).toEqual(action ? [{ code: error.code, action, chat: 'ses_12345678' }] : []);
   });
 
   it('asks to sign in without a key, or with one that has expired', async () => {
@@ -174,7 +174,7 @@ describe('refusals', () => {
     const refused = await (await ask()).text();
     expect(refused).toContain(event({ text: 'the "error" word' }));
     expect(refused).toContain(RELAY_SENTENCES.allowance);
-    expect(terminal).toEqual([{ code: 'weekly_quota_exceeded', action: 'billing' }]);
+    expect(terminal).toEqual([{ code: 'weekly_quota_exceeded', action: 'billing', chat: 'ses_12345678' }]);
 
     answer = (_request, response) => {
       response.writeHead(200, { 'content-type': 'text/event-stream' }).write(`${event({ text: 'a' })}data: {"half`);

@@ -103,7 +103,8 @@ export function verify({ binary, expected, cacheFile, platform = process.platfor
   const record = `${stats.size}:${Math.round(stats.mtimeMs)}:${manifest.sha256}`;
   if (cacheFile && attempt(() => readFileSync(cacheFile, 'utf8')) === record) return { ok: true, manifest, cached: true };
 
-  if (attempt(() => sha256File(binary)) !== manifest.sha256) return refused('The new engine file does not match its manifest.');
+  const digest = attempt(() => sha256File(binary));
+  if (!digest || digest !== manifest.sha256) return refused('The new engine file does not match its manifest.');
   if (cacheFile) {
     attempt(() => {
       mkdirSync(dirname(cacheFile), { recursive: true, mode: 0o700 });

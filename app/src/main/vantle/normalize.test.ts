@@ -171,3 +171,18 @@ test('stored messages read back like the live ones', () => {
   ]);
   expect(todosFromMessages(messages).map(({ content }) => content)).toEqual(['A']);
 });
+
+test('a plan outlasts an update that is being written, and one that is long', () => {
+  const call = (status: string, input: object) => ({ type: 'tool', id: 'c', name: 'todo_update', state: { status, input } });
+  const todos = Array.from({ length: 45 }, (_, index) => ({ content: `${index} ${'x'.repeat(490)}`, status: 'pending' }));
+  const content = [call('completed', { todos }), call('streaming', {})];
+  expect(todosFromMessages(normaliseMessages([{ id: 'a', type: 'assistant', content }]))).toHaveLength(45);
+});
+
+test('a long message never shows the notes behind it', () => {
+  const notes = `\n\n<work_mode>${'n'.repeat(150_000)}</work_mode>`;
+  const shown = (text: string) => normaliseMessages([{ id: 'u', type: 'user', text }])[0];
+  expect(shown(`${'x'.repeat(60_000)}${notes}`)).toMatchObject({ text: 'x'.repeat(60_000) });
+  expect(shown(`${'x'.repeat(210_000)}${notes}`)).toMatchObject({ text: 'x'.repeat(200_000) });
+  expect(shown(`Hi${notes}`)).toMatchObject({ text: `Hi${notes}` });
+});

@@ -63,7 +63,7 @@ const fields = (value: unknown): Fields => (typeof value === 'object' && value !
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 const modelId = (value: unknown) => textOrNull(fields(value).id);
 
-function boundedInput(input: unknown): Fields {
+function boundedInput(input: unknown, tool: string): Fields {
   const whole = fields(input);
   if (JSON.stringify(whole).length <= INPUT_JSON) return whole;
   const flat: Fields = {};
@@ -71,6 +71,8 @@ function boundedInput(input: unknown): Fields {
     if (typeof value === 'string') flat[key] = value.slice(0, CUT_INPUT_TEXT);
     else if (typeof value === 'number' || typeof value === 'boolean') flat[key] = value;
   }
+  // A long plan is read again from its call.
+  if (TODO_TOOL.test(tool)) flat.todos = normaliseTodos(whole);
   return flat;
 }
 
@@ -250,7 +252,8 @@ function eventsOf(type: string, data: Fields, at: number, state: MapperState): U
       return [{ type: 'turn.part', data: { messageId, part: runningPart(callId, call) } }];
     }
     case 'session.tool.called': {
-      const call = { name: state.tools.get(callKey)?.name ?? '', input: boundedInput(data.input), startedAt: at };
+      const name = state.tools.get(callKey)?.name ?? '';
+      const call = { name, input: boundedInput(data.input, name), startedAt: at };
       state.tools.set(callKey, call);
       const started: Unaddressed = { type: 'turn.part', data: { messageId, part: runningPart(callId, call) } };
       if (!TODO_TOOL.test(call.name)) return [started];
@@ -338,7 +341,7 @@ export function toolPart(record: unknown): ToolPart {
     id: str(item.id, ID),
     tool: str(item.name, 200),
     status,
-    input: state.status === 'streaming' ? {} : boundedInput(state.input),
+    input: state.status === 'streaming' ? {} : boundedInput(state.input, str(item.name)),
     ...(!running && { output }),
     ...(files.length && { files }),
     ...(status === 'error' && { error: errorOf(state.error) }),
@@ -359,6 +362,13 @@ function storedPart(content: unknown): Part[] {
   return [{ kind: 'reasoning', text: str(item.text), done: true, ...(timed && { durationMs: Math.max(0, count(completed) - count(created)) }) }];
 }
 
+/** The agent's notes end a person's message. The window knows them by their end, so of a long message they go first. */
+function personText(value: unknown): string {
+  const text = typeof value === 'string' ? value : '';
+  const notes = text.length > TEXT && text.endsWith('</work_mode>') ? text.lastIndexOf('\n\n<work_mode>') : -1;
+  return str(notes < 0 ? text : text.slice(0, notes));
+}
+
 export function normaliseMessages(records: unknown): Message[] {
   return list(records).flatMap((record): Message[] => {
     const message = fields(record);
@@ -372,7 +382,7 @@ export function normaliseMessages(records: unknown): Message[] {
           const path = attachedPath(str(file.uri, PATH));
           return { name: str(file.name, 300) || 'attachment', mime: str(file.mime, 200), ...(path && { path }) };
         });
-      return [{ ...base, role: 'user', text: str(message.text), files, parts: [] }];
+      return [{ ...base, role: 'user', text: personText(message.text), files, parts: [] }];
     }
     if (message.type === 'assistant') {
       const snapshot = list(fields(message.snapshot).files);
@@ -478,10 +488,14 @@ export function keepSteps(previous: Todo[], next: Todo[]): Todo[] {
 }
 
 export function todosFromMessages(messages: Message[]): Todo[] {
-  return messages
-    .flatMap((message) => message.parts)
-    .filter((part): part is ToolPart => part.kind === 'tool' && part.status !== 'error' && TODO_TOOL.test(part.tool))
-    .reduce<Todo[]>((plan, part) => keepSteps(plan, normaliseTodos(part.input)), []);
+  return (
+    messages
+      .flatMap((message) => message.parts)
+      .filter((part): part is ToolPart => part.kind === 'tool' && part.status !== 'error' && TODO_TOOL.test(part.tool))
+      // An update that is still being written says nothing yet.
+      .filter((part) => Array.isArray(part.input.todos))
+      .reduce<Todo[]>((plan, part) => keepSteps(plan, normaliseTodos(part.input)), [])
+  );
 }
 
 // --- questions -------------------------------------------------------------------------------

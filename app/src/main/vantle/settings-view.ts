@@ -22,7 +22,7 @@ const MAX_CREDITS = 1_000_000;
 
 const member = <T>(list: readonly T[], value: unknown): T | undefined => list.find((known) => known === value);
 
-export const modelOf = ({ model }: AppConfig): string => (model?.startsWith('vantle-') ? model : 'vantle-flash');
+export const modelOf = ({ model }: AppConfig): string => (typeof model === 'string' && model.startsWith('vantle-') ? model : 'vantle-flash');
 
 export const approvalMode = ({ vantleApproval, vantleAllowEdits }: AppConfig): ApprovalMode =>
   member(APPROVAL_MODES, vantleApproval) ?? (vantleAllowEdits === true ? 'edit' : 'ask');

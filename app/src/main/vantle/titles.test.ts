@@ -28,7 +28,7 @@ describe('chat titles', () => {
 
   it('are not answers to the message', () => {
     expect(['Sure, here is a title', "I can't help with that", 'I’m on it', 'No-code landing page', 'We cannot do that'].every(looksLikeReply)).toBe(true);
-    expect(['Ideas for lunch', 'Notebook review', 'Herein lies the plan'].some(looksLikeReply)).toBe(false);
+    expect(['Ideas for lunch', 'Notebook review', 'Herein lies the plan', 'Noël en famille'].some(looksLikeReply)).toBe(false);
   });
 
   it('are missing while the engine names the chat', () => {

@@ -20,7 +20,8 @@ const LEADING_MARKS = /^[\s'‘’*_#>~-]+/;
 const TRAILING_MARKS = /[\s'‘’*_#~]+$/;
 const TRAILING_POINTS = /[\s.,;:!?¡¿،؛؟…。！？、-]+$/;
 
-const REPLY_OPENING = /^(?:i\b|i['’]|here(?: is|['’]s)|(?:sure|sorry|certainly|okay|ok|unfortunately|yes|no)\b|as an ai)/i;
+// Not "\b", which ends a word at any accent: "Noël" is no "no".
+const REPLY_OPENING = /^(?:i['’]|here(?: is|['’]s)|(?:i|sure|sorry|certainly|okay|ok|unfortunately|yes|no)(?![\p{L}\p{M}\p{N}_])|as an ai)/iu;
 const REPLY_REFUSAL = /(?:can['’]t|cannot) (?:help|do|assist)\b/i;
 
 const INSTRUCTION =

@@ -53,7 +53,8 @@ export function creationsIn(output: string): Creation[] {
 
 function isLinked(address: string, shown: ReadonlySet<string>): boolean {
   try {
-    const { hostname, pathname } = new URL(address);
+    // A full stop after a bare address ends the sentence.
+    const { hostname, pathname } = new URL(address.replace(/[.,;:!?]+$/, ''));
     if (ASSET_HOST && (hostname === ASSET_HOST || hostname.endsWith(`.${ASSET_HOST}`))) return true;
     return pathname.split('/').some((segment) => shown.has(segment));
   } catch {

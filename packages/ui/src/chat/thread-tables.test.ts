@@ -10,6 +10,7 @@ describe('the files that an answer names', () => {
     ['See\nReport: out/a.pdf\nout/b.pdf', 'See\nReport', ['out/a.pdf', 'out/b.pdf']],
     ['See\nReport: out/a.pdf', 'See\nReport: out/a.pdf', ['out/a.pdf']],
     ['Tree:\n```\nsite/index.html\n```\nb.pdf', 'Tree:\n```\nsite/index.html\n```', ['b.pdf']],
+    ['- Tree:\n    ```\n    site/index.html\n    ```\nb.pdf', '- Tree:\n    ```\n    site/index.html\n    ```', ['b.pdf']],
     ['https://a.example/b.pdf', 'https://a.example/b.pdf', []],
     ['my file.pdf', 'my file.pdf', []],
     ['One\n\n---\n\na.pdf\na.pdf\n---', 'One', ['a.pdf']],

@@ -77,7 +77,7 @@ export function pathsInText(text: string): { text: string; paths: FoundPath[] } 
   const note = (path: string) => found.set(path, found.get(path) ?? { path, kind: pathKind(path) });
   let fence = '';
   lines.forEach((line, index) => {
-    const [, marks, language] = CODE_FENCE.exec(line) ?? [];
+    const [, marks, language] = CODE_FENCE.exec(line.trimStart()) ?? [];
     if (marks && !fence) fence = marks[0]!;
     else if (marks?.startsWith(fence) && !language) fence = '';
     if (fence) return; // Code is shown as it was written.

@@ -213,6 +213,14 @@ describe('drafts', () => {
     ]);
   });
 
+  it('are not announced when the text is too long to be kept', async () => {
+    const onDraft = vi.fn();
+    open({ draftKey: 'me:one', onDraft });
+    fireEvent.change(box(), { target: { value: 'x'.repeat(204_801) } });
+    fireEvent.blur(box());
+    expect(onDraft.mock.calls.at(-1)).toEqual(['me:one', null]);
+  });
+
   it('hold a message whose sending had no answer when the page ended', async () => {
     const { onSend, answer } = slowSend();
     const { user } = open({ draftKey: 'me:one', onSend });

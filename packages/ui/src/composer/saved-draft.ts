@@ -45,7 +45,8 @@ export function useSavedDraft({ draftKey, onDraft, keyAfterSend, textBox, writte
 
   function write(key: string, draft: ComposerDraft | null): void {
     writeDraft(key, draft);
-    onDraft?.(key, draft);
+    // A text that is too long is not kept, nor is any in a full storage.
+    onDraft?.(key, draft && readDraft(key));
   }
 
   function save(key = taken.current): void {

@@ -30,6 +30,17 @@ test('paths open through the handler and are plain code without one', async () =
   expect(screen.queryByRole('button')).toBeNull();
 });
 
+test('a link to a file opens as its path; one to the web or within the page is followed', () => {
+  const open = vi.fn();
+  render(
+    <PathHandlerContext value={open}>
+      <Markdown text="[a](out/my%20page.html#top) [b](/home/ana/b.csv) [c](https://a.b/c.csv) [d](#top)" />
+    </PathHandlerContext>,
+  );
+  expect(screen.getAllByRole('link').map((link) => fireEvent.click(link))).toEqual([false, false, true, true]);
+  expect(open.mock.calls).toEqual([['out/my page.html'], ['/home/ana/b.csv']]);
+});
+
 test('only a plain click on a picture link opens the viewer', () => {
   const open = vi.fn();
   render(

@@ -17,19 +17,29 @@ export function PathChip({ path }: { path: string }) {
   return open ? <button type="button" {...shared} onClick={() => open(path)} /> : <code {...shared} />;
 }
 
-function lastSegment(address: string): string {
-  const segment = address.split(/[?#]/)[0]!.split('/').filter(Boolean).at(-1) ?? '';
+function decoded(text: string): string {
   try {
-    return decodeURIComponent(segment);
+    return decodeURIComponent(text);
   } catch {
-    return segment;
+    return text;
   }
 }
 
+const pathOf = (address: string) => address.split(/[?#]/)[0]!;
+const lastSegment = (address: string) => decoded(pathOf(address).split('/').filter(Boolean).at(-1) ?? '');
+
 function Link({ node }: { node: Extract<InlineNode, { type: 'link' }> }) {
   const openViewer = useImageViewer();
+  const openPath = useContext(PathHandlerContext);
   const { href } = node;
   const staysHere = /^(?:#|\/(?!\/))/.test(href);
+  /** A link to a file leads nowhere from this page: it opens as a path does. */
+  const path = /^(?:[a-z][a-z0-9+.-]*:|\/\/)/i.test(href) ? '' : decoded(pathOf(href));
+  const showFile = (event: MouseEvent) => {
+    if (!path || !openPath || event.defaultPrevented) return;
+    event.preventDefault();
+    openPath(path);
+  };
   const showPicture = (event: MouseEvent) => {
     if (!node.image || !openViewer || !/^(?:https?:|\/(?!\/))/i.test(href)) return;
     if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey) return;
@@ -39,7 +49,16 @@ function Link({ node }: { node: Extract<InlineNode, { type: 'link' }> }) {
     openViewer([{ file: { id: href, url: href, name, kind: 'image' }, src: href, ...(label && { caption: label }) }], 0);
   };
   return (
-    <a href={href} target={staysHere ? undefined : '_blank'} rel="noopener noreferrer nofollow" referrerPolicy="no-referrer" onClick={showPicture}>
+    <a
+      href={href}
+      target={staysHere ? undefined : '_blank'}
+      rel="noopener noreferrer nofollow"
+      referrerPolicy="no-referrer"
+      onClick={(event) => {
+        showPicture(event);
+        showFile(event);
+      }}
+    >
       <Inline nodes={node.children} plain />
     </a>
   );

@@ -41,6 +41,12 @@ describe('blocks', () => {
     ['items nest, also after a blank line', '1. a\n\n   - b\n   - c\n\n2. d', 'ol1[p(a) ul[p(b) | p(c)] | p(d)]'],
     ['a continuation line loses only its own blanks', '- a\n bcd', 'ul[p(a\nbcd)]'],
     ['a blank line and an indented text end a list', '- a\n\n  b', 'ul[p(a)] p(  b)'],
+    [
+      'code in an item keeps its blank lines and only its own indent',
+      '1. a\n   ```py\n   if x:\n\n     y\n   ```\n2. b',
+      'ol1[p(a) code:py(if x:\n\n  y) | p(b)]',
+    ],
+    ['code in a nested item too', '- a\n  - b\n    ```\n    - c\n\n    d\n    ```\n- e', 'ul[p(a) ul[p(b) code:(- c\n\nd)] | p(e)]'],
     ['a pipe after a backslash stays in its cell', 'a|b\n-|-\n`x \\| y`|2 \\|', 'table:left,left[a,b | x | y,2 |]'],
     ['tables align columns and take uneven rows', 'a|b\n:-:|--:\n1|2|3', 'table:center,right[a,b | 1,2,3]'],
     ['Windows line ends', 'a\r\n\r\nb\rc', 'p(a) p(b\nc)'],

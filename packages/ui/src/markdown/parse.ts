@@ -36,9 +36,18 @@ function fenced(lines: string[], at: number, [, fence, language]: RegExpExecArra
   const closing = new RegExp(`^ {0,3}${fence![0]}{3,} *$`);
   const close = lines.findIndex((line, index) => index > at && closing.test(line));
   const last = close < 0 ? lines.length : close;
+  // Code under a list item stands as far in as its fence: those blanks are not the code's own.
+  const margin = new RegExp(`^ {0,${indentOf(lines[at]!)}}`);
   return {
     end: close < 0 ? last : last + 1,
-    parse: () => ({ type: 'code', language: language!.toLowerCase(), text: lines.slice(at + 1, last).join('\n') }),
+    parse: () => ({
+      type: 'code',
+      language: language!.toLowerCase(),
+      text: lines
+        .slice(at + 1, last)
+        .map((line) => line.replace(margin, ''))
+        .join('\n'),
+    }),
   };
 }
 
@@ -95,17 +104,28 @@ function list(lines: string[], at: number, [, space, number]: RegExpExecArray, d
   const ordered = number !== undefined;
   const items: string[][] = [];
   let end = at;
+  /** The mark of a fence that is open in the current item: blank lines in code end no list. */
+  let fence = '';
+  const add = (text: string) => {
+    items.at(-1)!.push(text);
+    const [, marks, language] = CODE_FENCE.exec(text.trimStart()) ?? [];
+    if (marks && !fence) fence = marks[0]!;
+    else if (marks?.startsWith(fence) && !language) fence = '';
+    end += 1;
+  };
   while (end < lines.length) {
     const line = lines[end]!;
     const item = ITEM.exec(line);
-    if (isBlank(line) && ITEM.test(lines[end + 1] ?? '')) {
+    if (fence && (isBlank(line) || indentOf(line) > indent)) {
+      add(line.slice(Math.min(indentOf(line), indent + 2)));
+    } else if (isBlank(line) && ITEM.test(lines[end + 1] ?? '')) {
       end += 1;
     } else if (item && item[1]!.length === indent && (item[2] !== undefined) === ordered) {
-      items.push([item[3]!]);
-      end += 1;
+      items.push([]);
+      fence = '';
+      add(item[3]!);
     } else if (!isBlank(line) && indentOf(line) > indent) {
-      items.at(-1)!.push(line.slice(Math.min(indentOf(line), indent + 2)));
-      end += 1;
+      add(line.slice(Math.min(indentOf(line), indent + 2)));
     } else break;
   }
   return {

@@ -45,6 +45,7 @@ export function useRename({ name, label, onRename }: RenameOptions): Rename {
 
 function NameBox({ name, label, onEnd }: { name: string; label: string; onEnd(next: string | null, byKey: boolean): void }) {
   const [text, setText] = useState(name);
+  const [before] = useState(name);
   const input = useRef<HTMLInputElement>(null);
   // Enter and Escape remove the focused box, which then also reports that it was left.
   const ended = useRef(false);
@@ -58,7 +59,8 @@ function NameBox({ name, label, onEnd }: { name: string; label: string; onEnd(ne
     if (ended.current) return;
     ended.current = true;
     const next = text.trim();
-    onEnd(saves && next && next !== name ? next.slice(0, LONGEST_NAME) : null, byKey);
+    // An untouched box must not undo a name that the chat has got meanwhile.
+    onEnd(saves && next && next !== name && text !== before ? next.slice(0, LONGEST_NAME) : null, byKey);
   }
 
   function onKeyDown(event: KeyboardEvent): void {

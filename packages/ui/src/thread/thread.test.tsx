@@ -31,6 +31,11 @@ const button = (name: string | RegExp) => screen.queryByRole('button', { name })
 const press = (name: string | RegExp) => userEvent.click(button(name)!);
 
 describe('an answer', () => {
+  it('keep the earlier versions of the newest turn to themselves while it has no answer yet', () => {
+    render(thread([person('1'), says('a'), person('2')], { busy: true, versions: ['First try'] }));
+    expect(button('Previous version')).toBeNull();
+  });
+
   it('can be retried, undone and told apart by version only where it is the last and nothing works', async () => {
     const onRegenerate = vi.fn();
     const rows = [person('1'), says('a'), person('2'), says('b', 'Third try')];

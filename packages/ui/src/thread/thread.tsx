@@ -272,7 +272,8 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
   // A turn that was stopped before its first word has no answer to carry the turn's actions.
   const isAnswered = lastAnswer !== undefined && turn.includes(lastAnswer);
   const turnActions = busy ? undefined : lastActions;
-  const atAnswer = { lastAnswer, version, modelLabel, ...(isAnswered && { onRegenerate: retry, lastActions: turnActions }) };
+  // The earlier versions are the newest turn's too: until it has its new answer, the one before must not show them.
+  const atAnswer = { lastAnswer, modelLabel, ...(isAnswered && { version, onRegenerate: retry, lastActions: turnActions }) };
   return (
     <ImageViewer copy={viewerCopy(strings)} host={viewerHost}>
       <PathHandlerContext value={onPath ?? null}>

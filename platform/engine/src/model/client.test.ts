@@ -2,6 +2,7 @@ import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { createModelClient, type ModelEnd } from './client';
+import type { ModelMessage } from './messages';
 
 let server: Server;
 let answer: (response: ServerResponse, body: Record<string, unknown>) => unknown;
@@ -25,7 +26,7 @@ interface Heard {
   end?: ModelEnd;
 }
 
-async function ask(timeout = 5000): Promise<Heard> {
+async function ask(timeout = 5000, messages: ModelMessage[] = []): Promise<Heard> {
   const heard: Heard = { text: '', reasoning: '', calls: [] };
   const client = createModelClient({ baseURL: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, apiKey: 'k', timeout });
   const listener = {
@@ -40,7 +41,7 @@ async function ask(timeout = 5000): Promise<Heard> {
       heard.calls[number].input += piece.input;
     },
   };
-  heard.end = await client.stream({ model: 'm', messages: [], maxTokens: 1, sessionID: 's' }, listener, new AbortController().signal);
+  heard.end = await client.stream({ model: 'm', messages, maxTokens: 1, sessionID: 's' }, listener, new AbortController().signal);
   return heard;
 }
 
@@ -49,6 +50,16 @@ const stop = `${chunk({}, 'stop')}data: [DONE]\n\n`;
 const stream = (text: string) => {
   answer = (response) => response.writeHead(200, { 'content-type': 'text/event-stream' }).end(text);
 };
+
+it('sends no half characters, which services refuse', async () => {
+  let sent: unknown;
+  answer = (response, body) => {
+    sent = body.messages;
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).end(stop);
+  };
+  await ask(5000, [{ role: 'user', content: `${'🌍🌍'.slice(0, 3)} cut` }]);
+  expect(sent).toEqual([{ role: 'user', content: '🌍\ufffd cut' }]);
+});
 
 describe('an answer', () => {
   it('is read whole whatever the bytes are cut at, with other line ends and signs of life between', async () => {

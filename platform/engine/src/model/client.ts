@@ -61,6 +61,13 @@ function parsed(text: string): unknown {
   }
 }
 
+/** A text cut in the middle of an emoji holds half a character: services refuse the whole request for it, and every later one. */
+function wellFormed(value: unknown): string {
+  const json = JSON.stringify(value);
+  if (!json.includes('\\ud')) return json;
+  return JSON.stringify(value, (_, each) => (typeof each === 'string' ? each.replace(/\p{Surrogate}/gu, '\ufffd') : each));
+}
+
 /** Talks to an endpoint with the usual chat interface. Not `fetch`: that gives up on a silent answer after five minutes. */
 export function createModelClient(provider: Provider | null): ModelClient {
   /** Whether the service takes the wish for token counts. */
@@ -68,7 +75,7 @@ export function createModelClient(provider: Provider | null): ModelClient {
 
   function send(request: ModelRequest, signal: AbortSignal): Promise<IncomingMessage> {
     if (!provider) throw new ModelFailure({ type: 'no_provider', message: 'No model service is configured.' }, 'stop');
-    const body = JSON.stringify({
+    const body = wellFormed({
       model: request.model,
       messages: request.messages,
       max_tokens: request.maxTokens,

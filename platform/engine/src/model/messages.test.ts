@@ -51,3 +51,11 @@ it('answers every call that the model made, also those that never ended', () => 
     content: 'Error: The step did not finish.',
   });
 });
+
+it('sends no answer of mere white space, which services refuse', () => {
+  const blank: StoredMessage = { id: 'msg_1', type: 'assistant', agent: 'build', model: { id: 'm' }, time, content: [{ type: 'text', text: '\n\n' }] };
+  const call = shot(2) as Extract<StoredMessage, { type: 'assistant' }>;
+  const withCall = { ...call, content: [...blank.content, ...call.content] };
+  const answers = modelMessages('', [blank, withCall], view).filter(({ role }) => role === 'assistant');
+  expect(answers.map(({ content }) => content)).toEqual([null]);
+});

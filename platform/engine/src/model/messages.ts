@@ -55,13 +55,20 @@ const clip = (text: string, longest: number) =>
 /** Written by the application, not by the person. */
 export const isNote = (text: string) => text.startsWith('<harness_note>');
 
-/** The part of the history that the model still sees: the last summary and what came after it. */
-export function sinceSummary(messages: readonly StoredMessage[]): { summary?: string; request?: string; rest: readonly StoredMessage[] } {
+/** What is left of a message's files in a text: enough to open them again. */
+export const attachedNames = ({ files = [], kept }: UserMessage) =>
+  (kept?.files ?? files.map(({ name }) => ({ name, path: undefined }))).map(({ name, path }) => `\n(attached: ${name}${path ? `, at ${path}` : ''})`).join('');
+
+/** The part of the history that the model still sees: the last summary, messages still unanswered then, and what came after it. */
+export function sinceSummary(messages: readonly StoredMessage[]): { summary?: string; request?: UserMessage; rest: readonly StoredMessage[] } {
   const index = messages.findLastIndex((each) => each.type === 'compaction' && each.summary);
   const last = messages[index];
   if (last?.type !== 'compaction') return { rest: messages };
-  const request = messages.slice(0, index).findLast((each): each is UserMessage => each.type === 'user' && !isNote(each.text));
-  return { summary: last.summary, request: request?.text.slice(0, REQUEST_LIMIT), rest: messages.slice(index + 1) };
+  const isRequest = (each: StoredMessage): each is UserMessage => each.type === 'user' && !isNote(each.text);
+  // A message that nobody has worked on yet stays whole, with its files.
+  const open = messages.slice(messages.findLastIndex((each, at) => at < index && (each.type === 'assistant' || each.type === 'compaction')) + 1, index);
+  const request = open.some(isRequest) ? undefined : messages.slice(0, index).findLast(isRequest);
+  return { summary: last.summary, request, rest: [...open, ...messages.slice(index + 1)] };
 }
 
 const textOf = (content: WireToolContent[] = []) => content.flatMap((item) => (item.type === 'text' ? [item.text] : [])).join('\n');
@@ -70,7 +77,7 @@ const textOf = (content: WireToolContent[] = []) => content.flatMap((item) => (i
 export function resultText({ state }: ToolPart, longest = RESULT_LIMIT): string {
   const text = textOf(state.content);
   const error = state.error?.message ?? 'The step did not finish.';
-  if (state.status === 'completed') return clip(text || '(no output)', longest);
+  if (state.status === 'completed') return clip(text.trim() ? text : '(no output)', longest);
   // A failed tool's own text often is the error.
   return clip([`Error: ${error}`, text !== error && text].filter(Boolean).join('\n\n'), longest);
 }
@@ -97,7 +104,8 @@ function picturesToSkip(messages: readonly StoredMessage[]): number {
 function answerMessages(message: AssistantMessage, view: View, old: { pictures: number }): ModelMessage[] {
   const of = (type: 'text' | 'reasoning') => message.content.flatMap((part) => (part.type === type ? [part.text] : [])).join(type === 'text' ? '\n\n' : '\n');
   const calls = message.content.filter((part): part is ToolPart => part.type === 'tool');
-  const text = of('text');
+  // Some services refuse a text of mere white space, which models like to put before a call.
+  const text = of('text').trim() && of('text');
   if (!text && !calls.length) return [];
   const answer: ModelMessage = { role: 'assistant', content: text || null };
   if (view.model.reasoningField) answer[view.model.reasoningField] = of('reasoning');
@@ -150,14 +158,16 @@ function promptMessage(message: UserMessage, view: View): ModelMessage {
   const files = message.kept?.files ?? [];
   const text = view.longest ? clip(message.text, view.longest) : message.text;
   if (!files.length) return { role: 'user', content: text };
-  return { role: 'user', content: [...files.flatMap((file) => fileParts(file, view)), ...(text ? [{ type: 'text' as const, text }] : [])] };
+  return { role: 'user', content: [...files.flatMap((file) => fileParts(file, view)), ...(text.trim() ? [{ type: 'text' as const, text }] : [])] };
 }
 
 export function modelMessages(system: string, history: readonly StoredMessage[], view: View): ModelMessage[] {
   const { summary, request, rest } = sinceSummary(history);
   const messages: ModelMessage[] = [{ role: 'system', content: system }];
   if (summary) {
-    const asked = request ? `\n\nThe person's latest request, word for word:\n<request>\n${request}\n</request>` : '';
+    const asked = request
+      ? `\n\nThe person's latest request, word for word:\n<request>\n${request.text.slice(0, REQUEST_LIMIT)}${attachedNames(request)}\n</request>`
+      : '';
     messages.push({
       role: 'user',
       content: `The earlier part of this conversation was replaced by this summary:\n<summary>\n${summary}\n</summary>${asked}\n\nCarry on from there without repeating finished work.`,

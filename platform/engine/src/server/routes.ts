@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import type { WireMcpServer, WireSession } from '@agent-vantle/contract/wire';
 import type { Prompt } from '../chats';
 import type { Engine } from '../engine';
@@ -57,7 +58,8 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
     const directory = query.get('directory');
     const found = [...store.sessions()].filter(
       (session) =>
-        (parent === null || (parent === 'null' ? !session.parentID : session.parentID === parent)) && (!directory || session.location.directory === directory),
+        (parent === null || (parent === 'null' ? !session.parentID : session.parentID === parent)) &&
+        (!directory || session.location.directory === resolve(directory)),
     );
     found.sort((a, b) => b.time.updated - a.time.updated);
     if (query.get('order') === 'asc') found.reverse();

@@ -1,4 +1,5 @@
 import { createServer as createHttpServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { resolve } from 'node:path';
 import { ENGINE_USER } from '@agent-vantle/contract/wire';
 import type { Engine } from '../engine';
 import type { EventStream } from '../events';
@@ -71,7 +72,7 @@ export function createServer({ engine, password, origin, log }: ServerOptions): 
       params: route.params,
       query: url.searchParams,
       body: await readBody(request),
-      directory: url.searchParams.get('location[directory]') || cwd,
+      directory: resolve(url.searchParams.get('location[directory]') || cwd),
       raw: request,
     });
     answer(response, 200, value);

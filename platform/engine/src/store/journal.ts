@@ -59,7 +59,12 @@ export function createJournal<T>(file: string): Journal<T> {
     read() {
       if (!existsSync(file)) return [];
       const entries: T[] = [];
-      for (const line of readFileSync(file, 'utf8').split('\n')) {
+      // Line by line: a long chat with many pictures is more than one text can hold.
+      const bytes = readFileSync(file);
+      for (let from = 0, end = 0; from < bytes.length; from = end + 1) {
+        end = bytes.indexOf(0x0a, from);
+        if (end < 0) end = bytes.length;
+        const line = bytes.toString('utf8', from, end);
         if (!line) continue;
         try {
           entries.push(JSON.parse(line));

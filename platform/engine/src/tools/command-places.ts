@@ -71,7 +71,12 @@ export async function outsideFolders(command: string, options: { directory: stri
   const found = new Map<string, string>();
 
   const home = (name: string) => (/^(~|file:)/.test(name) ? written('/', name) : name);
+  /** A program written into the command names the same things over and over. */
+  const judged = new Set<string>();
   const judge = async (name: string, base: string, isProgram: boolean) => {
+    const key = `${isProgram}\0${base}\0${name}`;
+    if (judged.has(key)) return;
+    judged.add(key);
     if (!name || name.length > 4096 || name.includes('\0') || /^(?!file:)[a-z][a-z\d+.-]+:\/\//i.test(name)) return;
     const path = home(name);
     if (HARMLESS.test(path)) return;

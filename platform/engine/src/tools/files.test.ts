@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { Tool } from '../tool';
@@ -143,7 +143,8 @@ describe('write and edit', () => {
     trial.put('a.txt', '\ufeffa\r\nb\r\nb\r\n');
     await use('edit', { filePath: 'a.txt', oldString: 'a\nb', newString: "$&\n$'" });
     await use('edit', { filePath: 'a.txt', oldString: 'b', newString: 'c', replaceAll: true });
-    expect(text('a.txt')).toBe("\ufeff$&\r\n$'\r\nc\r\n");
+    await use('edit', { filePath: 'a.txt', oldString: 'c', newString: 'c\nd' });
+    expect(text('a.txt')).toBe("\ufeff$&\r\n$'\r\nc\r\nd\r\n");
   });
 
   it('keeps an older encoding byte for byte', async () => {
@@ -194,11 +195,17 @@ describe.each(['with ripgrep', 'without'])('search %s', (how) => {
     expect(await use('glob', { pattern: '*.tsx', path: 'src' })).toBe('src/deep/b.tsx');
     expect(await use('glob', { pattern: '*.log' })).toBe('keep.log');
     expect(await use('glob', { pattern: '*.ts', path: 'node_modules' })).toBe('node_modules/m/i.ts');
+    const link = join(trial.base, 'link');
+    symlinkSync(trial.directory, link);
+    const linked = await tools.glob!.run({ pattern: `${link}/src/*.ts` }, { ...trial.context, directory: link });
+    expect(textOf(linked)).toBe('src/a.ts');
     expect(await use('glob', { pattern: 'none*' })).toBe('No file in the folder matches none*.');
     expect(await use('glob', { pattern: 'src/deep' })).toContain('src/deep is a folder: for the files in it use "src/deep/**"');
   });
 
   it('finds lines, leaving out ignored, binary and secret files', async () => {
+    // One line, longer than a text can be.
+    truncateSync(trial.put('disk.img', ''), 1_000_000_000);
     expect(await use('grep', { pattern: '\\bsave\\b' })).toBe(
       '.github/ci.yml\n1: save\n\nkeep.log\n1: save\n\nsrc/a.ts\n1: const save = 1;\n\nsrc/deep/b.tsx\n1: save();',
     );

@@ -8,6 +8,16 @@ function places(text: string, part: string): number[] {
   return found;
 }
 
+/** The line of each place, counted on from the one before: there may be a hundred thousand of them. */
+function linesAt(text: string, found: readonly number[]): number[] {
+  let line = 1;
+  let next = text.indexOf('\n');
+  return found.map((at) => {
+    for (; next >= 0 && next < at; next = text.indexOf('\n', next + 1)) line++;
+    return line;
+  });
+}
+
 /** Models see typographic signs and write plain ones. */
 const plain = (line: string) =>
   line
@@ -53,13 +63,15 @@ export function replaceText(text: string, edit: { from: string; to: string; all:
   let { from, to } = edit;
   if (!from) throw new ToolError('"oldString" is empty: name the text to replace. To fill or create a file use write.', 'invalid_input');
   if (from === to) throw new ToolError('"oldString" and "newString" are the same: there is nothing to change.', 'invalid_input');
-  if (text.includes('\r\n') && !text.includes(from)) {
+  // Also one line that becomes several must not get other line ends than the rest of the file.
+  const isWindows = text.includes('\r\n') && !from.includes('\r') && !/(?<!\r)\n/.test(text);
+  if (isWindows || (text.includes('\r\n') && !text.includes(from))) {
     const windows = (part: string) => part.replace(/\r?\n/g, '\r\n');
     [from, to] = [windows(from), windows(to)];
   }
   const found = places(text, from);
   if (!found.length) throw absent(text, edit.from, edit.name);
-  const lines = found.map((at) => lineOf(text, at));
+  const lines = linesAt(text, found);
   if (found.length > 1 && !edit.all) {
     throw new ToolError(
       `"oldString" is in ${edit.name} ${found.length} times (lines ${lines.slice(0, 10).join(', ')}${lines.length > 10 ? ', ...' : ''}), nothing was changed. ` +

@@ -1,11 +1,10 @@
 import { createReadStream } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
-import { createInterface } from 'node:readline';
 import picomatch from 'picomatch';
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
 import { count, optionalText, schema, text } from './input';
-import { type Place, reach, slashes } from './places';
+import { type Place, reach, slashes, written } from './places';
 import { readable } from './text-file';
 import { filesBelow, linesOf, type Search, searchArguments, skippedIn } from './walk';
 
@@ -14,6 +13,8 @@ const MATCHES = 200;
 /** Enough to sort and count; past it the search is too wide to be of use. */
 const ENOUGH = 5000;
 const MATCH_LENGTH = 300;
+/** Characters of one line that are searched without the search program. */
+const LONGEST_LINE = 10_000_000;
 
 /** A whole disk could be searched for hours. */
 const LONGEST = 60_000;
@@ -99,6 +100,19 @@ async function* matchesWithProgram(
   }
 }
 
+/** Ends where a file is no text. A disk image may be one line of many gigabytes. */
+async function* textLines(path: string, signal: AbortSignal): AsyncGenerator<string> {
+  let rest = '';
+  for await (const chunk of createReadStream(path, { encoding: 'utf8', signal })) {
+    if (chunk.includes('\0')) return;
+    const lines = (rest + chunk).split('\n');
+    rest = lines.pop()!;
+    for (const line of lines) yield line.replace(/\r$/, '');
+    if (rest.length > LONGEST_LINE) break;
+  }
+  if (rest) yield rest;
+}
+
 async function* matchesByHand(
   root: string,
   file: string | null,
@@ -115,20 +129,15 @@ async function* matchesByHand(
   const wanted = options.include ? matcher(options.include) : () => true;
   for await (const path of file ? [file] : filesBelow(root, search, signal)) {
     if (!file && (!wanted(path) || KEYS.test(path))) continue;
-    const stream = createReadStream(join(root, path), { encoding: 'utf8' });
     let number = 0;
     try {
-      for await (const line of createInterface({ input: stream })) {
-        signal.throwIfAborted();
-        if (line.includes('\0')) break; // no text
+      for await (const line of textLines(join(root, path), signal)) {
         number++;
         if (expression.test(line)) yield { file: path, line: number, text: line.slice(0, MATCH_LENGTH) };
       }
     } catch (error) {
       if (signal.aborted) throw error;
       // One unreadable file doesn't end the search.
-    } finally {
-      stream.destroy();
     }
   }
 }
@@ -151,7 +160,9 @@ export function searchTools(directory: string, search: Search, open: () => reado
         if (!place.isFolder) throw new ToolError(`${place.name} is a file: "path" must be a folder.`, 'invalid_input');
         await context.permit({ action: 'glob', resources: [pattern], save: ['*'] });
 
-        const isWanted = matcher(pattern.startsWith(place.path + sep) ? pattern.slice(place.path.length + 1) : pattern);
+        // The folder may be known by the name of a link to it.
+        const root = [place.path, written(context.directory, optionalText(input, 'path') || '.')].find((each) => pattern.startsWith(each + sep));
+        const isWanted = matcher(root ? pattern.slice(root.length + 1) : pattern);
         const { found: paths, note } = await collect(context.signal, (signal) => filesBelow(place.path, search, signal), isWanted);
         if (!paths.length) {
           const isFolder = await stat(join(place.path, slashes(pattern).replaceAll('..', ''))).then(

@@ -19,7 +19,7 @@ function printed(done: Finished): { text: string; truncated: boolean } {
     part
       .replace(escapeCodes, '')
       .replaceAll('\r\n', '\n')
-      .replace(/[^\n]*\r(?=[^\n])/g, '');
+      .replace(/^[^\n]*\r(?=[^\n])/gm, '');
   const half = LIMIT / 2;
   if (done.lost.size) {
     const left = done.size - half + done.lost.size - done.lost.end.length;

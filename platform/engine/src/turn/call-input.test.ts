@@ -37,6 +37,7 @@ describe('the input of a call', () => {
   it.each([
     ['{"filePath":"a" "limit":3}', false, /not valid JSON.*near "\{\\"filePath\\":\\"a\\" \\"limit/],
     ['{"filePath":"a","limit', false, /cut off/],
+    ['{"filePath":"a\n\\', false, /cut off/],
     ['{"filePath":"a",', true, /cut off/],
     ['[1]', false, /must be a JSON object/],
     ['', false, /"filePath" is missing.*gave no input at all; the tool takes "filePath", "limit"/],

@@ -17,7 +17,8 @@ function parse(raw: string): unknown {
     return JSON.parse(raw);
   } catch (error) {
     // Line breaks and tabs written as they are, in place of \n and \t: the most common slip, and a harmless one.
-    const mended = raw.replace(/"(?:[^"\\]|\\[\s\S])*"/g, (text) => text.replace(/[\0-\x1f]/g, (char) => JSON.stringify(char).slice(1, -1)));
+    // A text may lack its end: a pattern that insists on one would look for it from every quotation mark on.
+    const mended = raw.replace(/"(?:[^"\\]|\\[\s\S]?)*"?/g, (text) => text.replace(/[\0-\x1f]/g, (char) => JSON.stringify(char).slice(1, -1)));
     if (mended === raw) throw error;
     return JSON.parse(mended);
   }

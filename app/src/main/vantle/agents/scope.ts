@@ -30,6 +30,12 @@ export function scopeRules(paths: string[], effect: Effect = 'allow'): Permissio
   ];
 }
 
+/** What the engine calls the helper's chat: the call's description, else the start of its brief. */
+function titleOf({ description, prompt }: Record<string, unknown>): string {
+  const given = typeof description === 'string' ? description.trim() : '';
+  return given || String(prompt).trim().slice(0, 80);
+}
+
 export interface ScopeGuardOptions {
   enabled(): boolean;
   /** Replaces the helper chat's permission rules in the engine. */
@@ -89,8 +95,7 @@ export function createScopeGuard({ enabled, patch, edits = () => 'allow', log }:
       const scope = scopeFromPrompt(part.input.prompt);
       const calls = pending.get(event.sessionId) ?? [];
       if (!scope || calls.some((call) => call.callId === part.id)) return;
-      const title = typeof part.input.description === 'string' ? part.input.description : '';
-      pending.set(event.sessionId, [...calls, { callId: part.id, title, scope }].slice(-MAX_CALLS));
+      pending.set(event.sessionId, [...calls, { callId: part.id, title: titleOf(part.input), scope }].slice(-MAX_CALLS));
     },
   };
 }

@@ -18,7 +18,14 @@ export interface ChatChannelsOptions {
 const id = (value: unknown) => text(value, 200);
 const SCOPES: readonly ApprovalScope[] = ['tool', 'connector', 'chat', 'folder', 'site'];
 
-export const isFolder = (path: string): boolean => isAbsolute(path) && (statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false);
+export function isFolder(path: string): boolean {
+  try {
+    return isAbsolute(path) && statSync(path).isDirectory();
+  } catch {
+    // Not there, or behind a folder or drive that can't be read: either way nothing can be done in it.
+    return false;
+  }
+}
 
 /** An absolute folder in its plain form, or a sentence why not. */
 export function folderPath(value: unknown): string {

@@ -33,8 +33,9 @@ export function installConnectorChannels({ requests: { handleRuntime }, host, re
       failedSince.set(name, since);
       if (now() - since < REPORT_AFTER_MS || reported.has(name)) continue;
       reported.add(name);
-      const probe = await host()
-        .mcp.probe(given, folder)
+      // The engine may be stopping by now.
+      const probe = await Promise.resolve()
+        .then(() => host().mcp.probe(given, folder))
         .catch(() => '');
       report({ kind: 'mcp_failure', code: 'mcp_failed', message: `MCP server ${name} failed to start.`, detail: [error, probe].filter(Boolean).join(' | ') });
     }

@@ -3,7 +3,7 @@ import { existsSync, realpathSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
 import { isSafeToOpenExternally } from '../../policies/safe-open';
-import { type Requests, record, text } from '../../requests';
+import { messageOf, type Requests, record, text } from '../../requests';
 import type { ChatFiles } from '../files/chat-files';
 import { copyInto, copyTo, zipFiles } from '../files/copies';
 import { inside } from '../files/inside';
@@ -81,7 +81,14 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
     return true;
   });
 
-  handleRuntime('vantle:files:preview', (folder, file) => previewFile(files.projectFile(folder, file), mediaUrl));
+  handleRuntime('vantle:files:preview', (folder, file) => {
+    const path = files.projectFile(folder, file);
+    try {
+      return previewFile(path, mediaUrl);
+    } catch (error) {
+      throw (error as NodeJS.ErrnoException).syscall ? new Error(`This file could not be previewed: ${messageOf(error).slice(0, 200)}`) : error;
+    }
+  });
   handleRuntime('vantle:files:open', async (folder, file) => {
     // A harmless name may be a link to a program.
     const path = realpathSync(files.projectFile(folder, file));

@@ -8,7 +8,14 @@ import { findProjectFile, withoutScheme } from './project-search';
 const DELIVERABLE = /\.(mp4|m4v|mov|webm|mkv|png|jpe?g|webp|gif|svg|pdf|html?|docx?|xlsx?|pptx?|csv|zip|mp3|wav|m4a|md|txt)$/i;
 const MAX_REMEMBERED = 300;
 
-const isFile = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    // Absent, out of reach, or no possible name: no file for the chat.
+    return false;
+  }
+}
 
 /** Creates a new folder for a chat, named after the first words of its task. */
 export function chatFolder(base: string, name: string, now = new Date()): string {
@@ -67,16 +74,20 @@ export function createChatFiles({ connectedFolders, lastFolder }: ChatFilesOptio
   }
 
   function resolveChatFile(folder: string, given: string, roots: string[] = []): string | null {
+    const name = withoutScheme(given);
+    // A full path means that very file, not another of its name in the project.
+    const reached = isAbsolute(name) && isFile(name) && (roots.some((root) => inside(root, name)) || attachment(name) === name);
+    const exact = reached ? resolve(name) : deliveredElsewhere(name);
+    if (exact) return exact;
     const found = findProjectFile(folder, given);
     if (found) return found;
-    const name = withoutScheme(given);
     if (name && !isAbsolute(name)) {
       for (const root of roots) {
         const path = resolve(root, name);
         if (isFile(path) && inside(root, path)) return path;
       }
     }
-    return attachment(name) ?? deliveredElsewhere(name);
+    return attachment(name);
   }
 
   function projectRoots(folder: string): string[] {

@@ -48,6 +48,16 @@ describe('a name in a chat', () => {
     expect(files.projectFile(project, 'secret.txt')).toBe(outside);
   });
 
+  test('that is a full path means that very file, not one of its name in the project', () => {
+    const project = join(folder, 'project');
+    const inProject = put('project/old/notes.log');
+    const outside = put('notes.log');
+    const files = (connected: string[]) => createChatFiles({ connectedFolders: () => connected.map((path) => ({ path })), lastFolder: () => null });
+    expect(files([folder]).projectFile(project, outside)).toBe(outside);
+    expect(files([]).projectFile(project, outside)).toBe(inProject);
+    expect(() => files([]).projectFile(project, `/${'x'.repeat(4000)}`)).toThrow('That file no longer exists.');
+  });
+
   test('may be a result elsewhere in the home folder, but nothing hidden', () => {
     expect(deliveredElsewhere('~/Documents/a.pdf', folder)).toBeNull();
     const result = put('Documents/a.pdf');

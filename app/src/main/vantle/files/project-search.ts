@@ -26,6 +26,15 @@ function nameTest(name: string): (candidate: string) => boolean {
   };
 }
 
+function modifiedAt(path: string): number {
+  try {
+    return statSync(path).mtimeMs;
+  } catch {
+    // Gone meanwhile, or in a folder that can be listed but not entered.
+    return 0;
+  }
+}
+
 function newest(folder: string, matches: (name: string) => boolean): string | null {
   let found: { path: string; at: number } | null = null;
   let read = 0;
@@ -43,7 +52,7 @@ function newest(folder: string, matches: (name: string) => boolean): string | nu
       if (entry.isDirectory()) {
         if (depth < MAX_DEPTH && !SKIP_DIRS.has(entry.name)) visit(child, depth + 1);
       } else if (entry.isFile() && matches(entry.name)) {
-        const at = statSync(child, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+        const at = modifiedAt(child);
         if (!found || at > found.at) found = { path: child, at };
       }
     }

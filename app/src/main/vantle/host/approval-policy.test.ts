@@ -163,7 +163,7 @@ test('asking to look elsewhere', () => {
 test('small readings', () => {
   expect(folderOf(['/a/b/*', '/a/*.txt', 'rel/*', '/c'])).toEqual(['/a/b', '/a/', '/c']);
   expect([insideFolder('/a/..b', '/a'), insideFolder('/a', '/a/'), insideFolder('/ab', '/a')]).toEqual([true, true, false]);
-  expect(['{"total_credits": 12.5}', 'This costs 40 credits', 'nothing'].map(creditsIn)).toEqual([12.5, 40, undefined]);
+  expect(['{"total_credits": 12.5}', 'This costs 40 credits', 'It takes 1,200 credits', 'nothing'].map(creditsIn)).toEqual([12.5, 40, 1200, undefined]);
   expect(['  rm -rf x ', 'echo a;rm -r b', 'format C: /q', 'psql -c "drop table x"\nls', 'RM -R x', undefined].map(riskyCommand)).toEqual([
     true,
     true,

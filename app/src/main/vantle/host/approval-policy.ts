@@ -240,8 +240,8 @@ export const spendsCredits = (tool: string) => names(tool, SPENDS);
 /** The cost that a simulation names. */
 export function creditsIn(text: unknown): number | undefined {
   if (typeof text !== 'string') return undefined;
-  const found = /"(?:total(?:_?credits)?|credits|cost)"\s*:\s*(\d+(?:\.\d+)?)/i.exec(text) ?? /(\d+(?:\.\d+)?)\s*credits?\b/i.exec(text);
-  return found ? Number(found[1]) : undefined;
+  const found = /"(?:total(?:_?credits)?|credits|cost)"\s*:\s*(\d+(?:\.\d+)?)/i.exec(text) ?? /(\d+(?:,\d{3})*(?:\.\d+)?)\s*credits?\b/i.exec(text);
+  return found ? Number(found[1]?.replaceAll(',', '')) : undefined;
 }
 
 // --- decisions -------------------------------------------------------------------------------

@@ -33,7 +33,7 @@ export function createConnectorNews({ state, steer, steps, apps, router, toolsOf
 
   function tell(chat: string, id: string, news: ConnectorNews, reason: string | null): void {
     const record = told.get(chat)?.get(id);
-    if (record) record.said = isDown(news) ? 'down' : 'up';
+    if (record) record.said = news === 'connected' || news === 'reconnected' ? 'up' : 'down';
     // The chat may have ended meanwhile; then nobody needs the note.
     steer(chat, newsNote(connectorNamed(state.options, id), news, toolsOf(id), reason)).catch(() => {});
   }

@@ -85,6 +85,20 @@ describe('a connector that fails', () => {
     expect(notes()).toEqual([expect.stringContaining('Post Office stopped working'), expect.stringContaining('Post Office is back')]);
     expect(steps.read('chat-other')).toEqual([]);
   });
+
+  it.each(['failed', 'expired'])('is announced as back when the person reconnects it after it %s', async (how) => {
+    const { state, connectors, notes } = watch();
+    await connectors.poll();
+    state.busy.add('chat-uses');
+    state.usedConnectors.set('chat-uses', new Set(['mail']));
+    if (how === 'expired') connectors.mcp.authExpired('mail');
+    else servers.mail = { status: 'failed', error: 'gone' };
+    await pass(70);
+    servers.mail = { status: 'connected' };
+    await connectors.mcp.reconnect('mail');
+    await pass(70);
+    expect(notes()).toEqual([expect.stringMatching(/stopped working|expired/), expect.stringContaining('Post Office is back')]);
+  });
 });
 
 it('revives a built-in server six times, ever more slowly', async () => {

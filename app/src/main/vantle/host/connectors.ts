@@ -29,6 +29,8 @@ interface Connection {
   at: number;
   retry?: NodeJS.Timeout;
   expired?: boolean;
+  /** It failed or expired and has not been connected since, whatever was tried meanwhile. */
+  lost?: boolean;
 }
 
 export interface Connectors {
@@ -156,8 +158,13 @@ export function createConnectors({ state, events, calls, steer, steps, router }:
       cancelRetry(known);
       known.attempt = 0;
       void loadTools(id);
-      if (before === 'failed') news.announce(id, 'reconnected', null);
+      // The engine may hold the connection of an app whose sign-in has expired; that one is not back.
+      if (known.lost && !known.expired) {
+        known.lost = false;
+        news.announce(id, 'reconnected', null);
+      }
     } else {
+      known.lost = true;
       scheduleRetry(id);
       news.announce(id, known.expired ? 'expired' : before === 'connected' ? 'disconnected' : 'failed', error);
     }
@@ -277,7 +284,10 @@ export function createConnectors({ state, events, calls, steer, steps, router }:
       for (const id of restarted) {
         const known = connections.get(id) ?? fresh();
         cancelRetry(known);
-        connections.set(id, Object.assign(known, { status: 'starting', error: null, tools: null, expired: false, startedAt: Date.now(), at: Date.now() }));
+        connections.set(
+          id,
+          Object.assign(known, { status: 'starting', error: null, tools: null, expired: false, lost: false, startedAt: Date.now(), at: Date.now() }),
+        );
       }
       publish();
       void announceConnected(restarted);
@@ -329,7 +339,7 @@ export function createConnectors({ state, events, calls, steer, steps, router }:
         const known = connections.get(id) ?? { ...fresh(), status: 'failed' as const };
         connections.set(id, known);
         cancelRetry(known);
-        Object.assign(known, { expired: true, at: Date.now() });
+        Object.assign(known, { expired: true, lost: true, at: Date.now() });
         state.log(`connector ${id}: sign-in expired or revoked`);
         news.announce(id, 'expired', null);
         publish();

@@ -500,6 +500,19 @@ describe('an engine that goes', () => {
     await bench.event('engine.state', ({ data }) => data.state === 'ready' && data.pid !== pid, from);
   });
 
+  it('comes back from a crash with the settings that were made meanwhile', async () => {
+    const { host, project } = bench;
+    await host.configure({ approval: 'ask' });
+    const from = bench.events.length;
+    process.kill(host.health().pid as number, 'SIGKILL');
+    await bench.event('engine.state', ({ data }) => data.state === 'restarting', from);
+    expect(await host.configure({ approval: 'edit' })).toEqual({ restarted: false });
+    await bench.event('engine.state', ({ data }) => data.state === 'ready', from);
+    bench.say(write('unasked.txt', 'a'));
+    await bench.ask(await bench.chat(), 'Write it');
+    expect(existsSync(join(project, 'unasked.txt'))).toBe(true);
+  }, 30_000);
+
   it('is stopped while it starts without leaving a process', async () => {
     const host = bench.reopen();
     const started = host.start().catch((error) => error);
@@ -614,5 +627,18 @@ describe('helper agents', () => {
     expect(existsSync(join(project, 'helped'))).toBe(true);
     expect(bench.events.slice(from).filter((event) => event.sessionId === data.fromSessionId && !event.child)).toEqual([]);
     expect(JSON.stringify(bench.model.asked)).not.toContain(HELPERS_DONE);
+  });
+
+  it.each([{ description: ' Write it ' }, {}])('keep to the output scope of a brief with %j', async (more) => {
+    const { host, project } = bench;
+    await host.configure({ approval: 'edit', parallelAgents: true });
+    const directory = join(project, `scope-${Object.keys(more).length}`);
+    await mkdir(directory);
+    const chat = await bench.chat({ directory });
+    const prompt = 'Write the pages.\nOutput scope: site/';
+    const input = { agent: 'builder', prompt, ...more };
+    bench.say({ calls: [{ name: 'subagent', input }] }, write('site/in.txt', 'a'), write('out.txt', 'b'), { text: 'Written.' }, { text: 'All done.' });
+    await bench.ask(chat, 'Have it written');
+    expect(['site/in.txt', 'out.txt'].map((name) => existsSync(join(directory, name)))).toEqual([true, false]);
   });
 });

@@ -55,7 +55,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
   const approvals = createApprovals({ state, events, calls, steer, steps, router });
   const questions = createQuestions(state, calls, steps, router);
   const connectors = createConnectors({ state, events, calls, steer, steps, router });
-  const resume = createResume({ state, router, chats, connectors, steer });
+  const resume = createResume({ state, router, chats, connectors, plans, steer });
   const service = createServiceSteps(state, steps, steer);
   const titles = createChatTitles(state, calls);
   const prepareSkill = createPrepareSkill(state, steps);

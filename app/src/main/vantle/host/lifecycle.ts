@@ -75,6 +75,13 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
     report();
   }
 
+  /** Makes what the next launch starts with from the settings as they are now. */
+  function assemble(relayOrigin: string): void {
+    config = buildConfig(state, relayOrigin, memory);
+    state.servers = config.servers;
+    writeAtomic(join(options.dataRoot, 'catalog.json'), JSON.stringify(compileCatalog({ models: config.models })));
+  }
+
   function launch(signal: AbortSignal): Promise<EngineProcess> {
     return launchEngine({
       binary: options.binary,
@@ -84,6 +91,8 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
       signal,
       log: (chunk) => state.log(`[engine] ${chunk.trim().slice(0, 500)}`),
       env: ({ password }) => {
+        // The settings may have changed while the engine was away.
+        if (state.phase === 'restarting' && state.relay) assemble(state.relay.origin);
         launched = config;
         return buildEngineEnv({
           line: ENGINE_LINE,
@@ -127,6 +136,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
     void readVersion();
     if (interrupted?.length) setTimeout(() => carryOn(engine), RESUME_DELAY_MS).unref();
     enter('ready');
+    applyPending();
   }
 
   function engineGone(lastError: string): void {
@@ -172,9 +182,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
       ensureFolder(options.dataRoot);
       state.relay ??= await startRelay(state, events);
       await memory.refresh();
-      config = buildConfig(state, state.relay.origin, memory);
-      state.servers = config.servers;
-      writeAtomic(join(options.dataRoot, 'catalog.json'), JSON.stringify(compileCatalog({ models: config.models })));
+      assemble(state.relay.origin);
       helperCheck = setInterval(frames.wakeSilent, HELPER_CHECK_MS).unref();
       await superviseEngine(signal);
     } catch (error) {
@@ -234,7 +242,11 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
   }
 
   async function apply(): Promise<ConfigureResult> {
-    if (!state.relay || state.phase !== 'ready') return { restarted: false };
+    if (!state.relay || state.phase !== 'ready') {
+      // An engine on its way back up may have been given the former settings already.
+      if (state.phase === 'restarting') restartPending = true;
+      return { restarted: false };
+    }
     await stopping.stopOthers();
     await memory.followAccount();
     config = buildConfig(state, state.relay.origin, memory);

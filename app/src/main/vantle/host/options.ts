@@ -165,7 +165,7 @@ export interface RelayRequest {
   client: string;
   usageFile: string;
   taskState: { get(chat: string, purpose?: string): TaskRecord | null };
-  onTerminal(report: { code: string; action: string }): void;
+  onTerminal(report: { code: string; action: string; chat: string | null }): void;
 }
 
 export interface RelayHandle {

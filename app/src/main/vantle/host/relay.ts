@@ -54,7 +54,13 @@ export function startRelay(state: HostState, { emit }: Events): Promise<RelayHan
     client: `${clientName(state)} (${process.platform}; ${process.arch})`,
     usageFile: join(dataRoot, 'usage.jsonl'),
     taskState: { get: (chat, purpose) => taskRecord(state, chat, purpose) },
-    onTerminal: ({ code, action }) =>
-      emit({ type: 'account.action_required', at: Date.now(), data: { code, action: action as AccountAction, message: accountMessage(code) } }),
+    onTerminal: ({ code, action, chat }) =>
+      emit({
+        type: 'account.action_required',
+        at: Date.now(),
+        // Only this one concerns a chat rather than the account.
+        ...(action === 'compact' && chat && { sessionId: chat }),
+        data: { code, action: action as AccountAction, message: accountMessage(code) },
+      }),
   });
 }

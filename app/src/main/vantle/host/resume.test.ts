@@ -13,12 +13,19 @@ function resumeAt(stored?: object) {
   const file = join(parts.folder, 'resume.json');
   if (stored) writeFileSync(file, JSON.stringify(stored));
   const steered: string[] = [];
+  const known = new Set<string>();
   const resume = createResume({
     state: parts.state,
     router: createChildRouter(),
     chats: { folderOf: async (chat: string) => (chat === 'c' ? Promise.reject(new Error('gone')) : '/w') } as never,
     connectors: { syncFolder: async () => {} } as never,
-    steer: async (chat) => void steered.push(chat),
+    plans: {
+      async of(chat) {
+        known.add(chat);
+        return [];
+      },
+    },
+    steer: async (chat) => void steered.push(known.has(chat) ? chat : `${chat} without its plan`),
   });
   return { ...parts, file, resume, steered };
 }

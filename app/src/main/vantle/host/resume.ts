@@ -8,6 +8,7 @@ import type { Chats } from './chats';
 import type { Connectors } from './connectors';
 import { messageOf } from './errors';
 import type { Steer } from './notes';
+import type { Plans } from './plans';
 import type { HostState } from './state';
 
 export interface Resume {
@@ -27,10 +28,11 @@ export interface ResumeNeeds {
   router: ChildRouter;
   chats: Chats;
   connectors: Connectors;
+  plans: Pick<Plans, 'of'>;
   steer: Steer;
 }
 
-export function createResume({ state, router, chats, connectors, steer }: ResumeNeeds): Resume {
+export function createResume({ state, router, chats, connectors, plans, steer }: ResumeNeeds): Resume {
   const file = join(state.options.dataRoot, 'resume.json');
   let written: string | null = null;
 
@@ -66,6 +68,8 @@ export function createResume({ state, router, chats, connectors, steer }: Resume
         try {
           const folder = await chats.folderOf(chat);
           if (folder) await connectors.syncFolder(folder);
+          // Its next update would otherwise pass for a new plan.
+          await plans.of(chat).catch(() => []);
           await steer(chat, RESUME_NOTE);
           state.log(`resumed after restart: ${chat}`);
         } catch (error) {

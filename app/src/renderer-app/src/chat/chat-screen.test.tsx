@@ -106,6 +106,16 @@ it('renames the open chat once, and never after Escape', async () => {
   expect(asked('renameSession')).toEqual([[first.id, 'Tides']]);
 });
 
+it('keeps the name that a chat gets while its untouched box is open', async () => {
+  await openSession(first.id);
+  open();
+  await userEvent.click(within(screen.getByRole('banner')).getByTitle('Rename'));
+  act(() => setState(({ sessions }) => ({ sessions: sessions.map((session) => ({ ...session, title: 'Summary' })) })));
+  fireEvent.blur(screen.getByRole('textbox', { name: 'Conversation name' }));
+  expect(within(screen.getByRole('banner')).getByTitle('Rename').textContent).toBe('Summary');
+  expect(asked('renameSession')).toEqual([]);
+});
+
 describe('a panel', () => {
   const shortcuts = (event: KeyboardEvent) => handleShortcut(event, () => null);
   beforeEach(() => window.addEventListener('keydown', shortcuts));
@@ -147,10 +157,10 @@ it('compacts the chat that was too large, not the one that is open', async () =>
 });
 
 describe('files dragged onto the window', () => {
-  const drag = (type: 'dragEnter' | 'dragLeave' | 'drop', types: string[], files: File[] = []) => {
-    const event = createEvent[type](window);
+  const drag = (type: 'dragEnter' | 'dragLeave' | 'drop', types: string[], { at = document.body, files = [] as File[] } = {}) => {
+    const event = createEvent[type](at);
     Object.defineProperty(event, 'dataTransfer', { value: { types, files } });
-    fireEvent(window, event);
+    fireEvent(at, event);
     return event;
   };
   const covered = () => document.querySelector('.av-drop.is-visible') !== null;
@@ -161,11 +171,21 @@ describe('files dragged onto the window', () => {
     drag('dragEnter', ['text/plain']);
     expect(covered()).toBe(false);
     drag('dragEnter', ['Files']);
-    drag('dragEnter', ['Files']);
+    drag('dragEnter', ['Files'], { at: screen.getByRole('main') });
     drag('dragLeave', ['Files']);
     expect(covered()).toBe(true);
-    expect(drag('drop', ['Files'], [new File(['x'], 'notes.txt')]).defaultPrevented).toBe(true);
+    expect(drag('drop', ['Files'], { files: [new File(['x'], 'notes.txt')] }).defaultPrevented).toBe(true);
     expect(covered()).toBe(false);
     expect(await screen.findByText('notes.txt')).toBeTruthy();
+  });
+
+  it('uncover it when they leave, also after an element under them has gone', () => {
+    open();
+    const gone = document.body.appendChild(document.createElement('p'));
+    drag('dragEnter', ['Files'], { at: gone });
+    gone.remove();
+    drag('dragEnter', ['Files']);
+    drag('dragLeave', ['Files']);
+    expect(covered()).toBe(false);
   });
 });

@@ -4,6 +4,15 @@ import { getState, newChat, stop } from '../store';
 const isTyping = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('input, textarea, [contenteditable]:not([contenteditable="false"])') !== null;
 
+/** The chats may be folded away, as a rail or a drawer; their box then can't take the focus before they are back. */
+function searchChats(box: HTMLElement | null): void {
+  box?.focus();
+  if (!box || document.activeElement === box || document.querySelector('dialog[open]')) return;
+  const openers = [...document.querySelectorAll<HTMLElement>('.av-sb-collapse, .av-topbar__menu')];
+  openers.find((opener) => opener.checkVisibility({ visibilityProperty: true }))?.click();
+  requestAnimationFrame(() => box.focus());
+}
+
 export function handleShortcut(event: KeyboardEvent, search: () => HTMLElement | null): void {
   const { key } = event;
   const mod = event.ctrlKey || event.metaKey;
@@ -17,11 +26,11 @@ export function handleShortcut(event: KeyboardEvent, search: () => HTMLElement |
       requestAnimationFrame(() => document.getElementById('av-prompt')?.focus());
     });
   } else if (mod && key.toLowerCase() === 'k') {
-    act(() => search()?.focus());
+    act(() => searchChats(search()));
   } else if (mod && key === '/') {
     act(() => document.querySelector<HTMLElement>('.av-sb-collapse')?.click());
   } else if (key === '/' && !mod && !isTyping(event.target)) {
-    act(() => search()?.focus());
+    act(() => searchChats(search()));
   } else if (key === 'Escape' && !isTyping(event.target) && !document.querySelector('dialog[open]')) {
     const { activeId, busy } = getState();
     if (activeId && busy[activeId]) void stop();

@@ -41,6 +41,7 @@ export function createAccount(page: Page, refreshes: Refreshes, cards: Cards, tu
       queued: [],
       underway: [],
       bubbles: [],
+      usageAlert: null,
       topicHold: null,
       quote: null,
       folderAsk: null,
@@ -95,7 +96,8 @@ export function createAccount(page: Page, refreshes: Refreshes, cards: Cards, tu
         fail({ message: result?.error });
         return;
       }
-      setState({ account: { signedIn: false } as never, signIn: { phase: 'idle' } });
+      refreshes.showAccount({ signedIn: false } as never);
+      setState({ signIn: { phase: 'idle' } });
       await resetForAccount();
       if (result.chatsKept) toast(t('{n} chats could not be deleted from this computer.', { n: result.chatsKept }));
       else if (result.error) toast(t(result.error));

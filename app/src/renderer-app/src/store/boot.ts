@@ -82,7 +82,8 @@ export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, ha
     );
     void refreshes.refreshFolders();
     void refreshes.refreshModels();
-    if (!heard && health.state === 'ready') await onEngineReady();
+    if (heard) refreshes.warmFolder(getState().folder);
+    else if (health.state === 'ready') await onEngineReady();
     setState({ ready: true });
   };
 }

@@ -71,9 +71,8 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
     },
     'session.created': ({ data }) => mergeSession(data?.session ?? {}, true),
     'session.updated': ({ data }) => mergeSession(data?.session ?? {}, false),
-    'account.action_required': ({ data }) => {
-      const { activeId } = getState();
-      setState({ action: { ...data, ...(activeId ? { sessionId: activeId } : {}) } });
+    'account.action_required': ({ data, sessionId = getState().activeId }) => {
+      setState({ action: { ...data, ...(sessionId ? { sessionId } : {}) } });
       if (data.action === 'sign-in') void refreshes.refreshAccount();
     },
     'app.navigate': ({ data }) => {

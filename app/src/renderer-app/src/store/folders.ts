@@ -34,14 +34,18 @@ export function createFolders(page: Page, refreshes: Refreshes) {
   }
 
   function suggestedFolderName(text: string): string {
-    return text
-      .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, ' ')
-      .split(/\s+/)
-      .filter(Boolean)
-      .slice(0, 6)
-      .join(' ')
-      .slice(0, 48)
-      .replace(/[. ]+$/, '');
+    return (
+      text
+        .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, ' ')
+        .split(/\s+/)
+        .filter(Boolean)
+        .slice(0, 6)
+        .join(' ')
+        .slice(0, 48)
+        // The cut may fall into a character of two units.
+        .replace(/[\ud800-\udbff]$/, '')
+        .replace(/[. ]+$/, '')
+    );
   }
 
   function askFolder(project: string, text: string): Promise<FolderChoiceAnswer | null> {

@@ -1,5 +1,5 @@
 /** Reloads of what the main process knows: chats, folders, models, account, connectors. */
-import type { Session } from '@agent-vantle/contract';
+import type { AccountStatus, Session } from '@agent-vantle/contract';
 import { errorCode } from '../bridge';
 import { keepIdentity } from '../thread/same-content';
 import type { Page } from './page';
@@ -14,6 +14,15 @@ export type Refreshes = ReturnType<typeof createRefreshes>;
 
 export function createRefreshes(page: Page, turns: Turns) {
   const { ask, setState, getState, fail } = page;
+  let accountReads = 0;
+  let shownAccount = 0;
+
+  /** The service may take its time: an answer older than what is shown, such as one from before a sign-out, is not taken. */
+  function showAccount(account: AccountStatus, read = ++accountReads): void {
+    if (read < shownAccount) return;
+    shownAccount = read;
+    setState({ account });
+  }
 
   async function refreshSessions(): Promise<void> {
     try {
@@ -48,7 +57,12 @@ export function createRefreshes(page: Page, turns: Turns) {
     refreshSessions,
     refreshFolders,
     refreshModels: (force = false) => quietly(async () => setState({ models: await ask((engine) => engine.models(force)) })),
-    refreshAccount: () => quietly(async () => setState({ account: await page.host().accountStatus() })),
+    showAccount,
+    refreshAccount: () =>
+      quietly(async () => {
+        const read = ++accountReads;
+        showAccount(await page.host().accountStatus(), read);
+      }),
     loadConnectors: () => quietly(async () => setState({ connectors: await ask((engine) => engine.connectors()) })),
     /** Asking for a folder's servers starts them; only running ones are offered to the model. */
     warmFolder(folder: string | null | undefined): void {

@@ -49,6 +49,7 @@ it.each([
   ['Fix "a/b": why? <now>', 'Fix a b why now'],
   ['one two three four five six seven', 'one two three four five six'],
   [`${'long'.repeat(11)} no. way`, `${'long'.repeat(11)} no`],
+  [`${'x'.repeat(47)}🌊`, 'x'.repeat(47)],
 ])('suggests a folder name for %j', async (text, name) => {
   const { store } = await openWindow();
   expect(store.suggestedFolderName(text)).toBe(name);
@@ -76,6 +77,19 @@ describe('the account', () => {
     expect(store.getState()).toMatchObject({ sessions: [], activeId: null, sendQueue: {}, topicHold: null, quote: null, bubbles: [], busy: {} });
     expect(localStorage.getItem('av-send-queue')).toBe('{}');
     expect(store.getState().toast?.message).toBe('2 chats could not be deleted from this computer.');
+  });
+
+  it('stays signed out when an answer from before arrives late', async () => {
+    const { store, fake } = await openWindow();
+    const { account } = store.getState();
+    let arrive = () => {};
+    fake.host.accountStatus = () => new Promise((resolve) => (arrive = () => resolve(account!)));
+    fake.host.accountSignOut = async () => ({ ok: true });
+    const late = store.refreshAccount();
+    await store.signOut();
+    arrive();
+    await late;
+    expect(store.getState().account?.signedIn).toBe(false);
   });
 
   it('changes when a sign-in is approved', async () => {
@@ -124,7 +138,9 @@ it('takes an account problem off the screen when the next turn tries again', asy
   const [mine, other] = [chat('Mine'), chat('Other')];
   const { store } = await openWindow({ chats: chats(mine, other) });
   const begin = (sessionId: string) => store.handleEvent({ type: 'turn.started', sessionId, at: 0, data: {} });
-  const problem = (action: 'billing' | 'compact') => store.setState({ action: { code: 'x', action, message: '', sessionId: mine.id } });
+  store.setState({ activeId: other.id });
+  const problem = (action: 'billing' | 'compact') =>
+    store.handleEvent({ type: 'account.action_required', sessionId: mine.id, at: 0, data: { code: 'x', action, message: '' } });
   problem('billing');
   begin(other.id);
   expect(store.getState().action).toBeNull();

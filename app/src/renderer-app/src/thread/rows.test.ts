@@ -72,8 +72,8 @@ describe('a step', () => {
 
   it('hides secrets in its output, and leaves the text that a card is read from alone', () => {
     const secret =
-      'API_KEY="abcdef1"\napi_key=abcdef1\nPIN_KEY=abc\nBearer abcdefghijklmnop\nghp_0123456789abcdef\n-----BEGIN RSA PRIVATE KEY-----\nx\n-----END RSA PRIVATE KEY-----';
-    const masked = 'API_KEY="****"\napi_key=abcdef1\nPIN_KEY=abc\nBearer ****\nghp_****\n-----PRIVATE KEY (hidden)-----';
+      'API_KEY="abcdef1"\nDEBUG:APP_TOKEN=abcdef1\napi_key=abcdef1\nPIN_KEY=abc\nBearer abcdefghijklmnop\nghp_0123456789abcdef\n-----BEGIN RSA PRIVATE KEY-----\nx\n-----END RSA PRIVATE KEY-----';
+    const masked = 'API_KEY="****"\nDEBUG:APP_TOKEN=****\napi_key=abcdef1\nPIN_KEY=abc\nBearer ****\nghp_****\n-----PRIVATE KEY (hidden)-----';
     expect(row(step('shell', {}, secret))).toMatchObject({ output: masked });
     expect(row(step('shell', {}, secret)).source).toBeUndefined();
     const proposal = `${'x'.repeat(9_000)} API_KEY=example1`;
@@ -130,7 +130,7 @@ describe('creations of a creative connector', () => {
   const waited = step('magnific_wait', {}, JSON.stringify({ results: [finished('abc1'), finished('abc2')] }));
 
   it('stand where they were asked for, without their links in the answer', () => {
-    const rows = build([answer(queued, waited, says('Both are done.\n- [First](https://www.magnific.com/c/abc1)\nYours: https://www.magnific.com/c/abc2'))]);
+    const rows = build([answer(queued, waited, says('Both are done.\n- [First](https://www.magnific.com/c/abc1)\nYours: https://www.magnific.com/c/abc2.'))]);
     expect(rows[0]).toMatchObject({
       files: [{ creation: 'abc1', kind: 'image' }, { creation: 'abc2' }],
       link: { label: 'Open in Magnific' },

@@ -160,6 +160,14 @@ it('a failed picture sends the person’s own last message again, not a note of 
   await vi.waitFor(() => expect(asked('prompt')).toMatchObject([[{ text: 'Draw a boat' }]]));
 });
 
+it('an answer to an earlier message is no version of a turn that failed before its first word', async () => {
+  const messages = [person('One'), answer(says('First answer.')), person('Two'), ended('failed')];
+  const { asked } = await open({ session: chat('Again'), messages });
+  await press('Try again');
+  await vi.waitFor(() => expect(asked('prompt')).toMatchObject([[{ text: 'Two' }]]));
+  expect(localStorage.getItem('av-answer-versions')).toBeNull();
+});
+
 it('undo asks first', async () => {
   const { asked } = await open({ session: chat('Undo'), messages: [person('One'), answer(says('Done.'))] });
   await press('Undo this turn');

@@ -1,7 +1,7 @@
 /** An open chat: its thread, the approvals that wait, and the message box. */
 import type { Message, Session } from '@agent-vantle/contract';
 import { type ComposerHandle, ConfirmDialog, IconButton, Thread, type ThreadProps } from '@agent-vantle/ui';
-import type { UiRow } from '@agent-vantle/ui/rows';
+import type { ThreadRow, UiRow } from '@agent-vantle/ui/rows';
 import { type RefObject, useMemo, useRef, useState } from 'react';
 import { CONNECTORS } from '../../connector-catalog';
 import { connectorFor } from '../../connectors';
@@ -25,7 +25,7 @@ function useModelLabel(history: readonly Message[]): string | undefined {
 }
 
 /** The chat's actions, the same for as long as the chat is open. */
-function useThreadActions(chatId: string, rows: readonly UiRow[], modelLabel: string | undefined) {
+function useThreadActions(chatId: string, rows: readonly ThreadRow[], modelLabel: string | undefined) {
   const newest = useRef({ rows, modelLabel });
   newest.current = { rows, modelLabel };
   return useMemo(
@@ -34,7 +34,10 @@ function useThreadActions(chatId: string, rows: readonly UiRow[], modelLabel: st
       onFeedback: ((row, rating, comment) =>
         recordFeedback(chatId, row.id.split(':')[0]!, rating, comment, newest.current.modelLabel)) satisfies ThreadProps['onFeedback'],
       onRegenerate: () => {
-        const last = newest.current.rows.findLast((row) => row.kind === 'assistant' && row.text !== '');
+        const { rows } = newest.current;
+        // Of this turn only: an answer to an earlier message is no version of the one that failed.
+        const turn = rows.slice(rows.findLastIndex((row) => row.kind === 'user') + 1);
+        const last = turn.findLast((row) => row.kind === 'assistant' && row.text !== '');
         void retryLast(chatId, last?.kind === 'assistant' ? last.text : '');
       },
       onRetryImage: () => {
@@ -63,7 +66,7 @@ function ChatThread({ session }: { session: Session }) {
   const cards = useCardRows(id, built);
   const { busy, shared } = useStatus(id);
   const modelLabel = useModelLabel(history);
-  const { onRegenerate, ...actions } = useThreadActions(id, rows, modelLabel);
+  const { onRegenerate, ...actions } = useThreadActions(id, built, modelLabel);
   const files = useChatFiles(session);
   const hasAccountCard = useStore((state) => state.action?.sessionId === id);
   // It comes with the end of the turn that raised it, below the turn's last row.

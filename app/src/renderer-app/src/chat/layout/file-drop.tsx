@@ -8,16 +8,16 @@ const holdsFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Fil
 export function FileDrop({ composer }: { composer: RefObject<ComposerHandle | null> }) {
   const [dragging, setDragging] = useState(false);
   useEffect(() => {
-    // Moving on to an inner element enters that one before it leaves the outer one.
-    let depth = 0;
+    // The next element is entered before the last one is left, so leaving the newest leaves the window.
+    // Counting them would go wrong where an answer redraws: an element that is gone reports no leaving.
+    let newest: EventTarget | null = null;
     const enter = (event: DragEvent) => {
       if (!holdsFiles(event)) return;
-      depth++;
+      newest = event.target;
       setDragging(true);
     };
-    const leave = () => {
-      depth = Math.max(0, depth - 1);
-      if (depth === 0) setDragging(false);
+    const leave = (event: DragEvent) => {
+      if (event.target === newest) setDragging(false);
     };
     const over = (event: DragEvent) => {
       if (holdsFiles(event)) event.preventDefault();
@@ -25,7 +25,6 @@ export function FileDrop({ composer }: { composer: RefObject<ComposerHandle | nu
     const drop = (event: DragEvent) => {
       // Otherwise the window would open the file in place of this page.
       event.preventDefault();
-      depth = 0;
       setDragging(false);
       if (event.dataTransfer?.files.length) composer.current?.attach([...event.dataTransfer.files]);
     };
