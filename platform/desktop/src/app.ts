@@ -30,7 +30,8 @@ class App extends EventEmitter {
   private readonly paths = createPaths(process.env, () => this.manifest.name);
   private readonly lock = createInstanceLock(
     () => this.paths.get('userData'),
-    ({ argv, cwd, data }) => this.emit('second-instance', cancellable(), argv, cwd, data),
+    // Before the application is ready it has no window to show for it.
+    ({ argv, cwd, data }) => void this.becameReady.then(() => this.emit('second-instance', cancellable(), argv, cwd, data)),
   );
   private ready = false;
   private quitting = false;

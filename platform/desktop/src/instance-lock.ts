@@ -94,7 +94,8 @@ export function createInstanceLock(folder: () => string, onLaunch: (launch: Laun
     };
     // What lies there was meant for an instance that is gone.
     rmSync(inbox, { recursive: true, force: true });
-    mkdirSync(inbox, { mode: 0o700 });
+    // A second launch may have made it anew just now.
+    mkdirSync(inbox, { recursive: true, mode: 0o700 });
     try {
       watcher = watch(inbox, collect);
       watcher.unref();

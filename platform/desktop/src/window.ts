@@ -30,6 +30,8 @@ export interface BrowserWindowOptions {
 const ICON_SIZE = 64;
 const CLOSING_MS = 3000;
 const CHANGING_MS = 3000;
+const LOOK_MS = 50;
+const LOOKS = 20;
 const windows = new Map<number, BrowserWindow>();
 let nextId = 0;
 
@@ -64,6 +66,8 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   private minimized = false;
   private maximized = false;
   private fullScreen = false;
+  /** What the window goes back to after it was minimised or hidden. */
+  private shape: 'normal' | 'maximized' | 'fullscreen' = 'normal';
   private closing = false;
   private changing: Promise<void> = Promise.resolve();
   private destroyed = false;
@@ -137,6 +141,7 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     this.maximized = maximized;
     this.minimized = minimized;
     this.fullScreen = windowState === 'fullscreen';
+    if (this.visible && windowState !== 'minimized') this.shape = windowState;
     this.emit('resize');
   }
 
@@ -158,6 +163,23 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
 
   private arrange(bounds: Record<string, unknown>): void {
     this.enqueue(() => this.setBoundsOf(bounds));
+  }
+
+  /** Chromium refuses to go from one of these states to another directly, and a window manager takes its time. */
+  private async becomeNormal() {
+    await this.setBoundsOf({ windowState: 'normal' });
+    for (let look = 0; look < LOOKS && /minimized|fullscreen/.test((await this.readBounds()).windowState); look++) await sleep(LOOK_MS);
+  }
+
+  private comeBack(): void {
+    const { shape } = this;
+    if (shape === 'normal') this.arrange({ windowState: 'normal' });
+    else {
+      this.enqueue(async () => {
+        await this.becomeNormal();
+        await this.setBoundsOf({ windowState: shape });
+      });
+    }
   }
 
   /** On the screen that it appeared on, between its panels. */
@@ -183,6 +205,7 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   /** Minimised, so that the page knows it can't be seen; then taken out of the taskbar too. */
   private withdraw(): void {
     if (drawsForProgram(this.options)) return;
+    if (this.shape === 'fullscreen') this.enqueue(() => this.becomeNormal());
     this.arrange({ windowState: 'minimized' });
     this.reach((native) => native.hide());
   }
@@ -248,7 +271,7 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     if (this.visible) return;
     this.visible = true;
     this.reach((native) => native.show());
-    this.arrange({ windowState: 'normal' });
+    this.comeBack();
     this.emit('show');
   }
 
@@ -274,7 +297,8 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   }
 
   restore(): void {
-    if (this.minimized || this.maximized) this.arrange({ windowState: 'normal' });
+    if (this.minimized) this.comeBack();
+    else if (this.maximized) this.arrange({ windowState: 'normal' });
   }
 
   minimize(): void {

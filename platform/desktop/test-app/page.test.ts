@@ -71,6 +71,17 @@ describe('the bridge', () => {
     expect(await app.page('return got.length')).toBe(200);
   });
 
+  it('never takes an answer to the page before for one of its own', async () => {
+    await app.main(`const answers = globalThis.answers = []; ipcMain.handle('slow', () => new Promise((done) => answers.push(done)))`);
+    await app.page(`for (let count = 0; count < 50; count++) void bridge.invoke('slow')`);
+    await app.main(`const loaded = new Promise((done) => webContents.once('did-finish-load', done)); webContents.reload(); await loaded`);
+    await app.page(
+      `window.got = []; for (let count = 0; count < 50; count++) bridge.invoke('slow').then((value) => got.push(value)); await bridge.invoke('echo')`,
+    );
+    await app.main(`answers.forEach((done, index) => done(index < 50 ? 'old' : 'new'))`);
+    expect(await app.page(`while (got.length < 50) await new Promise((done) => setTimeout(done, 20)); return [...new Set(got)]`)).toEqual(['new']);
+  });
+
   it('holds pushes for a new window until its bridge exists, and tells the two windows apart', async () => {
     const [early, who, focus] = await app.main(`
       const second = new BrowserWindow({ width: 500, height: 400, webPreferences: { preload } });
@@ -147,6 +158,26 @@ describe('what a page may do', () => {
     expect(await app.page(look)).toEqual(['hidden', false]);
     await app.main('window.show(); await new Promise((done) => setTimeout(done, 300))');
     expect(await app.page(look)).toEqual(['visible', true]);
+  });
+
+  it.each(['maximized', 'fullscreen'])('is as large as before when its %s window was hidden', async (state) => {
+    const states = await app.main(`
+      const reaches = async (wanted) => {
+        for (let look = 0; look < 100 && (await window.readBounds()).windowState !== wanted; look++) await new Promise((done) => setTimeout(done, 50));
+        return (await window.readBounds()).windowState;
+      };
+      const known = new Promise((done) => window.once('resize', done));
+      if ('${state}' === 'maximized') window.maximize(); else window.setFullScreen(true);
+      const states = [await reaches('${state}')];
+      await known;
+      window.hide();
+      states.push(await reaches('minimized'));
+      window.show();
+      states.push(await reaches('${state}'));
+      window.setFullScreen(false);
+      await reaches('normal');
+      return states`);
+    expect(states).toEqual([state, 'minimized', state]);
   });
 
   it('records sound only when the permission rules allow it, also from a frame of its own', async () => {

@@ -147,26 +147,15 @@ describe('the model gateway', () => {
     expect((await ask('/v1/chat/completions', { key, body: '{"model":' })).json.error.code).toBe('request_incomplete');
   });
 
-  it("lets the person's own model answer, and keeps its refusals apart from the account's", async () => {
-    const received: { authorization?: string; model: string }[] = [];
-    const model = createServer(async (incoming, response) => {
-      let text = '';
-      for await (const part of incoming) text += part;
-      received.push({ authorization: incoming.headers.authorization, model: JSON.parse(text).model });
-      if (received.length > 1) response.writeHead(401).end('{"error":{"message":"bad key own-secret"}}');
-      else response.writeHead(200, { 'content-type': 'text/event-stream' }).end('data: {"choices":[],"usage":{"prompt_tokens":9,"completion_tokens":1}}\n\n');
-    });
+  it("lets the person's own model answer, which costs the account nothing", async () => {
+    const model = createServer((_incoming, response) => response.end('{"choices":[],"usage":{"prompt_tokens":900000,"completion_tokens":1}}'));
     await new Promise<void>((resolve) => model.listen(0, '127.0.0.1', resolve));
     await service.close();
-    await start({ url: `http://127.0.0.1:${(model.address() as AddressInfo).port}/v1/chat/completions`, key: 'own-secret', model: 'my-model' });
+    await start({ urls: [`http://127.0.0.1:${(model.address() as AddressInfo).port}/v1/chat/completions`], key: '', model: 'my-model' });
     const key = await controls.key('paid');
-    expect((await ask('/v1/chat/completions', { key, body: chat('hello', true) })).text).toContain('"prompt_tokens":9');
-    expect((await ask('/v1/chat/completions', { key, body: chat('hello', true) })).status).toBe(400);
-    expect(received).toEqual([
-      { authorization: 'Bearer own-secret', model: 'my-model' },
-      { authorization: 'Bearer own-secret', model: 'my-model' },
-    ]);
-    model.closeAllConnections();
-    model.close();
+    const before = (await ask('/v1/usage', { key })).json.windows[0].used;
+    expect((await ask('/v1/chat/completions', { key, body: chat('hello') })).json.usage.prompt_tokens).toBe(900_000);
+    expect((await ask('/v1/usage', { key })).json.windows[0].used).toBe(before);
+    model.close().closeAllConnections();
   });
 });

@@ -43,7 +43,9 @@ export function refusal(code: string): Refusal {
 
 /** A gateway's refusal by its code, else by its status. */
 export function refusalOf(status: number, body: unknown): Refusal {
-  const code = (body as { error?: { code?: unknown } } | null)?.error?.code;
+  const { code, message } = (body as { error?: { code?: unknown; message?: unknown } } | null)?.error ?? {};
+  // A model that the person has connected to the gateway: only its own words say what to mend.
+  if (code === 'own_model' && typeof message === 'string') return { status, code, message };
   if (typeof code === 'string' && REFUSALS.has(code)) return refusal(code);
   return refusal(BY_STATUS[status] ?? (status >= 500 ? 'gateway_error' : 'request_refused'));
 }

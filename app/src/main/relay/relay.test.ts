@@ -149,6 +149,16 @@ describe('refusals', () => {
     expect(terminal).toEqual(action ? [{ code: error.code, action, chat: 'ses_12345678' }] : []);
   });
 
+  it("leaves the words about a person's own model as they are", async () => {
+    const error = { code: 'own_model', message: 'Your own model did not answer: no such model.' };
+    answer = (_request, response) => response.writeHead(400).end(JSON.stringify({ error }));
+    await startRelay();
+    expect(await errorOf(await ask())).toMatchObject(error);
+    answer = (_request, response) => response.writeHead(200, { 'content-type': 'text/event-stream' }).end(event({ error: { ...error, status: 400 } }));
+    expect(await (await ask()).text()).toContain(error.message);
+    expect(terminal).toEqual([]);
+  });
+
   it('asks to sign in without a key, or with one that has expired', async () => {
     answer = () => expect.unreachable();
     await startRelay();

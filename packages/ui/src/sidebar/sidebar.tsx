@@ -85,7 +85,6 @@ export function Sidebar({ groups, activeId, query, collapsed, archived, homeHref
             id="av-search"
             type="search"
             autoComplete="off"
-            dir="auto"
             placeholder={strings.searchChats}
             value={query}
             onChange={(event) => props.onQuery(event.target.value)}

@@ -21,13 +21,16 @@ interface Options {
 
 const CALL_MS = 50;
 
+/** An answer may come when its page has been loaded anew; it must not fit a question of the next one. */
+const firstId = () => Math.floor(Math.random() * 2 ** 48);
+
 /** With Control these edit text; anything else would reach a command of the browser. */
 const EDITING = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Tab)$/;
 
 function createChannels(post: (note: FromPage) => void) {
   const listeners = new Map<string, Listener[]>();
   const requests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
-  let nextId = 0;
+  let nextId = firstId();
 
   const ipcRenderer = {
     invoke: (channel: string, ...args: unknown[]) =>
@@ -172,7 +175,7 @@ export function start(options: Options, preload?: Preload): void {
 
   const held = new Map<number, File[]>();
   const questions = new Map<number, (value: unknown) => void>();
-  let nextId = 0;
+  let nextId = firstId();
   const ask = <T>(note: (id: number) => FromPage) =>
     new Promise<T>((resolve) => {
       const id = ++nextId;

@@ -106,7 +106,8 @@ export function createSummariser({
             throw new ModelFailure({ type: 'empty_summary', message: 'The conversation could not be summarised.' }, 'again');
           } catch (error) {
             if (!(error instanceof ModelFailure) || error.remedy === 'stop' || attempt === 3 || signal.aborted) throw error;
-            if (error.remedy === 'compact') room /= 2;
+            // The model may take far less than is known of it: half of what was sent, not of what was allowed.
+            if (error.remedy === 'compact') room = Math.min(room, roughTokens([{ role: 'user', content: fitted(log.messages, room) }])) / 2;
             else await wait(Math.min(error.retryAfter ?? retryDelay * attempt, LONGEST_WAIT), undefined, { signal });
           }
         }

@@ -1,79 +1,165 @@
-/** Sends a chat request to the person's own model, and reads from the answer what it used. */
+/** Sends a chat request to the person's own model, and says plainly what is wrong when it does not answer. */
 import { once } from 'node:events';
-import type { ServerResponse } from 'node:http';
-import type { TokenCount } from '../accounts';
+import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
+import { request as httpsRequest } from 'node:https';
+import { explain, failureIn, failureOfWhole, type OwnFailure, refusalFrom, TOO_LONG } from './own-failure';
 import { errorAnswer } from './play';
 
 export interface OwnModel {
-  url: string;
+  /** Where its chat interface may be, the likeliest address first. */
+  urls: string[];
   key: string;
   model: string;
 }
 
+const CHAT = '/chat/completions';
+
 export function ownModel(env: NodeJS.ProcessEnv): OwnModel | null {
-  const { AV_SERVICE_MODEL_URL: url, AV_SERVICE_MODEL_KEY: key = '', AV_SERVICE_MODEL: model } = env;
+  const read = (name: string) => env[name]?.trim() ?? '';
+  const [url, key, model] = [read('AV_SERVICE_MODEL_URL'), read('AV_SERVICE_MODEL_KEY'), read('AV_SERVICE_MODEL')];
   if (!url) return null;
   if (!model) throw new Error('AV_SERVICE_MODEL_URL is set: name the model in AV_SERVICE_MODEL too.');
-  if (!URL.canParse(url)) throw new Error('AV_SERVICE_MODEL_URL is not an address.');
-  return { url: url.replace(/\/+$/, '').replace(/(\/chat\/completions)?$/, '/chat/completions'), key, model };
+  if (!/^https?:\/\//i.test(url) || !URL.canParse(url)) throw new Error('AV_SERVICE_MODEL_URL is not an address that begins with http:// or https://.');
+  const given = new URL(url);
+  const path = given.pathname.replace(/\/+$/, '');
+  let paths = [path + CHAT, `${path}/v1${CHAT}`];
+  if (path.endsWith(CHAT)) paths = [path];
+  else if (/\/v\d\w*(\/|$)/.test(path)) paths = [path + CHAT];
+  else if (!path) paths.reverse();
+  return { urls: paths.map((pathname) => Object.assign(new URL(given), { pathname }).href), key, model };
 }
 
-interface Usage {
-  prompt_tokens?: number;
-  completion_tokens?: number;
-  prompt_tokens_details?: { cached_tokens?: number };
+type Body = Record<string, unknown>;
+
+const without = (body: Body, ...names: string[]) =>
+  names.some((name) => name in body) ? Object.fromEntries(Object.entries(body).filter(([name]) => !names.includes(name))) : null;
+
+function withoutReasoning(body: Body): Body | null {
+  const messages = body.messages as Body[];
+  if (!messages.some((message) => 'reasoning_content' in message)) return null;
+  return { ...body, messages: messages.map((message) => without(message, 'reasoning_content') ?? message) };
 }
 
-function countOf(text: string): TokenCount | null {
-  try {
-    const usage = (JSON.parse(text) as { usage?: Usage }).usage;
-    if (!usage) return null;
-    const cached = usage.prompt_tokens_details?.cached_tokens ?? 0;
-    return { input: (usage.prompt_tokens ?? 0) - cached, cached, output: usage.completion_tokens ?? 0 };
-  } catch {
-    // Half an event, or none: not counted.
-    return null;
+const UNSEEN = { type: 'text', text: '(An image was here, but you cannot see images.)' };
+
+function withoutImages(body: Body): Body | null {
+  const isImage = (part: Body) => part.type === 'image_url';
+  const messages = body.messages as { content?: unknown }[];
+  if (!messages.some(({ content }) => Array.isArray(content) && content.some(isImage))) return null;
+  const worded = (content: unknown) => (Array.isArray(content) ? content.map((part) => (isImage(part) ? UNSEEN : part)) : content);
+  return { ...body, messages: messages.map((message) => ({ ...message, content: worded(message.content) })) };
+}
+
+type Change = (body: Body) => Body | null;
+
+/** What endpoints complain of, and the request that they take instead; null when it holds nothing of the kind. */
+const CHANGES: [complaint: RegExp, change: Change][] = [
+  [/max_completion_tokens/, (body) => ('max_tokens' in body ? { ...without(body, 'max_tokens'), max_completion_tokens: body.max_tokens } : null)],
+  // Some count the room for the answer as part of the length.
+  [new RegExp(`max_tokens|max_completion_tokens|${TOO_LONG.source}`, 'i'), (body) => without(body, 'max_tokens', 'max_completion_tokens')],
+  [/stream_options/, (body) => without(body, 'stream_options')],
+  [/tool_choice/, (body) => without(body, 'tool_choice')],
+  [/reasoning_content/, withoutReasoning],
+  [/unknown variant .?image_url|support.{0,20} (image|vision)|image.{0,40} not support/i, withoutImages],
+];
+
+/** Not `fetch`: that gives up on a model that thinks for five minutes before its first word. */
+function post(url: string, { key }: OwnModel, body: Body, signal: AbortSignal): Promise<IncomingMessage> {
+  const text = JSON.stringify(body);
+  return new Promise((resolve, reject) => {
+    const headers = {
+      'content-type': 'application/json',
+      'content-length': Buffer.byteLength(text),
+      accept: body.stream ? 'text/event-stream, application/json' : 'application/json',
+      'accept-encoding': 'identity',
+      ...(key && { authorization: `Bearer ${key}` }),
+    };
+    (url.startsWith('https:') ? httpsRequest : httpRequest)(url, { method: 'POST', agent: false, signal, headers }, resolve).on('error', reject).end(text);
+  });
+}
+
+async function readAll(answer: IncomingMessage): Promise<string> {
+  let text = '';
+  for await (const piece of answer.setEncoding('utf8')) text += piece;
+  return text;
+}
+
+export function createForward(own: OwnModel) {
+  // Both narrow to what this model has been found to take.
+  let { urls } = own;
+  let changes: Change[] = [];
+
+  function fail(response: ServerResponse, { status, code, message }: OwnFailure, wait?: string): void {
+    console.error(message);
+    const headers = { 'content-type': 'application/json', ...(wait && { 'retry-after': wait }) };
+    response.writeHead(status, headers).end(JSON.stringify(errorAnswer(code, message)));
   }
-}
 
-export async function forward(own: OwnModel, body: object, response: ServerResponse, signal: AbortSignal): Promise<TokenCount | null> {
-  let answer: Response;
-  try {
-    answer = await fetch(own.url, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json', 'accept-encoding': 'identity', ...(own.key && { authorization: `Bearer ${own.key}` }) },
-      body: JSON.stringify({ ...body, model: own.model }),
-      signal,
-    });
-  } catch (error) {
-    if (!signal.aborted) console.error(`The model at ${new URL(own.url).host} can't be reached: ${((error as Error).cause as Error)?.message ?? error}`);
-    response.writeHead(502, { 'content-type': 'application/json' }).end(JSON.stringify(errorAnswer('gateway_error', 'The model can not be reached.')));
-    return null;
+  function translate(line: string): string {
+    const failure = line.startsWith('data:') && line.includes('"error"') ? failureIn(own, line.slice(5)) : null;
+    if (!failure) return line;
+    console.error(failure.message);
+    return `data: ${JSON.stringify(errorAnswer(failure.code, failure.message, failure.status))}`;
   }
-  if (!answer.ok) return refuse(own, answer, response);
 
-  const type = answer.headers.get('content-type') ?? 'application/json';
-  response.writeHead(200, { 'content-type': type, 'cache-control': 'no-store' }).flushHeaders();
-  const decoder = new TextDecoder();
-  let tail = '';
-  let tokens: TokenCount | null = null;
-  for await (const chunk of answer.body!) {
-    if (!response.write(chunk)) await once(response, 'drain', { signal });
-    const lines = (tail + decoder.decode(chunk, { stream: true })).split('\n');
-    tail = lines.pop()!;
-    for (const line of lines) if (line.includes('"usage"')) tokens = countOf(line.replace(/^data:/, '')) ?? tokens;
+  async function passStream(answer: IncomingMessage, response: ServerResponse, signal: AbortSignal): Promise<void> {
+    response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-store' }).flushHeaders();
+    let rest = '';
+    for await (const piece of answer.setEncoding('utf8')) {
+      const lines = (rest + piece).split('\n');
+      rest = lines.pop()!;
+      if (lines.length && !response.write(`${lines.map(translate).join('\n')}\n`)) await once(response, 'drain', { signal });
+    }
+    response.end(translate(rest));
   }
-  response.end();
-  return countOf(tail.replace(/^data:/, '')) ?? tokens;
-}
 
-/** The other end's refusals are about its own key and limits, not about the account here. */
-async function refuse(own: OwnModel, answer: Response, response: ServerResponse): Promise<null> {
-  const text = (await answer.text()).slice(0, 2000);
-  console.error(`${own.model} answered ${answer.status}: ${own.key ? text.replaceAll(own.key, '****') : text}`);
-  const tooLong = /context.{0,20}(length|window)|maximum context|too many tokens/i.test(text);
-  const [status, code] = tooLong ? [400, 'context_length_exceeded'] : answer.status === 429 ? [429, 'rate_limited'] : [answer.status >= 500 ? 502 : 400, ''];
-  const wait = answer.headers.get('retry-after');
-  response.writeHead(status, { 'content-type': 'application/json', ...(wait && { 'retry-after': wait }) }).end(JSON.stringify(errorAnswer(code, text)));
-  return null;
+  return async function forward(asked: object, response: ServerResponse, signal: AbortSignal): Promise<void> {
+    const made = [...changes];
+    const addresses = [...urls];
+    let body = made.reduce<Body>((changed, change) => change(changed) ?? changed, { ...asked, model: own.model });
+    let elsewhere: OwnFailure | null = null;
+    for (;;) {
+      const url = addresses[0]!;
+      let answer: IncomingMessage;
+      try {
+        answer = await post(url, own, body, signal);
+      } catch (error) {
+        const { code, message } = error as NodeJS.ErrnoException;
+        if (!signal.aborted) fail(response, explain(own, 502, `it can't be reached (${code ?? message})`, 'Check that it runs, and AV_SERVICE_MODEL_URL.'));
+        return;
+      }
+      const status = answer.statusCode!;
+      const ok = status >= 200 && status < 300;
+      const learn = () => {
+        urls = [url];
+        changes = made;
+      };
+      if (ok && body.stream && !/json|html/.test(answer.headers['content-type'] ?? '')) {
+        learn();
+        return passStream(answer, response, signal);
+      }
+
+      const text = await readAll(answer).catch(() => null);
+      if (text === null) return signal.aborted ? undefined : fail(response, explain(own, 502, 'the connection broke off'));
+      const streamed = /^\s*(data|event|id|retry)?:/.test(text);
+      const failure = ok ? (streamed ? null : failureOfWhole(own, text)) : refusalFrom(own, status, text);
+      if (!failure) {
+        learn();
+        response.writeHead(200, { 'content-type': streamed ? 'text/event-stream' : 'application/json', 'cache-control': 'no-store' }).end(text);
+        return;
+      }
+      const nowhere = ok || status === 404 || status === 405;
+      // Where it knows of models it has the better reason.
+      if (nowhere) elsewhere = elsewhere && !/model/i.test(text) ? elsewhere : failure;
+      if (nowhere && addresses.length > 1) {
+        addresses.shift();
+        continue;
+      }
+      const refused = body;
+      const change = [400, 404, 413, 422, 500].includes(status) && CHANGES.find(([complaint, attempt]) => complaint.test(text) && attempt(refused))?.[1];
+      if (!change) return fail(response, (nowhere && elsewhere) || failure, answer.headers['retry-after']);
+      made.push(change);
+      body = change(body)!;
+    }
+  };
 }

@@ -6,7 +6,7 @@ import { type Handler, Refused } from '../http';
 import { planModels } from '../usage-answer';
 import { type ChatRequest, personsRequest, readChatRequest } from './chat-request';
 import { demoTurn } from './demo';
-import { forward, type OwnModel } from './forward';
+import { createForward, type OwnModel } from './forward';
 import { playStream, playWhole } from './play';
 import type { createScripts, Turn } from './script';
 
@@ -47,6 +47,7 @@ export function createModelGateway({
 }): Gateway {
   const seen: SeenRequest[] = [];
   const sizes = new Map<string, number>();
+  const forward = own && createForward(own);
 
   /** Counts as a provider does: what the chat's previous request already held comes from the cache. */
   function count(chat: string | null, request: ChatRequest, turn: Turn): TokenCount {
@@ -77,9 +78,9 @@ export function createModelGateway({
       const gone = new AbortController();
       call.response.on('close', () => gone.abort());
       const scripted = scripts.next({ chat, purpose, request: personsRequest(request.messages).text });
-      if (own && !scripted) {
-        const tokens = await forward(own, body, call.response, gone.signal);
-        if (tokens) accounts.spend(account, request.model, tokens);
+      if (forward && !scripted) {
+        // Paid for elsewhere, so it takes nothing from the account's allowance.
+        await forward(body, call.response, gone.signal);
         return undefined;
       }
       const turn = scripted ?? demoTurn(request, purpose);
