@@ -1,5 +1,6 @@
 export * from './account';
 export * from './events';
+export * from './folder-name';
 export * from './host-channels';
 export * from './product';
 export * from './records';

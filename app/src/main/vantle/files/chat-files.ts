@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
+import { suggestedFolderName } from '@agent-vantle/contract';
 import { inside } from './inside';
 import { findProjectFile, withoutScheme } from './project-search';
 
@@ -19,17 +20,7 @@ function isFile(path: string): boolean {
 
 /** Creates a new folder for a chat, named after the first words of its task. */
 export function chatFolder(base: string, name: string, now = new Date()): string {
-  const words = name
-    .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, ' ')
-    .split(/\s+/)
-    .filter(Boolean)
-    .slice(0, 6)
-    .join(' ')
-    .slice(0, 48)
-    // The cut may fall into a character of two units.
-    .replace(/[\ud800-\udbff]$/, '')
-    .replace(/[. ]+$/, '');
-  const stem = words || `Chat ${now.toISOString().slice(0, 16).replace('T', ' ').replace(':', '-')}`;
+  const stem = suggestedFolderName(name) || `Chat ${now.toISOString().slice(0, 16).replace('T', ' ').replace(':', '-')}`;
   let path = join(base, stem);
   for (let number = 2; existsSync(path); number += 1) path = join(base, `${stem} ${number}`);
   mkdirSync(path, { recursive: true });

@@ -1,5 +1,5 @@
 /** The project folder of a new chat, the sidebar's folders, and the question where a new chat works. */
-import type { Session } from '@agent-vantle/contract';
+import { type Session, suggestedFolderName } from '@agent-vantle/contract';
 import { basename, homeFolder, within } from '../format';
 import { t } from '../i18n';
 import type { FolderActions } from './actions';
@@ -31,21 +31,6 @@ export function createFolders(page: Page, refreshes: Refreshes) {
     pendingAnswer = undefined;
     setState({ folderAsk: null });
     answered?.(answer);
-  }
-
-  function suggestedFolderName(text: string): string {
-    return (
-      text
-        .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, ' ')
-        .split(/\s+/)
-        .filter(Boolean)
-        .slice(0, 6)
-        .join(' ')
-        .slice(0, 48)
-        // The cut may fall into a character of two units.
-        .replace(/[\ud800-\udbff]$/, '')
-        .replace(/[. ]+$/, '')
-    );
   }
 
   function askFolder(project: string, text: string): Promise<FolderChoiceAnswer | null> {
