@@ -506,8 +506,10 @@ describe('an engine that goes', () => {
     const from = bench.events.length;
     process.kill(host.health().pid as number, 'SIGKILL');
     await bench.event('engine.state', ({ data }) => data.state === 'restarting', from);
+    // The former engine may have reported itself ready once more before it went.
+    const gone = bench.events.length;
     expect(await host.configure({ approval: 'edit' })).toEqual({ restarted: false });
-    await bench.event('engine.state', ({ data }) => data.state === 'ready', from);
+    await bench.event('engine.state', ({ data }) => data.state === 'ready', gone);
     bench.say(write('unasked.txt', 'a'));
     await bench.ask(await bench.chat(), 'Write it');
     expect(existsSync(join(project, 'unasked.txt'))).toBe(true);
