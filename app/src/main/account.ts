@@ -1,5 +1,5 @@
 /** The signed-in account: who it is, what the service says about it now, and signing out. */
-import type { AccountPlan, AccountRecord, AccountStatus, AppConfig, SignOutResult } from '@agent-vantle/contract';
+import { type AccountPlan, type AccountRecord, type AccountStatus, type AppConfig, SIGNED_OUT, type SignOutResult } from '@agent-vantle/contract';
 import type { Config } from './config';
 import { firstParty, getProvider, PROVIDER_ID } from './providers';
 import { isRefusedKey, normalise, type Usage, type UsageRecord } from './usage';
@@ -66,25 +66,7 @@ interface AccountParts {
 export function createAccount({ config, usage, now = Date.now }: AccountParts): Account {
   function signedOut(): AccountStatus {
     const { provider } = config.read();
-    return {
-      signedIn: false,
-      email: '',
-      plan: null,
-      paid: false,
-      github: null,
-      renewsAt: null,
-      providerId: provider ?? null,
-      provider: getProvider(provider)?.label ?? '',
-      fetchedAt: null,
-      stale: false,
-      windows: [],
-      notices: [],
-      features: [],
-      images: null,
-      allowance: null,
-      split: null,
-      topUpDaily: null,
-    };
+    return { ...structuredClone(SIGNED_OUT), providerId: provider ?? null, provider: getProvider(provider)?.label ?? '' };
   }
 
   /** Keeps what the service now says, unless the person has signed out or changed accounts meanwhile. */

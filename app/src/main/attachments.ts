@@ -2,18 +2,13 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { messageOf, record, text } from './requests';
+import { messageOf } from './requests';
 
 const MAX_BYTES = 20 * 1024 * 1024;
 const MAX_RUNNING = 4;
 /** Kept as they are, also when they are empty. */
 const COPY_ONLY = new Set('.xlsx .xlsm .xls .ods .csv .tsv .pptx .zip .png .jpg .jpeg .gif .webp'.split(' '));
 const DOCUMENTS = new Set('.md .markdown .txt .json .html .htm .pdf .docx .doc'.split(' '));
-
-function bytesOf(value: unknown): Uint8Array | null {
-  if (value instanceof Uint8Array) return value;
-  return value instanceof ArrayBuffer ? new Uint8Array(value) : null;
-}
 
 /** A long name is shortened before its extension, to what a file system takes: it counts bytes, and most scripts need two or three for a letter. */
 function fitting(name: string): string {
@@ -23,14 +18,17 @@ function fitting(name: string): string {
   return stem.join('') + extension;
 }
 
+interface Attachment {
+  name: string;
+  bytes: Uint8Array;
+}
+
 export function createAttachments({ home }: { home: string }) {
   let running = 0;
 
-  async function store(value: unknown): Promise<{ name: string; path: string; original: string; bytes: number }> {
-    const { name: given, bytes: payload } = record(value);
-    const bytes = bytesOf(payload);
-    if (typeof given !== 'string' || !bytes || bytes.length > MAX_BYTES) throw new Error('Attach a document no larger than 20 MiB.');
-    const name = fitting((text(given).split(/[\\/]/).pop() ?? '').replace(/[\u0000-\u001f\u007f"\\/]/g, '_'));
+  async function store({ name: given, bytes }: Attachment): Promise<{ name: string; path: string; original: string; bytes: number }> {
+    if (bytes.length > MAX_BYTES) throw new Error('Attach a document no larger than 20 MiB.');
+    const name = fitting((given.split(/[\\/]/).pop() ?? '').replace(/[\u0000-\u001f\u007f"\\/]/g, '_'));
     const extension = extname(name).toLowerCase();
     if (!COPY_ONLY.has(extension) && !DOCUMENTS.has(extension)) throw new Error('Use PDF, DOC, DOCX, Markdown, text, CSV, JSON or HTML.');
     if (!COPY_ONLY.has(extension) && bytes.length === 0) throw new Error('Documents must be nonempty and no larger than 20 MiB.');
@@ -41,7 +39,7 @@ export function createAttachments({ home }: { home: string }) {
     return { name, path, original: path, bytes: bytes.length };
   }
 
-  return async function prepare(value: unknown): Promise<{ path?: string; error?: string }> {
+  return async function prepare(value: Attachment): Promise<{ path?: string; error?: string }> {
     if (running >= MAX_RUNNING) return { error: 'Wait for the current attachments to finish.' };
     running += 1;
     try {

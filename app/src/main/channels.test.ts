@@ -1,11 +1,12 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { APP_ORIGIN, ENGINE_MEMBERS, HOST_MEMBERS } from '@agent-vantle/contract';
+import { APP_ORIGIN, ENGINE_CHANNELS, HOST_CHANNELS } from '@agent-vantle/contract';
 import type { BrowserWindow, IpcMain, IpcMainInvokeEvent } from 'electron';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { type HostChannelsOptions, installHostChannels } from './host-channels';
-import { installLaterChannels } from './later-channels';
+import { installAccountChannels } from './account-channels';
+import { installFileChannels } from './file-channels';
+import { installPreferenceChannels } from './preference-channels';
 import { createRequests } from './requests';
 import { createVantleRuntime, type RuntimeOptions } from './vantle/runtime';
 import { createSessionIndex } from './vantle/session-index';
@@ -38,17 +39,15 @@ beforeEach(() => {
     index: createSessionIndex(join(home, 'index.json')),
     reporter: { report: () => true },
   } as unknown as RuntimeOptions);
-  installHostChannels({
-    ...common,
-    runtime,
-    account: { signedOut: () => ({ signedIn: false }) },
-    externalOrigins: new Set(),
-  } as unknown as HostChannelsOptions);
-  installLaterChannels(requests);
+  const parts = { ...common, runtime, externalOrigins: new Set() } as never;
+  installAccountChannels(parts);
+  installPreferenceChannels(parts);
+  installFileChannels(parts);
+  requests.refuseRest();
 });
 
 test('every channel of the tables has one handler, and there are no others', () => {
-  expect([...handlers.keys()].sort()).toEqual([...Object.values(HOST_MEMBERS), ...Object.values(ENGINE_MEMBERS)].sort());
+  expect([...handlers.keys()].sort()).toEqual([...Object.keys(HOST_CHANNELS), ...Object.keys(ENGINE_CHANNELS)].sort());
 });
 
 describe('who may ask', () => {
@@ -96,12 +95,12 @@ test('a disk that takes no settings signs nobody out', async () => {
     throw new Error('no space left');
   };
   const status = { signedIn: true, fetchedAt: 'now', features: ['video_input'] };
-  installHostChannels({
+  installAccountChannels({
     requests: createRequests({ ipcMain, getWindow: () => window }),
     config: { HOME: home, read: () => ({}), write: full },
     account: { signedOut: () => ({ signedIn: false }), status: async () => status },
     log: () => {},
-  } as unknown as HostChannelsOptions);
+  } as never);
   expect(await ask('account:status')).toEqual(status);
 });
 
@@ -115,14 +114,14 @@ describe("signing out with one's data", () => {
     };
     handlers.clear();
     const requests = createRequests({ ipcMain, getWindow: () => window });
-    installHostChannels({
+    installAccountChannels({
       requests,
       config: { HOME: home },
       deviceLogin: { cancel: () => false },
       account: { signedOut: () => ({}), signOut: () => ({ ok: true }) },
       runtime: { host: sessions && { sessions: { list, remove, ...sessions } }, index: { remove: () => {} }, configure: () => {} },
       log: () => {},
-    } as unknown as HostChannelsOptions);
+    } as never);
     return { answer: await ask('account:signOut', { removeData: true }), left: [...chats] };
   }
 

@@ -4,26 +4,28 @@ import { join, resolve } from 'node:path';
 import { APP_SCHEME, type EngineEvent, PRODUCT_NAME, type UsageAlert } from '@agent-vantle/contract';
 import { app, BrowserWindow, dialog, ipcMain, Menu, Notification, nativeImage, protocol, safeStorage, shell, Tray, type Tray as TrayIcon } from 'electron';
 import { createAccount } from './account';
+import { installAccountChannels } from './account-channels';
 import { createBootLog } from './boot-log';
 import { createClientIdentity } from './client-identity';
 import { createConfig, homeFolder } from './config';
 import { createDeepLinks } from './deep-links';
 import { createDeviceLogin } from './device-login';
 import { createErrorSender, createReporter } from './error-reporter';
-import { installHostChannels } from './host-channels';
-import { installLaterChannels } from './later-channels';
+import { installFileChannels } from './file-channels';
 import { buildMenu, createTray, type MenuActions } from './menus';
 import { createModelCatalog } from './model-catalog';
 import { APP_ID, createNotifications } from './notifications';
 import { createOrphans } from './orphans';
 import { externalOrigins } from './policies/addresses';
 import { type DeepLink, fromArgv, PROTOCOL, parse } from './policies/deep-link';
+import { installPreferenceChannels } from './preference-channels';
 import { firstParty, listProviders, SITE } from './providers';
 import { redact } from './redact';
 import { createRequests, messageOf } from './requests';
 import { createSecureKeys } from './secure-keys';
 import { createRequestService } from './service-request';
 import { createSmoke } from './smoke';
+import type { Parts, Subsystem } from './subsystem';
 import { createUsage } from './usage';
 import { createUsageAlerts } from './usage-alerts';
 import { createUsagePoll } from './usage-poll';
@@ -106,26 +108,40 @@ function openSettings(section: string): { ok: boolean } {
   return { ok: true };
 }
 
-installHostChannels({
-  requests,
+const parts: Parts = {
   app,
   dialog,
   shell,
   nativeImage,
+  requests,
   config,
-  account: createAccount({ config, usage }),
-  deviceLogin: createDeviceLogin({ config, request: askService, openExternal: shell.openExternal, version: app.getVersion(), log }),
   notifications,
+  reporter,
+  identity,
+  askService,
   runtime,
   getWindow,
   showWindow: () => mainWindow?.show(),
+  openOutside,
   openSettings,
   site: SITE,
-  externalOrigins: externalOrigins([SITE, gatewayOrigin, SEARCH_SITE, ...listProviders().map(({ consoleUrl }) => consoleUrl)]),
-  engineTag,
+  gatewayOrigin,
+  appRoot,
+  resourcesDir,
   log,
+};
+
+installAccountChannels({
+  ...parts,
+  account: createAccount({ config, usage }),
+  deviceLogin: createDeviceLogin({ config, request: askService, openExternal: shell.openExternal, version: app.getVersion(), log }),
 });
-installLaterChannels(requests);
+installPreferenceChannels({ ...parts, engineTag });
+installFileChannels({ ...parts, externalOrigins: externalOrigins([SITE, gatewayOrigin, SEARCH_SITE, ...listProviders().map(({ consoleUrl }) => consoleUrl)]) });
+
+/** Each registers its own channels and says what must end with the application. */
+const subsystems: Subsystem[] = [];
+requests.refuseRest();
 
 const links = createDeepLinks({
   conversations: createWebConversations({ site: SITE, identity, key: accountKey }),
@@ -153,6 +169,7 @@ const pollUsage = createUsagePoll({
 });
 
 function stopAll(): void {
+  for (const { stop } of subsystems) stop?.();
   runtime.stopSync();
   orphans.killAll();
 }

@@ -1,19 +1,33 @@
-/** The one door for requests from the window: who asks is checked first, and a failure becomes the answer that the channel promises. */
-import { APP_ORIGIN, type HostChannel, type HostRequests, type Pushes, type RuntimeChannel, type RuntimeRequests, type Wrapped } from '@agent-vantle/contract';
-import type { BrowserWindow, IpcMain, IpcMainInvokeEvent } from 'electron';
+/** The one door for requests from pages: who asks is checked first, what they send is read by the channel's row, and a failure becomes an answer. */
+import {
+  APP_ORIGIN,
+  type Bridge,
+  ENGINE_CHANNELS,
+  HOST_CHANNELS,
+  type HostChannel,
+  type HostRequests,
+  PUSHED_ELSEWHERE,
+  type Pushes,
+  type Row,
+  type RuntimeChannel,
+  type RuntimeRequests,
+  type Wrapped,
+} from '@agent-vantle/contract';
+import type { BrowserWindow, IpcMain, IpcMainInvokeEvent, WebContents, WebFrameMain } from 'electron';
 import { sameOrigin } from './policies/addresses';
 
-/** Arguments come from a page: whatever the table says, a handler has to look at them itself. */
-type Untrusted<Arguments extends unknown[]> = { [Index in keyof Arguments]?: unknown };
-type Handler<Request extends (...args: never[]) => unknown> = (...args: Untrusted<Parameters<Request>>) => ReturnType<Request> | Promise<ReturnType<Request>>;
-
-/** A text of at most `limit` characters; anything that is no text becomes the empty one. */
-export const text = (value: unknown, limit = 4096): string => (typeof value === 'string' ? value.slice(0, limit) : '');
-
-export const record = (value: unknown): Record<string, unknown> =>
-  value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
+/** The asking page comes last, for the few channels that serve several windows. */
+type Handler<Request extends (...args: never[]) => unknown> = (
+  ...args: [...Required<Parameters<Request>>, caller: WebContents]
+) => ReturnType<Request> | Promise<ReturnType<Request>>;
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error ?? ''));
+
+/** The pages behind one bridge object: which are open, and whether a frame still shows the page that was given the bridge. */
+export interface TrustedPages {
+  open(): WebContents[];
+  shows(frame: WebFrameMain): boolean;
+}
 
 export type Requests = ReturnType<typeof createRequests>;
 
@@ -24,37 +38,66 @@ export function createRequests({ ipcMain, getWindow }: { ipcMain: IpcMain; getWi
     noteFirst = resolve;
   });
 
-  /** The main window's page, its top frame, still on the application's own pages. */
-  function fromApp({ sender, senderFrame }: IpcMainInvokeEvent): boolean {
-    const window = getWindow();
-    if (!window || window.isDestroyed() || sender !== window.webContents) return false;
-    if (senderFrame === null || senderFrame !== sender.mainFrame || !sameOrigin(senderFrame.url, APP_ORIGIN)) return false;
-    noteFirst();
+  const answered = new Set<string>();
+
+  const pages = new Map<Bridge, TrustedPages>([
+    [
+      'app',
+      {
+        open() {
+          const window = getWindow();
+          return window && !window.isDestroyed() ? [window.webContents] : [];
+        },
+        shows: ({ url }) => sameOrigin(url, APP_ORIGIN),
+      },
+    ],
+  ]);
+
+  /** Whoever opens further windows or views with a bridge of their own names their pages here. */
+  const trust = (bridge: Exclude<Bridge, 'app'>, trusted: TrustedPages) => void pages.set(bridge, trusted);
+
+  function mayAsk({ sender, senderFrame }: IpcMainInvokeEvent, bridges: Bridge[]): boolean {
+    if (senderFrame === null || senderFrame !== sender.mainFrame) return false;
+    const bridge = bridges.find((name) => pages.get(name)?.open().includes(sender));
+    if (!bridge || !pages.get(bridge)!.shows(senderFrame)) return false;
+    if (bridge === 'app') noteFirst();
     return true;
   }
 
-  /** `refused` answers a foreign sender and, unless `failed` is given, a failure too. */
+  function listen(channel: string, { names, read }: Row, refuse: () => unknown, answer: (args: unknown[]) => Promise<unknown>): void {
+    const bridges = Object.keys(names) as Bridge[];
+    answered.add(channel);
+    ipcMain.handle(channel, async (event, ...args) =>
+      mayAsk(event, bridges) ? answer([...read.map((reader, index) => reader(args[index])), event.sender]) : refuse(),
+    );
+  }
+
+  /** A failure gets the row's refusal unless `failed` says more. */
   function handle<Channel extends HostChannel>(
     channel: Channel,
-    refused: ReturnType<HostRequests[Channel]>,
     handler: Handler<HostRequests[Channel]>,
-    failed: (error: unknown) => ReturnType<HostRequests[Channel]> = () => refused,
+    failed?: (error: unknown) => ReturnType<HostRequests[Channel]>,
   ): void {
-    ipcMain.handle(channel, async (event, ...args) => {
-      if (!fromApp(event)) return refused;
-      try {
-        return await handler(...(args as Untrusted<Parameters<HostRequests[Channel]>>));
-      } catch (error) {
-        return failed(error);
-      }
-    });
+    const row = HOST_CHANNELS[channel] as unknown as Row;
+    listen(
+      channel,
+      row,
+      () => row.refused,
+      async (args) => {
+        try {
+          return await handler(...(args as never));
+        } catch (error) {
+          return failed ? failed(error) : row.refused;
+        }
+      },
+    );
   }
 
   function handleRuntime<Channel extends RuntimeChannel>(channel: Channel, handler: Handler<RuntimeRequests[Channel]>): void {
-    ipcMain.handle(channel, async (event, ...args): Promise<Wrapped<unknown>> => {
-      if (!fromApp(event)) return { ok: false, error: 'Not available here.' };
+    const refuse = (): Wrapped<never> => ({ ok: false, error: 'Not available here.' });
+    listen(channel, ENGINE_CHANNELS[channel] as unknown as Row, refuse, async (args): Promise<Wrapped<unknown>> => {
       try {
-        return { ok: true, value: await handler(...(args as Untrusted<Parameters<RuntimeRequests[Channel]>>)) };
+        return { ok: true, value: await handler(...(args as never)) };
       } catch (error) {
         const code = (error as { code?: unknown } | null)?.code;
         return { ok: false, error: messageOf(error).slice(0, 500) || 'Something went wrong.', ...(code !== undefined && { code: String(code) }) };
@@ -62,11 +105,28 @@ export function createRequests({ ipcMain, getWindow }: { ipcMain: IpcMain; getWi
     });
   }
 
-  /** Pushes reach the main window only, and only while it has a page. */
-  function push<Channel extends keyof Pushes>(channel: Channel, payload: Pushes[Channel]): void {
-    const window = getWindow();
-    if (window && !window.isDestroyed() && !window.webContents.isDestroyed()) window.webContents.send(channel, payload);
+  /** Channels whose subsystem doesn't run here say so. */
+  function refuseRest(): void {
+    const error = 'This is not available yet.';
+    for (const channel of Object.keys(HOST_CHANNELS) as HostChannel[]) {
+      const { refused } = HOST_CHANNELS[channel] as unknown as Row;
+      const plain = refused !== null && typeof refused === 'object' && 'ok' in refused && !('error' in refused);
+      if (!answered.has(channel)) handle(channel, (() => (plain ? { ...refused, error } : refused)) as never);
+    }
+    for (const channel of Object.keys(ENGINE_CHANNELS) as RuntimeChannel[]) {
+      if (answered.has(channel)) continue;
+      handleRuntime(channel, () => {
+        throw new Error(error);
+      });
+    }
   }
 
-  return { handle, handleRuntime, push, pageListens };
+  /** Reaches the pages that listen to the channel, as long as they are open; `only` narrows it to one of them. */
+  function push<Channel extends keyof Pushes>(channel: Channel, payload: Pushes[Channel], only?: WebContents): void {
+    for (const page of pages.get(PUSHED_ELSEWHERE[channel] ?? 'app')?.open() ?? []) {
+      if (!page.isDestroyed() && (!only || page === only)) page.send(channel, payload);
+    }
+  }
+
+  return { handle, handleRuntime, refuseRest, push, trust, pageListens };
 }

@@ -2,8 +2,8 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SkillRow } from '@agent-vantle/contract';
+import { record, text } from '@agent-vantle/contract/reading';
 import { parse } from 'yaml';
-import { record, text } from './requests';
 
 function describe(file: string): { name?: string; description: string } | null {
   try {

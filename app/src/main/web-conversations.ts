@@ -1,6 +1,6 @@
 /** Continues a conversation of the web app here: its transcript becomes the first message of a new chat. */
+import { record, text } from '@agent-vantle/contract/reading';
 import type { ClientIdentity } from './client-identity';
-import { record, text } from './requests';
 
 const TIMEOUT_MS = 12_000;
 const MAX_ANSWER = 8 * 1024 * 1024;

@@ -77,6 +77,26 @@ export interface AccountStatus {
   [extra: string]: unknown;
 }
 
+export const SIGNED_OUT: AccountStatus = {
+  signedIn: false,
+  email: '',
+  plan: null,
+  paid: false,
+  github: null,
+  renewsAt: null,
+  providerId: null,
+  provider: '',
+  fetchedAt: null,
+  stale: false,
+  windows: [],
+  notices: [],
+  features: [],
+  images: null,
+  allowance: null,
+  split: null,
+  topUpDaily: null,
+};
+
 export type DeviceLoginStart = { ok: true; userCode: string; verifyUrl: string; expiresIn: number } | { ok: false; error: string };
 
 export type DeviceLoginUpdate =

@@ -1,6 +1,16 @@
-/** The shell's own request channels, one-way messages and pushes. Answers are plain values. */
-import type { AccountStatus, Announcement, DeviceLoginStart, DeviceLoginUpdate, SignOutResult, UsageAlert } from './account';
+/** The shell's own requests and pushes: one row each. Answers are plain values. */
+import {
+  type AccountStatus,
+  type Announcement,
+  type DeviceLoginStart,
+  type DeviceLoginUpdate,
+  SIGNED_OUT,
+  type SignOutResult,
+  type UsageAlert,
+} from './account';
+import { asked, type Bridge, type MembersOf, membersOf, type RequestOf } from './channel';
 import type { EngineEvent, ToolNeed } from './events';
+import { bytes, fields, flag, listOf, maybeFlag, maybeNumber, maybeText, oneOf, record, textOf, untouched } from './reading';
 import type { Appearance, AppState } from './records';
 import type { EngineApi, PtyPush, Unsubscribe } from './runtime-channels';
 
@@ -88,96 +98,225 @@ export interface SkillProposal {
   instructions: string;
 }
 
-type Servers = Record<string, unknown>;
-type SkillInstall = Outcome<{ name: string }> & { exists?: boolean };
-
-export interface HostRequests {
-  'workspace:pick': () => string | null;
-  'attachment:prepare': (value: { name: string; bytes: Uint8Array }) => { path?: string; error?: string };
-  'dictation:settings': () => DictationSettings;
-  'dictation:save': (settings: Partial<DictationSettings>) => unknown;
-  'dictation:prepare': () => Outcome;
-  'dictation:permission': () => Outcome;
-  'dictation:transcribe': (audio: Uint8Array) => { text?: string; error?: string; cancelled?: boolean };
-  'dictation:cancel': () => Outcome;
-  'mcp:oauth:start': (id: string) => Outcome<{ tools: number; activated: boolean }>;
-  'mcp:oauth:status': () => Outcome<{ services: Record<string, { authorized: boolean; signingIn: boolean; expired: boolean }> }>;
-  'mcp:oauth:cancel': (id: string) => Outcome;
-  'mcp:oauth:disconnect': (id: string) => Outcome<{ activated: boolean }>;
-  'mcp:test': (name: string) => Outcome<{ tools: string[] }>;
-  'mcp:get': () => Outcome<{ mcpServers: Servers; activated: boolean }>;
-  'mcp:save': (document: { mcpServers: Servers }) => Outcome<{ activated: boolean }>;
-  'connect-banner': (dismiss: boolean) => { ok: boolean; show: boolean };
-  'github:status': () => GithubStatus;
-  'github:start': () => Outcome;
-  'github:cancel': () => Outcome;
-  'github:disconnect': () => Outcome;
-  'preview:open': (source: string, sessionId?: string) => Outcome<{ kind: string }>;
-  'preview:close': () => Outcome;
-  'preview:pick': () => Outcome<{ kind: string }>;
-  'preview:suspend': () => Outcome;
-  'preview:resume': () => Outcome;
-  'preview:supports': (path: string) => boolean;
-  'preview:openExternal': (path: string) => Outcome;
-  'file:thumbnail': (source: string) => string | null;
-  'file:image': (address: string) => string | null;
-  'file:reveal': (path: string) => undefined | { ok: false };
-  'file:download': (source: string, sessionId: string | undefined, saveAs: boolean) => Outcome<{ file?: string }>;
-  'files:resolve': (names: string[], hints: string[], sessionId?: string) => { files: unknown[] };
-  'skill:inspect': (path: string) => Outcome<{ name: string; description: string; kind: string; exists: boolean }>;
-  'skill:install': (path: string, replace: boolean) => SkillInstall;
-  'skill:discard': (path: string) => Outcome;
-  'skills:list': () => SkillRow[];
-  'skills:setEnabled': (name: string, enabled: boolean) => Outcome;
-  'skills:remove': (name: string) => Outcome;
-  'skills:update': (name: string) => Outcome;
-  'skills:openFolder': (name: string) => Outcome;
-  'skills:installPickFolder': () => SkillInstall;
-  'skills:installPickFile': () => SkillInstall;
-  'skills:saveProposed': (proposal: SkillProposal) => SkillInstall;
-  'setup:openExternal': (address: string) => void;
-  'device:start': () => DeviceLoginStart;
-  'device:cancel': () => { ok: boolean; cancelled: boolean };
-  'device:current': () => { userCode: string; verifyUrl: string; expiresAt: number } | null;
-  'account:status': () => AccountStatus;
-  'account:signOut': (options: { removeData: boolean }) => SignOutResult;
-  'account:linkGithub': () => Outcome;
-  'catalog:view': () => Outcome;
-  'catalog:refresh': () => Outcome;
-  'catalog:change': (request: unknown) => Outcome;
-  'catalog:resolve': (request: unknown) => Outcome;
-  'catalog:authorize': (request: unknown) => Outcome;
-  'app:openSettings': () => { ok: boolean };
-  'announcements:feed': () => { items: Announcement[] };
-  'remote:settings': () => RemoteSettings | null;
-  'remote:setSettings': (patch: Partial<RemoteSettings>) => RemoteSettings | null;
-  'remote:wake': (agentId: string) => Outcome<{ neighbours: number }> & { message?: string };
-  'remote:permission': (kind: 'accessibility' | 'screen' | 'relaunch') => boolean;
-  'remote:devices': () => RemoteDevice[];
-  'remote:connect': (agentId: string, name: string) => string | null;
-  'shell:themeGet': () => { appearance: Appearance; sync: AppearanceSyncStatus };
-  'shell:themeSet': (choice: { appearance?: Appearance }) => Outcome;
-  'shell:appearanceSyncResolve': (choice: { choice: string; accountId?: string; revision?: number }) => Outcome;
-  'shell:toolsStatus': () => { installed: boolean; home: string };
-  'shell:toolsFetch': () => { installed: boolean };
-  'tools:status': (id: string) => ToolKitStatus | null;
-  'tools:install': (id: string) => ToolKitStatus | null;
-  'tools:ready': (sessionId: string, id: string) => boolean;
-  'shell:browserStatus': () => { connected: boolean; approved: boolean; extensionId: string | null; extension: unknown };
-  'shell:browserForget': () => unknown;
-  'shell:engineRestart': () => Outcome;
-  'shell:version': () => { app: string; engine: string };
-  'shell:prefsGet': () => { hideThinking: boolean; notifications: boolean; updateCheck: 'prompt' | 'never' };
-  'shell:prefsSet': (patch: { hideThinking?: boolean; notifications?: boolean; updateCheck?: 'prompt' | 'never' }) => { ok: boolean };
-  'shell:updateState': () => UpdateState;
-  'shell:updateRestart': () => Outcome;
-  'shell:updateCheck': () => Outcome;
-  'shell:openLogs': () => Outcome;
+/** The web page that the docked preview shows, and the element picked on it. */
+export interface PreviewWebState {
+  documentId: string | null;
+  source: string;
+  status: 'loading' | 'ready' | 'failed';
+  selection: { tag: string; selector: string; text: string } | null;
 }
 
-export type HostChannel = keyof HostRequests;
+/** What the docked preview's page draws. */
+export interface RenderPayload {
+  kind: string;
+  path?: string;
+  name?: string;
+  size?: number;
+  [extra: string]: unknown;
+}
 
-/** What the main process pushes to the main window. */
+type Servers = Record<string, unknown>;
+type SkillInstall = Outcome<{ name: string }> & { exists?: boolean };
+type Prefs = { hideThinking?: boolean; notifications?: boolean; updateCheck?: 'prompt' | 'never' };
+type Rectangle = { x: number; y: number; width: number; height: number };
+
+const id = textOf(200);
+const maybeId = maybeText(200);
+const path = textOf();
+
+const NO_UPDATE: UpdateState = {
+  phase: 'idle',
+  version: null,
+  percent: 0,
+  checkedAt: null,
+  interactive: false,
+  error: null,
+  errorKind: null,
+  rollback: null,
+  installFailed: null,
+  minClient: null,
+};
+
+/** Every channel of the shell: its bridge names, how its arguments are read, and the answer for a stranger. */
+export const HOST_CHANNELS = {
+  'workspace:pick': asked<() => string | null>()('pickWorkspace', [], null),
+  'attachment:prepare': asked<(value: { name: string; bytes: Uint8Array }) => { path?: string; error?: string }>()(
+    'attachmentPrepare',
+    [fields<{ name: string; bytes: Uint8Array }>({ name: path, bytes })],
+    { error: 'Untrusted attachment request.' },
+  ),
+  'dictation:settings': asked<() => DictationSettings>()('dictationSettings', [], {
+    model: '',
+    language: 'auto',
+    deviceId: '',
+    shortcut: 'Shift+Space',
+    hinted: false,
+    platform: '',
+  }),
+  'dictation:save': asked<(settings: Partial<DictationSettings>) => unknown>()(
+    'dictationSave',
+    [
+      fields<Partial<DictationSettings>>({
+        model: maybeText(40),
+        language: maybeText(10),
+        deviceId: untouched,
+        shortcut: maybeText(60),
+        hinted: maybeFlag,
+        platform: () => undefined,
+      }),
+    ],
+    { ok: false },
+  ),
+  'dictation:prepare': asked<() => Outcome>()('dictationPrepare', [], { ok: false }),
+  'dictation:permission': asked<() => Outcome>()('dictationPermission', [], { ok: false }),
+  'dictation:transcribe': asked<(audio: Uint8Array) => { text?: string; error?: string; cancelled?: boolean }>()('dictationTranscribe', [bytes], {
+    error: 'Not available here.',
+  }),
+  'dictation:cancel': asked<() => Outcome>()('dictationCancel', [], { ok: false }),
+  'mcp:oauth:start': asked<(id: string) => Outcome<{ tools: number; activated: boolean }>>()('mcpOAuthStart', [id], { ok: false }),
+  'mcp:oauth:status': asked<() => Outcome<{ services: Record<string, { authorized: boolean; signingIn: boolean; expired: boolean }> }>>()(
+    'mcpOAuthStatus',
+    [],
+    { ok: false },
+  ),
+  'mcp:oauth:cancel': asked<(id: string) => Outcome>()('mcpOAuthCancel', [id], { ok: false }),
+  'mcp:oauth:disconnect': asked<(id: string) => Outcome<{ activated: boolean }>>()('mcpOAuthDisconnect', [id], { ok: false }),
+  'mcp:test': asked<(name: string) => Outcome<{ tools: string[] }>>()('mcpTest', [id], { ok: false }),
+  'mcp:get': asked<() => Outcome<{ mcpServers: Servers; activated: boolean }>>()('mcpGet', [], { ok: false }),
+  'mcp:save': asked<(document: { mcpServers: Servers }) => Outcome<{ activated: boolean }>>()(
+    'mcpSave',
+    [(value) => ({ mcpServers: record(record(value).mcpServers) })],
+    { ok: false },
+  ),
+  'connect-banner': asked<(dismiss?: boolean) => { ok: boolean; show: boolean }>()('connectBanner', [flag], { ok: false, show: false }),
+  'github:status': asked<() => GithubStatus>()('githubStatus', [], { ok: false }),
+  'github:start': asked<() => Outcome>()('githubStart', [], { ok: false }),
+  'github:cancel': asked<() => Outcome>()('githubCancel', [], { ok: false }),
+  'github:disconnect': asked<() => Outcome>()('githubDisconnect', [], { ok: false }),
+  'preview:open': asked<(source: string, sessionId?: string) => Outcome<{ kind: string }>>()('previewOpen', [path, maybeId], { ok: false }),
+  'preview:close': asked<() => Outcome>()({ app: 'previewClose', preview: 'close' }, [], { ok: false }),
+  'preview:pick': asked<() => Outcome<{ kind: string }>>()('previewPick', [], { ok: false }),
+  'preview:suspend': asked<() => Outcome>()('previewSuspend', [], { ok: false }),
+  'preview:resume': asked<() => Outcome>()('previewResume', [], { ok: false }),
+  'preview:supports': asked<(path: string) => boolean>()('previewSupports', [path], false),
+  'preview:openExternal': asked<(path: string) => Outcome>()({ app: 'fileOpenExternal', preview: 'openExternal' }, [path], { ok: false }),
+  'file:thumbnail': asked<(source: string) => string | null>()('fileThumbnail', [path], null),
+  'file:image': asked<(address: string) => string | null>()('fileImage', [path], null),
+  'file:reveal': asked<(path: string) => undefined | { ok: false }>()({ app: 'fileReveal', preview: 'reveal' }, [path], { ok: false }),
+  'file:download': asked<(source: string, sessionId?: string, saveAs?: boolean) => Outcome<{ file?: string }>>()(
+    { app: 'fileDownload', preview: 'download' },
+    [path, maybeId, flag],
+    { ok: false },
+  ),
+  'files:resolve': asked<(names: string[], hints: string[], sessionId?: string) => { files: unknown[] }>()(
+    'filesResolve',
+    [listOf(path), listOf(path), maybeId],
+    { files: [] },
+  ),
+  'skill:inspect': asked<(path: string) => Outcome<{ name: string; description: string; kind: string; exists: boolean }>>()('skillInspect', [path], {
+    ok: false,
+  }),
+  'skill:install': asked<(path: string, replace: boolean) => SkillInstall>()('skillInstall', [path, flag], { ok: false }),
+  'skill:discard': asked<(path: string) => Outcome>()('skillDiscard', [path], { ok: false }),
+  'skills:list': asked<() => SkillRow[]>()('skillsList', [], []),
+  'skills:setEnabled': asked<(name: string, enabled: boolean) => Outcome>()('skillsSetEnabled', [id, flag], { ok: false }),
+  'skills:remove': asked<(name: string) => Outcome>()('skillsRemove', [id], { ok: false }),
+  'skills:update': asked<(name: string) => Outcome>()('skillsUpdate', [id], { ok: false }),
+  'skills:openFolder': asked<(name: string) => Outcome>()('skillsOpenFolder', [id], { ok: false }),
+  'skills:installPickFolder': asked<() => SkillInstall>()('skillsInstallPickFolder', [], { ok: false }),
+  'skills:installPickFile': asked<() => SkillInstall>()('skillsInstallPickFile', [], { ok: false }),
+  'skills:saveProposed': asked<(proposal: SkillProposal) => SkillInstall>()(
+    'skillsSaveProposed',
+    [fields<SkillProposal>({ name: textOf(200), description: textOf(4096), instructions: textOf(65_536) })],
+    { ok: false },
+  ),
+  'setup:openExternal': asked<(address: string) => void>()('openExternal', [path], undefined),
+  'device:start': asked<() => DeviceLoginStart>()('deviceLoginStart', [], { ok: false, error: 'Not available here.' }),
+  'device:cancel': asked<() => { ok: boolean; cancelled: boolean }>()('deviceLoginCancel', [], { ok: false, cancelled: false }),
+  'device:current': asked<() => { userCode: string; verifyUrl: string; expiresAt: number } | null>()('deviceLoginCurrent', [], null),
+  'account:status': asked<() => AccountStatus>()('accountStatus', [], SIGNED_OUT),
+  'account:signOut': asked<(options?: { removeData?: boolean }) => SignOutResult>()(
+    'accountSignOut',
+    [(value) => ({ removeData: Boolean(record(value).removeData) })],
+    { ok: false },
+  ),
+  'account:linkGithub': asked<() => Outcome>()('accountLinkGithub', [], { ok: false }),
+  'catalog:view': asked<() => Outcome>()('catalogView', [], { ok: false }),
+  'catalog:refresh': asked<() => Outcome>()('catalogRefresh', [], { ok: false }),
+  'catalog:change': asked<(request: unknown) => Outcome>()('catalogChange', [untouched], { ok: false }),
+  'catalog:resolve': asked<(request: unknown) => Outcome>()('catalogResolve', [untouched], { ok: false }),
+  'catalog:authorize': asked<(request: unknown) => Outcome>()('catalogAuthorize', [untouched], { ok: false }),
+  'app:openSettings': asked<() => { ok: boolean }>()('openSettings', [], { ok: false }),
+  'announcements:feed': asked<() => { items: Announcement[] }>()('announcementsFeed', [], { items: [] }),
+  'remote:settings': asked<() => RemoteSettings | null>()('remoteSettings', [], null),
+  'remote:setSettings': asked<(patch: Partial<RemoteSettings>) => RemoteSettings | null>()(
+    'remoteSetSettings',
+    [fields<Partial<RemoteSettings>>({ host: maybeFlag, control: maybeFlag, webControl: maybeFlag, awake: maybeFlag, name: maybeText(200) } as never)],
+    null,
+  ),
+  'remote:wake': asked<(agentId: string) => Outcome<{ neighbours: number }> & { message?: string }>()('remoteWake', [id], { ok: false }),
+  'remote:permission': asked<(kind: 'accessibility' | 'screen' | 'relaunch') => boolean>()(
+    'remotePermission',
+    [(kind) => (kind === 'screen' || kind === 'relaunch' ? kind : 'accessibility')],
+    false,
+  ),
+  'remote:devices': asked<() => RemoteDevice[]>()('remoteDevices', [], []),
+  'remote:connect': asked<(agentId: string, name: string) => string | null>()('remoteConnect', [id, id], null),
+  'shell:themeGet': asked<() => { appearance: Appearance; sync: AppearanceSyncStatus }>()('themeGet', [], { appearance: 'system', sync: { state: 'off' } }),
+  'shell:themeSet': asked<(choice: { appearance?: Appearance }) => Outcome>()(
+    'themeSet',
+    [fields<{ appearance?: Appearance }>({ appearance: oneOf(['system', 'light', 'dark']) })],
+    { ok: false },
+  ),
+  'shell:appearanceSyncResolve': asked<(choice?: 'local' | 'remote', about?: { accountId?: string; revision?: number }) => Outcome>()(
+    'appearanceSyncResolve',
+    [oneOf(['local', 'remote']), fields<{ accountId?: string; revision?: number }>({ accountId: maybeText(200), revision: maybeNumber() })],
+    { ok: false },
+  ),
+  'shell:toolsStatus': asked<() => { installed: boolean; home: string }>()('toolsStatus', [], { installed: false, home: '' }),
+  'shell:toolsFetch': asked<() => { installed: boolean }>()('toolsFetch', [], { installed: false }),
+  'tools:status': asked<(id: string) => ToolKitStatus | null>()('toolStatus', [id], null),
+  'tools:install': asked<(id: string) => ToolKitStatus | null>()('toolInstall', [id], null),
+  'tools:ready': asked<(sessionId: string, id: string) => boolean>()('toolReady', [id, id], false),
+  'shell:browserStatus': asked<() => { connected: boolean; approved: boolean; extensionId: string | null; extension: unknown }>()('browserStatus', [], {
+    connected: false,
+    approved: false,
+    extensionId: null,
+    extension: null,
+  }),
+  'shell:browserForget': asked<() => unknown>()('browserForget', [], { ok: false }),
+  'shell:engineRestart': asked<() => Outcome>()('engineRestart', [], { ok: false }),
+  'shell:version': asked<() => { app: string; engine: string }>()('appVersion', [], { app: '', engine: '' }),
+  'shell:prefsGet': asked<() => { hideThinking: boolean; notifications: boolean; updateCheck: 'prompt' | 'never' }>()('prefsGet', [], {
+    hideThinking: true,
+    notifications: true,
+    updateCheck: 'prompt',
+  }),
+  'shell:prefsSet': asked<(patch: Prefs) => { ok: boolean }>()(
+    'prefsSet',
+    [fields<Prefs>({ hideThinking: maybeFlag, notifications: maybeFlag, updateCheck: oneOf(['prompt', 'never']) })],
+    { ok: false },
+  ),
+  'shell:updateState': asked<() => UpdateState>()('updateState', [], NO_UPDATE),
+  'shell:updateRestart': asked<() => Outcome>()('updateRestart', [], { ok: false }),
+  'shell:updateCheck': asked<() => Outcome>()('updateCheck', [], { ok: false }),
+  'shell:openLogs': asked<() => Outcome>()('openLogs', [], { ok: false }),
+  'drafts:keep': asked<(kept: string) => Outcome>()('keepDrafts', [textOf(2_000_000)], { ok: false }),
+  'drafts:kept': asked<() => string>()('keptDrafts', [], ''),
+  'preview:webState': asked<() => PreviewWebState | null>()({ preview: 'webState' }, [], null),
+  'preview:webBounds': asked<(bounds: Rectangle) => { ok: boolean }>()({ preview: 'webBounds' }, [untouched], { ok: false }),
+  'preview:webAction': asked<(kind: string, value?: unknown) => { ok: boolean }>()({ preview: 'webAction' }, [id, untouched], { ok: false }),
+  'preview:feedback': asked<(feedback: { documentId: string; comment: string }) => Outcome>()(
+    { preview: 'feedback' },
+    [fields<{ documentId: string; comment: string }>({ documentId: id, comment: textOf(2001) })],
+    { ok: false },
+  ),
+};
+
+export type HostChannel = keyof typeof HOST_CHANNELS;
+export type HostRequests = { [C in HostChannel]: RequestOf<(typeof HOST_CHANNELS)[C]> };
+
+/** What the main process pushes to pages, and the bridge members that listen. */
 export interface Pushes {
   'vantle:event': EngineEvent;
   'vantle:pty': PtyPush;
@@ -188,105 +327,25 @@ export interface Pushes {
   'tools:background': ToolNeed;
   'dictation:progress': { state: 'downloading'; received: number; total: number } | { state: 'checking' };
   'dictation:cancelled': undefined;
+  'preview:render': RenderPayload;
+  'preview:webState': PreviewWebState;
 }
 
-/** The bridge's host members and the channel that each asks. */
-export const HOST_MEMBERS = {
-  pickWorkspace: 'workspace:pick',
-  attachmentPrepare: 'attachment:prepare',
-  dictationSettings: 'dictation:settings',
-  dictationSave: 'dictation:save',
-  dictationPrepare: 'dictation:prepare',
-  dictationPermission: 'dictation:permission',
-  dictationTranscribe: 'dictation:transcribe',
-  dictationCancel: 'dictation:cancel',
-  mcpOAuthStart: 'mcp:oauth:start',
-  mcpOAuthStatus: 'mcp:oauth:status',
-  mcpOAuthCancel: 'mcp:oauth:cancel',
-  mcpOAuthDisconnect: 'mcp:oauth:disconnect',
-  mcpTest: 'mcp:test',
-  mcpGet: 'mcp:get',
-  mcpSave: 'mcp:save',
-  connectBanner: 'connect-banner',
-  githubStatus: 'github:status',
-  githubStart: 'github:start',
-  githubCancel: 'github:cancel',
-  githubDisconnect: 'github:disconnect',
-  previewOpen: 'preview:open',
-  previewClose: 'preview:close',
-  previewPick: 'preview:pick',
-  previewSuspend: 'preview:suspend',
-  previewResume: 'preview:resume',
-  previewSupports: 'preview:supports',
-  fileOpenExternal: 'preview:openExternal',
-  fileThumbnail: 'file:thumbnail',
-  fileImage: 'file:image',
-  fileReveal: 'file:reveal',
-  fileDownload: 'file:download',
-  filesResolve: 'files:resolve',
-  skillInspect: 'skill:inspect',
-  skillInstall: 'skill:install',
-  skillDiscard: 'skill:discard',
-  skillsList: 'skills:list',
-  skillsSetEnabled: 'skills:setEnabled',
-  skillsRemove: 'skills:remove',
-  skillsUpdate: 'skills:update',
-  skillsOpenFolder: 'skills:openFolder',
-  skillsInstallPickFolder: 'skills:installPickFolder',
-  skillsInstallPickFile: 'skills:installPickFile',
-  skillsSaveProposed: 'skills:saveProposed',
-  openExternal: 'setup:openExternal',
-  deviceLoginStart: 'device:start',
-  deviceLoginCancel: 'device:cancel',
-  deviceLoginCurrent: 'device:current',
-  accountStatus: 'account:status',
-  accountSignOut: 'account:signOut',
-  accountLinkGithub: 'account:linkGithub',
-  catalogView: 'catalog:view',
-  catalogRefresh: 'catalog:refresh',
-  catalogChange: 'catalog:change',
-  catalogResolve: 'catalog:resolve',
-  catalogAuthorize: 'catalog:authorize',
-  openSettings: 'app:openSettings',
-  announcementsFeed: 'announcements:feed',
-  remoteSettings: 'remote:settings',
-  remoteSetSettings: 'remote:setSettings',
-  remoteWake: 'remote:wake',
-  remotePermission: 'remote:permission',
-  remoteDevices: 'remote:devices',
-  remoteConnect: 'remote:connect',
-  themeGet: 'shell:themeGet',
-  themeSet: 'shell:themeSet',
-  appearanceSyncResolve: 'shell:appearanceSyncResolve',
-  toolsStatus: 'shell:toolsStatus',
-  toolsFetch: 'shell:toolsFetch',
-  toolStatus: 'tools:status',
-  toolInstall: 'tools:install',
-  toolReady: 'tools:ready',
-  browserStatus: 'shell:browserStatus',
-  browserForget: 'shell:browserForget',
-  engineRestart: 'shell:engineRestart',
-  appVersion: 'shell:version',
-  prefsGet: 'shell:prefsGet',
-  prefsSet: 'shell:prefsSet',
-  updateState: 'shell:updateState',
-  updateRestart: 'shell:updateRestart',
-  updateCheck: 'shell:updateCheck',
-  openLogs: 'shell:openLogs',
-} as const satisfies Record<string, HostChannel>;
+/** Pushes go to the main window unless they stand here. */
+export const PUSHED_ELSEWHERE: { readonly [C in keyof Pushes]?: Bridge } = { 'preview:render': 'preview', 'preview:webState': 'preview' };
 
-type HostRequestApi = {
-  [M in keyof typeof HOST_MEMBERS]: (
-    ...args: Parameters<HostRequests[(typeof HOST_MEMBERS)[M]]>
-  ) => Promise<ReturnType<HostRequests[(typeof HOST_MEMBERS)[M]]>>;
+/** The bridge's host members and the channel that each asks. */
+export const HOST_MEMBERS = membersOf(HOST_CHANNELS, 'app');
+export const PREVIEW_MEMBERS = membersOf(HOST_CHANNELS, 'preview');
+
+type Asks<Members> = {
+  [M in keyof Members]: Members[M] extends HostChannel
+    ? (...args: Parameters<HostRequests[Members[M]]>) => Promise<ReturnType<HostRequests[Members[M]]>>
+    : never;
 };
 
 /** The whole bridge object that the main window's page finds as `agentVantle`. */
-export type HostApi = Omit<HostRequestApi, 'accountSignOut' | 'connectBanner' | 'fileDownload' | 'previewOpen'> & {
-  accountSignOut(options?: { removeData?: boolean }): Promise<SignOutResult>;
-  connectBanner(dismiss?: boolean): Promise<{ ok: boolean; show: boolean }>;
-  fileDownload(source: string, sessionId?: string, saveAs?: boolean): Promise<Outcome<{ file?: string }>>;
-  previewOpen(source: string, sessionId?: string): Promise<Outcome<{ kind: string }>>;
+export type HostApi = Asks<MembersOf<typeof HOST_CHANNELS, 'app'>> & {
   droppedPath(file: File): string;
   onDeviceLogin(handler: (update: DeviceLoginUpdate) => void): void;
   onUsageAlert(handler: (alert: UsageAlert) => void): Unsubscribe;
@@ -296,4 +355,10 @@ export type HostApi = Omit<HostRequestApi, 'accountSignOut' | 'connectBanner' | 
   onDictationCancelled(handler: () => void): Unsubscribe;
   engine: EngineApi;
   platform: string;
+};
+
+/** The docked preview's bridge object, `avPreview`. */
+export type PreviewApi = Asks<MembersOf<typeof HOST_CHANNELS, 'preview'>> & {
+  onRender(handler: (payload: RenderPayload) => void): void;
+  onWebState(handler: (state: PreviewWebState) => void): void;
 };

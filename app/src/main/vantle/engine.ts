@@ -10,7 +10,7 @@ import type { ModelEntry } from '../providers';
 import { createGateway, usageLog } from '../relay';
 import { locate, verify } from './engine-binary';
 import { createEngineHost } from './host';
-import type { BuiltinServer, CatalogRow, EngineHost, GrantRecord, HostSettings, RelayRequest } from './host/options';
+import type { BuiltinServer, CatalogRow, EngineHost, GrantRecord, HostOptions, HostSettings, RelayRequest } from './host/options';
 import type { ModeId } from './modes';
 import { createOwners } from './owners';
 import type { SessionIndex } from './session-index';
@@ -43,20 +43,39 @@ export function catalogFor(models: ModelEntry[]): CatalogRow[] {
   }));
 }
 
-/** The tool servers that ship with the application; those of later subsystems join here. */
-export function builtinServers(appRoot: string, node: NodeRuntime): BuiltinServer[] {
-  const server = (name: string, tools: string[], settings: string[] = []) => ({
+/** What a part of the application gives the agent; asked anew for each start of the engine. */
+export interface AgentOffer {
+  servers?: () => BuiltinServer[];
+  settings?: () => Partial<HostSettings>;
+  /** Tool kits, skill requirements, turn checks and the like. */
+  options?: () => Partial<HostOptions>;
+}
+
+export interface ServerRow {
+  tools: readonly string[];
+  /** Settings of this process that its program reads. */
+  settings?: string[];
+  env?: Record<string, string>;
+}
+
+/** A tool server that ships with the application, as `build/servers/<name>.mjs`; its program is told which tools to offer. */
+export function builtinServer(appRoot: string, name: string, { tools, settings = [], env }: ServerRow): BuiltinServer {
+  const node = nodeRuntime();
+  const set = settings.flatMap((key) => (process.env[key] ? [[key, process.env[key]]] : []));
+  return {
     id: `agent-vantle-${name}`,
     tools,
     command: [node.bin, join(appRoot, 'build', 'servers', `${name}.mjs`), ...tools],
-    env: { ...node.env, ...Object.fromEntries(settings.flatMap((key) => (process.env[key] ? [[key, process.env[key]]] : []))) },
-  });
-  return [
-    // `skill_propose` joins them with the card that saves a proposed skill.
-    server('tasks', ['todo_update', 'deliverables', 'show_images']),
-    server('web', ['web_search', 'web_fetch'], ['AV_SEARCH_URL', 'AV_SEARCH_KEY']),
-  ];
+    env: { ...node.env, ...Object.fromEntries(set), ...env },
+  };
 }
+
+/** The tool servers that need no other part of the application. */
+export const ownServers = (appRoot: string): BuiltinServer[] => [
+  // `skill_propose` joins them with the card that saves a proposed skill.
+  builtinServer(appRoot, 'tasks', { tools: ['todo_update', 'deliverables', 'show_images'] }),
+  builtinServer(appRoot, 'web', { tools: ['web_search', 'web_fetch'], settings: ['AV_SEARCH_URL', 'AV_SEARCH_KEY'] }),
+];
 
 /** Where the person's skills live, shared with other agents on this computer. */
 export const skillsFolder = (): string => process.env.AV_SKILLS_HOME || join(homedir(), '.agents', 'skills');
@@ -100,10 +119,11 @@ export interface VantleEngineOptions {
   expected: { line: string; tag: string } | undefined;
   onGrant: (grant: GrantRecord) => void;
   workModes: Map<string, ModeId>;
+  offers: readonly AgentOffer[];
 }
 
 export async function createVantleEngine(options: VantleEngineOptions): Promise<EngineHost> {
-  const { app, config, resourcesDir, log, gatewayOrigin, identity, catalog, index, expected, onGrant, workModes } = options;
+  const { app, config, resourcesDir, log, gatewayOrigin, identity, catalog, index, expected, onGrant, workModes, offers } = options;
   const appRoot = app.getAppPath();
   const { binary, dir, target } = locate({ resourcesDir, repoRoot: appRoot, packaged: app.isPackaged });
   const checked = await verify({ binary, expected, cacheFile: join(config.HOME, 'engine', 'verified-binary') });
@@ -128,14 +148,15 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
     account: { apiKey: () => config.readKey('agentvantle') ?? '', expiresAt: () => Date.now() + ACCOUNT_HOUR_MS },
     gatewayOrigin,
     catalog: catalogFor(catalog.modelsFor('agentvantle')),
-    builtinMcp: builtinServers(appRoot, nodeRuntime()),
+    builtinMcp: [...ownServers(appRoot), ...offers.flatMap(({ servers }) => servers?.() ?? [])],
     envOverrides: searchPath(resourcesDir),
     startRelay,
     owners: createOwners(join(config.HOME, 'engine', 'session-owners.json'), () => config.read().account),
     workModes,
     log,
     onGrant,
-    settings: initialSettings(config),
+    settings: Object.assign(initialSettings(config), ...offers.map((offer) => offer.settings?.())),
     fetchImpl: identity.wrapFetch(fetch),
+    ...Object.assign({}, ...offers.map((offer) => offer.options?.())),
   });
 }

@@ -7,13 +7,13 @@ import type { Reporter } from '../error-reporter';
 import type { ModelCatalog } from '../model-catalog';
 import type { Notifications } from '../notifications';
 import type { Orphans } from '../orphans';
-import { messageOf, type Requests, record, text } from '../requests';
+import { messageOf, type Requests } from '../requests';
 import { installChatChannels } from './channels/chats';
 import { installConnectorChannels } from './channels/connectors';
 import { forwardEvents } from './channels/events';
 import { installFileChannels } from './channels/files';
 import { installTerminalChannels } from './channels/terminals';
-import { catalogFor, createVantleEngine } from './engine';
+import { type AgentOffer, catalogFor, createVantleEngine } from './engine';
 import { createChatFiles } from './files/chat-files';
 import { API_VERSION, type EngineHost, type HostPatch } from './host/options';
 import type { ModeId } from './modes';
@@ -58,6 +58,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
   /** How often the runtime was stopped: a start that began before the last stop must not go on. */
   let stops = 0;
   const workModes = new Map<string, ModeId>();
+  const offers: AgentOffer[] = [];
   let forwarding: Unsubscribe = () => {};
 
   const pushEvent = (event: EngineEvent) => push('vantle:event', event);
@@ -105,7 +106,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
     };
     latest = null;
     failure = null;
-    const created = await createVantleEngine({ ...options, expected: options.expectedEngine, onGrant: settings.saveGrant, workModes });
+    const created = await createVantleEngine({ ...options, expected: options.expectedEngine, onGrant: settings.saveGrant, workModes, offers });
     goOn();
     watchEngine(created);
     forwarding();
@@ -210,23 +211,19 @@ export function createVantleRuntime(options: RuntimeOptions) {
   installChatChannels({ requests, host, index, files });
   installFileChannels({ ...options, files });
   installConnectorChannels({ requests, host, report: reporter.report });
-  handleRuntime('vantle:errors:report', (report) => {
-    const { message, detail, sessionId, code } = record(report);
-    const health = /^turn_health:[a-z_]{1,40}$/.test(text(code, 60)) ? text(code, 60) : null;
+  handleRuntime('vantle:errors:report', ({ code = '', sessionId, ...report }) => {
+    const health = /^turn_health:[a-z_]{1,40}$/.test(code);
     return reporter.report({
+      ...report,
+      sessionId: sessionId || undefined,
       kind: health ? 'other' : 'renderer_exception',
-      code: health ?? 'renderer_exception',
-      message: text(message, 1000),
-      detail: text(detail, 2000),
-      sessionId: text(sessionId, 200) || undefined,
+      code: health ? code : 'renderer_exception',
     });
   });
   handleRuntime('vantle:settings:get', settings.view);
   handleRuntime('vantle:settings:set', settings.set);
   handleRuntime('vantle:models', (force) => models(force === true));
-  handleRuntime('vantle:run:capture', async (value) => {
-    const side = (name: string) => Math.round(Number(record(value)[name]) || 0);
-    const rect = { x: side('x'), y: side('y'), width: side('width'), height: side('height') };
+  handleRuntime('vantle:run:capture', async (rect) => {
     if (!getWindow() || rect.width < 40 || rect.height < 40) return null;
     if (!captured || Date.now() - captured.at >= CAPTURE_GAP_MS) captured = { at: Date.now(), picture: capture(rect).catch(() => null) };
     const dataUrl = await captured.picture;
@@ -239,6 +236,8 @@ export function createVantleRuntime(options: RuntimeOptions) {
     stopSync,
     restart,
     configure,
+    /** Parts of the application join the agent here, before the first start. */
+    offer: (offer: AgentOffer) => void offers.push(offer),
     index,
     get host() {
       return running;

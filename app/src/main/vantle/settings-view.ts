@@ -9,8 +9,8 @@ import {
   type TextSize,
   type VantleSettings,
 } from '@agent-vantle/contract';
+import { record } from '@agent-vantle/contract/reading';
 import type { Config } from '../config';
-import { record } from '../requests';
 import { textSizeOf } from './app-protocol';
 import type { GrantRecord, HostPatch } from './host/options';
 

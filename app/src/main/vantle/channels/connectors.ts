@@ -1,6 +1,6 @@
 /** Requests about skills and connected apps, with one report for a tool server that stays broken. */
 import type { Reporter } from '../../error-reporter';
-import { type Requests, text } from '../../requests';
+import type { Requests } from '../../requests';
 import type { EngineHost } from '../host/options';
 
 const REPORT_AFTER_MS = 120_000;
@@ -12,8 +12,7 @@ export interface ConnectorChannelsOptions {
   now?: () => number;
 }
 
-function connectorId(value: unknown): string {
-  const id = text(value, 65);
+function connectorId(id: string): string {
   if (!/^[A-Za-z0-9_-]{1,64}$/.test(id)) throw new Error('Unknown connector.');
   return id;
 }
@@ -41,9 +40,8 @@ export function installConnectorChannels({ requests: { handleRuntime }, host, re
     }
   }
 
-  handleRuntime('vantle:skills:list', (folder) => host().skills.list(text(folder) || undefined));
-  handleRuntime('vantle:mcp:status', async (value) => {
-    const folder = text(value) || undefined;
+  handleRuntime('vantle:skills:list', (folder) => host().skills.list(folder));
+  handleRuntime('vantle:mcp:status', async (folder) => {
     const servers = await host().mcp.status(folder);
     void watch(servers, folder);
     return servers;

@@ -3,7 +3,7 @@ import { existsSync, realpathSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
 import { isSafeToOpenExternally } from '../../policies/safe-open';
-import { messageOf, type Requests, record, text } from '../../requests';
+import { messageOf, type Requests } from '../../requests';
 import type { ChatFiles } from '../files/chat-files';
 import { copyInto, copyTo, zipFiles } from '../files/copies';
 import { inside } from '../files/inside';
@@ -40,7 +40,7 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
     return canceled ? null : (filePaths[0] ?? null);
   }
 
-  function existingFolder(value: unknown): string {
+  function existingFolder(value: string): string {
     const path = folderPath(value);
     if (!isFolder(path)) throw new Error('That folder is not there any more. Locate it to reconnect.');
     return path;
@@ -49,16 +49,15 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
   handleRuntime('vantle:folders:recent', () => index.recentFolders().filter(({ path }) => existsSync(path)));
   handleRuntime('vantle:folders:connected', () => index.connectedFolders().map((folder) => ({ ...folder, missing: !existsSync(folder.path) })));
   handleRuntime('vantle:folders:disconnect', (folder) => {
-    index.disconnectFolder(text(folder));
+    index.disconnectFolder(folder);
     return true;
   });
   handleRuntime('vantle:folders:forget', (folder) => {
-    index.forgetFolder(text(folder));
+    index.forgetFolder(folder);
     return true;
   });
-  handleRuntime('vantle:folders:pick', async (value) => {
-    const options = record(value);
-    if (options.app === true) {
+  handleRuntime('vantle:folders:pick', async (options = {}) => {
+    if (options.app) {
       const programs =
         process.platform === 'win32' ? process.env.ProgramFiles || 'C:\\Program Files' : process.platform === 'darwin' ? '/Applications' : undefined;
       const properties: OpenDialogOptions['properties'] = process.platform === 'darwin' ? ['openFile', 'openDirectory'] : ['openDirectory'];
@@ -71,7 +70,7 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
     return folder;
   });
 
-  handleRuntime('vantle:folder:exists', (folder) => isFolder(text(folder)));
+  handleRuntime('vantle:folder:exists', (folder) => isFolder(folder));
   handleRuntime('vantle:folder:reveal', (folder) => {
     shell.showItemInFolder(existingFolder(folder));
     return true;
@@ -104,19 +103,18 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
   handleRuntime('vantle:files:saveCopy', async (folder, file, choose) => {
     const path = files.projectFile(folder, file);
     if (!statSync(path).isFile()) throw new Error('That is not a file.');
-    if (choose !== true) return saved(copyInto(downloads(), path));
+    if (!choose) return saved(copyInto(downloads(), path));
     const window = getWindow();
     const options = { title: 'Save a copy', defaultPath: join(downloads(), basename(path)) };
     const { canceled, filePath } = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
     return canceled || !filePath ? null : saved(copyTo(path, filePath));
   });
   handleRuntime('vantle:files:zip', async (folder, names, name, options) => {
-    const list = Array.isArray(names) ? names.slice(0, 500) : [];
-    const paths = list.map((entry) => files.projectFile(folder, entry));
-    const target = record(options).into === 'project' ? join(text(folder), 'output') : downloads();
+    const paths = names.map((entry) => files.projectFile(folder, entry));
+    const target = options?.into === 'project' ? join(folder, 'output') : downloads();
     // A project may bring a link of that name.
-    if (target !== downloads() && existsSync(target) && !inside(text(folder), target)) throw new Error('The output folder is outside the selected project.');
-    const archive = await saved(zipFiles(paths, target, text(name)));
+    if (target !== downloads() && existsSync(target) && !inside(folder, target)) throw new Error('The output folder is outside the selected project.');
+    const archive = await saved(zipFiles(paths, target, name));
     shell.showItemInFolder(archive);
     return archive;
   });

@@ -1,19 +1,16 @@
 /** Terminals of the window: the engine runs them, their output goes to the main window. */
 import { isAbsolute } from 'node:path';
-import { type Requests, record, text } from '../../requests';
+import type { Requests } from '../../requests';
 import type { EngineHost, PtyConnection } from '../host/options';
 
 export function installTerminalChannels({ requests, host }: { requests: Requests; host: () => EngineHost }): { closeTerminals: () => void } {
   const open = new Map<string, PtyConnection>();
   const { handleRuntime, push } = requests;
 
-  handleRuntime('vantle:pty:create', async (value) => {
-    const options = record(value);
-    const directory = text(options.directory);
+  handleRuntime('vantle:pty:create', async ({ directory, cols = 100, rows = 30 }) => {
     if (!isAbsolute(directory)) throw new Error('Choose a project folder first.');
-    const size = (number: unknown, fallback: number) => (typeof number === 'number' && number > 0 ? number : fallback);
     const { pty } = host();
-    const { id } = await pty.create({ directory, cols: size(options.cols, 100), rows: size(options.rows, 30) });
+    const { id } = await pty.create({ directory, cols, rows });
     const stream = await pty.connect(id).catch(async (error) => {
       await pty.remove(id).catch(() => {});
       throw error;
@@ -31,15 +28,11 @@ export function installTerminalChannels({ requests, host }: { requests: Requests
   });
 
   handleRuntime('vantle:pty:write', (id, data) => {
-    open.get(text(id, 200))?.write(text(data, 65_536));
+    open.get(id)?.write(data);
     return true;
   });
-  handleRuntime('vantle:pty:resize', (id, size) => {
-    const { cols, rows } = record(size);
-    return host().pty.resize(text(id, 200), { cols: Number(cols) || 0, rows: Number(rows) || 0 });
-  });
-  handleRuntime('vantle:pty:close', async (value) => {
-    const id = text(value, 200);
+  handleRuntime('vantle:pty:resize', (id, size) => host().pty.resize(id, size));
+  handleRuntime('vantle:pty:close', async (id) => {
     open.get(id)?.close();
     open.delete(id);
     // The terminal may have ended by itself.

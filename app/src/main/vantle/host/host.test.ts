@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ToolPart } from '@agent-vantle/contract';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { HELPERS_DONE } from '../child-sessions';
-import { builtinServers, nodeRuntime } from '../engine';
+import { ownServers } from '../engine';
 import { MODE_TABLE, type ModeId } from '../modes';
 import { type Bench, startBench } from './testing/bench';
 
@@ -214,7 +214,7 @@ describe("the agent's instructions", () => {
   it('speak only of tools that it has', async () => {
     const appRoot = join(import.meta.dirname, '../../../..');
     execFileSync(process.execPath, [join(appRoot, '../scripts/build.mjs'), 'app'], { stdio: 'pipe' });
-    const servers = builtinServers(appRoot, nodeRuntime());
+    const servers = ownServers(appRoot);
     const bench = await startBench({ builtinMcp: servers });
     await bench.host.start();
     await until('the tool servers', async () => (await bench.host.mcp.status()).every(({ status }) => status === 'connected'));

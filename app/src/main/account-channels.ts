@@ -1,0 +1,86 @@
+/** Signing in and out, and what the window knows of the account. */
+import type { AccountStatus, DeviceLoginUpdate, Session, SignOutResult } from '@agent-vantle/contract';
+import type { Account } from './account';
+import type { DeviceLogin } from './device-login';
+import { messageOf } from './requests';
+import type { Parts } from './subsystem';
+import type { EngineHost } from './vantle/host/options';
+
+type AccountParts = Pick<Parts, 'requests' | 'config' | 'runtime' | 'shell' | 'showWindow' | 'site' | 'log'> & { account: Account; deviceLogin: DeviceLogin };
+
+export function installAccountChannels({ requests, config, runtime, shell, showWindow, site, log, account, deviceLogin }: AccountParts): void {
+  const { handle, push } = requests;
+
+  const onLogin = (update: DeviceLoginUpdate) => {
+    push('device:update', update);
+    if (update.status === 'approved') runtime.configure({});
+    // The person has just answered on a page elsewhere, and goes on here.
+    if (update.status === 'approved' || update.status === 'denied') showWindow();
+  };
+  handle(
+    'device:start',
+    () => deviceLogin.start(onLogin),
+    (error) => ({ ok: false as const, error: messageOf(error) }),
+  );
+  handle('device:cancel', () => ({ ok: true, cancelled: deviceLogin.cancel() }));
+  handle('device:current', () => deviceLogin.attach(onLogin));
+
+  /** The account's rollout flags reach the engine only from a fresh answer or a signed-out account. */
+  function mirrorFeature(status: AccountStatus, feature: string, key: 'vantleWorkRouting' | 'vantleVideoInput', setting: 'workRouting' | 'videoInput'): void {
+    const on = status.features.includes(feature);
+    if ((status.signedIn && !status.fetchedAt) || on === (config.read()[key] === true)) return;
+    config.write({ [key]: on });
+    runtime.configure({ [setting]: on });
+  }
+  handle('account:status', async () => {
+    const status = await account.status();
+    try {
+      mirrorFeature(status, 'work_type_routing', 'vantleWorkRouting', 'workRouting');
+      mirrorFeature(status, 'video_input', 'vantleVideoInput', 'videoInput');
+    } catch (error) {
+      // A full disk signs nobody out; the next status tries again.
+      log(`Engine settings: ${messageOf(error)}`);
+    }
+    return status;
+  });
+
+  /** Deletes this account's chats here; the answer names what is left of them. */
+  async function removeChats(host: EngineHost | null): Promise<Pick<SignOutResult, 'chatsKept' | 'error'>> {
+    let removed = 0;
+    const remove = async ({ id }: Session) => {
+      await host?.sessions.remove(id);
+      runtime.index.remove(id);
+      removed += 1;
+    };
+    try {
+      if (!host) throw new Error('the engine is not running');
+      // A list holds only so many chats: it is asked for until a round removes none.
+      for (;;) {
+        const before = removed;
+        const chats = await host.sessions.list();
+        await Promise.allSettled(chats.map(remove));
+        if (removed === before) return chats.length > 0 ? { chatsKept: chats.length } : {};
+      }
+    } catch (error) {
+      log(`sign-out: removing chats failed: ${messageOf(error)}`);
+      return { error: 'The chats of this account could not be deleted from this computer.' };
+    } finally {
+      log(`sign-out: removed ${removed} chat(s) of this account from this computer`);
+    }
+  }
+  handle(
+    'account:signOut',
+    async ({ removeData }) => {
+      const left = removeData ? await removeChats(runtime.host) : {};
+      deviceLogin.cancel();
+      const answer = account.signOut();
+      runtime.configure({});
+      return { ...answer, ...left };
+    },
+    (error) => ({ ok: false, error: messageOf(error) }),
+  );
+  handle('account:linkGithub', async () => {
+    await shell.openExternal(`${site}/dashboard/connections`);
+    return { ok: true };
+  });
+}
