@@ -2,15 +2,34 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 
-const SERVERS = ['tasks', 'web'];
+/** The tool servers' programs; each becomes `build/servers/<name>.mjs`. */
+const SERVERS = {
+  tasks: 'src/servers/tasks/main.ts',
+  web: 'src/servers/web/main.ts',
+  documents: 'src/documents/server/main.ts',
+  media: 'src/servers/media/main.ts',
+  browser: 'src/servers/browser/main.ts',
+  github: 'src/servers/github/main.ts',
+};
+const here = (path) => existsSync(join(import.meta.dirname, path));
+const servers = Object.entries(SERVERS).filter(([, entry]) => here(entry));
 /** Some bundled libraries ask for Node's modules the old way. */
 const banner = { js: "import { createRequire as __createRequire } from 'node:module'; const require = __createRequire(import.meta.url);" };
 
 const origin = (name) => (process.env[name] ? JSON.stringify(process.env[name]) : 'undefined');
 
 export default {
-  inputs: ['app/src/main', 'app/src/preload', 'app/src/servers', 'app/packages', 'packages/contract/src', 'app/package.json'],
-  outputs: ['app/build/main/main.js', 'app/build/preload/app.cjs', ...SERVERS.map((name) => `app/build/servers/${name}.mjs`)],
+  inputs: [
+    'app/src/main',
+    'app/src/preload',
+    'app/src/servers',
+    ...(here('src/documents') ? ['app/src/documents'] : []),
+    'app/packages',
+    'packages/contract/src',
+    'packages/shell-words/src',
+    'app/package.json',
+  ],
+  outputs: ['app/build/main/main.js', 'app/build/preload/app.cjs', ...servers.map(([name]) => `app/build/servers/${name}.mjs`)],
   async run({ root }) {
     const app = (path) => join(root, 'app', path);
     const node = {
@@ -26,9 +45,7 @@ export default {
     await Promise.all([
       build({ ...node, format: 'esm', banner, entryPoints: [app('src/main/main.ts')], outfile: app('build/main/main.js') }),
       build({ ...node, format: 'cjs', entryPoints: [app('src/preload/app.ts')], outfile: app('build/preload/app.cjs') }),
-      ...SERVERS.filter((name) => existsSync(app(`src/servers/${name}/main.ts`))).map((name) =>
-        build({ ...node, format: 'esm', banner, entryPoints: [app(`src/servers/${name}/main.ts`)], outfile: app(`build/servers/${name}.mjs`) }),
-      ),
+      ...servers.map(([name, entry]) => build({ ...node, format: 'esm', banner, entryPoints: [app(entry)], outfile: app(`build/servers/${name}.mjs`) })),
     ]);
   },
 };

@@ -7,3 +7,4 @@ export * from './product';
 export * from './records';
 export * from './runtime-channels';
 export * from './settings-file';
+export * from './tools';

@@ -47,79 +47,106 @@ export function approvalGrants(settings: AppConfig) {
   };
 }
 
-export function settingsView(settings: AppConfig): VantleSettings {
-  const { spendLimit, folderGrants, siteGrants } = approvalGrants(settings);
-  return {
-    model: modelOf(settings),
-    mode: settings.vantleMode === 'manual' ? 'manual' : 'auto',
-    approval: approvalMode(settings),
-    textSize: textSizeOf(settings.textSize),
-    language: member(LANGUAGES, settings.language) ?? null,
-    showReasoning: settings.hideThinking === false,
-    notifications: settings.notifications !== false,
-    updateCheck: settings.updateCheck === 'never' ? 'never' : 'prompt',
-    engine: 'vantle',
-    lastFolder: typeof settings.vantleLastFolder === 'string' ? settings.vantleLastFolder : null,
-    connectorApproval: connectorApprovals(settings.vantleConnectorApproval),
-    spendLimit,
-    folderGrants,
-    siteGrants,
-    parallelAgents: settings.vantleParallelAgents === true,
-    agentsMode: settings.vantleAgentsMode === 'team' ? 'team' : 'single',
-    accountMemory: settings.vantleAccountMemory !== false,
-    shareInsights: settings.vantleShareInsights !== false,
-    brandDistinct: settings.vantleBrandDistinct === true,
-  };
+/** One setting of the window: how it reads from the file, what a value from a page may store, and what the engine host hears of it. */
+interface Setting<T> {
+  show: (stored: AppConfig) => T;
+  /** Nothing for a value that is no choice. Without it the setting is changed elsewhere. */
+  keep?: (value: unknown, stored: AppConfig) => Partial<AppConfig> | undefined;
+  tell?: (value: T) => HostPatch;
+  /** The host restarts agents for it, so it hears of it in a call of its own. */
+  alone?: true;
 }
 
-/** The valid fields of a patch, under the names of the settings file. Grants can only be taken away here. */
+type Flag = 'vantleParallelAgents' | 'vantleAccountMemory' | 'vantleShareInsights' | 'vantleBrandDistinct';
+const switched = (key: Flag, byDefault: boolean, tell?: (on: boolean) => HostPatch): Setting<boolean> => ({
+  show: ({ [key]: on }) => (byDefault ? on !== false : on === true),
+  keep: (value) => (typeof value === 'boolean' ? { [key]: value } : undefined),
+  ...(tell && { tell, alone: true }),
+});
+
+const choice =
+  <const T extends string>(choices: readonly T[], key: keyof AppConfig) =>
+  (value: unknown) => {
+    const chosen = member(choices, value);
+    return chosen && ({ [key]: chosen } as Partial<AppConfig>);
+  };
+
+const SETTINGS: { [K in keyof VantleSettings]: Setting<VantleSettings[K]> } = {
+  model: {
+    show: modelOf,
+    keep: (value) => (typeof value === 'string' && MODEL.test(value) ? { model: value } : undefined),
+    tell: (model) => ({ model }),
+  },
+  mode: {
+    show: ({ vantleMode }) => (vantleMode === 'manual' ? 'manual' : 'auto'),
+    keep: choice(['auto', 'manual'], 'vantleMode'),
+    tell: (mode) => ({ mode: mode === 'manual' ? 'everyday' : 'auto' }),
+  },
+  approval: { show: approvalMode, keep: choice(APPROVAL_MODES, 'vantleApproval'), tell: (approval) => ({ approval }) },
+  textSize: { show: ({ textSize }) => textSizeOf(textSize), keep: choice(TEXT_SIZES, 'textSize') },
+  language: {
+    show: ({ language }) => member(LANGUAGES, language) ?? null,
+    keep: (value) => (value === null ? { language: null } : choice(LANGUAGES, 'language')(value)),
+  },
+  showReasoning: { show: ({ hideThinking }) => hideThinking === false },
+  notifications: { show: ({ notifications }) => notifications !== false },
+  updateCheck: { show: ({ updateCheck }) => (updateCheck === 'never' ? 'never' : 'prompt') },
+  engine: { show: () => 'vantle' },
+  lastFolder: {
+    show: ({ vantleLastFolder }) => (typeof vantleLastFolder === 'string' ? vantleLastFolder : null),
+    keep: (value) => (typeof value === 'string' && isAbsolute(value) ? { vantleLastFolder: value } : undefined),
+  },
+  connectorApproval: {
+    show: ({ vantleConnectorApproval }) => connectorApprovals(vantleConnectorApproval),
+    keep: (value) => (value && typeof value === 'object' ? { vantleConnectorApproval: connectorApprovals(value) } : undefined),
+    tell: (connectorApproval) => ({ connectorApproval }),
+  },
+  spendLimit: {
+    show: (stored) => approvalGrants(stored).spendLimit,
+    keep: (value) => (typeof value === 'number' && value >= 0 && value <= MAX_CREDITS ? { vantleSpendLimit: Math.round(value) } : undefined),
+    tell: (spendLimit) => ({ spendLimit }),
+  },
+  // Grants can only be taken away here.
+  folderGrants: {
+    show: (stored) => approvalGrants(stored).folderGrants,
+    keep: (value, stored) =>
+      Array.isArray(value) ? { vantleFolderGrants: approvalGrants(stored).folderGrants.filter((one) => value.includes(one)) } : undefined,
+    tell: (folderGrants) => ({ folderGrants }),
+  },
+  siteGrants: {
+    show: (stored) => approvalGrants(stored).siteGrants,
+    keep: (value, stored) => (Array.isArray(value) ? { vantleSiteGrants: approvalGrants(stored).siteGrants.filter((one) => value.includes(one)) } : undefined),
+    tell: (siteGrants) => ({ siteGrants }),
+  },
+  parallelAgents: switched('vantleParallelAgents', false, (parallelAgents) => ({ parallelAgents })),
+  agentsMode: {
+    show: ({ vantleAgentsMode }) => (vantleAgentsMode === 'team' ? 'team' : 'single'),
+    keep: choice(['single', 'team'], 'vantleAgentsMode'),
+    tell: (agentsMode) => ({ agentsMode }),
+    alone: true,
+  },
+  accountMemory: switched('vantleAccountMemory', true, (accountMemory) => ({ accountMemory })),
+  shareInsights: switched('vantleShareInsights', true, (shareInsights) => ({ shareInsights })),
+  brandDistinct: switched('vantleBrandDistinct', false),
+};
+
+const ROWS = Object.entries(SETTINGS) as unknown as [keyof VantleSettings, Setting<never>][];
+
+export const settingsView = (settings: AppConfig): VantleSettings =>
+  Object.fromEntries(ROWS.map(([name, { show }]) => [name, show(settings)])) as unknown as VantleSettings;
+
+/** The valid fields of a patch, under the names of the settings file. */
 export function settingsPatch(value: unknown, stored: AppConfig): Partial<AppConfig> {
   const patch = record(value);
-  const grants = approvalGrants(stored);
-  const kept: Partial<AppConfig> = {};
-  const flag = (field: string, key: 'vantleParallelAgents' | 'vantleAccountMemory' | 'vantleShareInsights' | 'vantleBrandDistinct') => {
-    if (typeof patch[field] === 'boolean') kept[key] = patch[field];
-  };
-  if (typeof patch.model === 'string' && MODEL.test(patch.model)) kept.model = patch.model;
-  if (patch.mode === 'auto' || patch.mode === 'manual') kept.vantleMode = patch.mode;
-  kept.vantleApproval = member(APPROVAL_MODES, patch.approval);
-  kept.textSize = member(TEXT_SIZES, patch.textSize);
-  if (patch.language === null) kept.language = null;
-  else kept.language = member(LANGUAGES, patch.language);
-  if (typeof patch.lastFolder === 'string' && isAbsolute(patch.lastFolder)) kept.vantleLastFolder = patch.lastFolder;
-  if (patch.connectorApproval && typeof patch.connectorApproval === 'object') kept.vantleConnectorApproval = connectorApprovals(patch.connectorApproval);
-  const { spendLimit } = patch;
-  if (typeof spendLimit === 'number' && spendLimit >= 0 && spendLimit <= MAX_CREDITS) kept.vantleSpendLimit = Math.round(spendLimit);
-  const { folderGrants, siteGrants } = patch;
-  if (Array.isArray(folderGrants)) kept.vantleFolderGrants = grants.folderGrants.filter((folder) => folderGrants.includes(folder));
-  if (Array.isArray(siteGrants)) kept.vantleSiteGrants = grants.siteGrants.filter((site) => siteGrants.includes(site));
-  flag('parallelAgents', 'vantleParallelAgents');
-  if (patch.agentsMode === 'single' || patch.agentsMode === 'team') kept.vantleAgentsMode = patch.agentsMode;
-  flag('accountMemory', 'vantleAccountMemory');
-  flag('shareInsights', 'vantleShareInsights');
-  flag('brandDistinct', 'vantleBrandDistinct');
-  return Object.fromEntries(Object.entries(kept).filter(([, entry]) => entry !== undefined)) as Partial<AppConfig>;
+  return Object.assign({}, ...ROWS.map(([name, { keep }]) => (Object.hasOwn(patch, name) ? keep?.(patch[name], stored) : undefined)));
 }
 
-/** What the running host has to hear of a stored patch, one configure call an entry. */
-export function hostPatches(written: Partial<AppConfig>, stored: AppConfig): HostPatch[] {
-  const patches: HostPatch[] = [];
-  if (written.vantleAgentsMode) patches.push({ agentsMode: written.vantleAgentsMode });
-  if (written.vantleShareInsights !== undefined) patches.push({ shareInsights: written.vantleShareInsights });
-  if (written.vantleAccountMemory !== undefined) patches.push({ accountMemory: written.vantleAccountMemory });
-  if (written.vantleParallelAgents !== undefined) patches.push({ parallelAgents: written.vantleParallelAgents });
-  const grants = approvalGrants(stored);
-  const rest: HostPatch = {
-    ...(written.model && { model: written.model }),
-    ...(written.vantleMode && { mode: written.vantleMode === 'manual' ? ('everyday' as const) : ('auto' as const) }),
-    ...(written.vantleApproval && { approval: written.vantleApproval }),
-    ...(written.vantleConnectorApproval && { connectorApproval: written.vantleConnectorApproval }),
-    ...(written.vantleSpendLimit !== undefined && { spendLimit: grants.spendLimit }),
-    ...(written.vantleFolderGrants && { folderGrants: grants.folderGrants }),
-    ...(written.vantleSiteGrants && { siteGrants: grants.siteGrants }),
-  };
-  if (Object.keys(rest).length > 0) patches.push(rest);
-  return patches;
+/** What the running host has to hear of a patch that was stored, one configure call an entry. */
+function hostPatches(value: unknown, stored: AppConfig, before: AppConfig): HostPatch[] {
+  const changed = ROWS.filter(([name, { keep }]) => Object.hasOwn(record(value), name) && keep?.(record(value)[name], before));
+  const told = changed.flatMap(([, { show, tell, alone }]) => (tell ? [{ patch: tell(show(stored)), alone }] : []));
+  const together = told.filter(({ alone }) => !alone).map(({ patch }) => patch);
+  return [...told.filter(({ alone }) => alone).map(({ patch }) => patch), ...(together.length > 0 ? [Object.assign({}, ...together)] : [])];
 }
 
 export interface SettingsOptions {
@@ -134,10 +161,11 @@ export function createSettings({ config, configure, log, push }: SettingsOptions
   const view = () => settingsView(config.read());
 
   function set(value: unknown): VantleSettings {
-    const patch = settingsPatch(value, config.read());
+    const before = config.read();
+    const patch = settingsPatch(value, before);
     if (Object.keys(patch).length > 0) {
       const stored = config.write(patch);
-      for (const change of hostPatches(patch, stored)) configure(change);
+      for (const change of hostPatches(value, stored, before)) configure(change);
     }
     return view();
   }

@@ -1,0 +1,50 @@
+/**
+ * Every tool of the built-in servers: one row each. The server's program, its permission, what the agent is told of it and the
+ * words and icons of its steps are tables over these names, so a tool without one of them fails the type check.
+ */
+
+/**
+ * `allow`: never asks. `write`: asks as changes of files do in the chosen approval mode. `spend`: asks unless everything is
+ * allowed. `ask`: always asks, unless the person allowed it for good.
+ */
+export type ToolPermission = 'allow' | 'write' | 'spend' | 'ask';
+
+export const SERVER_TOOLS = {
+  tasks: {
+    todo_update: 'allow',
+    deliverables: 'allow',
+    show_images: 'allow',
+    skill_propose: 'allow',
+    text_check: 'allow',
+    evidence_record: 'allow',
+  },
+  web: { web_search: 'allow', web_fetch: 'allow' },
+  documents: {
+    document_read: 'allow',
+    document_create: 'write',
+    document_edit: 'write',
+    spreadsheet_create: 'write',
+    spreadsheet_edit: 'write',
+    presentation_create: 'write',
+    presentation_update: 'write',
+    presentation_edit: 'write',
+    archive_create: 'write',
+    archive_extract: 'write',
+  },
+  media: {
+    media_search: 'allow',
+    media_pick: 'allow',
+    media_quota: 'allow',
+    media_generate: 'spend',
+    compose_image: 'write',
+    connector_upload: 'write',
+  },
+  browser: { page_check: 'allow', render_pdf: 'allow', brand_analyze: 'allow', brand_book: 'write' },
+} as const satisfies Record<string, Record<string, ToolPermission>>;
+
+export type ToolServer = keyof typeof SERVER_TOOLS;
+export type BuiltinTool = { [S in ToolServer]: keyof (typeof SERVER_TOOLS)[S] }[ToolServer];
+
+/** A built-in tool as the engine names it: `agent-vantle-tasks_todo_update`. */
+export const engineToolNames = (server: ToolServer): [name: string, permission: ToolPermission][] =>
+  (Object.entries(SERVER_TOOLS[server]) as [string, ToolPermission][]).map(([tool, permission]) => [`agent-vantle-${server}_${tool}`, permission]);
