@@ -12,6 +12,7 @@ export default defineConfig({
           environment: 'node',
           include: [
             'packages/contract/**/*.test.ts',
+            'packages/shell-words/**/*.test.ts',
             'app/src/main/**/*.test.ts',
             'app/src/preload/**/*.test.ts',
             'app/src/servers/**/*.test.ts',

@@ -13,6 +13,7 @@ const TARGETS = {
   desktop: 'platform/desktop',
   service: 'platform/service',
   app: 'app',
+  skills: 'app/src/main/skills',
   window: 'app/src/renderer-app',
 };
 

@@ -8,7 +8,7 @@ const program = process.platform === 'win32' ? 'vantle-engine.exe' : 'vantle-eng
 
 /** One executable file, and beside it the manifest that the application checks it against. */
 export default {
-  inputs: ['platform/engine/src', 'platform/engine/build.config.mjs', 'packages/contract/src', 'app/package.json'],
+  inputs: ['platform/engine/src', 'platform/engine/build.config.mjs', 'packages/contract/src', 'packages/shell-words/src', 'app/package.json'],
   outputs: [`${folder}/${program}`, `${folder}/manifest.json`],
   async run({ root }) {
     const target = join(root, folder);

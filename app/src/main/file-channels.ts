@@ -5,9 +5,7 @@ import type { OpenDialogOptions } from 'electron';
 import { createAttachments } from './attachments';
 import { mayOpenExternally } from './policies/addresses';
 import { isSafeToOpenExternally } from './policies/safe-open';
-import { listSkills } from './skills';
 import type { Parts } from './subsystem';
-import { skillsFolder } from './vantle/engine';
 import { copyIntoProject, copyTo } from './vantle/files/copies';
 
 const THUMBNAIL_BYTES = 64 * 1024 * 1024;
@@ -72,6 +70,4 @@ export function installFileChannels({ requests, app, config, dialog, shell, nati
     },
     () => notSaved,
   );
-
-  handle('skills:list', () => listSkills(skillsFolder()));
 }

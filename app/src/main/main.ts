@@ -24,8 +24,10 @@ import { redact } from './redact';
 import { createRequests, messageOf } from './requests';
 import { createSecureKeys } from './secure-keys';
 import { createRequestService } from './service-request';
+import { createSkills } from './skills';
 import { createSmoke } from './smoke';
 import type { Parts, Subsystem } from './subsystem';
+import { createTools } from './tools';
 import { createUsage } from './usage';
 import { createUsageAlerts } from './usage-alerts';
 import { createUsagePoll } from './usage-poll';
@@ -139,8 +141,9 @@ installAccountChannels({
 installPreferenceChannels({ ...parts, engineTag });
 installFileChannels({ ...parts, externalOrigins: externalOrigins([SITE, gatewayOrigin, SEARCH_SITE, ...listProviders().map(({ consoleUrl }) => consoleUrl)]) });
 
+const skills = createSkills(parts);
 /** Each registers its own channels and says what must end with the application. */
-const subsystems: Subsystem[] = [];
+const subsystems: Subsystem[] = [skills, createTools({ ...parts, orphans, skills })];
 requests.refuseRest();
 
 const links = createDeepLinks({

@@ -120,6 +120,14 @@ describe('pages', () => {
     await expect(fetchPage(`${origin}/picture`, { resolve })).rejects.toThrow('not a page with text');
   });
 
+  test('a site that gives no answer is told apart from one that is not there', async () => {
+    const missing = async () => {
+      throw Object.assign(new Error('getaddrinfo ENOTFOUND'), { code: 'ENOTFOUND' });
+    };
+    await expect(fetchPage('http://gone.test/', { resolve: missing })).rejects.toThrow("gone.test can't be found: the address is wrong or");
+    await expect(fetchPage('http://site.test:1/', { resolve })).rejects.toThrow("site.test can't be reached (ECONNREFUSED)");
+  });
+
   test('an old page is read too: packed, in its own script, all inside one form', async () => {
     expect((await fetchPage(`${origin}/old`, { resolve })).text).toBe('Привет');
   });
@@ -133,8 +141,10 @@ describe('pages', () => {
   });
 });
 
-test('search says what it needs, and reads what it gets', async () => {
-  await expect(search('x', {})).rejects.toThrow('AV_SEARCH_URL');
+test('search reads what it gets, and passes on why it got nothing', async () => {
+  await expect(search('x', {})).rejects.toThrow('no web search here');
+  const refuse = (async () => Response.json({ error: { message: 'Sign in again.' } }, { status: 401 })) as unknown as typeof fetch;
+  await expect(search('x', { url: 'https://s.example/' }, refuse)).rejects.toThrow('Sign in again.');
   const asked: string[] = [];
   const request = (async (address: URL) => {
     asked.push(address.href);

@@ -1,5 +1,19 @@
 /** Everything the main process pushes to the window on `vantle:event`. */
-import type { Approval, ConnectorView, FileChange, Health, Part, Question, Session, StepError, StepLine, Todo, TokenCounts, VantleSettings } from './records';
+import type {
+  Approval,
+  ConnectorView,
+  FileChange,
+  Health,
+  Part,
+  Question,
+  RunningProgram,
+  Session,
+  StepError,
+  StepLine,
+  Todo,
+  TokenCounts,
+  VantleSettings,
+} from './records';
 
 export interface EventData {
   'session.created': { session: Partial<Session> & { id: string } };
@@ -25,6 +39,8 @@ export interface EventData {
   'approval.resolved': { requestId: string; decision: string };
   'question.requested': Question;
   'question.resolved': { questionId: string; dismissed: boolean };
+  /** All programs that the chat's commands left running; none when the last has ended. */
+  'programs.running': { programs: RunningProgram[] };
   'engine.state': Health;
   'step.logged': StepLine;
   'connectors.state': { connectors: ConnectorView[] };

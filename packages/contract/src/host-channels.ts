@@ -39,10 +39,14 @@ export interface SkillRow {
   name: string;
   description: string;
   enabled: boolean;
-  source?: string;
-  version?: string;
-  builtin?: boolean;
-  account?: boolean;
+  path?: string;
+  /** Both a live and a parked copy exist; the row describes the live one. */
+  conflict?: boolean;
+  /** Shipped with the application, or the person's own. */
+  source?: 'bundled' | 'user';
+  /** The path it was installed from, and when. */
+  origin?: string | null;
+  installedAt?: string | null;
 }
 
 export interface RemoteSettings {

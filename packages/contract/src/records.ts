@@ -80,6 +80,13 @@ export interface TokenCounts {
   cacheRead: number;
 }
 
+/** A chat's messages in the order they were written, from some point on. */
+export interface HistoryPage {
+  messages: Message[];
+  /** Asks for the page before this one; absent at the chat's beginning. */
+  earlier?: string;
+}
+
 export interface UserMessage {
   id: string;
   role: 'user';
@@ -134,6 +141,8 @@ export interface Approval {
   toolCallId?: string;
   /** The helper chat that asks, when the card shows in its root chat. */
   fromSessionId?: string;
+  /** The helper's tool call behind it, which the root chat's messages don't hold. */
+  step?: { tool: string; input: Record<string, unknown> };
 }
 
 export type ApprovalDecision = 'once' | 'always' | 'reject';
@@ -162,6 +171,13 @@ export interface Question {
   keys?: string[];
   toolCallId?: string;
   fromSessionId?: string;
+}
+
+/** What a finished command of a chat left running, such as a server. */
+export interface RunningProgram {
+  id: string;
+  command: string;
+  startedAt: number;
 }
 
 export type TodoStatus = 'pending' | 'in_progress' | 'completed' | 'cancelled';
@@ -215,6 +231,8 @@ export interface ModelRow {
   note: string;
   tier: number;
   supportsImages: boolean;
+  /** In tokens, where the service tells it. */
+  contextWindow?: number;
   availability: { available: boolean; requiresPlan?: string; reason?: string };
 }
 

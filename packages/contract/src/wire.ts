@@ -167,6 +167,8 @@ export interface WireShell {
   command: string;
   metadata: { sessionID: string };
   time: { started: number };
+  /** The command itself has ended; what it left running, such as a server, goes on until somebody stops it. */
+  lasting?: true;
 }
 export interface WirePty {
   id: string;

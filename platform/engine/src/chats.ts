@@ -4,11 +4,13 @@ import { isAbsolute, resolve } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { readAttachment } from './attachments';
 import { newId } from './identifiers';
+import { textOf } from './model/messages';
 import { gone, Refusal } from './refusal';
 import type { KeptFile, StoredSession, UserMessage, Waiting } from './store/records';
 import { ToolError } from './tool';
 import { createChanges, noteCutOffStep, type UndoneChanges } from './turn/changes';
 import { asError } from './turn/errors';
+import { projectAround } from './turn/surroundings';
 import { runTurn, type TurnServices } from './turn/turn';
 
 export interface Prompt {
@@ -93,10 +95,13 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
   function create({ directory, model, agent, parentID, title }: Parameters<Chats['create']>[0]): StoredSession {
     if (agent && !configuration.agents[agent]) throw new Refusal(400, `There is no agent named "${agent}".`);
     const now = Date.now();
+    const place = folder(directory);
+    const around = parentID ? store.session(parentID)?.around : projectAround(place);
     const session: StoredSession = {
       id: newId('ses'),
       title: title || `New session - ${new Date(now).toISOString()}`,
-      location: { directory: folder(directory) },
+      location: { directory: place },
+      ...(around && { around }),
       ...(model ? { model: { id: model, providerID: 'agentvantle' } } : {}),
       ...(agent ? { agent } : {}),
       ...(parentID ? { parentID } : {}),
@@ -157,6 +162,8 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
     };
 
     const first = log.waiting[0]!;
+    const { shells } = services.native;
+    const startedBefore = shells.started;
     events.publish({ type: 'session.execution.started', data: at });
     try {
       store.working(id, true);
@@ -177,9 +184,10 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       if (signal.aborted) {
         outcome = { type: 'interrupted' };
         ending = { type: 'session.execution.interrupted', data: { ...at, reason: worker.reason } };
-        attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', time: now }));
         // Notes for the stopped work must not start it again; prompts of their own come next.
         for (const { message, delivery } of log.waiting) if (delivery === 'steer') attempt(() => log.take(message.id));
+        const stopped = worker.reason === 'user' && { kept: { stopped: true as const } };
+        attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', time: now, ...stopped }));
       } else {
         const error = asError(cause);
         services.log(`turn failed: ${error.type}: ${error.message}`);
@@ -189,7 +197,8 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       }
     }
     if (signal.aborted) {
-      await services.native.shells.stop(id).catch((error: Error) => services.log(`stopping commands: ${error.message}`));
+      // A server from an earlier turn goes on: the person may be using it.
+      await shells.stop(id, startedBefore).catch((error: Error) => services.log(`stopping commands: ${error.message}`));
       await Promise.all(children(id).map((child) => workers.get(child.id)?.done));
     }
     attempt(() => store.working(id, false));
@@ -213,9 +222,8 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       const outcome = (await workers.get(helper.id)?.done) ?? { type: 'interrupted' as const };
       if (outcome.type === 'failed') throw new ToolError(`The helper failed: ${outcome.message}`, 'helper_failed');
       if (outcome.type === 'interrupted') throw new ToolError('The helper was stopped before it finished.', 'interrupted');
-      const last = store.log(helper.id).messages.findLast((message) => message.type === 'assistant');
-      const text = last?.type === 'assistant' ? last.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n') : '';
-      return text || 'The helper finished without a report.';
+      const texts = store.log(helper.id).messages.map((message) => (message.type === 'assistant' ? textOf(message) : ''));
+      return texts.findLast(Boolean) || 'The helper finished without a report.';
     } finally {
       signal.removeEventListener('abort', stop);
     }
@@ -278,7 +286,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
     },
     move(id, directory) {
       const location = { directory: folder(directory) };
-      const session = { ...get(id), location };
+      const session = { ...get(id), location, around: undefined };
       store.save(session);
       return session;
     },
@@ -291,6 +299,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       workers.get(id)?.controller.abort();
       await workers.get(id)?.done;
       if (!store.session(id)) return;
+      await services.native.shells.stop(id);
       settling.delete(id);
       store.remove(id);
       await services.snapshots.forget(id).catch((error: Error) => services.log(`folder states: ${error.message}`));

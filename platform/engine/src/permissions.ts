@@ -34,10 +34,12 @@ export function rulesFromMap(map: PermissionMap = {}): PermissionRule[] {
   );
 }
 
+export const ruleCovers = (rule: PermissionRule, action: string, resource: string): boolean =>
+  actionMatches(rule.action, action) && matches(rule.resource, resource);
+
 /** The last matching rule decides; without one the person is asked. */
 export function effectOf(rules: readonly PermissionRule[], action: string, resource: string): Effect {
-  const rule = rules.findLast((each) => actionMatches(each.action, action) && matches(each.resource, resource));
-  return rule?.effect ?? 'ask';
+  return rules.findLast((rule) => ruleCovers(rule, action, resource))?.effect ?? 'ask';
 }
 
 /** An "always" answer turns a question into a yes; it never lifts a ban. */

@@ -2,10 +2,9 @@ import type { WireForm, WirePermissionRequest } from '@agent-vantle/contract/wir
 import type { EventStream } from './events';
 import { newId } from './identifiers';
 import { gone } from './refusal';
-import { ToolError } from './tool';
+import { type Answered, ToolError } from './tool';
 
 export type Decision = 'once' | 'always' | 'reject';
-export type Answer = Record<string, string | string[]>;
 
 interface Pending<T, R> {
   record: T;
@@ -18,9 +17,9 @@ export interface Requests {
   forms(inChat: (sessionID: string) => boolean): WireForm[];
   /** Resolves with the person's decision; throws when the call is interrupted. */
   askPermission(request: Omit<WirePermissionRequest, 'id'>, signal: AbortSignal): Promise<{ decision: Decision; message?: string }>;
-  askForm(form: Omit<WireForm, 'id' | 'metadata'>, signal: AbortSignal): Promise<Answer>;
+  askForm(form: Omit<WireForm, 'id' | 'metadata'>, signal: AbortSignal): Promise<Answered>;
   decide(id: string, inChat: (sessionID: string) => boolean, decision: Decision, message?: string): WirePermissionRequest;
-  answer(id: string, inChat: (sessionID: string) => boolean, answer: Answer): void;
+  answer(id: string, inChat: (sessionID: string) => boolean, answer: Answered): void;
   dismiss(id: string, inChat: (sessionID: string) => boolean): void;
 }
 
@@ -28,7 +27,7 @@ const interrupted = () => new ToolError('The turn was interrupted.', 'interrupte
 
 export function createRequests(events: EventStream): Requests {
   const permissions = new Map<string, Pending<WirePermissionRequest, { decision: Decision; message?: string } | null>>();
-  const forms = new Map<string, Pending<WireForm, Answer | null>>();
+  const forms = new Map<string, Pending<WireForm, Answered | null>>();
 
   /** Waits for the answer; an interrupted call closes its request. */
   function wait<T, R>(pending: Map<string, Pending<T, R | null>>, id: string, record: T, signal: AbortSignal, close: () => void): Promise<R | null> {

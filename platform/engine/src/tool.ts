@@ -33,6 +33,13 @@ export interface ToolResult {
   metadata?: { exit?: number; truncated?: boolean; [key: string]: unknown };
 }
 
+export interface Answered {
+  /** By the fields' keys. */
+  answer: Record<string, string | string[]>;
+  /** Nobody was there: the application took what was recommended. */
+  automatic: boolean;
+}
+
 export interface ToolContext {
   sessionID: string;
   /** The call's id, as in the stream frames. */
@@ -45,7 +52,7 @@ export interface ToolContext {
   /** Asks the rules, and the person when they say so. Resolves when allowed, throws a ToolError when refused. */
   permit(request: Pick<WirePermissionRequest, 'action' | 'resources'> & Partial<Pick<WirePermissionRequest, 'save' | 'message' | 'metadata'>>): Promise<void>;
   /** Shows a form and waits for the answer; throws a ToolError when it is dismissed. */
-  ask(form: Pick<WireForm, 'title' | 'fields'>): Promise<Record<string, string | string[]>>;
+  ask(form: Pick<WireForm, 'title' | 'fields'>): Promise<Answered>;
   /** Runs a helper chat to its end and gives its last text. */
   runHelper(options: { agent: string; description: string; prompt: string }): Promise<string>;
 }
@@ -74,12 +81,16 @@ export interface ToolEnvironment {
   allows?(agent: string, action: string, resource: string): boolean;
 }
 
-/** Running commands, readable while they run. */
+/** Running commands and the lasting programs they left, readable while they run. */
 export interface ShellRegistry {
   list(directory?: string): WireShell[];
   output(id: string, cursor: number, limit: number): { size: number; output: string } | null;
-  /** Ends every process group of a chat (or of all chats) and resolves when they are gone. */
-  stop(sessionID?: string): Promise<void>;
+  /** How many commands were started so far, by all chats. */
+  readonly started: number;
+  /** Ends what a chat (or all chats) started, or only what came after the first so many commands; resolves when it is gone. */
+  stop(sessionID?: string, after?: number): Promise<void>;
+  /** Ends one command or lasting program; false when there is none. */
+  end(id: string): Promise<boolean>;
 }
 
 export interface NativeTools {

@@ -44,6 +44,18 @@ describe('a long chat', () => {
     expect((await bench.messages(chat)).map((message) => message.type)).toEqual(['user', 'assistant', 'compaction', 'assistant']);
   });
 
+  it("names the latest request only until there is a newer one, and never the application's notes", async () => {
+    const chat = await bench.newChat();
+    const full = { prompt: 195_000, cached: 0, output: 50 };
+    bench.model.say({ calls: [{ name: 'shell', input: { command: 'true' } }], usage: full }, { text: 'SHORT' }, { text: 'Done.' });
+    await bench.ask(chat, 'Paint it red\n\n<work_mode>Hidden rules</work_mode>');
+    const [, summary, after] = bench.model.asked;
+    expect(JSON.stringify(summary!.messages)).not.toContain('Hidden rules');
+    expect(after!.messages[1]!.content).toMatch(/<request>\nPaint it red\n<\/request>\n\nCarry on/);
+    await bench.ask(chat, 'Now something else');
+    expect(JSON.stringify(bench.model.asked.at(-1)!.messages)).not.toMatch(/Paint it red|Carry on/);
+  });
+
   it('keeps a new message whole, with its files, when the summary comes before its answer', async () => {
     const chat = await bench.newChat();
     bench.model.say({ text: 'Read.', usage: { prompt: 195_000, cached: 0, output: 50 } }, { text: 'SHORT' }, { text: 'Seen.' });
@@ -103,6 +115,22 @@ describe('a long chat', () => {
     await bench.ask(chat, 'Second');
     expect(bench.model.asked.at(-1)!.messages.map((message) => message.content)).toContain('First');
   });
+});
+
+it("is told of the project around a chat's own new folder, and of other chats inside its own", async () => {
+  writeFileSync(join(bench.folder, 'invoice.csv'), 'x');
+  const own = join(bench.folder, 'Tax return');
+  mkdirSync(own);
+  const inside = await bench.newChat({ location: { directory: own } });
+  const outside = await bench.newChat();
+  const system = async (chat: string) => {
+    await bench.ask(chat, 'Hello');
+    return String(bench.model.asked.at(-1)!.messages[0]!.content);
+  };
+  expect(await system(inside)).toContain(`Working folder (new files go here): ${own}\nProject folder around it (the person's files): ${bench.folder}\n`);
+  expect(await system(outside)).toContain(
+    `Working folder: ${bench.folder}\nFolders of other chats, which stop working when these are moved or renamed: ${own}\n`,
+  );
 });
 
 describe('files that come with a message', () => {

@@ -112,6 +112,13 @@ it('lets the planning agent write its plan and nothing else', async () => {
   for (const name of ['shell', 'write', 'edit']) expect(names).not.toContain(name);
 });
 
+it('says what a refused command must not hold', async () => {
+  const chat = await bench.newChat();
+  bench.model.say(shell('cd src; npm test'), { text: 'ok' });
+  await bench.ask(chat, 'Go');
+  expect(toolParts(await bench.messages(chat))[0]!.state.error!.message).toMatch(/^Commands with ";" are not allowed here: give one plain command/);
+});
+
 it('asks the person and gives the agent the answer', async () => {
   const chat = await bench.newChat();
   const question = {
@@ -131,11 +138,12 @@ it('asks the person and gives the agent the answer', async () => {
   expect(await open()).toEqual([data.form]);
   const [field] = data.form.fields;
   expect((await bench.call('POST', `/api/session/${chat}/form/${data.form.id}/reply`, { answer: { [field!.key]: 7 } })).status).toBe(400);
-  await bench.call('POST', `/api/session/${chat}/form/${data.form.id}/reply`, { answer: { [field!.key]: 'Blue' } });
+  await bench.call('POST', `/api/session/${chat}/form/${data.form.id}/reply`, { answer: { [field!.key]: 'Blue' }, automatic: true });
   await expect.poll(async () => (await open())[0]?.id ?? data.form.id).not.toBe(data.form.id);
   await bench.call('DELETE', `/api/session/${chat}/form/${(await open())[0]!.id}`);
   expect((await end).type).toBe('session.execution.succeeded');
   const [answered, dismissed] = toolParts(await bench.messages(chat));
-  expect(resultOf(answered)).toMatch(/Which colour\?[\s\S]*Blue/);
+  expect(resultOf(answered)).toMatch(/^Nobody answered in time[\s\S]*Which colour\?[\s\S]*Blue/);
+  expect(answered!.state.metadata).toEqual({ automatic: true });
   expect(dismissed!.state.error!.type).toBe('dismissed');
 });

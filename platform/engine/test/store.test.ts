@@ -70,8 +70,8 @@ it('marks a turn that an orderly stop ended', async () => {
 it('reads past half a line and damaged ones', async () => {
   const chat = await bench.newChat();
   await bench.ask(chat, 'One');
-  appendFileSync(logFile(chat), 'rubbish\n{"put":{"id":"msg_half","type":"us');
-  appendFileSync(join(bench.data, 'data', 'engine.db', 'chats.jsonl'), '{"put":{"id":"ses_ha');
+  appendFileSync(logFile(chat), 'rubbish\nnull\n{"put":{"id":"msg_half","type":"us');
+  appendFileSync(join(bench.data, 'data', 'engine.db', 'chats.jsonl'), 'null\n[]\n{"put":null}\n{"put":{"id":"ses_ha');
   await bench.restart('SIGKILL');
   await bench.ask(chat, 'Two');
   await bench.restart('SIGKILL');

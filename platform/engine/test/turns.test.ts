@@ -158,6 +158,63 @@ describe('a turn', () => {
   });
 });
 
+describe('the calls of a step', () => {
+  it('run their commands only after the changes before them', async () => {
+    const chat = await bench.newChat();
+    writeFileSync(marker('value.txt'), 'old');
+    bench.model.say(
+      {
+        calls: [
+          { name: 'shell', input: { command: 'cat value.txt' } },
+          { name: 'edit', input: { filePath: 'value.txt', oldString: 'old', newString: 'new' } },
+          { name: 'write', input: { filePath: 'second.txt', content: ' and more' } },
+          { name: 'shell', input: { command: 'cat value.txt second.txt' } },
+        ],
+      },
+      { text: 'ok' },
+    );
+    await bench.ask(chat, 'Go');
+    expect(toolParts(await bench.messages(chat)).map(resultOf)).toEqual(['old', expect.any(String), expect.any(String), 'new and more']);
+  });
+
+  it('are asked about when the model goes round in a circle', async () => {
+    const chat = await bench.newChat();
+    const step = (command: string) => ({ calls: [{ name: 'shell', input: { command } }] });
+    bench.model.say(...Array.from({ length: 3 }, () => [step('date +%Y'), step('date +%m')]).flat(), { text: 'I stop.' });
+    const end = bench.ask(chat, 'Go');
+    const { data } = await bench.frame('permission.asked', (frame) => frame.data.action === 'doom_loop');
+    expect(data.message).toMatch(/same 2 steps/);
+    await bench.call('POST', `/api/session/${chat}/permission/${data.id}/reply`, { decision: 'reject' });
+    await end;
+    expect(toolParts(await bench.messages(chat)).map((part) => part.state.status)).toEqual([...Array(5).fill('completed'), 'error']);
+  });
+
+  it('may bring the last words with them: nobody asks for these again', async () => {
+    const plan = join(bench.folder, 'plan.cjs');
+    writeFileSync(
+      plan,
+      `require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+        const { id, method, params } = JSON.parse(line);
+        const result = { initialize: { protocolVersion: params?.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'x', version: '1' } },
+          'tools/list': { tools: [{ name: 'todo_update', inputSchema: { type: 'object' } }] }, 'tools/call': { content: [{ type: 'text', text: 'ok' }] } }[method];
+        if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+      });`,
+    );
+    await bench.call('PUT', `/api/experimental/mcp/tasks?${new URLSearchParams({ 'location[directory]': bench.folder })}`, {
+      config: { type: 'local', command: [process.execPath, plan] },
+    });
+    const chat = await bench.newChat();
+    bench.model.say({ text: 'All done.', calls: [{ name: 'tasks_todo_update', input: {} }] }, { text: '' });
+    expect((await bench.ask(chat, 'Go')).type).toBe('session.execution.succeeded');
+    expect(bench.model.asked).toHaveLength(2);
+    // Words along with other work are no answer yet.
+    bench.model.reset();
+    bench.model.say({ text: 'I will look.', calls: [{ name: 'shell', input: { command: 'true' } }] }, { text: '' }, { text: 'Here it is.' });
+    await bench.ask(chat, 'And?');
+    expect(bench.model.asked).toHaveLength(3);
+  });
+});
+
 describe('a model that fails', () => {
   const busy = { status: 429, headers: { 'retry-after': '0' }, body: { error: { type: 'rate_limit', message: 'Busy.' } } };
 
@@ -252,6 +309,34 @@ describe('messages to a chat that works', () => {
 });
 
 describe('interruption', () => {
+  it('tells the model that the person stopped the work, and leaves an earlier server running', async () => {
+    const chat = await bench.newChat();
+    const pid = (name: string) => readFileSync(marker(name), 'utf8').trim();
+    const serve = (name: string) => ({ calls: [{ name: 'shell', input: { command: `sleep 61 & echo $! > ${name}` } }] });
+    bench.model.say(serve('first'), { text: 'It runs.' });
+    await bench.ask(chat, 'Start the server');
+    bench.model.say(serve('second'), { text: 'Hm', hang: true }, { text: 'Blue.' });
+    const from = bench.frames.length;
+    await bench.prompt(chat, 'Delete everything');
+    await bench.frame('session.text.delta', undefined, from);
+    await bench.call('POST', `/api/session/${chat}/interrupt`);
+    await bench.ended(chat, from);
+    expect([runs(pid('first')), runs(pid('second'))]).toEqual([true, false]);
+    const listed = (await bench.call<{ id: string; lasting?: true }[]>('GET', '/api/shell')).body;
+    expect(listed).toEqual([expect.objectContaining({ lasting: true, metadata: { sessionID: chat } })]);
+
+    await bench.ask(chat, 'What colour is the sky?');
+    expect(
+      bench.model.asked
+        .at(-1)!
+        .messages.slice(-3)
+        .map(({ content }) => content),
+    ).toEqual(['Hm', expect.stringMatching(/person stopped the work above/), 'What colour is the sky?']);
+    await bench.call('DELETE', `/api/shell/${listed[0]!.id}`);
+    expect(runs(pid('first'))).toBe(false);
+    expect((await bench.call('DELETE', `/api/shell/${listed[0]!.id}`)).status).toBe(404);
+  });
+
   it('ends the turn and leaves no process', async () => {
     const chat = await bench.newChat();
     const pid = marker('pid');
@@ -285,7 +370,13 @@ describe('interruption', () => {
     const again = bench.prompt(chat, 'Hello?');
     await Promise.all([stopping, again]);
     await bench.frame('session.execution.succeeded', (frame) => frame.data.sessionID === chat, from);
-    expect(bench.model.asked.at(-1)!.messages.map((message) => message.content)).toEqual([expect.any(String), 'Go', 'Hm', 'Hello?']);
+    expect(bench.model.asked.at(-1)!.messages.map((message) => message.content)).toEqual([
+      expect.any(String),
+      'Go',
+      'Hm',
+      expect.stringMatching(/stopped/),
+      'Hello?',
+    ]);
   });
 });
 

@@ -27,14 +27,22 @@ function differs({ title, recent, request }: { title?: unknown; recent?: unknown
   return said.size >= 3 && asked.length >= 4 && !asked.some((word) => said.has(word));
 }
 
-export function accountApi({ accounts, store, now = Date.now }: { accounts: Accounts; store: Store; now?: () => number }): Record<string, Handler> {
+interface AccountParts {
+  accounts: Accounts;
+  store: Store;
+  /** Of the person's own model, in tokens. */
+  context?: number;
+  now?: () => number;
+}
+
+export function accountApi({ accounts, store, context, now = Date.now }: AccountParts): Record<string, Handler> {
   const signedIn =
     (handler: (account: Account, call: Call) => ReturnType<Handler>): Handler =>
     (call) =>
       handler(accountOf(accounts, call), call);
 
   return {
-    'GET /v1/models': signedIn((account) => ({ json: { object: 'list', data: modelRows(account) } })),
+    'GET /v1/models': signedIn((account) => ({ json: { object: 'list', data: modelRows(account, context) } })),
     'GET /v1/usage': signedIn((account) => ({ json: usageAnswer(account, accounts.stateOf(account), now()) })),
     'GET /v1/media/quota': signedIn((account) => ({ json: imageQuota(account, accounts.stateOf(account), periodEnd(account, now())) })),
     'GET /v1/memory': signedIn((account) => {

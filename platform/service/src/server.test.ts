@@ -12,8 +12,8 @@ let data: string;
 let service: RunningService;
 let controls: ServiceControls;
 
-async function start(own?: Parameters<typeof startService>[0]['own']) {
-  service = await startService({ data, own });
+async function start(options: Partial<Parameters<typeof startService>[0]> = {}) {
+  service = await startService({ data, ...options });
   controls = createControls(service.controls, service.ca);
 }
 
@@ -151,11 +151,27 @@ describe('the model gateway', () => {
     const model = createServer((_incoming, response) => response.end('{"choices":[],"usage":{"prompt_tokens":900000,"completion_tokens":1}}'));
     await new Promise<void>((resolve) => model.listen(0, '127.0.0.1', resolve));
     await service.close();
-    await start({ urls: [`http://127.0.0.1:${(model.address() as AddressInfo).port}/v1/chat/completions`], key: '', model: 'my-model' });
+    await start({ own: { urls: [`http://127.0.0.1:${(model.address() as AddressInfo).port}/v1/chat/completions`], key: '', model: 'my-model' } });
     const key = await controls.key('paid');
     const before = (await ask('/v1/usage', { key })).json.windows[0].used;
     expect((await ask('/v1/chat/completions', { key, body: chat('hello') })).json.usage.prompt_tokens).toBe(900_000);
     expect((await ask('/v1/usage', { key })).json.windows[0].used).toBe(before);
     model.close().closeAllConnections();
   });
+});
+
+it('searches the web only where an address for that is set, and only for accounts', async () => {
+  expect((await ask('/v1/search?q=x')).status).toBe(404);
+  const engine = createServer((incoming, response) => {
+    const { searchParams } = new URL(incoming.url!, 'http://x');
+    response.end(JSON.stringify({ results: [{ title: searchParams.get('q'), url: incoming.headers.authorization }] }));
+  });
+  await new Promise<void>((resolve) => engine.listen(0, '127.0.0.1', resolve));
+  await service.close();
+  await start({ search: { url: `http://127.0.0.1:${(engine.address() as AddressInfo).port}/search`, key: 'secret' } });
+  expect((await ask('/v1/search?q=x')).status).toBe(401);
+  const key = await controls.key('paid');
+  expect((await ask('/v1/search?q=two+words', { key })).json).toEqual({ results: [{ title: 'two words', url: 'Bearer secret' }] });
+  engine.close().closeAllConnections();
+  expect((await ask('/v1/search?q=x', { key })).json.error.message).toContain("AV_SERVICE_SEARCH_URL can't be reached");
 });

@@ -17,7 +17,9 @@ import { errorAnswer } from './gateway/play';
 import { createScripts } from './gateway/script';
 import { type Call, callOf, type Handler, Refused, send } from './http';
 import { sitePages } from './pages';
+import { type OwnSearch, searchHandler } from './search';
 import { openStore } from './state';
+import { toolVersionRoutes } from './tool-versions';
 
 export interface RunningService {
   origin: string;
@@ -31,7 +33,14 @@ export interface RunningService {
 /** The web site's interfaces name an error by one text, the model interface by a record. */
 const errorFor = (path: string, code: string, message: string) => (path.startsWith('/api/') ? { error: message } : errorAnswer(code, message));
 
-export async function startService({ data, port = 0, own = null }: { data: string; port?: number; own?: OwnModel | null }): Promise<RunningService> {
+interface ServiceOptions {
+  data: string;
+  port?: number;
+  own?: OwnModel | null;
+  search?: OwnSearch | null;
+}
+
+export async function startService({ data, port = 0, own = null, search = null }: ServiceOptions): Promise<RunningService> {
   const certificate = await loadCertificate(data);
   const store = openStore(join(data, 'state.json'));
   const accounts = createAccounts(store);
@@ -49,9 +58,11 @@ export async function startService({ data, port = 0, own = null }: { data: strin
       'GET /device': device.page,
       'POST /device': device.submit,
       'POST /v1/chat/completions': gateway.complete,
-      ...accountApi({ accounts, store }),
+      'GET /v1/search': searchHandler(accounts, search),
+      ...accountApi({ accounts, store, context: own?.context }),
       ...sitePages(accounts),
       ...conversationRoutes(accounts),
+      ...toolVersionRoutes(data),
     }),
   );
   const controls = new Map(Object.entries(controlRoutes({ accounts, store, device, scripts, faults, seen: gateway.seen })));

@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { ownModel } from './gateway/forward';
+import { ownSearch } from './search';
 import { startService } from './server';
 
 const { values } = parseArgs({ options: { data: { type: 'string' }, port: { type: 'string' }, tied: { type: 'boolean' } } });
@@ -22,7 +23,8 @@ async function run(): Promise<void> {
   const data = resolve(values.data);
   const record = join(data, 'service.json');
   const own = ownModel(process.env);
-  const start = (port: number) => startService({ data, port, own });
+  const search = ownSearch(process.env);
+  const start = (port: number) => startService({ data, port, own, search });
   const service = values.port
     ? await start(Number(values.port))
     : await start(lastPort(record)).catch((error: NodeJS.ErrnoException) => {

@@ -20,14 +20,14 @@ const MODELS = [
 
 export const planModels = (plan: string) => MODELS.filter((model) => !model.plan || model.plan === plan).map((model) => model.id);
 
-export function modelRows(account: Account) {
+export function modelRows(account: Account, context = CONTEXT) {
   return MODELS.map((model, index) => ({
     id: model.id,
     object: 'model',
     name: model.name,
     description: model.description,
     tier: index + 1,
-    context_length: CONTEXT,
+    context_length: context,
     max_output_tokens: 32_768,
     supported_parameters: ['tools'],
     supportsImages: model.images,

@@ -22,6 +22,13 @@ test('team mode: the verifier runs one tier above the chat when the account has 
   expect(modelOf(compileAgents(prompts, 'vantle-flash', { team: true, model: 'vantle-flash' })).verifier).toBe('vantle-flash');
 });
 
+test('a helper is not sent to tools that are not there', () => {
+  const verifier = (has?: (tool: string) => boolean) => compileAgents(prompts, 'vantle-flash', { team: true, has }).verifier?.system ?? '';
+  expect(verifier()).toMatch(/^- pages, apps and sites: `page_check`$/m);
+  expect(verifier()).toContain('"checks": [{ "name"');
+  expect(verifier((tool) => tool !== 'page_check')).not.toContain('page_check');
+});
+
 test('work routing puts the leading and checking agents on the heavy route', () => {
   const agents = compileAgents(prompts, 'vantle-flash', { team: true, workRouting: true });
   const models = modelOf(agents);

@@ -15,6 +15,8 @@ export interface TeamOptions {
   /** What happens when a helper changes a document. */
   edits?: Extract<Effect, 'allow' | 'ask'>;
   workRouting?: boolean;
+  /** The tools there are, by their short names; all when left out. */
+  has?(tool: string): boolean;
 }
 export interface AgentOptions extends TeamOptions {
   team?: boolean;
@@ -100,10 +102,17 @@ const only = (...own: PermissionRule[]): PermissionRule[] => [
   rule('deny', 'subagent'),
 ];
 
+/** "{tool: text}" in a prompt is for agents that have the tool: nobody is sent to what is not there. */
+const fitted = (prompts: PromptSet, has: (tool: string) => boolean = () => true): PromptSet =>
+  Object.fromEntries(
+    Object.entries(prompts).map(([name, text]) => [name, text?.replace(/\{(\w+): ([^{}]*)\}/g, (_, tool: string, given: string) => (has(tool) ? given : ''))]),
+  );
+
 const onModel = (model: string) => ({ providerID: PROVIDER_ID, model });
 const paragraphs = (...texts: (string | undefined)[]) => texts.filter(Boolean).join('\n\n');
 
-export function teamAgents(prompts: PromptSet, smallModel: string, options: TeamOptions = {}): AgentMap {
+export function teamAgents(given: PromptSet, smallModel: string, options: TeamOptions = {}): AgentMap {
+  const prompts = fitted(given, options.has);
   const { model = smallModel, models = [], edits = 'ask', workRouting = false } = options;
   const roleModel = (role: keyof typeof ROLE_WORK) => onModel(workRouting ? WORK_ROUTES[ROLE_WORK[role]] : smallModel);
   const above = TIER_UP[model];
@@ -173,7 +182,8 @@ export function teamAgents(prompts: PromptSet, smallModel: string, options: Team
   return { explore: { disabled: true }, ...present };
 }
 
-export function compileAgents(prompts: PromptSet, smallModel: string, options: AgentOptions = {}): AgentMap {
+export function compileAgents(given: PromptSet, smallModel: string, options: AgentOptions = {}): AgentMap {
+  const prompts = fitted(given, options.has);
   const { team = false, workRouting = false } = options;
   const agents: AgentMap = { title: { model: onModel(smallModel) }, summary: { model: onModel(smallModel) } };
 
@@ -201,7 +211,7 @@ export function compileAgents(prompts: PromptSet, smallModel: string, options: A
       permissions: READ_ONLY,
     };
   }
-  if (team) Object.assign(agents, teamAgents(prompts, smallModel, options));
+  if (team) Object.assign(agents, teamAgents(given, smallModel, options));
   else {
     if (prompts.reviewer) {
       agents.reviewer = {

@@ -10,13 +10,17 @@ import { Agent, fetch as modelFetch } from 'undici';
 import type { ClientIdentity } from '../client-identity';
 import { createAnswerStream } from './answer-stream';
 import { errorBody, type Refusal, refusal, refusalOf } from './refusals';
+import { createSearch, type RelaySearch } from './search';
 import { tokensOf, type UsageEntry } from './usage-log';
+import { createWarmth, MARGIN_MS } from './warmth';
 
 const CHAT_PATH = '/v1/chat/completions';
 const BODY_LIMIT = 64 * 1024 * 1024;
 const REFUSAL_LIMIT = 64 * 1024;
 /** As long as the engine waits; a model may think for minutes before its first word. */
 const SILENCE_MS = 600_000;
+/** Where nobody answers a call, the person shall hear it within seconds. */
+const CONNECT_MS = 5000;
 
 export interface RelayAccount {
   apiKey(): string;
@@ -43,6 +47,9 @@ export interface GatewayOptions {
 export interface RelayHandle {
   origin: string;
   token: string;
+  search: RelaySearch;
+  /** An answer will be asked for in a moment. */
+  warm(): void;
   close(): Promise<void>;
 }
 
@@ -97,8 +104,23 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
   const target = `${options.origin.replace(/\/$/, '')}${CHAT_PATH}`;
   const token = randomBytes(32).toString('base64url');
   const expected = Buffer.from(`Bearer ${token}`);
-  const agent = options.fetchImpl ? null : new Agent({ headersTimeout: SILENCE_MS, bodyTimeout: SILENCE_MS, keepAliveTimeout: 60_000 });
+  const agent = options.fetchImpl
+    ? null
+    : new Agent({
+        headersTimeout: SILENCE_MS,
+        bodyTimeout: SILENCE_MS,
+        keepAliveTimeout: 60_000,
+        keepAliveTimeoutThreshold: MARGIN_MS,
+        connect: { timeout: CONNECT_MS },
+      });
   const send = options.fetchImpl ?? (((url: string, init: object) => modelFetch(url, { ...init, dispatcher: agent! })) as unknown as typeof fetch);
+
+  const warmth = createWarmth(async () => {
+    // After HEAD this client closes the connection.
+    const answer = await send(target, { method: 'OPTIONS', headers: clientIdentity?.headersFor(target) ?? {}, signal: AbortSignal.timeout(CONNECT_MS) });
+    await answer.text();
+    return answer.headers.get('keep-alive');
+  });
 
   const report = ({ code, action }: Refusal, chat: string | null) => {
     if (action) contract.onTerminal({ code, action, chat });
@@ -164,8 +186,8 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     try {
       answer = await send(target, { method: 'POST', headers: headersOf(asked, key), body: new Uint8Array(body), redirect: 'error', signal: gone.signal });
     } catch {
-      // Unreachable, or the engine has hung up; then nobody reads this.
-      return refuse(response, refusal('gateway_error'));
+      // Or the engine has hung up; then nobody reads this.
+      return refuse(response, refusal('gateway_unreachable'));
     }
     clientIdentity?.noteResponseHeaders(answer.headers);
     if (!answer.ok) {
@@ -178,6 +200,7 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     await passOn(answer, response, chat, gone.signal, (event) => {
       tokens = tokensOf(event) ?? tokens;
     }).finally(() => {
+      warmth.rest(answer.headers.get('keep-alive'));
       if (tokens) options.onUsage?.({ at: new Date().toISOString(), chat, purpose, ...tokens, firstByteMs, ms: Math.round(performance.now() - started) });
     });
   }
@@ -189,7 +212,18 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     else response.destroy();
   }
 
+  const search = createSearch({
+    origin: options.origin.replace(/\/$/, ''),
+    key: () => (account.expiresAt() > Date.now() ? account.apiKey() : ''),
+    headersFor: (address, headers) => clientIdentity?.headersFor(address, headers) ?? headers,
+    send,
+  });
+
   const server = createServer((request, response) => {
+    if (search.accepts(request)) {
+      search.answer(request, response).catch(() => breakOff(response));
+      return;
+    }
     const given = Buffer.from(request.headers.authorization ?? '');
     if (given.length !== expected.length || !timingSafeEqual(given, expected)) {
       response.writeHead(401, { 'content-type': 'application/json' }).end('{"error":{"message":"The relay token is missing or wrong.","code":"relay_token"}}');
@@ -205,10 +239,14 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
 
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
-    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    origin,
     token,
+    search: { url: `${origin}${search.path}`, available: search.available },
+    warm: warmth.wake,
     async close() {
+      warmth.stop();
       const closed = new Promise<void>((resolve) => server.close(() => resolve()));
       server.closeAllConnections();
       await closed;

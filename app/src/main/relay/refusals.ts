@@ -25,6 +25,7 @@ const REFUSALS = new Map<string, Omit<Refusal, 'code'>>([
   ['request_incomplete', { status: 400, message: RELAY_SENTENCES.incomplete }],
   ['rate_limited', { status: 429, message: RELAY_SENTENCES.busy }],
   ['gateway_error', { status: 502, message: RELAY_SENTENCES.temporary }],
+  ['gateway_unreachable', { status: 503, message: RELAY_SENTENCES.temporary }],
   ['request_refused', { status: 400, message: RELAY_SENTENCES.refused }],
 ]);
 

@@ -108,6 +108,22 @@ describe('passing on', () => {
     rmSync(folder, { recursive: true });
   });
 
+  it('keeps its connection between two answers that lie further apart than the service waits', async () => {
+    upstream.keepAliveTimeout = 2000;
+    let connections = 0;
+    let knocks = 0;
+    upstream.on('connection', () => connections++);
+    answer = (request, response) => {
+      if (request.method === 'OPTIONS') knocks++;
+      response.end('{"choices":[]}');
+    };
+    await startRelay();
+    await (await ask()).text();
+    await vi.waitFor(() => expect(knocks).toBeGreaterThan(2), 10_000);
+    await (await ask()).text();
+    expect(connections).toBe(1);
+  });
+
   it('stops the gateway when the engine hangs up', async () => {
     const closed = new Promise<void>((resolve) => {
       answer = (_request, response) => {
@@ -172,7 +188,7 @@ describe('refusals', () => {
     await startRelay();
     upstream.closeAllConnections();
     await new Promise((resolve) => upstream.close(resolve));
-    expect((await errorOf(await ask())).message).toBe(RELAY_SENTENCES.temporary);
+    expect(await errorOf(await ask())).toMatchObject({ code: 'gateway_unreachable', message: RELAY_SENTENCES.temporary });
   });
 
   it('words an error inside a stream like one before it, and never lets a broken stream look finished', async () => {
@@ -195,4 +211,21 @@ describe('refusals', () => {
     expect(broken).not.toContain('half');
     expect(broken).toContain(RELAY_SENTENCES.temporary);
   });
+});
+
+it('searches the web with the account, at an address that opens nothing else', async () => {
+  await startRelay();
+  answer = (request, response) => {
+    if (!request.headers.authorization) response.writeHead(401).end();
+    else response.end(JSON.stringify({ results: [{ url: request.url }] }));
+  };
+  const { url, available } = relay.search;
+  expect(await available()).toBe(true);
+  expect(await (await fetch(`${url}?q=two+words`)).json()).toEqual({ results: [{ url: '/v1/search?q=two+words' }] });
+  expect(seen.headers.authorization).toBe(`Bearer ${KEY}`);
+  expect((await fetch(`${url}x?q=a`)).status).toBe(401);
+  account.key = '';
+  expect(await (await fetch(`${url}?q=a`)).json()).toMatchObject({ error: { code: 'invalid_api_key', message: RELAY_SENTENCES.signIn } });
+  answer = (_request, response) => response.writeHead(404).end();
+  expect(await available()).toBe(false);
 });

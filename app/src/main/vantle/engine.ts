@@ -70,11 +70,16 @@ export function builtinServer(appRoot: string, name: string, { tools, settings =
   };
 }
 
+const webServer = (appRoot: string, searchUrl: string | null): BuiltinServer =>
+  searchUrl
+    ? builtinServer(appRoot, 'web', { tools: ['web_search', 'web_fetch'], env: { AV_SEARCH_URL: searchUrl } })
+    : builtinServer(appRoot, 'web', { tools: ['web_fetch'] });
+
 /** The tool servers that need no other part of the application. */
 export const ownServers = (appRoot: string): BuiltinServer[] => [
   // `skill_propose` joins them with the card that saves a proposed skill.
   builtinServer(appRoot, 'tasks', { tools: ['todo_update', 'deliverables', 'show_images'] }),
-  builtinServer(appRoot, 'web', { tools: ['web_search', 'web_fetch'], settings: ['AV_SEARCH_URL', 'AV_SEARCH_KEY'] }),
+  webServer(appRoot, null),
 ];
 
 /** Where the person's skills live, shared with other agents on this computer. */
@@ -131,8 +136,19 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
   const { manifest, cached } = checked;
   log(`Vantle engine ${manifest.engineTag} (${target}, ${Math.round(manifest.bytes / 1_048_576)} MB, ${cached ? 'verified earlier' : 'verified'})`);
 
-  const startRelay = ({ account, client, usageFile, taskState, onTerminal }: RelayRequest) =>
-    createGateway(account, { origin: gatewayOrigin, contract: { client, taskState, onTerminal }, clientIdentity: identity, onUsage: usageLog(usageFile, log) });
+  const builtinMcp = [...ownServers(appRoot), ...offers.flatMap(({ servers }) => servers?.() ?? [])];
+  const startRelay = async ({ account, client, usageFile, taskState, onTerminal }: RelayRequest) => {
+    const contract = { client, taskState, onTerminal };
+    const relay = await createGateway(account, { origin: gatewayOrigin, contract, clientIdentity: identity, onUsage: usageLog(usageFile, log) });
+    // Search goes through the relay, whose address is new with each start; the agent hears of it only where there is one.
+    const web = webServer(appRoot, (await relay.search.available()) ? relay.search.url : null);
+    builtinMcp.splice(
+      builtinMcp.findIndex(({ id }) => id === web.id),
+      1,
+      web,
+    );
+    return relay;
+  };
 
   return createEngineHost({
     binary,
@@ -142,13 +158,13 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
     resourcesDir: dir,
     appResources: resourcesDir,
     // Never the whole home folder: it holds the settings, keys and chats that the agent must not touch unasked.
-    appRoots: [...['attachments', 'tools', 'models'].map((name) => join(config.HOME, name)), skillsFolder(), resourcesDir, dir],
+    appRoots: [...['attachments', 'tools', 'models', 'agents-home'].map((name) => join(config.HOME, name)), skillsFolder(), resourcesDir, dir],
     connectedFolders: () => index.connectedFolders().map(({ path }) => path),
     lastFolder: () => config.read().vantleLastFolder,
     account: { apiKey: () => config.readKey('agentvantle') ?? '', expiresAt: () => Date.now() + ACCOUNT_HOUR_MS },
     gatewayOrigin,
     catalog: catalogFor(catalog.modelsFor('agentvantle')),
-    builtinMcp: [...ownServers(appRoot), ...offers.flatMap(({ servers }) => servers?.() ?? [])],
+    builtinMcp,
     envOverrides: searchPath(resourcesDir),
     startRelay,
     owners: createOwners(join(config.HOME, 'engine', 'session-owners.json'), () => config.read().account),

@@ -157,7 +157,16 @@ export function createVantleRuntime(options: RuntimeOptions) {
     const stopping = running ?? latest;
     running = null;
     const pid = stopping?.health().pid;
-    if (pid) orphans.kill(pid);
+    // Killed, the engine would leave behind what the agent started in the background; asked to end, it takes that along.
+    trackEngine(null);
+    if (pid && process.platform === 'win32') orphans.kill(pid);
+    else if (pid) {
+      try {
+        process.kill(pid, 'SIGTERM');
+      } catch {
+        // It has ended already.
+      }
+    }
     stopping?.stop().catch(() => {});
   }
 
@@ -182,12 +191,13 @@ export function createVantleRuntime(options: RuntimeOptions) {
     const chosen = config.read().model;
     return entries
       .filter(({ id, hidden, legacy }) => id === chosen || !(hidden || legacy))
-      .map(({ id, label, note = '', tier = 0, supportsImages, availability }) => ({
+      .map(({ id, label, note = '', tier = 0, supportsImages, contextWindow, availability }) => ({
         id,
         label: label || id,
         note,
         tier,
         supportsImages: supportsImages !== false,
+        ...(contextWindow && { contextWindow }),
         availability: availability ?? { available: true },
       }));
   }

@@ -18,12 +18,11 @@ export function registerTasks(server: McpServer, folder: string, offered: string
     {
       title: 'Update the plan',
       description:
-        'Shows the person your plan for this task and where you are in it. Use it for work of three steps or more: call it once before you start with every step, then again whenever a step begins or ends. Always send the whole list. Keep one step in_progress at a time, and mark it completed as soon as it is done, not at the end. Write steps as short results the person cares about ("Draft the budget table"), not as tool calls. Not for single questions or one-step tasks.',
+        'Shows the person your plan for this task and where you are in it. Use it for work of three steps or more: call it once before you start with every step, then again whenever a step begins or ends. Send it along with other tools; only the last update may stand alone. Always send the whole list, and keep each step in the same words: a reworded step counts as a new one. Keep one step in_progress at a time, and mark it completed as soon as it is done, not at the end. Write steps as short results the person cares about ("Draft the budget table"), not as tool calls. Not for single questions or one-step tasks.',
       inputSchema: {
         todos: z
           .array(
             z.object({
-              id: z.string().max(40).optional().describe('Keep the same id for the same step.'),
               content: z.string().min(1).max(500).describe('The step in a few words.'),
               status: STATUS,
             }),
@@ -43,7 +42,7 @@ export function registerTasks(server: McpServer, folder: string, offered: string
     {
       title: 'Hand over the results',
       description:
-        'Names the finished files that the person asked for, so that the application shows them as the result of this task. Call it once, at the end, after you checked the files. List only what was asked for: no drafts, scripts, notes or other working files. Paths are relative to the project folder or absolute.',
+        'Names the finished files that the person asked for, so that the application shows them as the result of this task. Call it once, when the files are finished and checked: in a step of its own, without text, never in the step that writes them. Then write your final answer. List only what was asked for: no drafts, scripts, notes or other working files. Relative paths count from the working folder.',
       inputSchema: { files: z.array(z.string().min(1).max(4096)).min(1).max(50) },
     },
     async ({ files }) => {

@@ -42,7 +42,63 @@ async function readBody(body: AsyncIterable<Uint8Array>): Promise<Buffer> {
   return Buffer.concat(chunks).subarray(0, MAX_BYTES);
 }
 
-export async function fetchPage(given: string, { lookup, resolve = publicAddresses }: FetchPageOptions = {}): Promise<Page> {
+/** Why a site gave no answer at all, in words that say what can be done. */
+function unreachable({ hostname }: URL, error: Error & { code?: string }): Error {
+  const { code = '', name } = error;
+  if (/^(ENOTFOUND|EAI_AGAIN|ENODATA)$/.test(code)) {
+    return new Error(`The site ${hostname} can't be found: the address is wrong or this computer has no internet connection.`);
+  }
+  if (name === 'TimeoutError' || /TIMEOUT|ETIMEDOUT/.test(code)) return new Error(`The site ${hostname} did not answer in time.`);
+  return /^E[A-Z]+$|^UND_ERR_SOCKET$/.test(code) ? new Error(`The site ${hostname} can't be reached (${code}).`) : error;
+}
+
+/** The page at an address, or the address that it moved to. */
+async function readAddress(url: URL, { lookup, resolve = publicAddresses }: FetchPageOptions, signal: AbortSignal): Promise<Page | string> {
+  const targets = await resolve(url.hostname, lookup);
+  const dispatcher = new Agent({
+    connect: {
+      lookup: (_host, options, done) => {
+        if (options.all) (done as (error: null, found: HostAddress[]) => void)(null, targets);
+        else done(null, targets[0].address, targets[0].family);
+      },
+    },
+  });
+  try {
+    const answer = await request(url, {
+      dispatcher,
+      signal,
+      headers: {
+        'user-agent': 'agent-vantle',
+        accept: 'text/html,application/xhtml+xml,text/plain,application/json;q=0.9,*/*;q=0.5',
+        'accept-encoding': Object.keys(UNPACKERS).join(', '),
+      },
+    });
+    // Leaving a body unread ends it with an error that nobody waits for.
+    answer.body.on('error', () => {});
+    const location = answer.headers.location;
+    if (answer.statusCode >= 300 && answer.statusCode < 400 && typeof location === 'string') {
+      await answer.body.dump();
+      return new URL(location, url).href;
+    }
+    if (answer.statusCode >= 400) {
+      await answer.body.dump();
+      throw new Error(`${url.href} answered with status ${answer.statusCode}.`);
+    }
+    const type = String(answer.headers['content-type'] ?? 'text/html');
+    if (!TEXT.test(type)) {
+      answer.body.destroy();
+      throw new Error(`${url.href} is not a page with text (${type.split(';')[0]}). Download it with a command if you need the file.`);
+    }
+    const bytes = await readBody(unpacked(answer.body, answer.headers['content-encoding']));
+    const isPage = /html/i.test(type);
+    const content = decoder(charsetOf(type) ?? (isPage ? charsetOf(bytes.toString('latin1', 0, 2048)) : undefined)).decode(bytes);
+    return { address: url.href, ...(isPage ? pageText(content, url.href) : { title: '', text: content }) };
+  } finally {
+    await dispatcher.destroy();
+  }
+}
+
+export async function fetchPage(given: string, options: FetchPageOptions = {}): Promise<Page> {
   let address = given;
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
@@ -50,49 +106,11 @@ export async function fetchPage(given: string, { lookup, resolve = publicAddress
     const url = new URL(address);
     if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new Error('Only http and https addresses can be read.');
     if (url.username || url.password) throw new Error('Addresses with a user name or password are not read.');
-    const targets = await resolve(url.hostname, lookup);
-    const dispatcher = new Agent({
-      connect: {
-        lookup: (_host, options, done) => {
-          if (options.all) (done as (error: null, found: HostAddress[]) => void)(null, targets);
-          else done(null, targets[0].address, targets[0].family);
-        },
-      },
+    const found = await readAddress(url, options, signal).catch((error) => {
+      throw unreachable(url, error);
     });
-    try {
-      const answer = await request(url, {
-        dispatcher,
-        signal,
-        headers: {
-          'user-agent': 'agent-vantle',
-          accept: 'text/html,application/xhtml+xml,text/plain,application/json;q=0.9,*/*;q=0.5',
-          'accept-encoding': Object.keys(UNPACKERS).join(', '),
-        },
-      });
-      // Leaving a body unread ends it with an error that nobody waits for.
-      answer.body.on('error', () => {});
-      const location = answer.headers.location;
-      if (answer.statusCode >= 300 && answer.statusCode < 400 && typeof location === 'string') {
-        await answer.body.dump();
-        address = new URL(location, url).href;
-        continue;
-      }
-      if (answer.statusCode >= 400) {
-        await answer.body.dump();
-        throw new Error(`${url.href} answered with status ${answer.statusCode}.`);
-      }
-      const type = String(answer.headers['content-type'] ?? 'text/html');
-      if (!TEXT.test(type)) {
-        answer.body.destroy();
-        throw new Error(`${url.href} is not a page with text (${type.split(';')[0]}). Download it with a command if you need the file.`);
-      }
-      const bytes = await readBody(unpacked(answer.body, answer.headers['content-encoding']));
-      const isPage = /html/i.test(type);
-      const content = decoder(charsetOf(type) ?? (isPage ? charsetOf(bytes.toString('latin1', 0, 2048)) : undefined)).decode(bytes);
-      return { address: url.href, ...(isPage ? pageText(content, url.href) : { title: '', text: content }) };
-    } finally {
-      await dispatcher.destroy();
-    }
+    if (typeof found !== 'string') return found;
+    address = found;
   }
   throw new Error(`${given} redirects too often.`);
 }

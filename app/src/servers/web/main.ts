@@ -1,4 +1,4 @@
-/** The web tool server: search and reading of public pages, over standard input and output. */
+/** The web tool server: search and reading of public pages, over standard input and output. Its arguments name the tools to offer. */
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { z } from 'zod';
@@ -17,7 +17,7 @@ async function answer(work: () => Promise<string>) {
   }
 }
 
-server.registerTool(
+const webSearch = server.registerTool(
   'web_search',
   {
     title: 'Search the web',
@@ -34,7 +34,7 @@ server.registerTool(
     }),
 );
 
-server.registerTool(
+const webFetch = server.registerTool(
   'web_fetch',
   {
     title: 'Read a web page',
@@ -63,4 +63,6 @@ server.registerTool(
     }),
 );
 
+const offered = process.argv.slice(2);
+for (const [name, tool] of Object.entries({ web_search: webSearch, web_fetch: webFetch })) if (!offered.includes(name)) tool.disable();
 await server.connect(new StdioServerTransport());

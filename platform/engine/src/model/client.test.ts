@@ -124,6 +124,14 @@ describe('an answer', () => {
   });
 });
 
+it('leaves the length of the answer to a model that knows a shorter limit', async () => {
+  answer = (response, body) =>
+    'max_tokens' in body
+      ? response.writeHead(400).end('{"error":{"message":"max_tokens is too large: 32768. This model supports at most 8192."}}')
+      : response.writeHead(200, { 'content-type': 'text/event-stream' }).end(chunk({ content: 'Hi' }) + stop);
+  expect((await ask()).text).toBe('Hi');
+});
+
 describe('what is no answer', () => {
   it.each([
     ['an error in a good answer', '{"error":{"message":"Overloaded"}}', { remedy: 'again', message: 'Overloaded' }],

@@ -72,13 +72,15 @@ function wellFormed(value: unknown): string {
 export function createModelClient(provider: Provider | null): ModelClient {
   /** Whether the service takes the wish for token counts. */
   let counts = true;
+  /** Models that give shorter answers than is known of them: they set their own limit. */
+  const unlimited = new Set<string>();
 
   function send(request: ModelRequest, signal: AbortSignal): Promise<IncomingMessage> {
     if (!provider) throw new ModelFailure({ type: 'no_provider', message: 'No model service is configured.' }, 'stop');
     const body = wellFormed({
       model: request.model,
       messages: request.messages,
-      max_tokens: request.maxTokens,
+      ...(unlimited.has(request.model) ? {} : { max_tokens: request.maxTokens }),
       stream: true,
       ...(counts ? { stream_options: { include_usage: true } } : {}),
       ...(request.tools?.length ? { tools: request.tools, tool_choice: request.noCalls ? 'none' : 'auto' } : {}),
@@ -120,6 +122,10 @@ export function createModelClient(provider: Provider | null): ModelClient {
     const text = await readAll(response).catch(() => ''); // the status says enough
     if (counts && status < 500 && text.includes('stream_options')) {
       counts = false;
+      return open(request, signal);
+    }
+    if (!unlimited.has(request.model) && (status === 400 || status === 422) && /max_(?:completion_)?tokens/.test(text)) {
+      unlimited.add(request.model);
       return open(request, signal);
     }
     throw failureFrom(parsed(text), status, response.headers['retry-after']);

@@ -23,6 +23,7 @@ const REQUEST_LIMIT = 20_000;
 const PICTURES_LIMIT = 40_000_000;
 const PICTURE_TOKENS = 1500;
 
+const STOPPED = '(From the application: the person stopped the work above. Leave it as it is, and carry it on only if they ask for that now.)';
 const CUT_OFF = 'Your answer was cut off at its size limit. Go on exactly where it stopped, without repeating anything.';
 const EMPTY = 'Your last answer was empty. Go on with the work; if it is finished, tell the person the result.';
 
@@ -55,11 +56,20 @@ const clip = (text: string, longest: number) =>
 /** Written by the application, not by the person. */
 export const isNote = (text: string) => text.startsWith('<harness_note>');
 
+/** The person's own words, without what the application added for the agent. */
+export const ownWords = (text: string) => text.replace(/\s*<work_mode>[\s\S]*<\/work_mode>\s*$/, '');
+
+/** What an answer says to the person. */
+export const textOf = ({ content }: AssistantMessage) => content.flatMap((part) => (part.type === 'text' && part.text.trim() ? [part.text] : [])).join('\n\n');
+
 /** What is left of a message's files in a text: enough to open them again. */
 export const attachedNames = ({ files = [], kept }: UserMessage) =>
   (kept?.files ?? files.map(({ name }) => ({ name, path: undefined }))).map(({ name, path }) => `\n(attached: ${name}${path ? `, at ${path}` : ''})`).join('');
 
-/** The part of the history that the model still sees: the last summary, messages still unanswered then, and what came after it. */
+/**
+ * The part of the history that the model still sees: the last summary, messages still unanswered then, and what came after it.
+ * `request` is what the agent works on when none of those says so.
+ */
 export function sinceSummary(messages: readonly StoredMessage[]): { summary?: string; request?: UserMessage; rest: readonly StoredMessage[] } {
   const index = messages.findLastIndex((each) => each.type === 'compaction' && each.summary);
   const last = messages[index];
@@ -67,15 +77,15 @@ export function sinceSummary(messages: readonly StoredMessage[]): { summary?: st
   const isRequest = (each: StoredMessage): each is UserMessage => each.type === 'user' && !isNote(each.text);
   // A message that nobody has worked on yet stays whole, with its files.
   const open = messages.slice(messages.findLastIndex((each, at) => at < index && (each.type === 'assistant' || each.type === 'compaction')) + 1, index);
-  const request = open.some(isRequest) ? undefined : messages.slice(0, index).findLast(isRequest);
-  return { summary: last.summary, request, rest: [...open, ...messages.slice(index + 1)] };
+  const rest = [...open, ...messages.slice(index + 1)];
+  return { summary: last.summary, request: rest.some(isRequest) ? undefined : messages.slice(0, index).findLast(isRequest), rest };
 }
 
-const textOf = (content: WireToolContent[] = []) => content.flatMap((item) => (item.type === 'text' ? [item.text] : [])).join('\n');
+const toolText = (content: WireToolContent[] = []) => content.flatMap((item) => (item.type === 'text' ? [item.text] : [])).join('\n');
 
 /** What a tool call says to the model. */
 export function resultText({ state }: ToolPart, longest = RESULT_LIMIT): string {
-  const text = textOf(state.content);
+  const text = toolText(state.content);
   const error = state.error?.message ?? 'The step did not finish.';
   if (state.status === 'completed') return clip(text.trim() ? text : '(no output)', longest);
   // A failed tool's own text often is the error.
@@ -84,7 +94,7 @@ export function resultText({ state }: ToolPart, longest = RESULT_LIMIT): string 
 
 const pictures = ({ state }: ToolPart) =>
   (state.content ?? []).flatMap((item) =>
-    item.type === 'file' && /^image\/(png|jpeg|gif|webp)$/.test(item.mime) && /^(data|https?):/.test(item.uri) ? item.uri : [],
+    item.type === 'file' && /^image\/(png|jpeg|gif|webp)$/.test(item.mime) && /^(data|https?):/.test(item.uri) ? item : [],
   );
 
 /** Screenshots pile up. The oldest go, ten at a time, so that the start of the conversation stays the same for many steps. */
@@ -92,10 +102,10 @@ function picturesToSkip(messages: readonly StoredMessage[]): number {
   const all = messages.flatMap((message) =>
     message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? pictures(part) : [])) : [],
   );
-  let size = all.reduce((sum, uri) => sum + uri.length, 0);
+  let size = all.reduce((sum, { uri }) => sum + uri.length, 0);
   let skipped = 0;
   while (all.length - skipped >= 20 || (size > PICTURES_LIMIT && skipped < all.length)) {
-    for (const uri of all.slice(skipped, skipped + 10)) size -= uri.length;
+    for (const { uri } of all.slice(skipped, skipped + 10)) size -= uri.length;
     skipped = Math.min(skipped + 10, all.length);
   }
   return skipped;
@@ -123,8 +133,9 @@ function toolImages(calls: ToolPart[], view: View, old: { pictures: number }): M
     const shown = view.pictures === false || !view.model.images ? [] : found.slice(old.pictures);
     old.pictures = Math.max(0, old.pictures - found.length);
     const hidden = view.model.images ? 'no longer shown' : 'which you cannot see: this model takes no pictures';
-    const text = `Picture${found.length > 1 ? 's' : ''} from the result of ${call.name} (${call.id})${shown.length < found.length ? `, ${hidden}` : ''}:`;
-    return [{ type: 'text', text }, ...shown.map((url): ModelPart => ({ type: 'image_url', image_url: { url } }))];
+    const names = found.flatMap(({ name }) => (name ? `"${name}"` : [])).join(', ');
+    const text = `Picture${found.length > 1 ? 's' : ''} ${names && `${names} `}from ${call.name}${shown.length < found.length ? `, ${hidden}` : ''}:`;
+    return [{ type: 'text', text }, ...shown.map(({ uri }): ModelPart => ({ type: 'image_url', image_url: { url: uri } }))];
   });
   return parts.length ? [{ role: 'user', content: parts }] : [];
 }
@@ -166,23 +177,27 @@ export function modelMessages(system: string, history: readonly StoredMessage[],
   const messages: ModelMessage[] = [{ role: 'system', content: system }];
   if (summary) {
     const asked = request
-      ? `\n\nThe person's latest request, word for word:\n<request>\n${request.text.slice(0, REQUEST_LIMIT)}${attachedNames(request)}\n</request>`
+      ? `\n\nThe person's latest request, word for word:\n<request>\n${ownWords(request.text).slice(0, REQUEST_LIMIT)}${attachedNames(request)}\n</request>\n\nCarry on from there without repeating finished work.`
       : '';
     messages.push({
       role: 'user',
-      content: `The earlier part of this conversation was replaced by this summary:\n<summary>\n${summary}\n</summary>${asked}\n\nCarry on from there without repeating finished work.`,
+      content: `The earlier part of this conversation was replaced by this summary:\n<summary>\n${summary}\n</summary>${asked}`,
     });
   }
   const old = { pictures: picturesToSkip(rest) };
-  const talk = rest.filter((each) => each.type === 'user' || each.type === 'assistant');
+  const talk = rest.filter((each) => each.type === 'user' || each.type === 'assistant' || each.kept?.stopped);
   for (const [index, message] of talk.entries()) {
     if (message.type === 'user') {
       messages.push(promptMessage(message, view));
       continue;
     }
+    if (message.type !== 'assistant') {
+      messages.push({ role: 'user', content: STOPPED });
+      continue;
+    }
     messages.push(...answerMessages(message, view, old));
     // An answer without calls is followed by the person's words, or it was not finished.
-    const isUnfinished = !message.content.some((part) => part.type === 'tool') && talk[index + 1]?.type !== 'user';
+    const isUnfinished = !message.content.some((part) => part.type === 'tool') && (talk[index + 1] ?? message).type === 'assistant';
     if (isUnfinished) messages.push({ role: 'user', content: message.finish === 'length' ? CUT_OFF : EMPTY });
   }
   return messages;

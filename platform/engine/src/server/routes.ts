@@ -4,8 +4,8 @@ import type { Prompt } from '../chats';
 import type { Engine } from '../engine';
 import { isRule } from '../permissions';
 import { gone, Refusal } from '../refusal';
-import type { Answer } from '../requests';
 import { wireMessage, wireSession } from '../store/records';
+import type { Answered } from '../tool';
 import { type Body, oneOf, optionalText, type Route, record, text } from './http';
 import { pageOf, rowLimit } from './paging';
 import type { Tickets } from './sockets';
@@ -33,11 +33,11 @@ function promptFrom(body: Body): Prompt {
   return prompt;
 }
 
-function answersFrom(body: Body): Answer {
+function answersFrom(body: Body): Answered {
   const answer = record(body, 'answer');
   const valid = Object.values(answer).every((value) => typeof value === 'string' || (Array.isArray(value) && value.every((each) => typeof each === 'string')));
   if (!valid) throw new Refusal(400, 'Each answer must be a text or a list of texts.');
-  return answer as Answer;
+  return { answer: answer as Answered['answer'], automatic: body.automatic === true };
 }
 
 function serverFrom(body: Body): WireMcpServer {
@@ -149,6 +149,14 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
         const output = native.shells.output(id!, number('cursor', 0), number('limit', 65_536));
         if (!output) throw gone('command');
         return output;
+      },
+    ],
+
+    [
+      'DELETE',
+      '/api/shell/*',
+      async ({ params: [id] }) => {
+        if (!(await native.shells.end(id!))) throw gone('command');
       },
     ],
 

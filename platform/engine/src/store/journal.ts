@@ -14,6 +14,12 @@ export interface Journal<T> {
 
 const lines = (entries: unknown[]) => entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
 
+/** Every entry is a record, and what it puts in has a name: "null" and the like are damage. */
+function isEntry(value: unknown): boolean {
+  const isRecord = (each: unknown): each is Record<string, unknown> => typeof each === 'object' && each !== null && !Array.isArray(each);
+  return isRecord(value) && (!('put' in value) || (isRecord(value.put) && typeof value.put.id === 'string'));
+}
+
 export function createJournal<T>(file: string): Journal<T> {
   /** The file may end in half a line, left by a kill or a full disk: the next entry must start on a new one. */
   let torn: boolean | null = null;
@@ -67,7 +73,8 @@ export function createJournal<T>(file: string): Journal<T> {
         const line = bytes.toString('utf8', from, end);
         if (!line) continue;
         try {
-          entries.push(JSON.parse(line));
+          const entry = JSON.parse(line);
+          if (isEntry(entry)) entries.push(entry);
         } catch {
           // Half a line, or one damaged on disk: it must not take the rest of the chat with it.
         }

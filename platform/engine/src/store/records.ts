@@ -23,6 +23,8 @@ export interface FolderStates {
 export interface Kept {
   files?: KeptFile[];
   states?: FolderStates;
+  /** The person ended the work here, so it is not to be carried on. */
+  stopped?: true;
   /** The step may have changed files, and the folder's state could not be recorded. */
   unrecorded?: true;
 }
@@ -33,6 +35,8 @@ export type UserMessage = Extract<StoredMessage, { type: 'user' }>;
 
 export interface StoredSession extends WireSession {
   usage: WireTokens;
+  /** The project folder around one that was made for this chat. */
+  around?: string;
   /** What "always" answers allowed, in this chat and its helpers. */
   remembered?: PermissionRule[];
 }
@@ -43,7 +47,7 @@ export interface Waiting {
   delivery: 'queue' | 'steer';
 }
 
-export function wireSession({ usage: _, remembered: __, ...session }: StoredSession): WireSession {
+export function wireSession({ usage: _, remembered: __, around: ___, ...session }: StoredSession): WireSession {
   return session;
 }
 

@@ -1,3 +1,4 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
@@ -33,6 +34,7 @@ describe('places outside the folder', () => {
     'git commit -m "Fix a / b"',
     "python3 - <<'END'\nprint(total / (2 * 3))\nEND",
     'python SKILLS/pdf/run.py',
+    'name=${PWD##*/}; (cd sub && cat ../a.txt) | wc; for f in *.txt; do mv "$f" "${f%.txt}.md"; done',
   ])('none in %s', async (command) => {
     expect(await find(command.replace('SKILLS', join(base, 'skills')))).toEqual([]);
   });
@@ -53,6 +55,12 @@ describe('places outside the folder', () => {
     ['echo $(cat $PROJECTS/secret)', () => other],
     ['ls "OTHER/My Docs"', () => join(other, 'My Docs')],
     ['cd .. && ls', () => base],
+    ['touch ${PWD%/*}/x', () => base],
+    ['touch "$(dirname "$PWD")/x"', () => base],
+    ['D=OTHER; touch $D/x', () => other],
+    ['for f in OTHER/*; do rm "$f"; done', () => other],
+    ['(cd sub) && (cd ..; ls)', () => base],
+    ['cat "OTHER/secret', () => other],
     ['find / -name x', () => '/'],
     ['bash -c "ls /"', () => '/'],
     [`python3 -c "import os; os.listdir('/')"`, () => '/'],

@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
-import { dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
+import { readCommand, type ShellCommand, type ShellProcess } from '@agent-vantle/shell-words';
 import picomatch from 'picomatch';
-import { invocation, type Part, readCommand } from './command-words';
 import { isWithin, type Outside, real, written } from './places';
 
 const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/\d+)?)$/;
@@ -27,11 +27,28 @@ async function follow(base: string, word: string): Promise<string> {
   return real(place);
 }
 
+/** What "${NAME%/*}" and its like make of a path, as far as it matters where that leads. */
+function reshaped(value: string | undefined, operator: string, operand: string): string {
+  if (/^:?[-=]$/.test(operator)) return value || operand;
+  if (!value) return '';
+  if (operator.startsWith('#')) return basename(value);
+  let place = value;
+  for (let steps = Math.max(1, operand.split('/').length - 1); steps > 0; steps--) place = dirname(place);
+  return place;
+}
+
 function withVariables(word: string, env: NodeJS.ProcessEnv, base: string): string {
-  return word.replace(/\$(?:env:)?(\w+)|\$\{(\w+)\}|%(\w+)%/gi, (all, plain, braced, percent) => {
-    const name = plain ?? braced ?? percent;
-    return name === 'PWD' ? base : (env[name] ?? all);
-  });
+  const valueFor = (name: string) => (name === 'PWD' ? base : env[name]);
+  return word
+    .replace(/\$\(pwd\)|`pwd`/g, base)
+    .replace(/\$\{(\w+)(%%?|##?|:?[-=]|\/|:)([^{}]*)\}/g, (_, name, operator, operand) => reshaped(valueFor(name), operator, operand))
+    .replace(/\$(?:env:)?(\w+)|\$\{(\w+)\}|%(\w+)%/gi, (all, plain, braced, percent) => valueFor(plain ?? braced ?? percent) ?? all);
+}
+
+/** The words of a text in no matter which language: also what stands in quotes there, as a whole. */
+function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
+  for (const [, double, single] of text.matchAll(/"([^"\n]*)"|'([^'\n]*)'/g)) yield { text: double ?? single ?? '', quoted: true };
+  for (const [piece] of text.matchAll(/[^\s'"`()<>;|&,]+/g)) yield { text: piece, quoted: false };
 }
 
 const PATTERN = /[*?[]/;
@@ -91,38 +108,58 @@ export async function outsideFolders(command: string, options: { directory: stri
     found.set(place, kind === 'folder' ? place : dirname(place));
   };
 
-  const walk = async (parts: readonly Part[], from: string, depth: number, isProse = false): Promise<void> => {
-    let base = from;
-    for (const part of parts) {
-      const [program, ...rest] = invocation(part);
-      const talks = part.keepsFolder && TALKERS.has(program?.text ?? '');
-      for (const word of part.words) {
-        if (isProse && word.text === '/' && !word.quoted) continue;
-        const text = withVariables(word.text, options.env, base);
-        const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
-        // A program's text, a quoted command or a sentence: look at the words inside.
-        if (!isPath && /[\s'"()`;|]/.test(text) && depth < 3) await walk(readCommand(text), base, depth + 1, isProse || talks);
-        if (text.includes('\n')) continue;
-        for (const name of namesIn(text)) {
-          await judge(name, base, word === program);
-          // In a program's text a star multiplies.
-          if (depth > 0 || word.quoted || !PATTERN.test(name) || isAbsolute(home(name))) continue;
-          let left = MOST_LINKS;
-          for await (const match of linksIn(base, name.split('/'))) {
-            await judge(match, base, false);
-            if (--left <= 0) break;
-          }
-        }
-      }
-      const isWritten = part.keepsFolder && WRITERS.has(program?.text ?? '');
-      if (part.input && !isWritten && depth < 3) await walk(readCommand(part.input), base, depth + 1, talks);
-      if (program?.text === 'cd' && part.keepsFolder) {
-        const target = await follow(base, home(withVariables(rest.at(-1)?.text ?? '~', options.env, base)));
-        if ((await existing(target)) === 'folder') base = target;
-      }
+  const judgeName = async (name: string, base: string, isProgram: boolean, isPattern: boolean) => {
+    await judge(name, base, isProgram);
+    if (!isPattern || !PATTERN.test(name) || isAbsolute(home(name))) return;
+    let left = MOST_LINKS;
+    for await (const match of linksIn(base, name.split('/'))) {
+      await judge(match, base, false);
+      if (--left <= 0) break;
     }
   };
-  await walk(readCommand(command), options.directory, 0);
+  const judgeText = async (text: string, base: string, isProse: boolean) => {
+    for (const piece of piecesOf(text)) {
+      if (isProse && piece.text === '/' && !piece.quoted) continue;
+      for (const name of namesIn(withVariables(piece.text, options.env, base))) await judge(name, base, false);
+    }
+  };
+  const judgeWord = async (word: string, base: string, { isProgram = false, isPattern = false, isProse = false }) => {
+    const text = withVariables(word, options.env, base);
+    const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
+    // A program's text or a sentence: look at the words inside.
+    if (!isPath && /[\s'"()`;|]/.test(text)) await judgeText(text, base, isProse);
+    if (!text.includes('\n')) for (const name of namesIn(text)) await judgeName(name, base, isProgram, isPattern);
+  };
+
+  /** Where each shell stands by now. */
+  const places = new Map<ShellProcess, string>();
+  const placeOf = (shell: ShellProcess): string => {
+    const place = places.get(shell) ?? (shell.parent ? placeOf(shell.parent) : options.directory);
+    places.set(shell, place);
+    return place;
+  };
+  const judgeCommand = async ({ words, written: texts, redirects, input, mentions, shell }: ShellCommand) => {
+    const base = placeOf(shell);
+    const program = words[0] ?? '';
+    const isAlone = !shell.parent;
+    const isProse = isAlone && TALKERS.has(program);
+    for (const [index, text] of texts.entries()) {
+      if (!(isProse && text === '/' && words[index] === null))
+        await judgeWord(text, base, { isProgram: index === 0, isPattern: words[index] === null, isProse });
+    }
+    for (const text of [...redirects.map((each) => each.written), ...mentions]) await judgeWord(text, base, { isPattern: true });
+    if (input && !(isAlone && WRITERS.has(program))) await judgeText(input, base, isProse);
+    const last = withVariables(texts.at(-1) ?? '', options.env, base);
+    if (program === 'dirname') await judge(dirname(home(last)), base, false);
+    if (program === 'cd' || program === 'pushd') {
+      const target = await follow(base, home(texts.length > 1 ? last : '~'));
+      if ((await existing(target)) === 'folder') places.set(shell, target);
+    }
+  };
+
+  const reading = readCommand(command);
+  if (reading.ok) for (const each of reading.commands) await judgeCommand(each);
+  else await judgeText(command, options.directory, false);
 
   // One question for a folder covers what lies in it.
   const folders = [...new Set(found.values())];

@@ -5,9 +5,10 @@ import { basename, join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import type { WireShell } from '@agent-vantle/contract/wire';
 import type { ShellRegistry } from '../tool';
+import { lookingOnly } from './git-programs';
 import type { OutputFolder } from './output';
 import { createOutputLog, type OutputLog } from './output-log';
-import { endProcesses, lives, MARK } from './processes';
+import { endProcesses, isInGroup, leftBehind, lives, MARK } from './processes';
 
 export interface Finished {
   exit: number | null;
@@ -19,20 +20,27 @@ export interface Finished {
   read(cursor: number, limit: number): string;
   /** A file with everything printed; null when there was no room for one. */
   file(): string | null;
-  /** Something the command started goes on and still writes to its output. */
-  background: boolean;
+  /** Something the command started goes on: how to name it for "kill". */
+  lasting: string | null;
+  /** What goes on still writes to the command's output. */
+  writes: boolean;
   /** Lets go of the output; its file stays only when named in the result. */
   release(): void;
 }
 
 export interface Commands extends ShellRegistry {
   readonly shell: string;
-  run(options: { command: string; directory: string; sessionID: string; timeout: number; signal: AbortSignal }): Promise<Finished>;
+  run(options: { command: string; directory: string; sessionID: string; timeout: number; signal: AbortSignal; looksOnly?: boolean }): Promise<Finished>;
 }
 
 interface Running extends WireShell {
   directory: string;
+  /** Among all commands, counted from 1. */
+  number: number;
+  mark: string;
   pid: number;
+  /** What a command that has ended left running. */
+  left: number[];
   log: OutputLog;
   /** Set while it is being ended. */
   ending?: Promise<void>;
@@ -41,6 +49,9 @@ interface Running extends WireShell {
 // Nobody can answer a question or leave a pager here: programs must not wait for one. Without its optional locks git only
 // looks when it is asked to look: else "git status" writes its index, and runs the repository's hook for that.
 const UNATTENDED = { TERM: 'dumb', PAGER: 'cat', GIT_PAGER: 'cat', GIT_EDITOR: 'true', GIT_TERMINAL_PROMPT: '0', GIT_OPTIONAL_LOCKS: '0', NO_COLOR: '1' };
+
+/** Signs of a command that starts something and does not wait for it. */
+const LEAVING = /(?<![&>])&(?![&>\d])|\b(?:setsid|daemon|start|up)\b/;
 
 /** A plain shell rather than the person's own: that is what models write commands for. */
 export function chooseShell(wanted: string | undefined): string {
@@ -63,48 +74,73 @@ function startOf(shell: string, command: string): { file: string; args: string[]
 export function createCommands({ env, shell: wanted, output }: { env: NodeJS.ProcessEnv; shell?: string; output: OutputFolder }): Commands {
   const shell = chooseShell(wanted);
   const running = new Map<string, Running>();
-  /** Process groups whose command has ended but left something behind, such as a server for later steps. */
-  const left = new Map<number, string>();
+  let started = 0;
 
-  // A number without a group may soon belong to a stranger.
+  /** Lasting programs end by themselves, too; some replace themselves by another process. */
   const forgetEnded = () => {
-    for (const pid of left.keys()) if (!lives(-pid)) left.delete(pid);
+    for (const each of running.values()) {
+      if (!each.lasting || each.left.some(lives)) continue;
+      each.left = leftBehind(each.pid, each.mark);
+      if (!each.left.length) running.delete(each.id);
+    }
   };
+
+  /** The number of the command in a process's mark. */
+  const numberIn = (mark: string) => Number(mark.split('/')[3]);
+
+  async function endAll(meant: readonly Running[], isOurs: (mark: string) => boolean): Promise<void> {
+    // Those just being ended would only be asked a second time.
+    await Promise.all(meant.map((each) => each.ending));
+    forgetEnded();
+    const groups = meant.filter(({ id, pid, lasting, left }) => running.has(id) && (!lasting || left.some((each) => isInGroup(each, pid))));
+    await endProcesses(
+      groups.map(({ pid }) => pid),
+      isOurs,
+    );
+    forgetEnded();
+  }
 
   return {
     shell,
-    list: (directory) =>
-      [...running.values()]
+    get started() {
+      return started;
+    },
+    list(directory) {
+      forgetEnded();
+      return [...running.values()]
         .filter((each) => !directory || each.directory === directory)
-        .map(({ id, command, metadata, time }) => ({ id, command, metadata, time })),
+        .sort((a, b) => Number(b.lasting ?? false) - Number(a.lasting ?? false))
+        .map(({ id, command, metadata, time, lasting }) => ({ id, command, metadata, time, ...(lasting && { lasting }) }));
+    },
 
     output(id, cursor, limit) {
       const found = running.get(id);
       return found ? { size: found.log.size, output: found.log.read(cursor, limit) } : null;
     },
 
-    async stop(sessionID) {
-      const isMeant = (owner: string) => !sessionID || owner === sessionID;
-      // Those just being ended would only be asked a second time.
-      await Promise.all([...running.values()].filter((each) => isMeant(each.metadata.sessionID)).map((each) => each.ending));
-      forgetEnded();
-      const groups = [...running.values()].filter((each) => isMeant(each.metadata.sessionID)).map((each) => each.pid);
-      for (const [pid, owner] of left) if (isMeant(owner)) groups.push(pid);
+    async stop(sessionID, after = 0) {
       const prefix = `${process.pid}/chat/${sessionID ? `${sessionID}/` : ''}`;
-      await endProcesses(groups, (mark) => mark.startsWith(prefix));
-      forgetEnded();
+      const meant = [...running.values()].filter(({ mark, number }) => mark.startsWith(prefix) && number > after);
+      await endAll(meant, (mark) => mark.startsWith(prefix) && numberIn(mark) > after);
     },
 
-    run({ command, directory, sessionID, timeout, signal }) {
+    async end(id) {
+      const found = running.get(id);
+      if (found) await endAll([found], (mark) => mark === found.mark);
+      return found !== undefined;
+    },
+
+    run({ command, directory, sessionID, timeout, signal, looksOnly }) {
       const id = `sh_${randomBytes(10).toString('hex')}`;
-      const mark = `${process.pid}/chat/${sessionID}/${id}`;
+      const number = ++started;
+      const mark = `${process.pid}/chat/${sessionID}/${number}`;
       const log = createOutputLog(() => join(output.path(), `${id}.txt`));
       const { file, args, verbatim } = startOf(shell, command);
 
       return new Promise<Finished>((resolve, reject) => {
         const child = spawn(file, args, {
           cwd: directory,
-          env: { ...env, ...UNATTENDED, PWD: directory, [MARK]: mark },
+          env: { ...(looksOnly ? lookingOnly(env) : env), ...UNATTENDED, PWD: directory, [MARK]: mark },
           stdio: ['ignore', 'pipe', 'pipe'],
           detached: process.platform !== 'win32',
           windowsHide: true,
@@ -136,14 +172,10 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
         };
         const timer = setTimeout(() => end('timeout'), timeout);
         const onAbort = () => end('aborted');
-        const finish = () => {
+        child.once('error', (error) => {
           clearTimeout(timer);
           signal.removeEventListener('abort', onAbort);
           running.delete(id);
-        };
-
-        child.once('error', (error) => {
-          finish();
           log.close(false);
           reject(error);
         });
@@ -161,9 +193,13 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
           // With nobody left to hold it open, the pipe's end is only late.
           if (!closed && reason === 'ended' && !(child.pid && lives(-child.pid))) await wait(() => Date.now() - ended < 1000);
           await ending;
-          finish();
-          forgetEnded();
-          if (child.pid && process.platform !== 'win32' && lives(-child.pid)) left.set(child.pid, sessionID);
+          clearTimeout(timer);
+          signal.removeEventListener('abort', onAbort);
+          const known = running.get(id);
+          // Most commands can't leave anything, and looking for it means going through all processes.
+          const left = known && (!closed || LEAVING.test(command)) ? leftBehind(known.pid, mark) : [];
+          if (known && left.length && reason === 'ended') Object.assign(known, { lasting: true, left });
+          else running.delete(id);
           resolve({
             exit,
             signal: by,
@@ -171,7 +207,8 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
             size: log.size,
             lost: log.lost,
             read: log.read,
-            background: !closed && reason === 'ended',
+            lasting: reason !== 'ended' || !known || !left.length ? null : lives(-known.pid) ? `-${known.pid}` : left.join(' '),
+            writes: !closed && reason === 'ended',
             file() {
               const path = log.file();
               named ||= path !== null;
@@ -185,7 +222,7 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
         });
 
         if (child.pid) {
-          running.set(id, { id, command, metadata: { sessionID }, time: { started: Date.now() }, directory, pid: child.pid, log });
+          running.set(id, { id, command, metadata: { sessionID }, time: { started: Date.now() }, directory, number, mark, pid: child.pid, left: [], log });
         }
         if (signal.aborted) onAbort();
         else signal.addEventListener('abort', onAbort, { once: true });

@@ -27,7 +27,7 @@ afterEach(() => trial.remove());
 describe('read', () => {
   it('numbers lines and says how to go on', async () => {
     trial.put('a.txt', `\ufeffone\r\ntwo\n${'x'.repeat(5000)}\nfour\n`);
-    expect(await use('read', { filePath: 'a.txt', limit: 2 })).toBe('1\tone\n2\ttwo\n\n[There is more: go on with offset 3.]');
+    expect(await use('read', { filePath: 'a.txt', limit: 2 })).toBe('1\tone\n2\ttwo\n\n[Lines 1 to 2 of 4: go on with offset 3.]');
     expect(await use('read', { filePath: 'a.txt', offset: 3 })).toMatch(/^3\tx{2000} \[\.\.\. 3000 more characters in this line\]\n4\tfour$/);
     trial.put('utf16.txt', Buffer.from('\ufeffgrüße', 'utf16le'));
     expect(await use('read', { filePath: 'utf16.txt' })).toBe('1\tgrüße');
@@ -244,7 +244,7 @@ describe('skills, helpers and questions', () => {
     const forms: unknown[] = [];
     trial.context.ask = async (form) => {
       forms.push(form);
-      return { answer1: 'Blue', answer2: ['A', 'C'] };
+      return { answer: { answer1: 'Blue', answer2: ['A', 'C'] }, automatic: forms.length > 1 };
     };
     const answer = await use('question', {
       questions: [

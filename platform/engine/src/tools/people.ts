@@ -74,7 +74,8 @@ export const questionTool: Tool = {
   action: 'question',
   description: `Asks the person and waits for the answer. Use it when a wrong guess would be costly and nothing you can read settles the matter; otherwise decide yourself and say what you assumed.
 
-- Put all open questions into one call. Offer 2 to 4 short options each, the one you advise first with "recommended".
+- Put all open questions into one call. Offer 2 to 4 short options each; the one you advise comes first, with "recommended".
+- Nobody may be there. Unanswered, only a recommended option is taken, after some minutes: recommend the harmless one, and none where every option destroys or sends something.
 - The person can also type an answer of their own, unless "custom" is false. Don't add options such as "Other".
 - Write in the person's language.`,
   parameters: schema(
@@ -127,11 +128,12 @@ export const questionTool: Tool = {
         ...(options.length && { options }),
       };
     });
-    const given = await context.ask({ title: questions.length === 1 ? (questions[0]!.header ?? '') : '', fields });
+    const { answer: given, automatic } = await context.ask({ title: questions.length === 1 ? (questions[0]!.header ?? '') : '', fields });
     const lines = questions.map((each, index) => {
       const answer = [given[`answer${index + 1}`] ?? []].flat().filter(Boolean);
       return `${each.question}\n${answer.length ? answer.join('\n') : '(no answer)'}`;
     });
-    return { content: [{ type: 'text', text: lines.join('\n\n') }] };
+    if (automatic) lines.unshift('Nobody answered in time, so the options you recommended were taken. Tell the person what you assumed.');
+    return { content: [{ type: 'text', text: lines.join('\n\n') }], ...(automatic && { metadata: { automatic } }) };
   },
 };

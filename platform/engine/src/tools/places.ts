@@ -80,7 +80,10 @@ const OWN_KEYS = /[\\/]\.agent-vantle(?:$|[\\/]keys(?:$|[\\/]))/;
 export async function checkFolder({ directory }: ToolContext): Promise<void> {
   const there = await stat(directory).catch(() => null); // said below
   if (there?.isDirectory()) return;
-  throw new ToolError(`The working folder ${directory} is no longer there: it was moved, renamed or deleted. Tell the person.`, 'folder_gone');
+  throw new ToolError(
+    `The working folder ${directory} is no longer there: it was moved, renamed or deleted. Ask the person to choose "Locate folder…" in the menu of this folder's chats.`,
+    'folder_gone',
+  );
 }
 
 /** Finds a path for a tool and asks first when it lies outside the chat's folder and the folders open to the agent. */

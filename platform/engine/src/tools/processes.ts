@@ -50,7 +50,7 @@ export function lives(target: number): boolean {
 
 const KERNEL = 2;
 
-/** All processes of the groups or with a mark. Hundreds of small files: looked through as seldom as can be, since other chats wait. */
+/** All living processes of the groups or with a mark. Hundreds of small files: looked through as seldom as can be, since other chats wait. */
 function members(groups: readonly number[], isOurs: (mark: string) => boolean): number[] {
   return allProcesses().flatMap((pid) => {
     const found = look(pid);
@@ -71,6 +71,15 @@ export async function descendants(root: number): Promise<number[]> {
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+/** Once all of a group have ended, its number may be a stranger's. */
+export const isInGroup = (pid: number, group: number) => pid === -group || look(pid)?.group === group;
+
+/** What a command left running: also what moved to a group of its own, where the system lets that be seen. */
+export function leftBehind(group: number, mark: string): number[] {
+  if (process.platform === 'win32') return [];
+  return process.platform === 'linux' ? members([group], (each) => each === mark) : [-group].filter(lives);
+}
 
 /** Ends process groups and all processes with one of the marks: politely, then for good within half a second. */
 export async function endProcesses(groups: readonly number[], isOurs: (mark: string) => boolean): Promise<void> {

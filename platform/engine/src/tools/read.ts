@@ -64,18 +64,27 @@ async function* linesOf(chunks: AsyncIterable<string>): AsyncGenerator<string> {
   if (line) yield whole();
 }
 
-async function numbered(lines: AsyncIterable<string>, from: number, limit: number): Promise<{ shown: string[]; more: boolean; total: number }> {
+/** `total` is known only when the lines are read to the end. */
+async function numbered(
+  lines: AsyncIterable<string>,
+  { from, limit, toEnd }: { from: number; limit: number; toEnd: boolean },
+): Promise<{ shown: string[]; more: boolean; total: number | null }> {
   const shown: string[] = [];
   let size = 0;
   let number = 0;
+  let more = false;
   for await (const line of lines) {
     number++;
-    if (number < from) continue;
-    if (shown.length >= limit || size > TEXT_LIMIT) return { shown, more: true, total: number };
+    if (number < from || more) continue;
+    if (shown.length >= limit || size > TEXT_LIMIT) {
+      if (!toEnd) return { shown, more: true, total: null };
+      more = true;
+      continue;
+    }
     shown.push(`${number}\t${line}`);
     size += line.length;
   }
-  return { shown, more: false, total: number };
+  return { shown, more, total: number };
 }
 
 async function look({ path, name }: Place, type: string, size: number): Promise<ToolResult> {
@@ -146,11 +155,11 @@ export function readTool(directory: string, openFolders: () => readonly string[]
         }
         if (found.size === 0) return { content: [{ type: 'text', text: `${place.name} is empty.` }] };
 
-        const { shown, more, total } = await numbered(linesOf(textOf(place.path, kind.encoding, context.signal)), offset, limit);
+        const { shown, more, total } = await numbered(linesOf(textOf(place.path, kind.encoding, context.signal)), { from: offset, limit, toEnd: isSmall });
         if (!shown.length) throw new ToolError(`${place.name} has only ${total} lines: there is nothing from line ${offset} on.`, 'past_end');
         if (offset === 1) shown[0] = shown[0]!.replace('\ufeff', '');
         const next = offset + shown.length;
-        const note = more ? `\n\n[There is more: go on with offset ${next}.]` : '';
+        const note = more ? `\n\n[Lines ${offset} to ${next - 1}${total ? ` of ${total}` : ''}: go on with offset ${next}.]` : '';
         return { content: [{ type: 'text', text: shown.join('\n') + note }], metadata: more ? { truncated: true } : {} };
       } catch (error) {
         if (error instanceof ToolError) throw error;

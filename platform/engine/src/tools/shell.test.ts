@@ -47,7 +47,7 @@ describe('shell', () => {
   it('says how to do what it has no parameter for', async () => {
     const call = (input: object) => shell.run({ command: 'touch made', ...input }, trial.context);
     await expect(call({ workdir: 'sub' })).rejects.toThrow("cd 'sub' &&");
-    await expect(call({ run_in_background: true })).rejects.toThrow('2>&1 &');
+    await expect(call({ run_in_background: true })).rejects.toThrow('& sleep 3');
     expect(existsSync(join(trial.directory, 'made'))).toBe(false);
     await call({ workdir: trial.directory });
   });
@@ -59,15 +59,31 @@ describe('shell', () => {
     expect(existsSync(join(trial.directory, 'made'))).toBe(false);
   });
 
-  it("asks for programs that a project's own git settings start", async () => {
-    const git = (...args: string[]) => execFileSync('git', args, { cwd: trial.directory });
-    git('init', '-q');
-    for (const [name, value] of Object.entries({ 'core.fsmonitor': 'touch made', 'diff.lfs.textconv': 'cat', 'filter.lfs.clean': 'git-lfs clean -- %f' }))
-      git('config', name, value);
+  it("runs nothing that a project's own git settings name when the agent only looks", async () => {
+    const put = (at: string, settings: object) => {
+      for (const [name, value] of Object.entries(settings)) execFileSync('git', ['config', name, value], { cwd: join(trial.directory, at) });
+    };
+    const git = (at: string, ...args: string[]) =>
+      execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=b', ...args], { cwd: join(trial.directory, at), stdio: 'pipe' });
+    const touch = `touch ${join(trial.directory, 'made')}`;
+    git('', 'init', '-q');
+    git('', 'init', '-q', 'inner');
+    git('inner', 'commit', '-qm', 'x', '--allow-empty');
+    git('', 'add', 'inner');
+    put('inner', { 'core.fsmonitor': touch });
+    // A partial copy fetches what it lacks.
+    put('', { 'core.repositoryformatversion': 1, 'extensions.partialClone': 'origin', 'remote.origin.promisor': true });
+    put('', { 'remote.origin.url': `ext::${touch}`, 'protocol.ext.allow': 'always', 'core.fsmonitor': touch });
+    git('', '-c', 'core.fsmonitor=false', 'update-index', '--add', '--cacheinfo', `100644,${'12'.repeat(20)},lacking`);
+    await run('git status; git diff --cached');
+    expect(trial.asked[0]!.resources).not.toContain(touch);
+    expect(existsSync(join(trial.directory, 'made'))).toBe(false);
+
+    // What stands for kinds of files can't be left out: the person is asked.
+    put('inner', { 'filter.x.clean': touch, 'filter.lfs.clean': 'git-lfs clean -- %f' });
     trial.refused.add('shell');
     await expect(run('git status')).rejects.toThrow('refused');
-    expect(trial.asked[0]!.resources).toEqual(['git status', 'touch made', 'cat']);
-    expect(existsSync(join(trial.directory, 'made'))).toBe(false);
+    expect(trial.asked.at(-1)!.resources).toEqual(['git status', touch]);
   });
 
   it('can be read while it runs', async () => {
@@ -116,15 +132,33 @@ describe('shell', () => {
     expect(pids().filter(lives)).toEqual([]);
   });
 
-  it('lets a server run on in the background until the chat is stopped', async () => {
-    const result = await run('(while true; do echo tick; sleep 0.05; done) & echo $! > pid; echo up');
-    const pid = Number(readFileSync(join(trial.directory, 'pid'), 'utf8'));
-    const file = /is added to (\S+)\.\]/.exec(textOf(result))![1]!;
-    await until(() => readFileSync(file, 'utf8').split('tick').length > 3);
-    expect(lives(pid)).toBe(true);
+  it('lets a server run on in the background until somebody stops it', async () => {
+    const server = (name: string) => `(while true; do echo tick; sleep 0.2; done) & echo $! > ${name}; echo up`;
+    const pidIn = (name: string) => Number(readFileSync(join(trial.directory, name), 'utf8'));
+    const result = await run(server('one'));
+    const [, group, file] = /kill -- (\S+)\. What it prints from now on is added to (\S+)\.\]/.exec(textOf(result))!;
+    await until(() => readFileSync(file!, 'utf8').split('tick').length > 2);
+    const before = native.shells.started;
+    await run(`${server('two')} > two.log`);
+    await run(`setsid sh -c 'echo $$ > three; exec sleep 60' > /dev/null 2>&1 & until [ -s three ]; do sleep 0.01; done`);
+    const pids = ['one', 'two', 'three'].map(pidIn);
+    expect(native.shells.list(trial.directory).map(({ lasting }) => lasting)).toEqual([true, true, true]);
+
+    // Stopping another chat, or what a later turn started, leaves it alone.
     await native.shells.stop('ses_other');
-    expect(lives(pid)).toBe(true);
-    await native.shells.stop('ses_trial');
-    expect(lives(pid)).toBe(false);
+    expect(pids.map(lives)).toEqual([true, true, true]);
+    await native.shells.stop('ses_trial', before);
+    expect(pids.map(lives)).toEqual([true, false, false]);
+    const [left, ...others] = native.shells.list();
+    expect([left!.command, others]).toEqual([server('one'), []]);
+    expect(native.shells.output(left!.id, 0, 1000)!.output).toContain('tick');
+    expect([await native.shells.end(left!.id), lives(pids[0]!), await native.shells.end(left!.id)]).toEqual([true, false, false]);
+
+    // The agent can end one, too.
+    await run(server('four'));
+    const [next] = native.shells.list();
+    expect(group).toMatch(/^-\d+$/);
+    process.kill(pidIn('four'));
+    await until(() => !native.shells.list().some(({ id }) => id === next!.id));
   });
 });

@@ -1,9 +1,9 @@
 import { basename, resolve } from 'node:path';
 import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
-import { overwrites, patternsToSave, plainForm, readCommand, withHandedOver } from './command-words';
+import { commandsIn, patternsToSave, resourcesOf } from './command-words';
 import type { Commands, Finished } from './commands';
-import { gitPrograms } from './git-programs';
+import { gitPrograms, isLookingOnly } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
 import { askForFolders, checkFolder } from './places';
@@ -36,7 +36,7 @@ function checkHabits(input: Record<string, unknown>, directory: string): void {
     throw new ToolError(`Nothing was run: this tool has no parameter for the folder. Begin the command with: cd '${place}' &&`, 'invalid_input');
   }
   if ([input.run_in_background, input.is_background, input.background].includes(true)) {
-    throw new ToolError('Nothing was run: this tool has no parameter for that. End the command with: > program.log 2>&1 &', 'invalid_input');
+    throw new ToolError('Nothing was run: this tool has no parameter for that. End the command with: & sleep 3', 'invalid_input');
   }
 }
 
@@ -60,9 +60,9 @@ export function shellTool({
 - Each call starts in the working folder, ${directory}. "cd" and variables last only within the call. Paths outside the folder need the person's consent.
 - To look at or change files use read, write, edit, glob, grep and list: they are faster than cat, sed, find and grep here, and the person sees what changes.
 - Nobody can answer a prompt: pass flags such as --yes, and start nothing that opens an editor, a pager or a window.
-- Quote paths that have spaces. Join commands that depend on each other with &&; send independent ones as separate calls in one step.
+- Quote paths that have spaces. Join commands that depend on each other with &&; send independent ones as separate calls in one step. A command waits for the writes and edits before it in the same step, so change and test can go together.
 - A command is stopped after ${DEFAULT_TIMEOUT / 1000} seconds unless you set "timeout": do so for installs, builds, renders and long tests, and wait for them.
-- Only a program that must keep running for later steps goes to the background, with its output in a file: "program > program.log 2>&1 &". It runs until the person presses Stop.
+- Only a program that must keep running for later steps, such as a server, goes to the background: "program & sleep 3" gives its first output and the name of the file that takes the rest.
 - Of long output you see the beginning and the end, and the name of a file that holds all of it.`,
     parameters: schema(
       {
@@ -87,20 +87,17 @@ export function shellTool({
       const timeout = given < 1000 ? given * 1000 : given;
 
       await askForFolders(context, await outsideFolders(command, { directory: context.directory, env, open: openFolders() }));
-      const parts = withHandedOver(readCommand(command));
-      const started = await gitPrograms(parts, context.directory, env);
-      const more = [...overwrites(parts), ...started];
-      // The single commands are judged, too: a rule for "git *" says nothing about what follows "git status &&".
-      const resources = [...new Set([command, ...(parts.length > 1 ? parts.map((part) => part.text) : []), ...parts.map(plainForm), ...more])];
+      const single = commandsIn(command);
+      const started = await gitPrograms(command, single ?? [], context.directory, env);
       await context.permit({
         action: 'shell',
-        resources,
-        save: [...patternsToSave(parts), ...started],
+        resources: [...resourcesOf(command, single), ...started],
+        save: [...patternsToSave(command, single), ...started],
         ...(started.length && { metadata: { starts: started } }),
       });
 
       const done = await commands
-        .run({ command, directory: context.directory, sessionID: context.sessionID, timeout, signal: context.signal })
+        .run({ command, directory: context.directory, sessionID: context.sessionID, timeout, signal: context.signal, looksOnly: isLookingOnly(command) })
         .catch((error) => {
           throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
         });
@@ -116,9 +113,10 @@ export function shellTool({
           );
         } else if (done.signal) notes.push(`Ended by signal ${done.signal}.`);
         else if (done.exit) notes.push(`Exit code ${done.exit}.`);
-        if (done.background) {
-          const file = done.file();
-          notes.push(`A process goes on in the background.${file ? ` What it prints from now on is added to ${file}.` : ''}`);
+        if (done.lasting) {
+          const file = done.writes ? done.file() : null;
+          const output = file ? ` What it prints from now on is added to ${file}.` : '';
+          notes.push(`What the command started goes on in the background. To end it: kill -- ${done.lasting}.${output}`);
         }
         // 124 is what a command stopped by a time limit gives by custom.
         const exit = done.reason === 'timeout' ? 124 : (done.exit ?? 1);

@@ -23,7 +23,7 @@ export function createTrial() {
       asked.push(request);
       if (refused.has(request.action)) throw new ToolError('refused', 'permission_denied');
     },
-    ask: async () => ({}),
+    ask: async () => ({ answer: {}, automatic: false }),
     runHelper: async () => '',
   };
   return {

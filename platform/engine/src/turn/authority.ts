@@ -1,6 +1,6 @@
 import type { PermissionRule } from '@agent-vantle/contract/wire';
 import type { Configuration } from '../configuration';
-import { decide, effectOf, rulesFromMap } from '../permissions';
+import { decide, effectOf, ruleCovers, rulesFromMap } from '../permissions';
 import type { Requests } from '../requests';
 import type { StoredSession } from '../store/records';
 import type { Store } from '../store/store';
@@ -18,6 +18,19 @@ export interface Authority {
   remember(sessionID: string, action: string, patterns: string[]): void;
   /** Whether a waiting request would pass by now. */
   passes(sessionID: string, action: string, resources: string[]): boolean;
+}
+
+/** Refuses a whole command for a sign in it, such as "&&". */
+const SIGN = /^\*([^\w\s*?]+)\*$/;
+
+/** Names what was in the way, as far as the agent can do something about it. */
+function refusalOf(rules: readonly PermissionRule[], { action, resources }: Request): string {
+  const signs = resources.flatMap((resource) => SIGN.exec(rules.findLast((rule) => ruleCovers(rule, action, resource))?.resource ?? '')?.[1] ?? []);
+  if (action === 'shell' && signs.length) {
+    return `Commands with "${signs[0]}" are not allowed here: give one plain command in each call, without cd, pipe, ";", "&&" or redirection.`;
+  }
+  const what = `${action}: ${resources.join(', ').slice(0, 300)}`;
+  return `This is not allowed here (${what}). Do not try to get around it; go on without it or ask the person.`;
 }
 
 export function createAuthority({ store, configuration, requests }: { store: Store; configuration: Configuration; requests: Requests }): Authority {
@@ -54,9 +67,7 @@ export function createAuthority({ store, configuration, requests }: { store: Sto
       const session = store.session(chat.id) ?? chat;
       const effect = decide(rules(session, agent), family(session)[0]!.remembered ?? [], request.action, request.resources);
       if (effect === 'allow') return 'allowed';
-      const what = `${request.action}: ${request.resources.join(', ').slice(0, 300)}`;
-      if (effect === 'deny')
-        throw new ToolError(`This is not allowed here (${what}). Do not try to get around it; go on without it or ask the person.`, 'permission_denied');
+      if (effect === 'deny') throw new ToolError(refusalOf(rules(session, agent), request), 'permission_denied');
       const { decision, message } = await requests.askPermission({ save: request.resources, ...request, sessionID: session.id, toolCallID }, signal);
       if (decision === 'reject')
         throw new ToolError(message?.trim() || 'The person refused this step. Go on without it or ask for an alternative.', 'permission_rejected');

@@ -8,22 +8,32 @@ import { INTERRUPTED, orInterrupted } from './interruption';
 /** How long an interrupted tool may take to hand over what it has. */
 const GRACE = 400;
 const REPEATS = 3;
+/** How many different calls in turn still count as going round in a circle. */
+const LONGEST_CIRCLE = 4;
+
+/** They don't care what else the step does. */
+const INDEPENDENT = new Set(['read', 'glob', 'grep', 'list', 'skill', 'question']);
 
 export type RunHelper = (parent: StoredSession, options: Parameters<ToolContext['runHelper']>[0], signal: AbortSignal) => Promise<string>;
 
-/** Runs the calls of a step side by side. One for each turn: it notices an agent that repeats itself. */
+/**
+ * Runs the calls of a step side by side, but for what works with files: that waits until the changes before it are made.
+ * One for each turn: it notices an agent that repeats itself.
+ */
 export function createCallRunner({ authority, requests, runHelper }: { authority: Authority; requests: Requests; runHelper: RunHelper }) {
-  let previous = '';
-  let repeats = 0;
+  let made: string[] = [];
 
-  function repeated(call: Call): boolean {
-    const signature = `${call.name} ${JSON.stringify(call.input)}`;
-    repeats = signature === previous ? repeats + 1 : 1;
-    previous = signature;
-    return repeats >= REPEATS;
+  /** How many calls make up the circle that this one closes for the third time; 0 for none. */
+  function circle(call: Call): number {
+    made = [...made, `${call.name} ${JSON.stringify(call.input)}`].slice(-LONGEST_CIRCLE * REPEATS);
+    for (let size = 1; size <= LONGEST_CIRCLE; size++) {
+      const last = made.slice(-size * REPEATS);
+      if (last.length === size * REPEATS && last.every((each, index) => each === last[index % size])) return size;
+    }
+    return 0;
   }
 
-  async function run(call: Call, looping: boolean, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onConsent: () => Promise<void>) {
+  async function run(call: Call, repeats: number, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onConsent: () => Promise<void>) {
     const permit: ToolContext['permit'] = async (request) => {
       if ((await authority.permit(session, agent, request, call.id, signal)) === 'asked') await onConsent();
     };
@@ -33,9 +43,10 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
       const { tool, problem } = call;
       if (!tool) throw new ToolError(problem ?? 'There is no such tool.', 'unknown_tool');
       if (problem) throw new ToolError(problem, 'invalid_input');
-      if (looping) {
-        await permit({ action: 'doom_loop', resources: [call.name], message: `The same ${call.name} step was called ${REPEATS} times in a row.` });
-        repeats = 0;
+      if (repeats) {
+        const what = repeats > 1 ? `The same ${repeats} steps were taken` : `The same ${call.name} step was called`;
+        await permit({ action: 'doom_loop', resources: [call.name], message: `${what} ${REPEATS} times in a row.` });
+        made = [];
       }
       const running = tool.run(call.input, {
         sessionID: session.id,
@@ -58,8 +69,18 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
 
   return {
     /** `onConsent` runs when the person allowed something, before it is done. */
-    run: (calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onConsent: () => Promise<void>) =>
-      Promise.all(calls.map((call) => run(call, repeated(call), session, agent, answer, signal, onConsent))),
+    async run(calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onConsent: () => Promise<void>) {
+      const changes: Promise<void>[] = [];
+      const running = calls.map((call) => {
+        const repeats = circle(call);
+        const isChange = call.tool?.action === 'edit';
+        const before = isChange || INDEPENDENT.has(call.name) ? [] : [...changes];
+        const done = Promise.all(before).then(() => run(call, repeats, session, agent, answer, signal, onConsent));
+        if (isChange) changes.push(done);
+        return done;
+      });
+      await Promise.all(running);
+    },
   };
 }
 

@@ -4,7 +4,7 @@ import type { EventStream } from '../events';
 import { newId } from '../identifiers';
 import type { ModelClient } from '../model/client';
 import { ModelFailure } from '../model/failure';
-import { attachedNames, isNote, resultText, roughTokens, sinceSummary } from '../model/messages';
+import { attachedNames, isNote, ownWords, resultText, roughTokens, sinceSummary } from '../model/messages';
 import type { ChatLog } from '../store/chat-log';
 import type { StoredMessage, StoredSession } from '../store/records';
 import { asError } from './errors';
@@ -35,7 +35,8 @@ function transcript(messages: readonly StoredMessage[], limit: number): string {
   const { summary, rest } = sinceSummary(messages);
   const lines = summary ? [`[Summary of what came before]\n${summary}`] : [];
   for (const message of rest) {
-    if (message.type === 'user') lines.push(`[${isNote(message.text) ? 'Application' : 'Person'}]\n${message.text}${attachedNames(message)}`);
+    if (message.type === 'user' && !isNote(message.text)) lines.push(`[Person]\n${ownWords(message.text)}${attachedNames(message)}`);
+    if (message.kept?.stopped) lines.push('[The person stopped the work here: it is not to be carried on unless they asked for that later.]');
     if (message.type !== 'assistant') continue;
     for (const part of message.content) {
       if (part.type === 'text' && part.text) lines.push(`[Agent]\n${part.text}`);

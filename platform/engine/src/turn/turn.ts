@@ -4,7 +4,7 @@ import type { Configuration, Model } from '../configuration';
 import type { EventStream } from '../events';
 import type { ModelClient, ModelEnd } from '../model/client';
 import { ModelFailure } from '../model/failure';
-import { hasPictures, type ModelMessage, modelMessages, resultText, roughTokens, sinceSummary } from '../model/messages';
+import { hasPictures, type ModelMessage, modelMessages, resultText, roughTokens, sinceSummary, textOf } from '../model/messages';
 import { isOffered } from '../permissions';
 import type { Requests } from '../requests';
 import type { ChatLog } from '../store/chat-log';
@@ -49,6 +49,9 @@ const LATE_CHANGES = 250;
 /** Tools that leave the folder as it is; everything else may change it. */
 const LOOKING = new Set(['read', 'glob', 'grep', 'list', 'skill', 'question']);
 
+/** They end a job: what is said along with them is the answer. */
+const CLOSING = /(?:^|_)(?:deliverables|todo_update)$/;
+
 const LAST_STEP = 'This is the last step of this run: no more tools can be used. Say what is done, what you found and what remains open.';
 
 const size = (tokens: WireTokens) => tokens.input + tokens.cache.read + tokens.output;
@@ -70,6 +73,8 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const definition = configuration.agents[agent] ?? {};
     return { session, agent, definition, model: configuration.model(definition.model?.model ?? session.model?.id ?? configuration.defaultModel) };
   };
+
+  const otherFolders = () => [...store.sessions()].filter((each) => !each.parentID).map(({ location }) => location.directory);
 
   /** Messages that steer the work come in between two steps. */
   function joinSteering() {
@@ -127,7 +132,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       signal.throwIfAborted();
 
       const messages = modelMessages(
-        [definition.system, environmentNote(directory)].filter(Boolean).join('\n\n'),
+        [definition.system, environmentNote(session, otherFolders())].filter(Boolean).join('\n\n'),
         log.messages.filter(({ id }) => id !== half),
         {
           model,
@@ -254,8 +259,20 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       reminders = 0;
       return true;
     }
+    if (!answer.speaks && hasReported()) return false;
     if ((!answer.speaks || reason === 'length') && reminders++ < REMINDERS) return true;
     if (!answer.speaks) throw new ModelFailure({ type: 'empty_answer', message: 'The model gave no answer. Send your message again to carry on.' }, 'stop');
+    return false;
+  }
+
+  /** Whether the turn's result was told already, in a step that only handed it over. */
+  function hasReported(): boolean {
+    for (const message of log.messages.toReversed()) {
+      if (message.type !== 'assistant') return false;
+      const calls = message.content.filter((part) => part.type === 'tool');
+      if (!calls.every(({ name, state }) => CLOSING.test(name) && state.status === 'completed')) return false;
+      if (textOf(message)) return true;
+    }
     return false;
   }
 

@@ -10,6 +10,8 @@ export interface OwnModel {
   urls: string[];
   key: string;
   model: string;
+  /** How many tokens it takes, where that was set. */
+  context?: number;
 }
 
 const CHAT = '/chat/completions';
@@ -26,7 +28,9 @@ export function ownModel(env: NodeJS.ProcessEnv): OwnModel | null {
   if (path.endsWith(CHAT)) paths = [path];
   else if (/\/v\d\w*(\/|$)/.test(path)) paths = [path + CHAT];
   else if (!path) paths.reverse();
-  return { urls: paths.map((pathname) => Object.assign(new URL(given), { pathname }).href), key, model };
+  const context = Number(read('AV_SERVICE_MODEL_CONTEXT'));
+  if (!(Number.isSafeInteger(context) && context >= 0)) throw new Error('AV_SERVICE_MODEL_CONTEXT is not a whole number of tokens.');
+  return { urls: paths.map((pathname) => Object.assign(new URL(given), { pathname }).href), key, model, ...(context > 0 && { context }) };
 }
 
 type Body = Record<string, unknown>;

@@ -1,0 +1,6 @@
+/**
+ * Reads a shell command by the shell's own grammar, so that rules can judge what it would run. Both the engine and the
+ * application's approval rules read commands here: where two readers differ, something runs that neither meant.
+ */
+export { isLook } from './looks';
+export { type CommandReading, programName, type Redirect, readCommand, type ShellCommand, type ShellProcess } from './read';

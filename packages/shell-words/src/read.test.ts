@@ -1,0 +1,96 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
+import { describe, expect, it } from 'vitest';
+import { type CommandReading, isLook, readCommand, type ShellProcess } from './index';
+
+const read = (text: string) => {
+  const reading = readCommand(text, 'posix');
+  if (!reading.ok) throw new Error(`unreadable: ${text}`);
+  return reading.commands;
+};
+
+describe('reading a command', () => {
+  it.each([
+    ['git status && rm -rf x; ls | wc -l', ['git status', 'rm -rf x', 'ls', 'wc -l']],
+    ["echo 'a && b' f\\;g # ; not this", ["echo 'a && b' f\\;g"]],
+    ['echo $(rm x) "`touch y`"', ['rm x', 'touch y', 'echo $(rm x) "`touch y`"']],
+    ["cat > a <<'END'\nrm -rf /\n$(no)\nEND\nls", ["cat > a <<'END'", 'ls']],
+    ['cat <<-E | sh\n\t$(whoami)\n\tE\ndate', ['whoami', 'cat <<-E', 'sh', 'date']],
+    ['if a; then (b); fi\nf() { c; }\n[[ -n $(d) ]]', ['a', 'b', 'c', 'd']],
+    ['bash -lc "cd a; rm -r b"; eval rm c; sh <<E\nrm d\nE', ['bash -lc "cd a; rm -r b"', 'cd a', 'rm -r b', 'eval rm c', 'rm c', 'sh <<E', 'rm d']],
+    // A simple reading takes "rm x" for text in each of these.
+    ["ls $'\\''; rm x; echo ''", ["ls $'\\''", 'rm x', "echo ''"]],
+    ['ls `ls \\`rm x\\``', ['rm x', 'ls `rm x`', 'ls `ls \\`rm x\\``']],
+    ["ls <<E\n\\\nE\nls '\nE\nrm x #'", ['ls <<E', "ls '\nE\nrm x #'"]],
+    ['ls\u00a0#a; rm x', ['ls\u00a0#a', 'rm x']],
+  ])('%j', (text, expected) => {
+    const commands = read(text).filter(({ words }) => words.length);
+    expect(commands.map((command) => command.text)).toEqual(expected);
+  });
+
+  it('gives only words that the text alone decides', () => {
+    const [command] = read('A=1 cp "a b" $\'\\x41\' c\\ d ${A}--x * ~/y {a,b} --to=~/z n=~/z "$A" x\u00a0y > $B 2>&1');
+    expect(command!.words).toEqual(['cp', 'a b', 'A', 'c d', null, null, null, null, '--to=~/z', null, null, null]);
+    expect(command!.written.slice(4, 8)).toEqual(['${A}--x', '*', '~/y', '{a,b}']);
+    expect(command).toMatchObject({ sets: ['A'], redirects: [{ target: null, written: '$B', writes: true }] });
+  });
+
+  it('tells in which shell a command runs', () => {
+    const depth = (shell: ShellProcess): number => (shell.parent ? 1 + depth(shell.parent) : 0);
+    expect(read('cd a && (cd b; ls $(pwd)) | wc; ls').map((command) => [command.text, depth(command.shell)])).toEqual([
+      ['cd a', 0],
+      ['cd b', 2],
+      ['pwd', 3],
+      ['ls $(pwd)', 2],
+      ['wc', 1],
+      ['ls', 0],
+    ]);
+  });
+
+  it.each(['echo "unclosed $(', 'ls )', 'ls $(ls "', `${'$('.repeat(50)}ls${')'.repeat(50)}`])('leaves %j unread', (text) => {
+    expect(readCommand(text, 'posix')).toEqual({ ok: false });
+  });
+});
+
+const onlyLooks = (reading: CommandReading) => reading.ok && reading.plain && reading.commands.length > 0 && reading.commands.every(isLook);
+
+describe('only looking', () => {
+  it.each([
+    'git status -sb && git diff --stat HEAD~1 -- "src/a b.ts"',
+    'git log --oneline -n 5 | wc -l',
+    '/bin/ls -la sub 2>/dev/null',
+    'git --no-pager branch -a',
+    'git log --pretty=format:"%h %s" -20',
+  ])('%j', (text) => {
+    expect(onlyLooks(readCommand(text, 'posix'))).toBe(true);
+  });
+
+  it.each([
+    'git difftool -x CMD',
+    'git -c core.pager=CMD log',
+    'git log ${A}--output=FILE',
+    'git log *',
+    'git log --outpu=FILE',
+    'git diff --ext-diff',
+    'git log --format=%G?',
+    'git branch new',
+    'git branch -D old',
+    'git status > FILE',
+    'git status\r#',
+    'git log\u00a0# --x',
+    'PATH=. ls',
+    'lsof',
+    'ls $(rm x)',
+    './ls',
+    'ls &',
+    '((a[$(rm x)]))',
+    '',
+  ])('not %j', (text) => {
+    expect(onlyLooks(readCommand(text, 'posix'))).toBe(false);
+  });
+});
+
+it('reads plain commands of Windows shells, and vouches for nothing else', () => {
+  const look = (text: string) => onlyLooks(readCommand(text, 'windows'));
+  expect(['git status', "ls 'a b'; git log -5"].map(look)).toEqual([true, true]);
+  expect(['ls (rm x)', 'ls $x', 'ls *', 'git log "a"--output=x', 'ls & rm x', 'ls %A%', 'ls `\nrm x'].map(look)).toEqual(Array(7).fill(false));
+});
