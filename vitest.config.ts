@@ -16,6 +16,7 @@ export default defineConfig({
             'app/src/main/**/*.test.ts',
             'app/src/preload/**/*.test.ts',
             'app/src/servers/**/*.test.ts',
+            'app/src/documents/**/*.test.ts',
             'app/packages/**/*.test.ts',
             'platform/**/*.test.ts',
           ],

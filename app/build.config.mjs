@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
+import { buildDocuments } from './src/documents/build.mjs';
 
 /** The tool servers' programs; each becomes `build/servers/<name>.mjs`. */
 const SERVERS = {
   tasks: 'src/servers/tasks/main.ts',
   web: 'src/servers/web/main.ts',
-  documents: 'src/documents/server/main.ts',
   media: 'src/servers/media/main.ts',
   browser: 'src/servers/browser/main.ts',
   github: 'src/servers/github/main.ts',
@@ -23,13 +23,18 @@ export default {
     'app/src/main',
     'app/src/preload',
     'app/src/servers',
-    ...(here('src/documents') ? ['app/src/documents'] : []),
+    'app/src/documents',
     'app/packages',
     'packages/contract/src',
     'packages/shell-words/src',
     'app/package.json',
   ],
-  outputs: ['app/build/main/main.js', 'app/build/preload/app.cjs', ...servers.map(([name]) => `app/build/servers/${name}.mjs`)],
+  outputs: [
+    'app/build/main/main.js',
+    'app/build/servers/documents.mjs',
+    'app/build/preload/app.cjs',
+    ...servers.map(([name]) => `app/build/servers/${name}.mjs`),
+  ],
   async run({ root }) {
     const app = (path) => join(root, 'app', path);
     const node = {
@@ -45,6 +50,7 @@ export default {
     await Promise.all([
       build({ ...node, format: 'esm', banner, entryPoints: [app('src/main/main.ts')], outfile: app('build/main/main.js') }),
       build({ ...node, format: 'cjs', entryPoints: [app('src/preload/app.ts')], outfile: app('build/preload/app.cjs') }),
+      buildDocuments(app('build'), { ...node, banner }),
       ...servers.map(([name, entry]) => build({ ...node, format: 'esm', banner, entryPoints: [app(entry)], outfile: app(`build/servers/${name}.mjs`) })),
     ]);
   },

@@ -6,7 +6,13 @@ import { fileURLToPath } from 'node:url';
 import { ensureAll } from './setup.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
-const BENCHES = ['platform/engine/bench.ts', 'platform/desktop/bench.ts', 'app/src/main/relay/bench.ts', 'app/src/renderer-app/bench.ts'];
+const BENCHES = [
+  'platform/engine/bench.ts',
+  'platform/desktop/bench.ts',
+  'app/src/documents/bench.ts',
+  'app/src/main/relay/bench.ts',
+  'app/src/renderer-app/bench.ts',
+];
 
 ensureAll();
 const { build } = await import('./build.mjs');

@@ -13,6 +13,7 @@ const TARGETS = {
   desktop: 'platform/desktop',
   service: 'platform/service',
   app: 'app',
+  styles: 'app/src/renderer-app/design-systems',
   skills: 'app/src/main/skills',
   window: 'app/src/renderer-app',
 };
@@ -53,7 +54,9 @@ async function buildTarget(name, force) {
 
 export async function build(names = Object.keys(TARGETS), { force = false } = {}) {
   const { NODE_ENV } = process.env;
-  const results = await Promise.allSettled(names.map((name) => buildTarget(name, force)));
+  // The skills and the window hold what the styles' build writes.
+  if (names.some((name) => ['styles', 'skills', 'window'].includes(name))) await buildTarget('styles', force);
+  const results = await Promise.allSettled(names.filter((name) => name !== 'styles').map((name) => buildTarget(name, force)));
   // The page's bundler leaves its own setting behind, which would reach everything started from here.
   if (NODE_ENV === undefined) delete process.env.NODE_ENV;
   else process.env.NODE_ENV = NODE_ENV;

@@ -39,7 +39,7 @@ beforeEach(() => {
     index: createSessionIndex(join(home, 'index.json')),
     reporter: { report: () => true },
   } as unknown as RuntimeOptions);
-  const parts = { ...common, runtime, externalOrigins: new Set() } as never;
+  const parts = { ...common, runtime, documents: {}, externalOrigins: new Set() } as never;
   installAccountChannels(parts);
   installPreferenceChannels(parts);
   installFileChannels(parts);

@@ -2,7 +2,8 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { basename, extname, isAbsolute, join, resolve } from 'node:path';
 import type { OpenDialogOptions } from 'electron';
-import { createAttachments } from './attachments';
+import { createAttachments } from '../documents/attachments';
+import type { Documents } from '../documents/documents';
 import { mayOpenExternally } from './policies/addresses';
 import { isSafeToOpenExternally } from './policies/safe-open';
 import type { Parts } from './subsystem';
@@ -13,16 +14,17 @@ const THUMBNAIL = { width: 480, height: 270 };
 const NOT_OPENED = 'That file type is not opened for safety.';
 
 type FileParts = Pick<Parts, 'requests' | 'app' | 'config' | 'dialog' | 'shell' | 'nativeImage' | 'runtime' | 'getWindow'> & {
+  documents: Documents;
   externalOrigins: ReadonlySet<string>;
 };
 
-export function installFileChannels({ requests, app, config, dialog, shell, nativeImage, runtime, getWindow, externalOrigins }: FileParts): void {
+export function installFileChannels({ requests, app, config, dialog, shell, nativeImage, runtime, getWindow, documents, externalOrigins }: FileParts): void {
   const { handle } = requests;
 
   handle('setup:openExternal', async (address) => {
     if (mayOpenExternally(address, externalOrigins)) await shell.openExternal(address);
   });
-  const prepareAttachment = createAttachments({ home: config.HOME });
+  const prepareAttachment = createAttachments({ home: config.HOME, extract: documents.extract });
   handle('attachment:prepare', (attachment) => prepareAttachment(attachment));
   handle('workspace:pick', async () => {
     const window = getWindow();

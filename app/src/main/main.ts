@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { APP_SCHEME, type EngineEvent, PRODUCT_NAME, type UsageAlert } from '@agent-vantle/contract';
 import { app, BrowserWindow, dialog, ipcMain, Menu, Notification, nativeImage, protocol, safeStorage, shell, Tray, type Tray as TrayIcon } from 'electron';
+import { createDocuments } from '../documents/documents';
 import { createAccount } from './account';
 import { installAccountChannels } from './account-channels';
 import { createBootLog } from './boot-log';
@@ -32,6 +33,7 @@ import { createUsage } from './usage';
 import { createUsageAlerts } from './usage-alerts';
 import { createUsagePoll } from './usage-poll';
 import { createAppProtocol, PRIVILEGES } from './vantle/app-protocol';
+import { createChecks } from './vantle/checks';
 import { skillsFolder } from './vantle/engine';
 import { createVantleRuntime } from './vantle/runtime';
 import { createSessionIndex } from './vantle/session-index';
@@ -84,7 +86,9 @@ const pages = createAppProtocol({ root: join(appRoot, 'src', 'renderer-app', 'di
 const askService = createRequestService(identity);
 const usage = createUsage({ config, request: askService });
 
+const documents = createDocuments({ program: join(appRoot, 'build', 'servers', 'documents.mjs') });
 const runtime = createVantleRuntime({
+  documents,
   app,
   dialog,
   shell,
@@ -139,11 +143,15 @@ installAccountChannels({
   deviceLogin: createDeviceLogin({ config, request: askService, openExternal: shell.openExternal, version: app.getVersion(), log }),
 });
 installPreferenceChannels({ ...parts, engineTag });
-installFileChannels({ ...parts, externalOrigins: externalOrigins([SITE, gatewayOrigin, SEARCH_SITE, ...listProviders().map(({ consoleUrl }) => consoleUrl)]) });
+installFileChannels({
+  ...parts,
+  documents,
+  externalOrigins: externalOrigins([SITE, gatewayOrigin, SEARCH_SITE, ...listProviders().map(({ consoleUrl }) => consoleUrl)]),
+});
 
 const skills = createSkills(parts);
 /** Each registers its own channels and says what must end with the application. */
-const subsystems: Subsystem[] = [skills, createTools({ ...parts, orphans, skills })];
+const subsystems: Subsystem[] = [skills, createTools({ ...parts, orphans, skills }), createChecks(parts)];
 requests.refuseRest();
 
 const links = createDeepLinks({

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { createAttachments } from './attachments';
+import { createAttachments } from '../documents/attachments';
 import { createBootLog } from './boot-log';
 import { createConfig, maskKey } from './config';
 import { redact } from './redact';
@@ -126,11 +126,10 @@ test.each(['The engine stopped: exit code 1', '{"tokens":12000,"max_tokens":4096
 );
 
 test('an attachment with a long name in another script keeps its kind', async () => {
-  const prepare = createAttachments({ home });
-  const { path } = await prepare({ name: `${'تقرير'.repeat(40)}.pdf`, bytes: new Uint8Array([1]) });
-  expect(path).toMatch(/ت.*\.pdf$/);
-  expect(statSync(path as string).size).toBe(1);
-  expect(await prepare({ name: 'run.exe', bytes: new Uint8Array([1]) })).toEqual({ error: 'Use PDF, DOC, DOCX, Markdown, text, CSV, JSON or HTML.' });
+  const prepare = createAttachments({ home, extract: async () => 'words' });
+  const { original } = (await prepare({ name: `${'تقرير'.repeat(40)}.pdf`, bytes: new Uint8Array([1]) })) as { original: string };
+  expect(original).toMatch(/ت.*\.pdf$/);
+  expect(statSync(original).size).toBe(1);
 });
 
 test('the log begins each run with a header, masks secrets and moves an old large file aside', () => {

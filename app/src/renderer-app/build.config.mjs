@@ -2,7 +2,14 @@ import { join } from 'node:path';
 import { build } from 'vite';
 
 export default {
-  inputs: ['app/src/renderer-app/src', 'packages/ui/src', 'packages/contract/src', 'app/src/renderer-app/index.html', 'app/src/renderer-app/vite.config.ts'],
+  inputs: [
+    'app/src/renderer-app/src',
+    'app/src/renderer-app/design-systems',
+    'packages/ui/src',
+    'packages/contract/src',
+    'app/src/renderer-app/index.html',
+    'app/src/renderer-app/vite.config.ts',
+  ],
   outputs: ['app/src/renderer-app/dist/index.html'],
   run: ({ root }) => build({ configFile: join(root, 'app/src/renderer-app/vite.config.ts'), logLevel: 'warn' }),
 };

@@ -7,6 +7,8 @@ const origin = (name: string) => (process.env[name] ? JSON.stringify(process.env
 export default defineConfig({
   root: fileURLToPath(new URL('.', import.meta.url)),
   base: './',
+  // What other build steps write for the page.
+  publicDir: 'build',
   plugins: [react()],
   define: { __AV_SITE_ORIGIN__: origin('AV_SITE_ORIGIN'), __AV_API_ORIGIN__: origin('AV_API_ORIGIN') },
   build: {

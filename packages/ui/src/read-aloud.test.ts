@@ -81,6 +81,16 @@ test('without audio for the first piece the system reads; the piece is asked for
   expect(source).toHaveBeenCalledTimes(2);
 });
 
+test('without any voice the reading ends with the reason', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('speechSynthesis', { ...speech, getVoices: () => [] });
+  const onEnd = vi.fn();
+  speakText('Hello', onEnd);
+  await vi.advanceTimersByTimeAsync(2_000);
+  vi.useRealTimers();
+  expect(onEnd.mock.calls).toEqual([[true]]);
+});
+
 test('a text of code alone ends at once', () => {
   const onEnd = vi.fn();
   speakText('```\ncode\n```', onEnd);

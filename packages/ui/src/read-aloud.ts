@@ -5,6 +5,9 @@ import { speechText } from './assistant/speech-text';
 export type SpeechAudio = Blob | string | null | undefined;
 export type SpeechSource = (text: string, voice: string) => Promise<SpeechAudio>;
 
+/** True when nothing was said because there is no voice. */
+type OnEnd = (voiceless?: boolean) => void;
+
 const PIECE = 1500;
 const EARLIEST_BREAK = 0.4;
 const VOICE_KEY = 'av.voice.v2';
@@ -61,21 +64,21 @@ function speechAudio(piece: string, voice: string): Promise<string | null> {
   return asked;
 }
 
-function speakWithSystem(text: string, onEnd: () => void): void {
+function speakWithSystem(text: string, onEnd: OnEnd): void {
   const speech = window.speechSynthesis;
   if (!speech || typeof SpeechSynthesisUtterance === 'undefined') {
-    onEnd();
+    onEnd(true);
     return;
   }
   const spoken = speechText(text);
   const utterance = new SpeechSynthesisUtterance(spoken.text);
   utterance.lang = spoken.lang;
-  utterance.onend = onEnd;
-  utterance.onerror = onEnd;
+  utterance.onend = () => onEnd();
+  utterance.onerror = () => onEnd();
   speech.cancel();
   speech.speak(utterance);
   // Voices may load late, but where there are none the utterance never ends by itself.
-  if (speech.getVoices?.().length === 0) setTimeout(() => speech.getVoices().length || onEnd(), VOICES_LOAD_MS);
+  if (speech.getVoices?.().length === 0) setTimeout(() => speech.getVoices().length || onEnd(true), VOICES_LOAD_MS);
 }
 
 function silenceSystem(): void {
@@ -87,18 +90,18 @@ function silenceSystem(): void {
 }
 
 /** Starts reading and returns the way to stop. `onEnd` runs once, however the reading ends. */
-export function speakText(text: string, onEnd: () => void): () => void {
+export function speakText(text: string, onEnd: OnEnd): () => void {
   stopCurrent?.();
   const pieces = chunkSpeech(speechText(text).text);
   const voice = savedVoice();
   let ended = false;
   let player: HTMLAudioElement | null = null;
 
-  const end = () => {
+  const end: OnEnd = (voiceless) => {
     if (ended) return;
     ended = true;
     if (stopCurrent === stop) stopCurrent = null;
-    onEnd();
+    onEnd(voiceless);
   };
   const stop = () => {
     player?.pause();
@@ -116,9 +119,9 @@ export function speakText(text: string, onEnd: () => void): () => void {
     if (pieces[index + 1]) void speechAudio(pieces[index + 1]!, voice);
     player ??= new Audio();
     player.onended = () => void play(index + 1);
-    player.onerror = end;
+    player.onerror = () => end();
     player.src = address;
-    await player.play().catch(end);
+    await player.play().catch(() => end());
   };
 
   if (!pieces.length) end();

@@ -57,8 +57,8 @@ export interface UserRow {
   /** Names of attached files. */
   chips?: string[];
   at?: number;
-  /** Set when the row is the person's answer to a question of the agent. */
-  answer?: AskedQuestion & { words: string };
+  /** Set when the row is the answer to a question of the agent; `automatic` when nobody gave it. */
+  answer?: AskedQuestion & { words: string; at?: number; automatic?: boolean };
 }
 
 export interface AssistantRow {
@@ -96,6 +96,8 @@ export interface ToolRow {
   image?: ImageFrame;
   creations?: CreationRef[];
   agent?: UiAgent;
+  /** The person or a rule said no: the step never ran. */
+  refused?: true;
   /** The step's preview picture is not drawn: a later row plays the video. */
   noPicture?: boolean;
   link?: { href: string; label: string };
@@ -105,6 +107,8 @@ export interface SystemRow {
   kind: 'system';
   id: string;
   message: string;
+  /** Shows between steps too, where other lines of the application give way. */
+  stays?: true;
 }
 
 export interface ErrorRow {

@@ -1,5 +1,6 @@
-// Which Chromium holds which window. The application's own windows share one whose store lasts. Windows that only draw
-// for the program itself live in a second, invisible one, made when the first of them is needed.
+// Which Chromium holds which window. The application's own windows share one whose store lasts. A partition that is shown
+// has one of its own, since a Chromium window without furniture can't be opened in a store beside the main one; it lasts as
+// long as its windows. Windows that only draw for the program itself live in an invisible one, made for the first of them.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -12,6 +13,7 @@ export interface Browsers {
   /** Throws when no window could be opened here. */
   check(): void;
   main(): Browser;
+  partition(name: string, proxy: string): Browser;
   hidden(): Browser;
   running(): Browser[];
   close(): Promise<void>;
@@ -33,9 +35,10 @@ export const drawsNoWindows = (env: NodeJS.ProcessEnv) => env.AV_SMOKE === '1' |
 const REST_MS = 30_000;
 
 export function createBrowsers({ env, name, profile, downloads, onLost }: Settings): Browsers {
-  let main: Browser | undefined;
+  let shared: Browser | undefined;
   let hidden: Browser | undefined;
-  let scratch: string | undefined;
+  const partitions = new Map<string, Browser>();
+  const scratches = new Set<string>();
 
   function launch(folder: string, headless: boolean, more: Partial<LaunchOptions>): Browser {
     return launchBrowser(locateChromium(env), {
@@ -48,29 +51,64 @@ export function createBrowsers({ env, name, profile, downloads, onLost }: Settin
     });
   }
 
+  /** With a store that is thrown away. */
+  function launchScratch(headless: boolean, more: Partial<LaunchOptions>, onEnded: () => void): Browser {
+    const folder = mkdtempSync(join(tmpdir(), 'agent-vantle-pages-'));
+    scratches.add(folder);
+    const browser = launch(folder, headless, { ...more, env: { ...env, AV_REMOTE_DEBUGGING_PORT: undefined } });
+    browser.onEnded(() => {
+      onEnded();
+      remove(folder);
+    });
+    return browser;
+  }
+
+  function remove(folder: string): void {
+    try {
+      rmSync(folder, { recursive: true, force: true });
+      scratches.delete(folder);
+    } catch {
+      // Chromium's last processes still write to it; it goes when this one ends.
+    }
+  }
+
+  const main = (): Browser => {
+    if (shared) return shared;
+    const browser = launch(profile(), drawsNoWindows(env), { downloads: downloads(), windowGroup: name() });
+    browser.onEnded(({ expected, code, signal, complaint }) => {
+      if (shared === browser) shared = undefined;
+      // Without windows Chromium ends on its own; the next window starts it again.
+      if (expected || (code === 0 && !browser.hasPages())) return;
+      onLost(`Chromium ended unexpectedly (${signal ?? `code ${code}`}). ${complaint}`.trim());
+    });
+    shared = browser;
+    return browser;
+  };
+  const others = () => [hidden, ...partitions.values()].filter((browser) => browser !== undefined);
+
   return {
     check() {
       locateChromium(env);
       if (drawsNoWindows(env) || process.platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return;
       throw new Error('There is no display to open a window on. Set DISPLAY, or AV_HEADLESS=1 to run without windows.');
     },
-    main() {
-      if (main) return main;
-      const browser = launch(profile(), drawsNoWindows(env), { downloads: downloads(), windowGroup: name() });
-      browser.onEnded(({ expected, code, signal, complaint }) => {
-        if (main === browser) main = undefined;
-        // Without windows Chromium ends on its own; the next window starts it again.
-        if (expected || (code === 0 && !browser.hasPages())) return;
-        onLost(`Chromium ended unexpectedly (${signal ?? `code ${code}`}). ${complaint}`.trim());
+    main,
+    partition(partition, proxy) {
+      const known = partitions.get(partition);
+      if (known) return known;
+      const forget = () => partitions.get(partition) === browser && partitions.delete(partition);
+      const browser = launchScratch(false, { windowGroup: name(), proxy }, forget);
+      // Chromium would end on its own, but could still be asked for another window while it does.
+      browser.onEmpty(() => {
+        forget();
+        browser.kill();
       });
-      main = browser;
-      return main;
+      partitions.set(partition, browser);
+      return browser;
     },
     hidden() {
       if (hidden) return hidden;
-      scratch = mkdtempSync(join(tmpdir(), 'agent-vantle-pages-'));
-      const browser = launch(scratch, true, { env: { ...env, AV_REMOTE_DEBUGGING_PORT: undefined } });
-      browser.onEnded(() => {
+      const browser = launchScratch(true, {}, () => {
         if (hidden === browser) hidden = undefined;
       });
       hidden = browser;
@@ -83,16 +121,15 @@ export function createBrowsers({ env, name, profile, downloads, onLost }: Settin
       browser.onEnded(() => clearInterval(rest));
       return browser;
     },
-    running: () => [main, hidden].filter((browser) => browser !== undefined),
+    running: () => [shared, ...others()].filter((browser) => browser !== undefined),
     async close() {
-      hidden?.kill();
-      await main?.close();
-      if (scratch) rmSync(scratch, { recursive: true, force: true });
+      for (const browser of others()) browser.kill();
+      await shared?.close();
+      for (const folder of scratches) remove(folder);
     },
     kill() {
-      hidden?.kill();
-      main?.kill();
-      if (scratch) rmSync(scratch, { recursive: true, force: true });
+      for (const browser of [shared, ...others()]) browser?.kill();
+      for (const folder of scratches) remove(folder);
     },
   };
 }

@@ -5,15 +5,19 @@ import { WebContents } from './contents/contents';
 import { ipcMain } from './ipc-main';
 import { registerSchemes, type SchemePrivileges } from './schemes';
 import { clipboard } from './services/clipboard';
+import { desktopCapturer } from './services/desktop-capturer';
 import { dialog } from './services/dialog';
 import { Menu, MenuItem } from './services/menu';
 import { nativeImage } from './services/native-image';
 import { Notification } from './services/notification';
 import { powerMonitor } from './services/power';
+import { powerSaveBlocker } from './services/power-saver';
 import { safeStorage } from './services/safe-storage';
+import { screen } from './services/screen';
 import { shell } from './services/shell';
 import { Tray } from './services/tray';
 import { session } from './sessions';
+import { View, WebContentsView } from './view';
 import { BrowserWindow } from './window';
 
 const protocol = {
@@ -28,6 +32,7 @@ const electron = {
   app,
   BrowserWindow,
   clipboard,
+  desktopCapturer,
   dialog,
   ipcMain,
   Menu,
@@ -35,11 +40,15 @@ const electron = {
   nativeImage,
   Notification,
   powerMonitor,
+  powerSaveBlocker,
   protocol,
   safeStorage,
+  screen,
   session,
   shell,
   Tray,
+  View,
+  WebContentsView,
   webContents: WebContents,
 };
 
@@ -48,6 +57,7 @@ export {
   app,
   BrowserWindow,
   clipboard,
+  desktopCapturer,
   dialog,
   ipcMain,
   Menu,
@@ -55,10 +65,14 @@ export {
   Notification,
   nativeImage,
   powerMonitor,
+  powerSaveBlocker,
   protocol,
   safeStorage,
+  screen,
   session,
   shell,
   Tray,
+  View,
   WebContents as webContents,
+  WebContentsView,
 };

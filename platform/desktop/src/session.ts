@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import type { Browser } from './chromium/browser';
 import type { Session as Target } from './chromium/connection';
 import type { WebContents } from './contents/contents';
+import { createGate, type Gate } from './gate';
 import { isCustom, schemeNames, schemeOf } from './schemes';
 
 type HandleRequest = (request: Request) => Response | Promise<Response>;
@@ -26,6 +27,9 @@ export interface RequestAnswer {
   requestHeaders?: Headers;
 }
 export type RequestListener = (details: RequestDetails, callback: (answer: RequestAnswer) => void) => void;
+
+let lastRequest = 0;
+export const nextRequestId = () => ++lastRequest;
 
 interface Hook {
   urls: string[];
@@ -56,14 +60,22 @@ export type PermissionCheck = (
   details: { requestingUrl?: string; isMainFrame: boolean; mediaType?: 'audio' | 'video' | 'unknown'; securityOrigin?: string },
 ) => boolean;
 
+/** The application names the screen that a page gets. */
+export type DisplayMediaHandler = (
+  request: { frame: unknown; securityOrigin: string; videoRequested: boolean; audioRequested: boolean; userGesture: boolean },
+  callback: (streams: { video?: { id: string; name: string }; audio?: unknown }) => void,
+) => void;
+
 export class Session extends EventEmitter {
   readonly handlers = new Map<string, HandleRequest>();
   readonly hooks: { beforeRequest?: Hook; beforeSendHeaders?: Hook } = {};
   /** The pages that are open in it. */
   readonly pages = new Set<Target>();
+  private guard: Gate | undefined;
   private store: { browser: Browser; id: Promise<string> } | undefined;
   permissionRequest: PermissionRequest | null = null;
   permissionCheck: PermissionCheck | null = null;
+  displayMedia: DisplayMediaHandler | null = null;
 
   constructor(
     /** Empty for the application's own lasting store. */
@@ -105,6 +117,10 @@ export class Session extends EventEmitter {
     this.permissionCheck = handler;
   }
 
+  setDisplayMediaRequestHandler(handler: DisplayMediaHandler | null, _options?: { useSystemPicker: boolean }): void {
+    this.displayMedia = handler;
+  }
+
   /** Asks the application's two permission rules; without rules everything is granted, as in Electron. */
   async permits(contents: WebContents, permission: string, kinds: ('audio' | 'video')[]): Promise<boolean> {
     const requestingUrl = contents.mainFrame.url;
@@ -120,11 +136,41 @@ export class Session extends EventEmitter {
     });
   }
 
+  /** What the application's rules say to a request. */
+  async ask(name: keyof Session['hooks'], details: RequestDetails): Promise<RequestAnswer> {
+    const hook = this.hooks[name];
+    if (!hook?.matches(details.url)) return {};
+    return new Promise((resolve) => hook.listener(details, (answer) => resolve(answer ?? {})));
+  }
+
+  /** The way of a partition's pages to the network. */
+  gate(): Gate {
+    this.guard ??= createGate(async (url) => {
+      const resourceType = url.startsWith('ws') ? 'webSocket' : 'other';
+      const unknown = { webContentsId: undefined, webContents: undefined, frame: null, referrer: '', requestHeaders: {} };
+      const { cancel, redirectURL } = await this.ask('beforeRequest', {
+        ...unknown,
+        id: nextRequestId(),
+        url,
+        method: 'GET',
+        resourceType,
+        timestamp: Date.now(),
+      });
+      return !cancel && !redirectURL;
+    });
+    return this.guard;
+  }
+
   /** The partition's own store in a running browser; it goes when the browser does. */
   async context(browser: Browser): Promise<string> {
     if (this.store?.browser !== browser) {
-      const id = browser.root.send('Target.createBrowserContext').then(({ browserContextId }) => browserContextId as string);
-      this.store = { browser, id };
+      const create = async () => {
+        const proxy = { proxyServer: await this.gate().address, proxyBypassList: '<-loopback>' };
+        const { browserContextId } = await browser.root.send('Target.createBrowserContext', proxy);
+        browser.root.post('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
+        return browserContextId as string;
+      };
+      this.store = { browser, id: create() };
     }
     return this.store.id;
   }
@@ -139,7 +185,12 @@ export class Session extends EventEmitter {
     if (page) {
       await page.send('Network.clearBrowserCookies');
       await page.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' });
-    } else if (this.store) {
+      return;
+    }
+    // Its browser, or its part of one, goes with it.
+    this.guard?.close();
+    this.guard = undefined;
+    if (this.store) {
       const { browser, id } = this.store;
       this.store = undefined;
       await browser.root.send('Target.disposeBrowserContext', { browserContextId: await id });

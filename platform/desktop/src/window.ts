@@ -1,15 +1,17 @@
 // `BrowserWindow`: a Chromium window without the browser's own furniture.
 import { EventEmitter } from 'node:events';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { app, type ClosableWindow } from './app';
 import { drawsNoWindows } from './browsers';
 import type { Page } from './chromium/browser';
-import { findNativeWindow, type NativeWindow } from './chromium/x11-window';
+import type { NativeWindow } from './chromium/x11-window';
 import { type Rectangle, WebContents, type WebPreferences } from './contents/contents';
+import { displays, readDisplays } from './displays';
 import { allowed, cancellable } from './events';
+import { openPage } from './pages';
+import { createPlacement, type Placement, type Shape } from './placement';
 import { type NativeImage, nativeImage } from './services/native-image';
-import type { Session } from './session';
 import { session } from './sessions';
+import { View } from './view';
 
 export interface BrowserWindowOptions {
   width?: number;
@@ -19,6 +21,13 @@ export interface BrowserWindowOptions {
   minWidth?: number;
   minHeight?: number;
   useContentSize?: boolean;
+  maxWidth?: number;
+  maxHeight?: number;
+  resizable?: boolean;
+  frame?: boolean;
+  alwaysOnTop?: boolean;
+  skipTaskbar?: boolean;
+  focusable?: boolean;
   show?: boolean;
   paintWhenInitiallyHidden?: boolean;
   backgroundColor?: string;
@@ -28,34 +37,14 @@ export interface BrowserWindowOptions {
 }
 
 const ICON_SIZE = 64;
+const CAPTURE_MS = 3000;
 const CLOSING_MS = 3000;
-const CHANGING_MS = 3000;
-const LOOK_MS = 50;
-const LOOKS = 20;
 const windows = new Map<number, BrowserWindow>();
 let nextId = 0;
-
-const blankPage = (title: string, color: string) =>
-  `data:text/html,${encodeURIComponent(`<title>${title.replace(/[<&]/g, '')}</title><body style="background:${color.replace(/[^#\w(),.% ]/g, '')}">`)}`;
 
 /** A window that only draws for the program itself: it is never shown, and asks to be painted all the same. */
 const drawsForProgram = ({ show, paintWhenInitiallyHidden, webPreferences }: BrowserWindowOptions) =>
   show === false && (paintWhenInitiallyHidden === true || webPreferences?.offscreen === true);
-
-export async function findNative({ windowClass }: Page): Promise<NativeWindow | undefined> {
-  if (drawsNoWindows(process.env) || process.platform !== 'linux' || !process.env.DISPLAY) return undefined;
-  return findNativeWindow(windowClass, process.env.DISPLAY);
-}
-
-async function openPage(options: BrowserWindowOptions, owner: Session): Promise<Page> {
-  const { width = 800, height = 600, x, y, backgroundColor = '#ffffff', title = app.name } = options;
-  const place = { width, height, x, y, blank: blankPage(title, backgroundColor) };
-  const alone = drawsForProgram(options) || (owner.partition !== '' && drawsNoWindows(process.env));
-  if (!alone && owner.partition !== '') throw new Error('A visible window with a partition of its own is not available in this desktop layer.');
-  if (!alone) return app.browsers.main().openPage(place);
-  const browser = app.browsers.hidden();
-  return browser.openPage({ ...place, contextId: owner.partition === '' ? undefined : await owner.context(browser) });
-}
 
 export class BrowserWindow extends EventEmitter implements ClosableWindow {
   readonly id = ++nextId;
@@ -67,19 +56,30 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   private maximized = false;
   private fullScreen = false;
   /** What the window goes back to after it was minimised or hidden. */
-  private shape: 'normal' | 'maximized' | 'fullscreen' = 'normal';
+  private shape: Shape = 'normal';
   private closing = false;
-  private changing: Promise<void> = Promise.resolve();
   private destroyed = false;
   private title: string;
   private bounds: Rectangle;
   private readonly page: Promise<Page>;
-  /** Absent without a display, and where windows can't be reached from outside. */
+  private readonly placement: Placement;
   readonly native: Promise<NativeWindow | undefined>;
+  /** Made for a later moment: nobody has seen it yet. */
+  private held: boolean;
+  private onTop = false;
+  private resizable = true;
+  private focusable = true;
+  private smallest = { width: 0, height: 0 };
+  private largest = { width: 0, height: 0 };
+  /** A window can go without the application's menu. */
+  hasMenu = true;
+  readonly contentView: View;
 
   static getAllWindows = () => [...windows.values()];
   static getFocusedWindow = () => [...windows.values()].find((window) => window.isFocused()) ?? null;
   static fromWebContents = (contents: WebContents) => [...windows.values()].find((window) => window.webContents === contents) ?? null;
+  /** Also of a page that is one of several in its window. */
+  static holding = (contents: WebContents) => [...windows.values()].find((window) => window.webContents === contents || window === contents.host) ?? null;
   static fromId = (id: number) => windows.get(id) ?? null;
 
   constructor(private readonly options: BrowserWindowOptions = {}) {
@@ -90,22 +90,64 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     this.visible = options.show !== false;
     this.title = options.title ?? app.name;
     this.bounds = { x, y, width, height };
-    this.page = openPage(options, owner);
-    this.drawn = !drawsForProgram(options) && !drawsNoWindows(process.env);
+    const forProgram = drawsForProgram(options);
+    this.drawn = !forProgram && !drawsNoWindows(process.env);
+    // What sets a window apart from others has to be settled before it is seen.
+    this.held = this.drawn && !(this.visible && options.frame !== false && !options.alwaysOnTop && !options.skipTaskbar);
+    const { title, backgroundColor = '#ffffff' } = { title: this.title, ...options };
+    const opened = openPage({ width, height, x: options.x, y: options.y, title, backgroundColor, session: owner, forProgram, held: this.held });
+    this.page = opened.page;
+    this.native = opened.native;
     this.webContents = new WebContents({ page: this.page, session: owner, preferences, holdClose: this.drawn });
-    this.native = this.page.then(findNative).catch(() => undefined);
-    if (options.minWidth || options.minHeight) this.reach((native) => native.setMinimumSize(options.minWidth ?? 0, options.minHeight ?? 0));
-    if (this.drawn && (options.x === undefined || options.y === undefined)) this.center();
-    if (!this.visible && this.drawn) this.withdraw();
+    this.placement = createPlacement({ ...opened, target: this.webContents.target, isGone: this.isDestroyed });
+    this.contentView = new View(this);
+    this.applyManners(options);
+    if (this.drawn && (options.x === undefined || options.y === undefined)) this.placement.center();
+    else if (this.held) this.setPosition(x, y);
     if (options.icon) this.setIcon(options.icon);
+    if (this.held && this.visible) this.release(true);
+    this.webContents.target.then((target) => (displays().length ? undefined : readDisplays(target))).catch(() => undefined);
     windows.set(this.id, this);
     app.windows.add(this);
     this.followContents();
   }
 
+  private applyManners({
+    minWidth = 0,
+    minHeight = 0,
+    maxWidth = 0,
+    maxHeight = 0,
+    resizable,
+    frame,
+    alwaysOnTop,
+    skipTaskbar,
+    focusable,
+  }: BrowserWindowOptions) {
+    this.smallest = { width: minWidth, height: minHeight };
+    this.largest = { width: maxWidth, height: maxHeight };
+    if (minWidth || minHeight || maxWidth || maxHeight) this.limitSize();
+    if (resizable === false) this.setResizable(false);
+    if (frame === false) this.placement.reach((native) => native.setFrame(false));
+    if (alwaysOnTop) this.setAlwaysOnTop(true);
+    if (skipTaskbar) this.setSkipTaskbar(true);
+    if (focusable === false) this.setFocusable(false);
+  }
+
+  private limitSize() {
+    const { smallest, largest, bounds } = this;
+    const [least, most] = this.resizable ? [smallest, largest] : [bounds, bounds];
+    this.placement.reach((native) => native.setSizeLimits(least, most));
+  }
+
+  private release(active: boolean) {
+    this.held = false;
+    this.placement.release(active);
+  }
+
   private followContents() {
     const { webContents } = this;
     webContents.mayClose = () => this.closing || this.askClose();
+    webContents.beforeCapture = () => this.keepBack();
     webContents.once('destroyed', () => this.finish());
     webContents.once('did-finish-load', () => this.emit('ready-to-show'));
     webContents.on('-title', (title: string) => {
@@ -114,9 +156,17 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
       else this.setTitle(this.title);
     });
     webContents.on('-window', (change: 'focus' | 'blur' | 'resize') => {
-      if (change === 'resize') this.measure().catch(this.complain);
-      else this.noteFocus(change === 'focus');
+      if (change === 'resize') this.measure().catch(() => undefined);
+      // A page that nobody has seen yet believes that it has the keyboard.
+      else this.noteFocus(change === 'focus' && this.visible);
     });
+  }
+
+  private async keepBack() {
+    if (this.isFocused() || !this.focusable) return;
+    const native = await this.native;
+    native?.setFocusable(false);
+    setTimeout(() => !this.destroyed && this.focusable && native?.setFocusable(true), CAPTURE_MS).unref();
   }
 
   private noteFocus(focused: boolean) {
@@ -126,13 +176,8 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     app.emit(focused ? 'browser-window-focus' : 'browser-window-blur', {}, this);
   }
 
-  private async readBounds() {
-    const { targetId } = await this.page;
-    return (await (await this.webContents.target).send('Browser.getWindowForTarget', { targetId })).bounds;
-  }
-
   private async measure() {
-    const { left: x, top: y, width, height, windowState } = await this.readBounds();
+    const { left: x, top: y, width, height, windowState } = await this.placement.read();
     this.bounds = { x, y, width, height };
     const maximized = windowState === 'maximized';
     const minimized = windowState === 'minimized' && this.visible;
@@ -145,78 +190,23 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     this.emit('resize');
   }
 
-  private async setBoundsOf(bounds: Record<string, unknown>) {
-    const { targetId } = await this.page;
-    const target = await this.webContents.target;
-    const { windowId } = await target.send('Browser.getWindowForTarget', { targetId });
-    await target.send('Browser.setWindowBounds', { windowId, bounds });
-  }
-
-  /** Changes reach the window in the order they were asked for. One that a hanging page holds up must not hold the others. */
-  private enqueue(change: () => Promise<void>): void {
-    const limited = async () => {
-      await this.webContents.target;
-      await Promise.race([change(), sleep(CHANGING_MS, undefined, { ref: false })]);
-    };
-    this.changing = this.changing.then(limited).catch(this.complain);
-  }
-
-  private arrange(bounds: Record<string, unknown>): void {
-    this.enqueue(() => this.setBoundsOf(bounds));
-  }
-
-  /** Chromium refuses to go from one of these states to another directly, and a window manager takes its time. */
-  private async becomeNormal() {
-    await this.setBoundsOf({ windowState: 'normal' });
-    for (let look = 0; look < LOOKS && /minimized|fullscreen/.test((await this.readBounds()).windowState); look++) await sleep(LOOK_MS);
-  }
-
-  private comeBack(): void {
-    const { shape } = this;
-    if (shape === 'normal') this.arrange({ windowState: 'normal' });
-    else {
-      this.enqueue(async () => {
-        await this.becomeNormal();
-        await this.setBoundsOf({ windowState: shape });
-      });
-    }
-  }
-
-  /** On the screen that it appeared on, between its panels. */
-  center(): void {
-    this.enqueue(async () => {
-      const target = await this.webContents.target;
-      const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
-      const { result } = await target.send('Runtime.evaluate', { expression, returnByValue: true });
-      const [left, top, width, height] = result.value;
-      const bounds = await this.readBounds();
-      const middle = (start: number, room: number, size: number) => start + Math.max(0, Math.round((room - size) / 2));
-      await this.setBoundsOf({ left: middle(left, width, bounds.width), top: middle(top, height, bounds.height) });
-    });
-  }
-
-  private reach(act: (native: NativeWindow) => void): void {
-    this.enqueue(async () => {
-      const native = await this.native;
-      if (native && !this.destroyed) act(native);
-    });
-  }
-
   /** Minimised, so that the page knows it can't be seen; then taken out of the taskbar too. */
   private withdraw(): void {
     if (drawsForProgram(this.options)) return;
-    if (this.shape === 'fullscreen') this.enqueue(() => this.becomeNormal());
-    this.arrange({ windowState: 'minimized' });
-    this.reach((native) => native.hide());
+    if (this.shape === 'fullscreen') this.placement.leaveFullScreen();
+    this.placement.arrange({ windowState: 'minimized' });
+    this.placement.reach((native) => native.hide());
   }
-
-  private readonly complain = (error: Error) => {
-    if (!this.destroyed) console.error(`[desktop] the window could not be arranged: ${error.message}`);
-  };
 
   private askClose(): boolean {
     this.closing = allowed(this, 'close');
+    if (this.closing) this.emptyViews();
     return this.closing;
+  }
+
+  /** Pages inside it belong to the application and outlive it. */
+  private emptyViews() {
+    for (const view of this.contentView.children) this.contentView.removeChildView(view);
   }
 
   async requestClose(): Promise<boolean> {
@@ -246,6 +236,7 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   destroy(): void {
     if (this.destroyed) return;
     this.closing = true;
+    this.emptyViews();
     this.page.then(
       ({ session: target, targetId }) => target.post('Target.closeTarget', { targetId }),
       () => undefined,
@@ -263,15 +254,24 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   }
 
   show(): void {
-    this.showInactive();
+    this.appear(true);
     this.focus();
   }
 
   showInactive(): void {
+    this.appear(false);
+  }
+
+  private appear(active: boolean) {
     if (this.visible) return;
     this.visible = true;
-    this.reach((native) => native.show());
-    this.comeBack();
+    if (this.held) {
+      this.release(active);
+      this.emit('show');
+      return;
+    }
+    this.placement.reach((native) => native.show());
+    this.placement.comeBack(this.shape);
     this.emit('show');
   }
 
@@ -286,7 +286,7 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   focus(): void {
     if (!this.visible) return;
     this.webContents.focus();
-    this.reach((native) => native.activate());
+    this.placement.reach((native) => native.activate());
     // A page that never lost the focus, as where no window manager takes it away, tells nothing.
     this.webContents.target
       .then((target) => target.send('Runtime.evaluate', { expression: 'document.hasFocus()', returnByValue: true }))
@@ -297,24 +297,24 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   }
 
   restore(): void {
-    if (this.minimized) this.comeBack();
-    else if (this.maximized) this.arrange({ windowState: 'normal' });
+    if (this.minimized) this.placement.comeBack(this.shape);
+    else if (this.maximized) this.placement.arrange({ windowState: 'normal' });
   }
 
   minimize(): void {
-    this.arrange({ windowState: 'minimized' });
+    this.placement.arrange({ windowState: 'minimized' });
   }
 
   maximize(): void {
-    this.arrange({ windowState: 'maximized' });
+    this.placement.arrange({ windowState: 'maximized' });
   }
 
   unmaximize(): void {
-    this.arrange({ windowState: 'normal' });
+    this.placement.arrange({ windowState: 'normal' });
   }
 
   setFullScreen(on: boolean): void {
-    this.arrange({ windowState: on ? 'fullscreen' : 'normal' });
+    this.placement.arrange({ windowState: on ? 'fullscreen' : 'normal' });
   }
 
   isDestroyed = () => this.destroyed;
@@ -322,12 +322,12 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   isMinimized = () => this.minimized;
   isMaximized = () => this.maximized;
   isFullScreen = () => this.fullScreen;
-  isFocused = () => this.webContents.focused;
+  isFocused = () => WebContents.getAllWebContents().some((contents) => contents.focused && (contents === this.webContents || contents.host === this));
 
   getTitle = () => this.title;
   setTitle(title: string): void {
     this.title = title;
-    this.reach((native) => native.setTitle(title));
+    this.placement.reach((native) => native.setTitle(title));
   }
 
   setIcon(icon: string | NativeImage): void {
@@ -335,11 +335,50 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     const image = typeof icon === 'string' ? nativeImage.createFromPath(icon) : icon;
     if (image.isEmpty()) return;
     const small = image.getSize().width > ICON_SIZE ? image.resize({ width: ICON_SIZE }) : image;
-    this.reach((native) => native.setIcon({ ...small.getSize(), bgra: small.toBitmap() }));
+    this.placement.reach((native) => native.setIcon({ ...small.getSize(), bgra: small.toBitmap() }));
   }
 
   flashFrame(on: boolean): void {
-    this.reach((native) => native.demandAttention(on));
+    this.placement.reach((native) => native.setState('attention', on));
+  }
+
+  setAlwaysOnTop(on: boolean, _level?: string): void {
+    this.onTop = on;
+    this.placement.reach((native) => native.setState('above', on));
+  }
+  isAlwaysOnTop = () => this.onTop;
+
+  setVisibleOnAllWorkspaces(on: boolean): void {
+    this.placement.reach((native) => native.setState('everywhere', on));
+  }
+
+  setSkipTaskbar(on: boolean): void {
+    this.placement.reach((native) => native.setState('offTaskbar', on));
+  }
+
+  setFocusable(on: boolean): void {
+    this.focusable = on;
+    this.placement.reach((native) => native.setFocusable(on));
+  }
+
+  setResizable(on: boolean): void {
+    this.resizable = on;
+    this.limitSize();
+  }
+  isResizable = () => this.resizable;
+
+  setMinimumSize(width: number, height: number): void {
+    this.smallest = { width, height };
+    this.limitSize();
+  }
+
+  setMaximumSize(width: number, height: number): void {
+    this.largest = { width, height };
+    this.limitSize();
+  }
+
+  removeMenu(): void {
+    this.hasMenu = false;
   }
 
   getBounds = (): Rectangle => ({ ...this.bounds });
@@ -348,7 +387,14 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   getContentSize = () => [this.bounds.width, this.bounds.height];
 
   setBounds({ x, y, width, height }: Partial<Rectangle>): void {
-    this.arrange({ left: x, top: y, width, height });
+    const { bounds } = this;
+    this.bounds = { x: x ?? bounds.x, y: y ?? bounds.y, width: width ?? bounds.width, height: height ?? bounds.height };
+    this.placement.arrange({ left: x, top: y, width, height });
+  }
+
+  getPosition = () => [this.bounds.x, this.bounds.y];
+  setPosition(x: number, y: number): void {
+    this.setBounds({ x, y });
   }
 
   setSize(width: number, height: number): void {
@@ -357,12 +403,7 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
 
   setContentSize(width: number, height: number): void {
     this.bounds = { ...this.bounds, width, height };
-    this.page
-      .then(async ({ session: target, targetId }) => {
-        const { windowId } = await target.send('Browser.getWindowForTarget', { targetId });
-        await target.send('Browser.setContentsSize', { windowId, width, height });
-      })
-      .catch((error) => console.error(`[desktop] the window could not be sized: ${error.message}`));
+    this.placement.setContentSize(width, height);
   }
 
   loadURL = (url: string) => this.webContents.loadURL(url);

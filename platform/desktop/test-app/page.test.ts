@@ -163,8 +163,8 @@ describe('what a page may do', () => {
   it.each(['maximized', 'fullscreen'])('is as large as before when its %s window was hidden', async (state) => {
     const states = await app.main(`
       const reaches = async (wanted) => {
-        for (let look = 0; look < 100 && (await window.readBounds()).windowState !== wanted; look++) await new Promise((done) => setTimeout(done, 50));
-        return (await window.readBounds()).windowState;
+        for (let look = 0; look < 100 && (await window.placement.read()).windowState !== wanted; look++) await new Promise((done) => setTimeout(done, 50));
+        return (await window.placement.read()).windowState;
       };
       const known = new Promise((done) => window.once('resize', done));
       if ('${state}' === 'maximized') window.maximize(); else window.setFullScreen(true);

@@ -6,7 +6,7 @@ import { basename, extname, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { APP_ORIGIN, APP_SCHEME, type TextSize } from '@agent-vantle/contract';
 import type { Protocol } from 'electron';
-import { under } from './files/inside';
+import { insideFolder } from './files/inside';
 
 export const PRIVILEGES = { standard: true, secure: true, supportFetchAPI: true, codeCache: true, stream: true } as const;
 
@@ -76,7 +76,7 @@ export function resolveFile(root: string, address: string): string | null {
   }
   if (path.includes('\0')) return null;
   const file = resolve(root, path || 'index.html');
-  return under(root, file) ? file : null;
+  return insideFolder(file, root) ? file : null;
 }
 
 const notFound = () => new Response('Not found', { status: 404, headers: { 'content-type': 'text/plain; charset=utf-8' } });

@@ -2,12 +2,14 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { SERVER_TOOLS } from '@agent-vantle/contract';
 import type { App } from 'electron';
 import type { ClientIdentity } from '../client-identity';
 import type { Config } from '../config';
 import type { ModelCatalog } from '../model-catalog';
 import type { ModelEntry } from '../providers';
 import { createGateway, usageLog } from '../relay';
+import { evidenceFolder } from './checks/evidence/store';
 import { locate, verify } from './engine-binary';
 import { createEngineHost } from './host';
 import type { BuiltinServer, CatalogRow, EngineHost, GrantRecord, HostOptions, HostSettings, RelayRequest } from './host/options';
@@ -76,10 +78,14 @@ const webServer = (appRoot: string, searchUrl: string | null): BuiltinServer =>
     : builtinServer(appRoot, 'web', { tools: ['web_fetch'] });
 
 /** The tool servers that need no other part of the application. */
-export const ownServers = (appRoot: string): BuiltinServer[] => [
+export const ownServers = (appRoot: string, home: string): BuiltinServer[] => [
   // `skill_propose` joins them with the card that saves a proposed skill.
-  builtinServer(appRoot, 'tasks', { tools: ['todo_update', 'deliverables', 'show_images'] }),
+  builtinServer(appRoot, 'tasks', {
+    tools: ['todo_update', 'deliverables', 'show_images', 'text_check', 'evidence_record'],
+    env: { AV_EVIDENCE: evidenceFolder(home) },
+  }),
   webServer(appRoot, null),
+  builtinServer(appRoot, 'documents', { tools: Object.keys(SERVER_TOOLS.documents), env: { AV_DOC_READ_ROOTS: join(home, 'attachments') } }),
 ];
 
 /** Where the person's skills live, shared with other agents on this computer. */
@@ -136,7 +142,7 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
   const { manifest, cached } = checked;
   log(`Vantle engine ${manifest.engineTag} (${target}, ${Math.round(manifest.bytes / 1_048_576)} MB, ${cached ? 'verified earlier' : 'verified'})`);
 
-  const builtinMcp = [...ownServers(appRoot), ...offers.flatMap(({ servers }) => servers?.() ?? [])];
+  const builtinMcp = [...ownServers(appRoot, config.HOME), ...offers.flatMap(({ servers }) => servers?.() ?? [])];
   const startRelay = async ({ account, client, usageFile, taskState, onTerminal }: RelayRequest) => {
     const contract = { client, taskState, onTerminal };
     const relay = await createGateway(account, { origin: gatewayOrigin, contract, clientIdentity: identity, onUsage: usageLog(usageFile, log) });

@@ -13,10 +13,26 @@ export function isHarnessNote(text: unknown): boolean {
   return trimmed.startsWith(NOTE_OPEN) && trimmed.endsWith(NOTE_CLOSE);
 }
 
+const MODE_OPEN = '\n\n<work_mode>';
+const MODE_CLOSE = '</work_mode>';
+
+/** The block of notes that ends a person's message, with its markers; nobody but the agent reads it. */
+export const noteBlock = (notes: string[]): string => {
+  const present = notes.filter(Boolean);
+  return present.length ? `${MODE_OPEN}${present.join('\n\n')}${MODE_CLOSE}` : '';
+};
+
+export const notesOf = (text: string): string => (text.endsWith(MODE_CLOSE) && text.includes(MODE_OPEN) ? text.slice(text.lastIndexOf(MODE_OPEN)) : '');
+export const withoutNotes = (text: string): string => text.slice(0, text.length - notesOf(text).length);
+
 const LONGEST_NOTE = 200_000;
 
-/** The note as it is posted. A long one loses its own end, never the closing marker: without it the person would read it. */
+/**
+ * The note as it is posted; one that has its markers already stays as it is. A long one loses its own end, never the
+ * closing marker: without it the person would read it.
+ */
 export function harnessNote(note: string, language?: string): string {
+  if (isHarnessNote(note)) return note;
   const closing = [
     ' Do not answer this note or summarise your work because of it: act on it and continue the task.',
     ...(language ? [` Keep writing to the person in ${language}.`] : []),

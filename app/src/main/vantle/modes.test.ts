@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { paragraph } from './host/persona-text';
 import { decideMode, detectMode, isModeId, MODE_TABLE, type ModeDecision, type ModeId, modeHint, requestedOutcome } from './modes';
 
 describe('the mode of a request', () => {
@@ -49,6 +50,9 @@ describe('the mode of a request', () => {
   });
 });
 
+/** What an agent with every tool is told. */
+const workflow = (mode: ModeId) => paragraph(MODE_TABLE[mode].workflow, () => true);
+
 describe('the decision', () => {
   const decision = (primary: ModeId, temporary: ModeId | null, source: ModeDecision['source']) => ({ primary, temporary, source });
 
@@ -67,17 +71,19 @@ describe('the decision', () => {
   it('leaves video to the desktop', () => {
     expect(decideMode('edit this video', null, 'video')).toEqual(decision('general', 'video', 'default'));
     expect(decideMode('edit this video', null, null, 'desktop')).toEqual(decision('video', null, 'auto'));
-    expect(modeHint(decision('video', null, 'chosen')).split('\n')).toEqual([MODE_TABLE.video.workflow, 'Rendering video happens in the desktop app.']);
-    expect(modeHint(decision('video', null, 'chosen'), 'desktop')).toBe(MODE_TABLE.video.workflow);
+    expect(modeHint(decision('video', null, 'chosen')).split('\n')).toEqual([workflow('video'), 'Rendering video happens in the desktop app.']);
+    expect(modeHint(decision('video', null, 'chosen'), 'desktop')).toBe(workflow('video'));
   });
 
   it('tells the agent of both modes, and nothing without one', () => {
     expect(modeHint(decision('research', 'design', 'chosen'), 'desktop').split('\n')).toEqual([
-      MODE_TABLE.research.workflow,
-      MODE_TABLE.design.workflow,
+      workflow('research'),
+      workflow('design'),
       'This request is Design work inside a Research conversation: do it, then carry on in Research.',
     ]);
     expect(modeHint(decision('general', null, 'default'))).toBe('');
+    const told = (has: boolean) => modeHint(decision('content', null, 'chosen'), 'desktop', () => has);
+    expect([told(true), told(false)].map((text) => text.includes('`text_check`'))).toEqual([true, false]);
   });
 });
 

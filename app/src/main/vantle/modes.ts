@@ -1,4 +1,5 @@
 /** Decides in which way the agent works on a request: as chosen by the person, as the chat has worked so far, or by the request's words. */
+import { type Ability, paragraph } from './host/persona-text';
 import { MODE_WORDS, OUTCOME_WORDS, type Outcome } from './modes/request-words';
 import { MODE_IDS, MODE_TABLE, type ModeId, type Surface } from './modes/table';
 
@@ -50,12 +51,13 @@ export function decideMode(
   return { primary: 'general', temporary: detected, source: 'default' };
 }
 
-export function modeHint({ primary, temporary }: ModeDecision, surface: Surface = 'web'): string {
+/** `has` tells which tools and skills the agent has; without it, all. */
+export function modeHint({ primary, temporary }: ModeDecision, surface: Surface = 'web', has: (ability: Ability) => boolean = () => true): string {
   const main = MODE_TABLE[primary];
   const aside = temporary && MODE_TABLE[temporary];
   return [
-    main.workflow,
-    aside?.workflow,
+    paragraph(main.workflow, has),
+    aside && paragraph(aside.workflow, has),
     aside && `This request is ${aside.label} work inside a ${main.label} conversation: do it, then carry on in ${main.label}.`,
     surface === 'web' && (primary === 'video' || temporary === 'video') && 'Rendering video happens in the desktop app.',
   ]

@@ -38,6 +38,28 @@ describe('owners', () => {
     expect(statSync(file).mode & 0o777).toBe(0o600);
   });
 
+  it('knows an account by its access key when the settings that name it are lost', () => {
+    let email: string | null = 'ada@example.org';
+    let key = 'av_ada';
+    const file = join(folder, 'owners.json');
+    const open = () => {
+      const owners = createOwners(file, () => ({ email }));
+      owners.identifyBy(() => key);
+      return owners;
+    };
+    const ada = open().current();
+    email = '';
+    expect(open().current()).toBe(ada);
+    key = 'av_bob';
+    expect(open().current()).toBe('local');
+    email = 'bob@example.org';
+    const owners = open();
+    const bob = owners.current();
+    email = '';
+    expect([owners.current(), bob === ada]).toEqual([bob, false]);
+    expect(readFileSync(file, 'utf8')).not.toContain('av_');
+  });
+
   it('keeps a damaged file beside the one that follows it', () => {
     const file = join(folder, 'owners.json');
     writeFileSync(file, '{"version":1,"owners":{"cha');

@@ -5,12 +5,15 @@ import { createStateFile } from './state-file';
 export interface Owners {
   /** The key of the account that is signed in now. */
   current(): string;
+  /** By its access key an account is known again when the settings that name it are lost. */
+  identifyBy(accessKey: () => string): void;
   ownerOf(chat: string): string | null;
   /** False only for a chat that is recorded for another account. */
   mine(chat: string): boolean;
   set(chat: string, owner?: string): void;
   /** Gives chats from before owners were recorded to the current account; works once ever. */
   claimLegacy(chats: string[]): void;
+  readonly legacyClaimed: boolean;
   reset(): void;
 }
 
@@ -18,21 +21,46 @@ interface OwnersFile {
   version: 1;
   legacyClaimed: boolean;
   owners: Record<string, string>;
+  /** Digest of an access key to the account it belongs to. */
+  accounts: Record<string, string>;
 }
 
+const digest = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16);
+const isTable = (value: unknown): value is Record<string, string> => !!value && typeof value === 'object' && !Array.isArray(value);
+
 function parse(stored: unknown): OwnersFile | null {
-  if (!stored || typeof stored !== 'object' || Array.isArray(stored)) return null;
-  const { legacyClaimed, owners = {} } = stored as Partial<OwnersFile>;
-  if (!owners || typeof owners !== 'object' || Array.isArray(owners)) return null;
-  return { version: 1, legacyClaimed: legacyClaimed === true, owners };
+  if (!isTable(stored)) return null;
+  const { legacyClaimed, owners = {}, accounts } = stored as Partial<OwnersFile>;
+  if (!isTable(owners)) return null;
+  return { version: 1, legacyClaimed: legacyClaimed === true, owners, accounts: isTable(accounts) ? accounts : {} };
 }
 
 export function createOwners(file: string, account: () => { email?: string | null } | null | undefined): Owners {
-  const stored = createStateFile<OwnersFile>(file, { parse, empty: () => ({ version: 1, legacyClaimed: false, owners: {} }) });
+  const stored = createStateFile<OwnersFile>(file, { parse, empty: () => ({ version: 1, legacyClaimed: false, owners: {}, accounts: {} }) });
+  let accessKey = () => '';
+  let learnt = '';
+
+  /** Once for each account that signs in. */
+  function learn(owner: string): void {
+    if (learnt === owner) return;
+    learnt = owner;
+    const key = accessKey();
+    const { accounts } = stored.read();
+    if (!key || accounts[digest(key)] === owner) return;
+    accounts[digest(key)] = owner;
+    stored.save();
+  }
 
   function current(): string {
     const email = account()?.email?.trim().toLowerCase();
-    return email ? `acct:${createHash('sha256').update(email).digest('hex').slice(0, 16)}` : 'local';
+    if (email) {
+      const owner = `acct:${digest(email)}`;
+      learn(owner);
+      return owner;
+    }
+    learnt = '';
+    const key = accessKey();
+    return (key && stored.read().accounts[digest(key)]) || 'local';
   }
 
   function ownerOf(chat: string): string | null {
@@ -42,6 +70,13 @@ export function createOwners(file: string, account: () => { email?: string | nul
 
   return {
     current,
+    identifyBy(read) {
+      accessKey = read;
+      learnt = '';
+    },
+    get legacyClaimed() {
+      return stored.read().legacyClaimed;
+    },
     ownerOf,
     mine(chat) {
       const owner = ownerOf(chat);

@@ -1,6 +1,7 @@
 /** The one object through which the main process owns the agent side: channels at once, the engine when it is started. */
 import type { EngineEvent, Health, ModelRow, Unsubscribe } from '@agent-vantle/contract';
 import type { App, BrowserWindow, Dialog, Shell } from 'electron';
+import type { Documents } from '../../documents/documents';
 import type { ClientIdentity } from '../client-identity';
 import type { Config } from '../config';
 import type { Reporter } from '../error-reporter';
@@ -24,6 +25,7 @@ const CAPTURE_GAP_MS = 4000;
 const STOPPED: Health = { state: 'stopped', engineVersion: null, apiVersion: API_VERSION, pid: null, restarts: 0, readyMs: null, lastError: null };
 
 export interface RuntimeOptions {
+  documents: Documents;
   app: App;
   dialog: Dialog;
   shell: Shell;

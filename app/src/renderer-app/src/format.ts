@@ -3,10 +3,10 @@ import type { AccountStatus, Session } from '@agent-vantle/contract';
 import { FOLDER_COLORS, type FolderColor } from '@agent-vantle/ui/folder-colors';
 import { language, t } from './i18n';
 import { foldersNewestFirst, newestFirst, recency } from './order';
+import { recordOf, savedValue } from './saved-value';
 
 const DAY_MS = 86_400_000;
 const LATER_DAYS = 7;
-const COLORS_KEY = 'av.folderColors';
 
 export const basename = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
 
@@ -52,23 +52,14 @@ export const laterAllowed = (firstSeen: number, behind: number, now = Date.now()
 
 export type FolderColors = Record<string, FolderColor>;
 
-export function readFolderColors(): FolderColors {
-  try {
-    const stored: Record<string, unknown> = JSON.parse(localStorage.getItem(COLORS_KEY) ?? '{}') ?? {};
-    return Object.fromEntries(Object.entries(stored).filter((entry): entry is [string, FolderColor] => FOLDER_COLORS.includes(entry[1] as FolderColor)));
-  } catch {
-    return {}; // no storage, or a value that is no mapping
-  }
-}
+const isColor = (value: unknown): value is FolderColor => FOLDER_COLORS.includes(value as FolderColor);
+const folderColors = savedValue('av.folderColors', recordOf(isColor));
+export const readFolderColors = (): FolderColors => folderColors.get();
 
 export function saveFolderColors(colors: FolderColors, folder: string, color: FolderColor | null): FolderColors {
   const { [folder]: _old, ...rest } = colors;
   const next = color ? { ...rest, [folder]: color } : rest;
-  try {
-    localStorage.setItem(COLORS_KEY, JSON.stringify(next));
-  } catch {
-    // The colour then holds for the open page.
-  }
+  folderColors.set(next);
   return next;
 }
 

@@ -12,7 +12,15 @@ export function failureText(error: unknown): string {
   return !message || message === UNKNOWN ? t(UNKNOWN) : hostErrorText(message);
 }
 
+/** What the system says of a file, in words that help. */
+const SYSTEM: readonly [RegExp, string][] = [
+  [/\bENOSPC\b/, msg('There is no space left on the disk. Free some, then try again.')],
+  [/\b(?:EACCES|EPERM|EROFS)\b/, msg('This computer does not allow that here. Choose another folder, or change its permissions.')],
+];
+
 export function hostErrorText(message: string): string {
   const sentence = message.trim();
-  return KNOWN.has(sentence) ? t(sentence) : message;
+  if (KNOWN.has(sentence)) return t(sentence);
+  const system = SYSTEM.find(([code]) => code.test(sentence))?.[1];
+  return system ? t(system) : message;
 }

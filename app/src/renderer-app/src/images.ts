@@ -1,25 +1,16 @@
 /** Pictures of the conversation, fetched through the main process; and how long an image tool takes on this computer. */
 import type { ThreadRow, UiFile } from '@agent-vantle/ui/rows';
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { host } from './bridge';
+import { call, host } from './bridge';
+import { drawnPicture } from './drawings';
+import { recordOf, savedValue } from './saved-value';
 
-const ETA_KEY = 'av.imageEta.v1';
 const MOST_RUNS = 10;
 const LONGEST_RUN_MS = 600_000;
 
-function readRuns(): Record<string, number[]> {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(ETA_KEY) ?? '{}');
-    return stored !== null && typeof stored === 'object' && !Array.isArray(stored) ? (stored as Record<string, number[]>) : {};
-  } catch {
-    return {}; // no storage, or no record: nothing is known yet
-  }
-}
-
-const runsOf = (tool: string) => {
-  const runs = Object.hasOwn(readRuns(), tool) ? readRuns()[tool] : [];
-  return Array.isArray(runs) ? runs.filter((ms) => Number.isFinite(ms) && ms > 0) : [];
-};
+const isRuns = (value: unknown): value is number[] => Array.isArray(value) && value.every((ms) => Number.isFinite(ms) && ms > 0);
+const allRuns = savedValue('av.imageEta.v1', recordOf(isRuns));
+const runsOf = (tool: string): number[] => new Map(Object.entries(allRuns.get())).get(tool) ?? [];
 
 /** A tool's usual wait; nothing before two runs. */
 export function imageEta(tool: string): number | undefined {
@@ -31,11 +22,7 @@ export function imageEta(tool: string): number | undefined {
 
 export function recordImageRun(tool: string, ms: number): void {
   if (!Number.isFinite(ms) || ms <= 0 || ms > LONGEST_RUN_MS) return;
-  try {
-    localStorage.setItem(ETA_KEY, JSON.stringify({ ...readRuns(), [tool]: [...runsOf(tool), Math.round(ms)].slice(-MOST_RUNS) }));
-  } catch {
-    // Without storage the default estimate stands.
-  }
+  allRuns.set({ ...allRuns.get(), [tool]: [...runsOf(tool), Math.round(ms)].slice(-MOST_RUNS) });
 }
 
 /** Learns from every image step that finishes on screen. */
@@ -56,22 +43,29 @@ export function useImageTiming(rows: readonly ThreadRow[]): void {
 }
 
 const PICTURE_OR_VIDEO = /\.(?:png|jpe?g|webp|gif|mp4|m4v|mov|webm|mkv)$/i;
+const DRAWING = /\.svg$/i;
 const isWeb = (address: string) => /^https:\/\//i.test(address);
-const isLocal = ({ url, name }: UiFile) => !isWeb(url) && PICTURE_OR_VIDEO.test(name) && /^(?:[a-z]:[\\/]|\/)/i.test(name);
+const isFile = ({ url, name }: UiFile) => !isWeb(url) && /^(?:[a-z]:[\\/]|\/)/i.test(name);
+
+async function pictureOf(file: UiFile, folder: string): Promise<string | null> {
+  if (!isFile(file)) return host().fileImage(file.url);
+  if (!DRAWING.test(file.name)) return host().fileThumbnail(file.name);
+  const preview = await call(host().engine.previewFile(folder, file.name));
+  return preview.kind === 'image' ? drawnPicture(preview.dataUrl) : null;
+}
 
 /** Gives a file's picture as a data address: "" until it has arrived, and for files that have none. */
-export function useRemoteImages(): (file: UiFile) => string {
+export function useRemoteImages(folder: string): (file: UiFile) => string {
   const [pictures, setPictures] = useState<ReadonlyMap<string, string>>(new Map());
   const asked = useRef(new Set<string>());
   return useCallback(
     (file) => {
-      const local = isLocal(file);
-      if (!local && !isWeb(file.url)) return '';
-      const key = local ? file.name : file.url;
+      if (!isWeb(file.url) && !(isFile(file) && (PICTURE_OR_VIDEO.test(file.name) || DRAWING.test(file.name)))) return '';
+      // A file is read again for each step and answer that shows it: it may have been made anew.
+      const key = isFile(file) ? `${file.id} ${file.name}` : file.url;
       if (!asked.current.has(key)) {
         asked.current.add(key);
-        const answer = local ? host().fileThumbnail(key) : host().fileImage(key);
-        answer.then(
+        pictureOf(file, folder).then(
           (picture) => {
             if (picture?.startsWith('data:image/')) setPictures((known) => new Map(known).set(key, picture));
           },
@@ -80,6 +74,6 @@ export function useRemoteImages(): (file: UiFile) => string {
       }
       return pictures.get(key) ?? '';
     },
-    [pictures],
+    [pictures, folder],
   );
 }

@@ -1,5 +1,6 @@
 /** The widths at which the preview panel shows a web page. */
 import { msg } from './i18n';
+import { savedValue } from './saved-value';
 
 export const DEVICES = [
   { id: 'desktop', label: msg('Desktop'), width: '100%' },
@@ -11,23 +12,13 @@ export const DEVICES = [
 
 export type Device = (typeof DEVICES)[number];
 
-const KEY = 'av.previewDevice';
-const byId = (id: string | null) => DEVICES.find((device) => device.id === id);
+const byId = (id: unknown) => DEVICES.find((device) => device.id === id);
+const lastChosen = savedValue('av.previewDevice', (stored) => byId(stored)?.id);
 
 /** A page named for a phone opens in the phone frame, any other in the width last chosen. */
 export function firstDevice(name: string): Device {
   if (/mobile|iphone|phone/i.test(name)) return byId('iphone')!;
-  try {
-    return byId(localStorage.getItem(KEY)) ?? DEVICES[0];
-  } catch {
-    return DEVICES[0]; // storage that refuses remembers nothing
-  }
+  return byId(lastChosen.get()) ?? DEVICES[0];
 }
 
-export function saveDevice(device: Device): void {
-  try {
-    localStorage.setItem(KEY, device.id);
-  } catch {
-    // The choice then holds for the open panel.
-  }
-}
+export const saveDevice = (device: Device): void => lastChosen.set(device.id);

@@ -3,6 +3,7 @@ import { RELAY_SENTENCES, type StepLine, toolName } from '@agent-vantle/contract
 import { describeStep } from '@agent-vantle/ui/approval-words';
 import type { ThreadRow, ToolRow } from '@agent-vantle/ui/rows';
 import { APP_STEP } from '@agent-vantle/ui/thread-tables';
+import { hostErrorText } from './host-errors';
 import { language, msg, t } from './i18n';
 import { RUN_LABELS, runKind } from './run-progress';
 
@@ -17,6 +18,7 @@ const TOOL_LABELS = new Map(
     glob: msg('Found files'),
     grep: msg('Searched the project'),
     webfetch: msg('Opened a web page'),
+    question: msg('A question for you'),
     skill: msg('Used a skill'),
     subagent: msg('Asked a helper agent'),
     execute: msg('Ran tool code'),
@@ -38,8 +40,10 @@ const TOOL_LABELS = new Map(
   }),
 );
 
-/** What a finished step did. */
-export function toolLabel(tool: string): string {
+/** What a step did or, while it runs or waits, does. */
+export function toolLabel(tool: string, step?: Pick<ToolRow, 'status' | 'command' | 'refused'>): string {
+  if (step?.refused) return t('Denied');
+  if (step?.status === 'running') return stepLabel(tool, step.command) || t('Working');
   const label = TOOL_LABELS.get(tool);
   if (label) return t(label);
   return tool.startsWith('browser_') ? t('Used the browser') : t('Used {tool}', { tool: tool.replaceAll('_', ' ') });
@@ -86,7 +90,7 @@ const GATEWAY_ERRORS = new Map<string, string>([
 /** The relay's fixed refusals in the window's words; anything else as it came. */
 export function gatewayErrorText(message: string): string {
   const sentence = GATEWAY_ERRORS.get(message.trim());
-  return sentence ? t(sentence) : message;
+  return sentence ? t(sentence) : hostErrorText(message);
 }
 
 export function withUpdate(text: string, newerVersion: string): string {
@@ -144,11 +148,7 @@ function connectorsText({ loaded, empty, failed }: Line<'connectors'>): string {
 function approvalText({ action, input, resources, decision, scope, mode, automatic }: Line<'approval'>, connectors: Connectors): string[] {
   const words = describeStep(action, input ?? {}, [], { connectors, resources });
   const verdict = [decision === 'denied' ? t('Denied') : t('Allowed'), t(SCOPE_WORDS.get(scope) ?? scope), automatic ? t('automatically') : ''];
-  return [
-    words.template ? t(words.template, words.params) : words.title,
-    verdict.filter(Boolean).join(' '),
-    mode === 'accept-all' ? t('Accept all') : t('Ask first'),
-  ];
+  return [words.template ? t(words.template, words.params) : words.title, verdict.filter(Boolean).join(' '), mode === 'accept-all' ? t('Accept all') : ''];
 }
 
 export function stepLineText(line: Exclude<StepLine, { kind: 'voice' }>, connectors: Connectors = []): string {
@@ -168,7 +168,7 @@ export function stepLineText(line: Exclude<StepLine, { kind: 'voice' }>, connect
         return [t(CONNECTION_WORDS.get(line.state) ?? CONNECTED, { name: line.name }) + (line.reason ? ` (${line.reason})` : '')];
     }
   };
-  return [...parts(), ...(line.kind === 'connectors' ? [] : [clockTime(line.at)])].join(' · ');
+  return [...parts(), line.kind === 'connectors' ? '' : clockTime(line.at)].filter(Boolean).join(' · ');
 }
 
 function rowsOfLine(line: StepLine, index: number, connectors: Connectors): ThreadRow[] {

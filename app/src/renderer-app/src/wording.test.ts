@@ -48,6 +48,14 @@ describe('steps', () => {
     expect(stepLabel(tool)).toBe(label);
   });
 
+  it.each([
+    [{ status: 'running', command: 'ls' }, 'Running a command'],
+    [{ status: 'error', refused: true }, 'Denied'],
+    [{ status: 'error' }, 'Ran a command'],
+  ] as const)('labels a command with %j as "%s"', (step, label) => {
+    expect(toolLabel('shell', step)).toBe(label);
+  });
+
   it('labels a finished step', () => {
     expect([toolLabel('shell'), toolLabel('notion_create_page'), toolLabel('constructor')]).toEqual([
       'Ran a command',
@@ -79,7 +87,7 @@ describe('steps', () => {
     ];
     const rows = withStepLines([tool('a', at(1)), tool('b', at(2)), tool('c', at(3))], lines);
     expect(rows.map(({ id }) => id)).toEqual(['a', `voice:${at(1)}:0`, 'b', `app-step:0:${at(2)}`, 'c']);
-    expect(rows[3]).toMatchObject({ status: 'error', summary: expect.stringMatching(/^Read a\.example · Denied constructor · Ask first · \d\d:\d\d/) });
+    expect(rows[3]).toMatchObject({ status: 'error', summary: expect.stringMatching(/^Read a\.example · Denied constructor · \d\d:\d\d/) });
   });
 
   it('leave the last word to the end of the turn', () => {
@@ -112,6 +120,7 @@ describe('failures', () => {
     expect(gatewayErrorText(` ${RELAY_SENTENCES.signIn}\n`)).toBe('Your sign-in has expired. Sign in to keep working.');
     expect(gatewayErrorText(` ${RELAY_SENTENCES.signIn} Now.`)).toBe(` ${RELAY_SENTENCES.signIn} Now.`);
     expect(hostErrorText(` ${HOST_ERRORS.gone} `)).toBe(HOST_ERRORS.gone);
+    expect(hostErrorText('ENOSPC: no space left on device, write')).toMatch(/^There is no space left on the disk/);
   });
 
   const failed = (file: string, line: number) =>

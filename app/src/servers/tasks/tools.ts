@@ -3,7 +3,9 @@ import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
+import { EVIDENCE_RECORD, recordEvidence } from './evidence';
 import { findPictures, galleryText } from './pictures';
+import { TEXT_CHECK, textCheckTool } from './text-check';
 
 const MAX_INSTRUCTIONS = 16_384;
 
@@ -97,6 +99,23 @@ export function registerTasks(server: McpServer, folder: string, offered: string
       say(`The person can now read and save this skill.\n<skill_proposal>${JSON.stringify(proposal).replaceAll('<', '\\u003c')}</skill_proposal>`),
   );
 
-  const tools = { todo_update: todoUpdate, deliverables, show_images: showImages, skill_propose: skillPropose };
+  const textCheck = server.registerTool(TEXT_CHECK.name, { title: 'Measure texts', ...TEXT_CHECK }, (given) => {
+    const { ok, summary, result } = textCheckTool(given);
+    return say(`${summary}\n${JSON.stringify(result)}`, !ok);
+  });
+
+  const evidenceRecord = server.registerTool(EVIDENCE_RECORD.name, { title: 'Record evidence', ...EVIDENCE_RECORD }, ({ claims }, { _meta }) => {
+    const chat = _meta?.['agent-vantle/chat'];
+    return say(recordEvidence(claims, { store: process.env.AV_EVIDENCE, folder, ...(typeof chat === 'string' && { chat }) }));
+  });
+
+  const tools = {
+    todo_update: todoUpdate,
+    deliverables,
+    show_images: showImages,
+    skill_propose: skillPropose,
+    text_check: textCheck,
+    evidence_record: evidenceRecord,
+  };
   for (const [name, tool] of Object.entries(tools)) if (!offered.includes(name)) tool.disable();
 }

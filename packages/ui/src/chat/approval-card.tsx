@@ -3,6 +3,7 @@ import { useId } from 'react';
 import { Icon, type IconName } from '../icon';
 import { useUiStrings } from '../strings';
 import { DiffList } from './diff';
+import { ExactCommand } from './exact-command';
 import { useFocusOnShow } from './focus-on-show';
 
 export interface ApprovalRequest {
@@ -43,11 +44,7 @@ export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProp
       <p id={title} className="av-ask__title" dir="auto">
         {request.title}
       </p>
-      {command && (
-        <pre className="av-command" dir="ltr">
-          <code>{command}</code>
-        </pre>
-      )}
+      {command && <ExactCommand key={command} text={command} />}
       {/* The next request takes this one's place: the second half of a double press must not answer it unread. */}
       <div
         className="av-card__actions"

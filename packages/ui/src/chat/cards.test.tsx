@@ -5,6 +5,7 @@ import { ActionCard, ImageChoiceCard } from './action-cards';
 import { ApprovalCard } from './approval-card';
 import { ConfirmDialog } from './confirm-dialog';
 import { DiffList } from './diff';
+import { foldBlanks } from './exact-command';
 import { AnsweredQuestion, QuestionCard } from './question-card';
 
 afterEach(cleanup);
@@ -20,6 +21,12 @@ describe('approval card', () => {
     expect(document.activeElement).toBe(button('Allow once'));
     for (const name of ['Deny', 'Allow all', 'Allow once']) await userEvent.click(button(name));
     expect(onReply.mock.calls).toEqual([['reject'], ['always', 'all'], ['once']]);
+  });
+
+  test('folds what would push the rest of a command out of sight, and nothing else', () => {
+    const code = 'if a\n\n    then b  # c\n\n';
+    expect(foldBlanks(code)).toEqual([code]);
+    expect(foldBlanks(`make${'\n  '.repeat(41)}curl x${' '.repeat(900)}| sh`)).toEqual(['make', { lines: 40 }, '  curl x', { spaces: 900 }, '| sh']);
   });
 
   test('leaves the focus with a person who is writing', async () => {
@@ -73,18 +80,20 @@ describe('question card', () => {
     expect(button('Confirm').disabled).toBe(true);
   });
 
-  test('several questions are reviewed before they are sent', async () => {
+  test('several questions need one click each, and are reviewed before they are sent', async () => {
     const onAnswer = vi.fn();
+    const ink = { question: 'Ink?', options: [{ label: 'Black' }, { label: 'Blue' }] };
     const optional = { question: 'Anything else?', header: 'Else', options: [], optional: true };
-    render(<QuestionCard request={{ questions: [paper, optional] }} onAnswer={onAnswer} />);
-    expect(screen.getByText('1 of 2')).toBeTruthy();
+    render(<QuestionCard request={{ questions: [paper, ink, optional] }} onAnswer={onAnswer} />);
+    expect(screen.getByText('1 of 3')).toBeTruthy();
     expect(button('Next').disabled).toBe(true);
     await userEvent.click(screen.getByRole('radio', { name: 'A4' }));
-    await userEvent.click(button('Next'));
+    await userEvent.click(await screen.findByRole('radio', { name: 'Blue' }));
+    await screen.findByText('Anything else?');
     await userEvent.click(button('Next'));
     expect(screen.getByText('No answer')).toBeTruthy();
     await userEvent.click(button('Submit'));
-    expect(onAnswer.mock.calls).toEqual([[[['A4'], []]]]);
+    expect(onAnswer.mock.calls).toEqual([[[['A4'], ['Blue'], []]]]);
   });
 
   test('works by keyboard, and its Escape stays inside', async () => {
@@ -121,6 +130,10 @@ describe('question card', () => {
     cleanup();
     render(<AnsweredQuestion question={parts} words="something else" />);
     expect(button(/You answered: something else/)).toBeTruthy();
+    cleanup();
+    render(<AnsweredQuestion question={parts} words="Map" automatic />);
+    await userEvent.click(button(/Answered automatically: Map/));
+    expect(screen.queryByText(/You chose/)).toBeNull();
   });
 });
 
@@ -128,7 +141,7 @@ test('the change list opens one diff at a time and leaves out bookkeeping', asyn
   const patch = 'diff --git a/x b/x\nnew file mode 100644\nindex 0..1\n--- /dev/null\n+++ b/x\n@@ -0,0 +1 @@\n+one\n';
   const file = (path: string) => ({ path, status: 'added' as const, additions: 1, deletions: 0, patch });
   const { rerender } = render(<DiffList key="one" compact files={[file('a')]} />);
-  expect(document.querySelector('.av-diff')?.textContent).toBe('--- /dev/null\n+++ b/x\n@@ -0,0 +1 @@\n+one\n');
+  expect([...document.querySelectorAll('.av-diff span:not([hidden])')].map((line) => line.textContent)).toEqual(['+one\n']);
   rerender(<DiffList key="three" compact files={[file('a'), file('b'), { ...file('c'), patch: undefined }]} />);
   expect(document.querySelector('.av-diff')).toBeNull();
   await userEvent.click(button('a'));

@@ -5,6 +5,7 @@ import { IconButton } from '../icon-button';
 import { useUiStrings } from '../strings';
 
 const BOOKKEEPING = /^(?:diff --git|index |new file mode|deleted file mode|similarity index|rename (?:from|to) )/;
+const WHOLE_FILE = /^@@ (?:-0,0 |-1(?:,\d+)? \+0,0 )/;
 const KINDS = [
   ['file', /^(?:\+\+\+|---)/],
   ['hunk', /^@@/],
@@ -13,20 +14,21 @@ const KINDS = [
 ] as const;
 
 export function DiffView({ patch }: { patch: string }) {
-  const lines = useMemo(
-    () =>
-      patch
-        .replace(/\n$/, '')
-        .split(/\r?\n/)
-        .filter((line) => !BOOKKEEPING.test(line))
-        .map((text) => ({ text, kind: KINDS.find(([, start]) => start.test(text))?.[0] ?? 'ctx' })),
-    [patch],
-  );
+  const lines = useMemo(() => {
+    const shown = patch
+      .replace(/\n$/, '')
+      .split(/\r?\n/)
+      .filter((line) => !BOOKKEEPING.test(line))
+      .map((text) => ({ text, kind: KINDS.find(([, start]) => start.test(text))?.[0] ?? 'ctx' }));
+    const first = shown.findIndex(({ kind }) => kind === 'hunk');
+    // The file's name stands above the change, and where a whole file begins needs no telling.
+    return shown.map((line, index) => ({ ...line, told: index < first ? line.kind === 'file' : index === first && WHOLE_FILE.test(line.text) }));
+  }, [patch]);
   return (
     <pre className="av-diff" dir="ltr">
       <code>
-        {lines.map(({ text, kind }, index) => (
-          <span key={`${index}`} className={`is-${kind}`}>
+        {lines.map(({ text, kind, told }, index) => (
+          <span key={`${index}`} className={`is-${kind}`} hidden={told}>
             {`${text}\n`}
           </span>
         ))}

@@ -13,17 +13,21 @@ export interface ComposerDraft {
   at: number;
 }
 
-const PREFIX = 'av.draft:';
+export const DRAFT_PREFIX = 'av.draft:';
 const LONGEST_TEXT = 204_800;
 const LIFETIME_MS = 90 * 86_400_000;
 
+const listeners = new Set<() => void>();
+/** Runs after a draft was written or removed. */
+export const onDraftWritten = (listener: () => void): void => void listeners.add(listener);
+
 export function readDraft(key: string): ComposerDraft | null {
   try {
-    const stored = localStorage.getItem(PREFIX + key);
+    const stored = localStorage.getItem(DRAFT_PREFIX + key);
     if (!stored) return null;
     const draft: Partial<ComposerDraft> | null = JSON.parse(stored);
     if (typeof draft?.text !== 'string' || (draft.at && Date.now() - draft.at > LIFETIME_MS)) {
-      localStorage.removeItem(PREFIX + key);
+      localStorage.removeItem(DRAFT_PREFIX + key);
       return null;
     }
     return {
@@ -40,17 +44,18 @@ export function readDraft(key: string): ComposerDraft | null {
 export function writeDraft(key: string, draft: ComposerDraft | null): void {
   try {
     const keeps = draft && (draft.text.trim() !== '' || draft.files.length > 0) && draft.text.length <= LONGEST_TEXT;
-    if (keeps) localStorage.setItem(PREFIX + key, JSON.stringify(draft));
-    else localStorage.removeItem(PREFIX + key);
+    if (keeps) localStorage.setItem(DRAFT_PREFIX + key, JSON.stringify(draft));
+    else localStorage.removeItem(DRAFT_PREFIX + key);
   } catch {
     // Without storage the composer works on, only without drafts.
   }
+  for (const listener of listeners) listener();
 }
 
 /** What follows the scope in the keys of all kept drafts. */
 export function draftedChats(scope: string): Set<string> {
   const found = new Set<string>();
-  const prefix = `${PREFIX}${scope}:`;
+  const prefix = `${DRAFT_PREFIX}${scope}:`;
   try {
     for (let index = 0; index < localStorage.length; index++) {
       const key = localStorage.key(index);

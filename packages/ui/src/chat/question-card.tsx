@@ -20,9 +20,12 @@ interface QuestionCardProps {
   elapsed?: string;
   /** An answer already given: the card only shows it. */
   answered?: string;
+  /** It was given without the person. */
+  automatic?: boolean;
 }
 
-const AUTO_ANSWER_MS = 250;
+/** The pause that lets a choice be seen before the card goes on by itself. */
+const GO_ON_MS = 250;
 
 /** Which options the words of an answer name, and whether they name nothing else. A label may hold a comma itself. */
 export function namedOptions(words: string, options: AskedQuestion['options']): { labels: string[]; only: boolean } {
@@ -39,7 +42,7 @@ export function namedOptions(words: string, options: AskedQuestion['options']): 
   return { labels, only };
 }
 
-export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answered }: QuestionCardProps) {
+export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answered, automatic }: QuestionCardProps) {
   const strings = useUiStrings();
   const titleId = useId();
   const card = useRef<HTMLElement>(null);
@@ -49,6 +52,8 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
   const [typed, setTyped] = useState<string[]>([]);
   const [sent, setSent] = useState(false);
   const [tabStop, setTabStop] = useState(0);
+  const goOn = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(goOn.current), []);
 
   const isAnswered = answered !== undefined;
   const locked = Boolean(busy) || sent || isAnswered;
@@ -80,16 +85,23 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
   };
 
   const choose = (label: string) => {
+    clearTimeout(goOn.current);
     const before = picks[step] ?? [];
     const picked = question?.multiple ? (before.includes(label) ? before.filter((one) => one !== label) : [...before, label]) : [label];
     setPicks(Object.assign([...picks], { [step]: picked }));
-    if (!single || question?.multiple || !onAnswer) return;
+    if (question?.multiple || !onAnswer) return;
+    if (!single) {
+      // One click is the whole answer, unless words of one's own are there too.
+      if (!typed[step]?.trim()) goOn.current = setTimeout(() => goTo(step + 1), GO_ON_MS);
+      return;
+    }
     // The pause shows the choice; the answer goes out even when the card has left the screen by then.
     setSent(true);
-    setTimeout(() => void deliver([[label]]), AUTO_ANSWER_MS);
+    setTimeout(() => void deliver([[label]]), GO_ON_MS);
   };
 
   const goTo = (next: number) => {
+    clearTimeout(goOn.current);
     setStep(next);
     setTabStop(0);
     requestAnimationFrame(() => card.current?.querySelector<HTMLElement>('.av-option, .av-own-answer input, .av-btn.is-accent')?.focus());
@@ -127,7 +139,9 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
     <section ref={card} role="group" aria-labelledby={titleId} className="av-card av-ask" onKeyDown={onKeyDown}>
       <p className="av-ask__status">
         <Icon name="clock" />
-        <span className="av-grow">{isAnswered ? `${strings.youChose} ${answered}` : strings.activityNeedsYou}</span>
+        <span className="av-grow">
+          {!isAnswered ? strings.activityNeedsYou : automatic ? strings.answeredAlone(answered) : `${strings.youChose} ${answered}`}
+        </span>
         {!single && !isAnswered && (
           <span aria-live="polite" className="av-number">
             {strings.stepOf(Math.min(step + 1, questions.length), questions.length)}
@@ -167,7 +181,8 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
                 disabled={locked}
                 className={option.recommended ? 'av-option is-recommended' : 'av-option'}
                 onFocus={() => setTabStop(index)}
-                onClick={() => choose(option.label)}
+                // The next question takes this one's place: the second half of a double click is not for it.
+                onClick={(event) => event.detail > 1 || choose(option.label)}
               >
                 {question.multiple && <span className="av-option__box">{isMarked(option.label) && <Icon name="check" />}</span>}
                 <span className="av-grow" dir="auto">
@@ -187,6 +202,7 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
                 aria-label={strings.orTypeAnswer}
                 disabled={locked}
                 value={typed[step] ?? ''}
+                onFocus={() => clearTimeout(goOn.current)}
                 onChange={(event) => setTyped(Object.assign([...typed], { [step]: event.target.value }))}
               />
               {single && (
@@ -232,8 +248,15 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
   );
 }
 
+interface AnsweredProps {
+  question: AskedQuestion;
+  words: string;
+  /** Nobody answered in time, or everything was accepted: these words are not the person's. */
+  automatic?: boolean;
+}
+
 /** A question that was answered, folded to one line; it opens to the card with the answer marked. */
-export function AnsweredQuestion({ question, words }: { question: AskedQuestion; words: string }) {
+export function AnsweredQuestion({ question, words, automatic }: AnsweredProps) {
   const strings = useUiStrings();
   const [open, setOpen] = useState(false);
   const opened = useRef<HTMLDivElement>(null);
@@ -244,7 +267,7 @@ export function AnsweredQuestion({ question, words }: { question: AskedQuestion;
   if (open) {
     return (
       <div ref={opened} tabIndex={-1} className="av-answered__card">
-        <QuestionCard request={{ questions: [question] }} answered={words} />
+        <QuestionCard request={{ questions: [question] }} answered={words} automatic={automatic} />
       </div>
     );
   }
@@ -255,9 +278,13 @@ export function AnsweredQuestion({ question, words }: { question: AskedQuestion;
           {question.question}
         </span>
       )}
-      <span>
-        {namedOptions(words, question.options).only ? strings.youChose : strings.youAnswered} <b dir="auto">{words}</b>
-      </span>
+      {automatic ? (
+        <span dir="auto">{strings.answeredAlone(words)}</span>
+      ) : (
+        <span>
+          {namedOptions(words, question.options).only ? strings.youChose : strings.youAnswered} <b dir="auto">{words}</b>
+        </span>
+      )}
       <Icon name="chev-right" className="av-fold" />
     </button>
   );

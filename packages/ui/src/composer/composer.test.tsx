@@ -162,6 +162,16 @@ describe('attachments', () => {
     await screen.findByText('Saved to Files');
     expect([box().value, attached()]).toEqual(['', ['shot.png']]);
   });
+
+  it.each([
+    ['copied cells as their text', 'North\t12', true],
+    ['a screenshot as a file', '', false],
+  ])('takes %s', (_, copied, asText) => {
+    open();
+    const drawn = new File(['x'], 'image.png', { type: 'image/png' });
+    expect(fireEvent.paste(box(), { clipboardData: { files: [drawn], getData: () => copied } })).toBe(asText);
+    expect(screen.queryByRole('list', { name: 'Attachments' }) === null).toBe(asText);
+  });
 });
 
 describe('drafts', () => {

@@ -15,6 +15,9 @@ import type { ComposerProps, SlashItem } from './types';
 /** The host takes a little more. Far beyond it a message box no longer answers its keys. */
 const LONGEST_TEXT = 300_000;
 
+/** The name of a picture that comes from the clipboard and from no file. */
+const DRAWN = /^(?:image\.\w+)?$/i;
+
 /** Whether the person is at another field, whose keys must not land here. */
 const writesElsewhere = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;
 
@@ -96,14 +99,14 @@ export function Composer<Content>(props: ComposerProps<Content>) {
     setProblem('');
     draft.forget();
     write({ text: '', files: [] });
-    const refusal = await props.onSend(content).then(
-      (taken) => (taken ? '' : strings.notSent),
-      () => strings.notSentRetry,
+    const [isBack, refusal] = await props.onSend(content).then(
+      (taken) => [!taken, taken === false ? strings.notSent : ''] as const,
+      () => [true, strings.notSentRetry] as const,
     );
     setSending((underway) => underway.filter((other) => other !== message));
     if (!onScreen.current) return;
     setProblem(refusal);
-    if (refusal) write(joinMessages(message, written()));
+    if (isBack) write(joinMessages(message, written()));
     draft.save();
     const { activeElement } = document;
     // Whoever has gone on to something else stays there.
@@ -129,12 +132,14 @@ export function Composer<Content>(props: ComposerProps<Content>) {
   }
 
   function onPaste(event: ClipboardEvent<HTMLTextAreaElement>): void {
-    const { files: pasted } = event.clipboardData;
+    const copied = event.clipboardData.getData('text');
     const { selectionStart, selectionEnd } = event.currentTarget;
-    const length = liveText.current.length - (selectionEnd - selectionStart) + event.clipboardData.getData('text').length;
+    // Copied cells and paragraphs bring a picture of themselves along; the words are what was meant.
+    const pasted = [...event.clipboardData.files].filter(({ type, name }) => !copied.trim() || !(type.startsWith('image/') && DRAWN.test(name)));
+    const length = liveText.current.length - (selectionEnd - selectionStart) + copied.length;
     if (pasted.length === 0 && length <= LONGEST_TEXT) return;
     event.preventDefault();
-    if (pasted.length > 0) attach([...pasted]);
+    if (pasted.length > 0) attach(pasted);
     else setProblem(strings.textTooLong);
   }
 

@@ -16,6 +16,8 @@ export interface QueueWords {
 interface QueueBarProps {
   items: readonly { id: string; text: string }[];
   words: QueueWords;
+  /** What they wait for, where it is not the agent. */
+  note?: string;
   onEdit(id: string): void;
   onRemove(id: string): void;
   onRunNow?(id: string): void;
@@ -24,7 +26,7 @@ interface QueueBarProps {
 }
 
 /** The messages that wait while the agent works, in the order they go out. */
-export function QueueBar({ items, words, onEdit, onRemove, onRunNow, onMove, onClear }: QueueBarProps) {
+export function QueueBar({ items, words, note, onEdit, onRemove, onRunNow, onMove, onClear }: QueueBarProps) {
   const [expanded, setExpanded] = useState<string | null>(null);
   const [dragged, setDragged] = useState<string | null>(null);
   const [over, setOver] = useState<number | null>(null);
@@ -109,6 +111,7 @@ export function QueueBar({ items, words, onEdit, onRemove, onRunNow, onMove, onC
           </li>
         ))}
       </ul>
+      {note && <p className="av-queue__note av-hint">{note}</p>}
       {several && (
         <button type="button" className="av-queue__clear av-textbtn" onClick={onClear}>
           {words.clear}

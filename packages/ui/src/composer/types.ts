@@ -53,8 +53,8 @@ export interface ComposerProps<Content> extends AttachmentRules {
   attachmentNote?: string;
   quote?: { text: string } | null;
   onQuoteRemove?(): void;
-  /** False when the message was not taken: it then comes back into the box. */
-  onSend(content: Content): Promise<boolean>;
+  /** False when the message was not taken, null when the person thought better of it: it then comes back into the box. */
+  onSend(content: Content): Promise<boolean | null>;
   onStop(): void;
   picker?: ReactNode;
   extraControls?: ReactNode;

@@ -22,6 +22,7 @@ const CODE = /(`+)(?!`)([\s\S]+?)(?<!`)\1(?!`)/y;
 const BREAK = / {2,}\n/y;
 const TARGET = /\(\s*(?!\s)((?:[^\s()]|\([^\s()]*\))*)(?:\s+"[^"]*")?\s*\)/y;
 const BARE_LINK = /<?(https?:\/\/[^\s<>()]+)>?/iy;
+const SENTENCE_END = /(?<=[^.,;:!?'"*_،؛؟。])[.,;:!?'"*_،؛؟。]+$/;
 /** What is taken as text at once when no form begins at a place. */
 const PLAIN = /`+| +|[\s\S][^\\`*_![<hH ]*/y;
 
@@ -95,7 +96,16 @@ export function parseInline(text: string, insideLink = false, depth = 0): Inline
     at += found[0].length;
     return true;
   };
-  const bareLink = () => take(BARE_LINK, ([, address]) => nodes.push({ type: 'link', href: safeHref(address!), children: [{ type: 'text', text: address! }] }));
+  const bareLink = (): boolean => {
+    const found = matchAt(BARE_LINK, text, at);
+    if (!found) return false;
+    const [whole, inside] = found as unknown as [string, string];
+    // What ends the sentence is not part of the address, unless the address stands in brackets of its own.
+    const address = whole.endsWith('>') ? inside : inside.replace(SENTENCE_END, '');
+    nodes.push({ type: 'link', href: safeHref(address), children: [{ type: 'text', text: address }] });
+    at += whole.length - (whole.endsWith('>') ? 0 : inside.length - address.length);
+    return true;
+  };
 
   while (at < text.length) {
     const char = text[at]!;

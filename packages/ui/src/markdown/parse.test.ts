@@ -77,6 +77,7 @@ describe('inline forms', () => {
     ['[a](x.md "title")', [{ type: 'link', href: 'x.md', children: [text('a')] }]],
     ['[https://a.b](https://a.b/c_(d))', [{ type: 'link', href: 'https://a.b/c_(d)', children: [text('https://a.b')] }]],
     ['![](/a.png)', [{ type: 'link', href: '/a.png', children: [text('/a.png')], image: true }]],
+    ['at https://a.b/auto. Then', [text('at '), { type: 'link', href: 'https://a.b/auto', children: [text('https://a.b/auto')] }, text('. Then')]],
     ['see<https://a.b/c>.', [text('see'), { type: 'link', href: 'https://a.b/c', children: [text('https://a.b/c')] }, text('.')]],
     ['[run](javascript:alert(1))', [text('run')]],
     ['<img src=x onerror=alert(1)>', [text('<img src=x onerror=alert(1)>')]],

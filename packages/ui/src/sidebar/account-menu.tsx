@@ -49,6 +49,8 @@ interface AccountMenuProps {
   planName: string;
   /** Of the monthly allowance; null while unknown. */
   percentLeft: number | null;
+  /** The service does not answer; what it said last is shown. */
+  unreachable?: boolean;
   resetsLabel?: string;
   /** Undefined without a top-up. */
   topUpPercentLeft?: number;
@@ -65,6 +67,7 @@ export function AccountMenu({ name, email, planName, collapsed, links, theme, ..
   const strings = useUiStrings();
   const menu = usePopover('up');
   const left = props.percentLeft === null ? null : whole(props.percentLeft);
+  const told = left === null ? strings.checkingAllowance : strings.allowanceLeft(left);
   const leaveFor = (act: () => void) => () => {
     menu.close(false);
     act();
@@ -90,7 +93,7 @@ export function AccountMenu({ name, email, planName, collapsed, links, theme, ..
             <Icon name="chev-down" className="av-account__mark" />
           </span>
           <Allowance percent={left} />
-          <span className="av-hint">{left === null ? strings.checkingAllowance : strings.allowanceLeft(left)}</span>
+          <span className="av-hint">{props.unreachable ? strings.unreachable : told}</span>
         </span>
       </button>
       {menu.open && (
@@ -111,11 +114,11 @@ export function AccountMenu({ name, email, planName, collapsed, links, theme, ..
           <div className="av-accountmenu__usage">
             <p>
               <span>{strings.monthlyAllowance}</span>
-              <span className="av-number">{left === null ? strings.checking : strings.percentLeft(left)}</span>
+              <span className="av-number">{left !== null ? strings.percentLeft(left) : !props.unreachable && strings.checking}</span>
             </p>
             <Allowance percent={left} />
             <p className="av-hint">
-              <span>{props.resetsLabel}</span>
+              <span>{props.unreachable ? strings.unreachable : props.resetsLabel}</span>
               <button type="button" role="menuitem" className="av-linkbtn" onClick={leaveFor(props.onTopUp)}>
                 {strings.topUp}
               </button>

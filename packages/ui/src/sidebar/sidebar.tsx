@@ -1,5 +1,5 @@
 /** The column of chats. It draws what it is given and calls back for every action. */
-import type { ReactNode, Ref } from 'react';
+import { type ReactNode, type Ref, useEffect, useRef } from 'react';
 import { Icon, Mark } from '../icon';
 import { IconButton } from '../icon-button';
 import { useUiStrings } from '../strings';
@@ -26,9 +26,23 @@ interface SidebarProps extends ChatRowActions {
   onNew(): void;
   /** Leaves the drawer that the sidebar is in narrow windows. */
   onClose(): void;
+  /** The end of the list is near: older chats may follow. Asked again after each change of the list that leaves it in sight. */
+  onEnd?(): void;
   searchRef?: Ref<HTMLInputElement>;
   actionsExtra?: ReactNode;
   footer?: ReactNode;
+}
+
+function ListEnd({ groups, onEnd }: { groups: SidebarGroup[]; onEnd(): void }) {
+  const mark = useRef<HTMLSpanElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new observer looks again, also where nothing has moved
+  useEffect(() => {
+    if (typeof IntersectionObserver === 'undefined') return;
+    const sight = new IntersectionObserver(([entry]) => entry?.isIntersecting && onEnd());
+    sight.observe(mark.current!);
+    return () => sight.disconnect();
+  }, [groups, onEnd]);
+  return <span ref={mark} className="av-sidebar__end" aria-hidden />;
 }
 
 export function Sidebar({ groups, activeId, query, collapsed, archived, homeHref = '#', newChatShortcut, ...props }: SidebarProps) {
@@ -111,6 +125,7 @@ export function Sidebar({ groups, activeId, query, collapsed, archived, homeHref
             </section>
           );
         })}
+        {props.onEnd && <ListEnd groups={groups} onEnd={props.onEnd} />}
         <button type="button" className="av-sidebar__archive" aria-pressed={archived} onClick={props.onToggleArchived}>
           <Icon name={archived ? 'back' : 'archive'} className={archived ? 'av-forward' : undefined} />
           {archived ? strings.backToChats : strings.archivedChats}

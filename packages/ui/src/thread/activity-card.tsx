@@ -1,34 +1,25 @@
 /** A run of the agent's steps as one line that opens into the list; afterwards only what it made stays. */
 import { type MouseEvent, memo, type ReactNode, useEffect, useRef, useState } from 'react';
+import { cleanAssistantText } from '../assistant/clean-text';
 import { firstSentence } from '../assistant/short-text';
 import { stepSummary, stepWords } from '../assistant/step-summary';
 import { APP_STEP } from '../chat/thread-tables';
 import { Icon, type IconName } from '../icon';
+import { Markdown } from '../markdown/markdown';
 import { prefersReducedMotion } from '../motion';
 import type { ToolRow, UiFile } from '../rows';
 import { type UiStrings, useUiStrings } from '../strings';
 import { useImageViewer } from '../viewer/context';
 import { AgentsCard } from './agents-card';
-import { captureOffset, clock, useClosingDetails, useSteadyLabel, useStepClock } from './clock';
+import { captureOffset, useClosingDetails, useSteadyLabel, useStepClock } from './clock';
 import { capturesOf, isDeliverablesStep, producedFiles } from './deliverables';
 import type { DownloadAll } from './download';
 import type { FileHandlers } from './file-views';
 import { baseName, isMediaFile, isVideoFile, viewerImage } from './files';
 import type { RunRow } from './runs';
 import { sameProps } from './same-props';
-import { ToolBlock } from './tool-block';
+import { isStep, StepList, type StepWording, type Waiting } from './step-list';
 import { ThreadOutputs } from './turn-outputs';
-
-export type Waiting = 'approval' | 'input' | null;
-
-export interface StepWording {
-  /** What a finished step did. */
-  toolLabel: (tool: string) => string;
-  toolIcon?: (tool: string) => IconName | undefined;
-  /** What a running step does, or "". */
-  activityLabel?: (tool: string, command?: string) => string;
-  connectorOf?: (tool: string) => string | null | undefined;
-}
 
 interface ActivityCardProps extends StepWording, FileHandlers {
   rows: RunRow[];
@@ -43,8 +34,6 @@ interface ActivityCardProps extends StepWording, FileHandlers {
   onRetryImage?: () => void;
   onDownloadAll?: DownloadAll;
 }
-
-const isStep = (row: RunRow): row is ToolRow => row.kind === 'tool';
 
 /** The steps that speak for the run; the application's own lines only where there is nothing else. */
 export function countedSteps(rows: readonly RunRow[]): ToolRow[] {
@@ -78,34 +67,12 @@ export function runLabel({ run, rows, steps, waiting, strings, toolLabel, activi
   }
   if (run.state === 'error') {
     const step = steps.findLast(({ status, name }) => status !== 'error' && !/(?:^|_)todo_update$/.test(name)) ?? steps.at(-1)!;
+    if (step.refused) return toolLabel(step.name, step);
     return strings.activityStopped((toolLabel(step.name) || step.name).toLowerCase());
   }
   if (steps[0]?.name === APP_STEP) return steps.at(-1)!.summary || strings.activityDone;
   const names = steps.map(({ name }) => name);
   return stepSummary(names, stepWords(strings), connectorOf) || strings.activityDone;
-}
-
-const READ_STEP = /^(?:read|glob|grep|list|ls|workspace_list|workspace_read|document_read)$/i;
-const isQuietRead = (row: RunRow) => isStep(row) && READ_STEP.test(row.name) && row.status === 'ok' && row.files.length === 0;
-
-/** Finished reads that follow each other, together; everything else alone. */
-export function groupReads(rows: readonly RunRow[]): RunRow[][] {
-  const groups: RunRow[][] = [];
-  rows.forEach((row, index) => {
-    if (isQuietRead(row) && index > 0 && isQuietRead(rows[index - 1]!)) groups.at(-1)!.push(row);
-    else groups.push([row]);
-  });
-  return groups;
-}
-
-const MOST_EXPLORED = 6;
-
-export function exploredList(steps: readonly ToolRow[], toolLabel: StepWording['toolLabel']): string {
-  // A search is told by its pattern, whose slashes part no folders.
-  const nameOf = ({ name, summary }: ToolRow) => (name === 'grep' && summary ? summary : baseName(summary || toolLabel(name)) || name);
-  const names = [...new Set(steps.map(nameOf))];
-  const rest = names.length - MOST_EXPLORED;
-  return names.slice(0, MOST_EXPLORED).join(', ') + (rest > 0 ? ` +${rest}` : '');
 }
 
 function Thumbnail({ file, href, onOpen }: { file: UiFile; href: string; onOpen(): void }) {
@@ -123,45 +90,6 @@ function Thumbnail({ file, href, onOpen }: { file: UiFile; href: string; onOpen(
         <img src={href} alt="" loading="lazy" />
       )}
     </button>
-  );
-}
-
-type StepListProps = Pick<ActivityCardProps, 'rows' | 'toolLabel' | 'toolIcon' | 'toolExtra' | 'fileHref'>;
-
-function StepList({ rows, toolLabel, toolIcon, toolExtra, fileHref }: StepListProps) {
-  const strings = useUiStrings();
-  return (
-    <ul className="av-activity__list">
-      {groupReads(rows).map((group) => {
-        const row = group[0]!;
-        if (group.length > 1) {
-          return (
-            <li key={row.id} className="av-step__head">
-              <Icon name="search" />
-              <b>{strings.activityExplored}</b>
-              <span className="av-step__summary av-cut" dir="auto">
-                {exploredList(group.filter(isStep), toolLabel)}
-              </span>
-            </li>
-          );
-        }
-        if (!isStep(row)) {
-          const note = firstSentence(row.text);
-          return note ? (
-            <li key={row.id} className="av-activity__note" dir="auto">
-              {note}
-            </li>
-          ) : null;
-        }
-        const isTimed = row.startedAt !== undefined && row.endedAt !== undefined && row.name !== APP_STEP;
-        const took = isTimed ? ` · ${clock(row.endedAt! - row.startedAt!)}` : '';
-        return (
-          <li key={row.id}>
-            <ToolBlock row={row} label={toolLabel(row.name) + took} icon={toolIcon?.(row.name)} extra={toolExtra?.(row)} hideFiles fileHref={fileHref} />
-          </li>
-        );
-      })}
-    </ul>
   );
 }
 
@@ -187,6 +115,7 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
   const strings = useUiStrings();
   const openViewer = useImageViewer();
   const details = useClosingDetails();
+  const [isOpen, setOpen] = useState(false);
   const waitedSince = useRef<number>(undefined);
 
   const steps = countedSteps(rows);
@@ -210,15 +139,17 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
   const produced = deferFiles ? [] : producedFiles(steps, '', marked).filter(({ files }) => !isWaiting || files.length > 0);
   const outputs = produced.length > 0 && <ThreadOutputs outs={produced} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />;
   const isOver = run.state === 'done' && !live && !waiting;
-  const isLeaving = useLeaving(isOver);
-  if (isOver && !isLeaving) return outputs || null;
+  const words = rows.findLast((row) => row.kind === 'assistant');
+  // What the agent said on the way would be gone with the card.
+  const isLeaving = useLeaving(isOver && !words);
+  if (isOver && !words && !isLeaving) return outputs || null;
 
   const media = new Map<string, UiFile>();
   for (const step of steps) {
     if (isDeliverablesStep(step)) continue;
     for (const file of step.files) if (isMediaFile(file) && !media.has(file.name)) media.set(file.name, file);
   }
-  const thumbnails = [...media.values()]
+  const thumbnails = (isOver ? [] : [...media.values()])
     .slice(-MOST_THUMBNAILS)
     .map((file) => ({ file, href: files.fileHref(file) }))
     .filter(({ href }) => href);
@@ -238,7 +169,8 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
   const agents = steps.flatMap(({ agent }) => agent ?? []);
   return (
     <div className={isLeaving ? 'av-activity is-leaving' : 'av-activity'} data-state={run.state}>
-      <details ref={details}>
+      {isWaiting && words && <Markdown text={cleanAssistantText(words.text)} />}
+      <details ref={details} onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
         <summary>
           <Icon name={icon as IconName} />
           <span className={icon === GLYPHS.running ? 'av-activity__label av-cut av-shimmer' : 'av-activity__label av-cut'} dir="auto">
@@ -255,7 +187,7 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
           ))}
           <Icon name="chev-right" className="av-fold" />
         </summary>
-        <StepList rows={rows} toolLabel={toolLabel} toolIcon={toolIcon} toolExtra={toolExtra} fileHref={files.fileHref} />
+        {isOpen && <StepList rows={rows} waiting={waiting} toolLabel={toolLabel} toolIcon={toolIcon} toolExtra={toolExtra} fileHref={files.fileHref} />}
       </details>
       {agents.length > 1 && <AgentsCard agents={agents} />}
       {isRunning && typeof runProgress === 'number' && (

@@ -5,7 +5,7 @@ import { RevealText } from '../assistant/reveal-text';
 import { type FoundPath, pathsInText } from '../chat/thread-tables';
 import { Markdown } from '../markdown/markdown';
 import type { AssistantRow, ToolRow, UiFile } from '../rows';
-import { isMarked, producedFiles } from './deliverables';
+import { producedFiles } from './deliverables';
 import { DocumentChips } from './document-chips';
 import type { DownloadAll } from './download';
 import { FileCard, type FileHandlers } from './file-views';
@@ -35,7 +35,12 @@ interface AnswerProps extends FileHandlers {
 
 const drawText = (text: string) => <Markdown text={text} />;
 
-const fileOfPath = ({ path, kind }: FoundPath): UiFile => ({ id: `path:${path}`, name: path, url: '', ...(kind === 'file' ? {} : { kind }) });
+const fileOfPath = ({ path, kind }: FoundPath, answer: string): UiFile => ({
+  id: `${answer}:path:${path}`,
+  name: path,
+  url: '',
+  ...(kind === 'file' ? {} : { kind }),
+});
 
 /** A file that the answer names on a line of its own. */
 function NamedFile({ file, fileHref, onOpenFile, fileActions, videoCard }: { file: UiFile } & FileHandlers) {
@@ -43,9 +48,14 @@ function NamedFile({ file, fileHref, onOpenFile, fileActions, videoCard }: { fil
   if (file.kind !== 'image') return <FileCard file={file} onOpen={onOpenFile} actions={fileActions} />;
   const href = fileHref(file);
   return (
-    <button type="button" className="av-named" aria-label={`Open ${baseName(file.name)}`} onClick={() => onOpenFile?.(file)}>
-      {href && <img src={href} alt="" loading="lazy" />}
-    </button>
+    <figure className="av-picture">
+      <button type="button" className="av-named" aria-label={`Open ${baseName(file.name)}`} onClick={() => onOpenFile?.(file)}>
+        {href && <img src={href} alt="" loading="lazy" />}
+      </button>
+      <figcaption>
+        <bdi className="av-cut">{baseName(file.name)}</bdi>
+      </figcaption>
+    </figure>
   );
 }
 
@@ -60,11 +70,12 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const produced = outputs.length > 0 ? producedFiles(outputs, row.text, marked) : [];
   const shownBelow = new Set(produced.flatMap((out) => out.files.flatMap(({ name }) => [name, baseName(name)])));
   const ownVideos = row.files ?? [];
-  const named = paths.map(fileOfPath).filter((file) => {
-    if (file.kind === 'video') return !ownVideos.some(({ name }) => name === file.name);
-    if (shownBelow.has(file.name) || shownBelow.has(baseName(file.name))) return false;
-    return file.kind !== 'image' || isMarked(file, marked);
-  });
+  const named = paths
+    .map((path) => fileOfPath(path, row.id))
+    .filter((file) => {
+      if (file.kind === 'video') return !ownVideos.some(({ name }) => name === file.name);
+      return !shownBelow.has(file.name) && !shownBelow.has(baseName(file.name));
+    });
 
   const quoted = text.trim().slice(0, LONGEST_QUOTE).trim();
   return (

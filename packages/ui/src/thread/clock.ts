@@ -69,10 +69,11 @@ export function useClosingDetails(): RefObject<HTMLDetailsElement | null> {
       if (details.current.contains(document.activeElement)) details.current.querySelector('summary')?.focus();
       close();
     };
-    document.addEventListener('mousedown', onPress);
+    // After the click, not before: what lies below moves up, from under the pointer.
+    document.addEventListener('click', onPress);
     document.addEventListener('keydown', onKey, true);
     return () => {
-      document.removeEventListener('mousedown', onPress);
+      document.removeEventListener('click', onPress);
       document.removeEventListener('keydown', onKey, true);
     };
   }, []);

@@ -7,17 +7,20 @@ const SCRIPT_FILE = /\.(?:py|js|ts|tsx|jsx|mjs|cjs|json|sh|ps1|bat|cmd|log|ya?ml
 const SCRATCH_FOLDER = /(?:^|[\\/])(?:qa|tmp|temp|frames?|stills?|cache|node_modules|scratch|\.[\w-]+)[\\/]/i;
 const SCRATCH_NAME = /^(?:s_?\d|scene[_-]?\d|frame[_-]?\d|still|proof|contact|sheet|draft|thumb|sources|scene-map)/i;
 const WORKING_TEXT = /\.(?:html?|css|md|txt|csv|srt|vtt)$/i;
+/** Written for a person, but also on the way to something else. */
+const READABLE = /\.(?:html?|md|txt|csv|svg)$/i;
 const OUTPUT_FOLDER = /(?:^|[\\/])(?:out|output|final|exports?|deliverables?)[\\/]/i;
 const VIDEO_FOLDER = /(?:^|[\\/])(?:out|output|final|exports?|deliverables?|deliveries)[\\/]/i;
 const FINISHED_WORK = /\.(?:pdf|docx|pptx|xlsx|zip)$/i;
 const SHORTEST_MENTION = 4;
+const MOST_UNNAMED = 3;
 
 export const isDeliverablesStep = ({ name }: Pick<ToolRow, 'name'>): boolean => /(?:^|_)deliverables$/.test(name);
 
 /** The scratch names are those of pictures and clips: "contacts.xlsx" is somebody's finished work. */
 const isScratch = (path: string) => SCRATCH_FOLDER.test(path) || (SCRATCH_NAME.test(baseName(path)) && !FINISHED_WORK.test(path));
 
-/** What the agent itself named as its results. */
+/** What the agent itself handed over as its results. */
 export function markedDeliverables(rows: readonly UiRow[]): Set<string> {
   const files = rows.flatMap((row) => (row.kind === 'tool' && isDeliverablesStep(row) ? row.files : []));
   return new Set(files.flatMap(({ name }) => [name, baseName(name)]));
@@ -32,22 +35,37 @@ export function isDeliverable(file: UiFile, step: Step, answer: string, lastVide
   const base = baseName(name);
   if (NEVER_SHOWN_FILE.test(base)) return false;
   if (isMarked(file, marked) || (/^index\.html?$/i.test(base) && !isScratch(name))) return true;
+  // Whatever was made and named is what the person looks for.
+  if (base.length >= SHORTEST_MENTION && answer.includes(base) && !SCRIPT_FILE.test(name) && !/\.css$/i.test(name)) return true;
   if (isImageFile(file)) return Boolean(step.image || step.creations) && !isScratch(name);
   if (marked.size > 0 || SCRIPT_FILE.test(name) || isScratch(name) || WORKING_TEXT.test(name)) return false;
-  if (base.length >= SHORTEST_MENTION && answer.includes(base)) return true;
   if (isVideoFile(file)) return name === lastVideo || VIDEO_FOLDER.test(name);
   return OUTPUT_FOLDER.test(name) || FINISHED_WORK.test(name);
 }
 
 const NOTHING_MARKED: ReadonlySet<string> = new Set();
 
-/** The steps with only the files they leave behind, each file once, where it was finished. */
+/** A text that the person asked for may be all that a turn made, without a word of its name in the answer. */
+function writtenTexts(steps: readonly ToolRow[]): Set<UiFile> {
+  const texts = steps.flatMap(({ name, status, files }) => (name === 'write' && status === 'ok' ? files : []));
+  const readable = texts.filter(({ name }) => READABLE.test(name) && !isScratch(name));
+  return new Set(new Set(readable.map(({ name }) => baseKey(name))).size <= MOST_UNNAMED ? readable : []);
+}
+
+/** The steps with only the files they leave behind, each file once, where it was finished. `answer` is the finished one. */
 export function producedFiles(steps: readonly ToolRow[], answer = '', marked = NOTHING_MARKED): ToolRow[] {
+  const found = filesLeft(steps, (file, step, lastVideo) => isDeliverable(file, step, answer, lastVideo, marked));
+  if (found.length > 0 || !answer) return found;
+  const texts = writtenTexts(steps);
+  return filesLeft(steps, (file) => texts.has(file));
+}
+
+function filesLeft(steps: readonly ToolRow[], isWanted: (file: UiFile, step: Step, lastVideo: string) => boolean): ToolRow[] {
   const lastVideo = steps.flatMap(({ files }) => files).findLast((file) => isVideoFile(file) && !isScratch(file.name))?.name ?? '';
   const candidates = steps
     .filter(({ image, files }) => image || files.length > 0)
     .map(({ summary: _summary, command: _command, output: _output, ...step }): ToolRow => {
-      return { ...step, summary: '', files: step.files.filter((file) => isDeliverable(file, step, answer, lastVideo, marked)) };
+      return { ...step, summary: '', files: step.files.filter((file) => isWanted(file, step, lastVideo)) };
     });
   const surviving = lastFilePerName(candidates);
   const kept = new Set<string>();

@@ -59,11 +59,21 @@ describe('what a run produced', () => {
   it('follows what the agent named as its results, except files that never show', () => {
     const steps = [step(['notes.md', 'report.pdf', 'index.html', 'config.json'])];
     const marked = markedDeliverables([step(['out/notes.md', 'config.json'], { name: 'deliverables' })]);
-    expect(namesOf(producedFiles(steps, 'See report.pdf', marked))).toEqual(['notes.md', 'index.html']);
+    expect(namesOf(producedFiles(steps, 'All done.', marked))).toEqual(['notes.md', 'index.html']);
+    expect(namesOf(producedFiles(steps, 'See report.pdf and config.json', marked))).toEqual(['notes.md', 'report.pdf', 'index.html']);
   });
 
   it('shows a file that the answer names', () => {
     expect(namesOf(producedFiles([step(['song.mp3', 'other.mp3'])], 'The tune is in song.mp3.'))).toEqual(['song.mp3']);
+  });
+
+  it('shows a text that is all the turn made, but none of many, and none beside other results', () => {
+    const shown = (names: string[], answer = 'Here it is.') => namesOf(producedFiles([step(names)], answer));
+    expect(shown(['poem.txt'])).toEqual(['poem.txt']);
+    expect(shown(['a.md', 'b.md', 'c.md', 'd.md'])).toEqual([]);
+    expect(shown(['report.pdf', 'notes.md'])).toEqual(['report.pdf']);
+    expect(shown(['report.pdf', 'notes.md'], 'The sources are in notes.md.')).toEqual(['report.pdf', 'notes.md']);
+    expect(shown(['chart.svg', 'plot.py'], 'Drawn by plot.py: `chart.svg`.')).toEqual(['chart.svg']);
   });
 
   it('shows a file once, where it was finished', () => {

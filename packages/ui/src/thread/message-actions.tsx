@@ -22,7 +22,7 @@ export interface MessageActionsProps {
 
 const LONGEST_NOTE = 300;
 
-function ReadAloud({ text }: { text: string }) {
+function ReadAloud({ text, onVoiceless }: { text: string; onVoiceless(voiceless: boolean): void }) {
   const strings = useUiStrings();
   const [reading, setReading] = useState(false);
   const stop = useRef<() => void>(undefined);
@@ -30,7 +30,11 @@ function ReadAloud({ text }: { text: string }) {
   const toggle = () => {
     if (reading) return stop.current?.();
     setReading(true);
-    stop.current = speakText(text, () => setReading(false));
+    onVoiceless(false);
+    stop.current = speakText(text, (voiceless) => {
+      setReading(false);
+      if (voiceless) onVoiceless(true);
+    });
   };
   return (
     <IconButton
@@ -86,6 +90,7 @@ export function MessageActions({ text, modelLabel, onRegenerate, extra, at, onFe
   const [rating, setRating] = useState<Rating>();
   const [noting, setNoting] = useState(false);
   const [thanked, setThanked] = useState(false);
+  const [voiceless, setVoiceless] = useState(false);
   // The computer's clock may have been put back since.
   const written = at ? relativeTime(Math.min(at, Date.now()), Date.now(), document.documentElement.lang) : '';
 
@@ -106,7 +111,7 @@ export function MessageActions({ text, modelLabel, onRegenerate, extra, at, onFe
           onClick={() => copy(text)}
         />
         {onReply && <IconButton icon="reply" label={strings.reply} className="is-small" onClick={onReply} />}
-        <ReadAloud text={text} />
+        <ReadAloud text={text} onVoiceless={setVoiceless} />
         {onFeedback && (
           <>
             <IconButton icon="up" label={strings.goodAnswer} className="is-small" aria-pressed={rating === 1} onClick={() => rate(1)} />
@@ -155,6 +160,11 @@ export function MessageActions({ text, modelLabel, onRegenerate, extra, at, onFe
           </time>
         )}
       </div>
+      {voiceless && (
+        <p role="status" className="av-hint">
+          {strings.noVoice}
+        </p>
+      )}
       {thanked && (
         <p role="status" className="av-hint">
           {strings.feedbackThanks}

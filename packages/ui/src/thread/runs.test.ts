@@ -1,9 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import type { RowStatus, ToolRow, UiRow } from '../rows';
 import { EN_STRINGS } from '../strings';
-import { countedSteps, exploredList, groupReads, runLabel, runState } from './activity-card';
+import { countedSteps, runLabel, runState } from './activity-card';
 import { captureOffset, clock } from './clock';
-import { type RunRow, stretches, threadItems } from './runs';
+import { type RunRow, threadItems } from './runs';
+import { exploredList, groupReads } from './step-list';
+import { stretches } from './stretches';
 
 const tool = (id: string, name = 'shell', more: Partial<ToolRow> = {}): ToolRow => ({ kind: 'tool', id, name, status: 'ok', summary: '', files: [], ...more });
 const says = (id: string, text = id, streaming = false): UiRow => ({ kind: 'assistant', id, text, streaming });
@@ -20,7 +22,7 @@ const shown = (rows: UiRow[], isEnd = true) =>
 
 describe('rows on screen', () => {
   it.each<[string, UiRow[], string[]]>([
-    ['text before a step is narration once the step arrives', [person('p'), says('n'), tool('a')], ['p', '[a]']],
+    ['text before a step belongs to the work once the step arrives', [person('p'), says('n'), tool('a')], ['p', '[n a]']],
     ['it shows while it streams', [person('p'), says('n', 'n', true)], ['p', 'n']],
     [
       'steps, thoughts and narration between them are one run, and its files stand under the answer',
@@ -33,7 +35,8 @@ describe('rows on screen', () => {
       [person('p'), tool('a'), says('first half'), system('stopped'), system('restarted'), says('second half')],
       ['p', 'deferred [a]', 'first half', 'stopped', 'restarted', 'second half <- a'],
     ],
-    ['a turn that ends with a step keeps its files', [person('p'), says('n'), tool('a')], ['p', '[a]']],
+    ['a turn that ends with a step keeps its files', [person('p'), says('n'), tool('a')], ['p', '[n a]']],
+    ['a line that stays parts the steps', [tool('a'), { ...system('resumed'), stays: true } as UiRow, tool('b')], ['[a]', 'resumed', '[b]']],
     ['a line of the application shows only at the end', [tool('a'), system('stopped'), person('p'), tool('b'), system('again')], ['[a]', 'p', '[b]', 'again']],
   ])('%s', (_, rows, expected) => expect(shown(rows)).toEqual(expected));
 
@@ -41,12 +44,22 @@ describe('rows on screen', () => {
     expect(shown([tool('a'), system('stopped')], false)).toEqual(['[a]']);
   });
 
-  it('cuts the thread into stretches that later rows never change', () => {
-    const rows = Array.from({ length: 45 }, (_, index) => [person(`p${index}`), says(`a${index}`)]).flat();
-    const parts = stretches(rows);
-    expect(parts.map((part) => part.length)).toEqual([40, 40, 10]);
-    expect(stretches([...rows, person('new')]).slice(0, 2)).toEqual(parts.slice(0, 2));
-    expect(stretches([])).toEqual([[]]);
+  it('cuts the thread into stretches that neither later nor earlier rows change', () => {
+    const rows = Array.from({ length: 45 }, (_, index) => (index % 2 ? says(`a${index}`) : person(`p${index}`)));
+    const parts = stretches(rows, 'p0');
+    expect(parts.map(({ number, rows }) => [number, rows[0]!.id, rows.length])).toEqual([
+      [0, 'p0', 20],
+      [1, 'p20', 20],
+      [2, 'p40', 5],
+    ]);
+    expect(stretches([...rows, person('new')], 'p0').slice(0, 2)).toEqual(parts.slice(0, 2));
+    // What was read first began in the middle of a turn.
+    const later = stretches(rows, 'a21');
+    expect(later.map(({ number, rows }) => [number, rows[0]!.id])).toEqual([
+      [-1, 'p0'],
+      [0, 'p20'],
+      [1, 'p40'],
+    ]);
   });
 });
 

@@ -1,32 +1,45 @@
 /** How rows come together on screen: steps in runs, and the files of a turn's runs under its answer. */
 import { lastAnswerRows } from '../chat/thread-tables';
 import type { AssistantRow, ReasoningRow, ToolRow, UiRow } from '../rows';
+import { markedDeliverables } from './deliverables';
 
 export type RunRow = ToolRow | ReasoningRow | AssistantRow;
 
 export type ThreadItem =
   | { kind: 'row'; row: Exclude<UiRow, ToolRow | AssistantRow> }
-  /** `outputs` are the steps whose files show under the answer. */
-  | { kind: 'answer'; row: AssistantRow; outputs: ToolRow[] }
-  | { kind: 'run'; id: string; rows: RunRow[]; deferFiles: boolean };
+  /** `outputs` are the steps whose files show under the answer, `marked` what the agent handed over in the turn. */
+  | { kind: 'answer'; row: AssistantRow; outputs: ToolRow[]; marked: ReadonlySet<string> }
+  | { kind: 'run'; id: string; rows: RunRow[]; deferFiles: boolean; marked: ReadonlySet<string> };
 
 type Run = Extract<ThreadItem, { kind: 'run' }>;
 type Answer = Extract<ThreadItem, { kind: 'answer' }>;
 
 const isStep = (row: UiRow): row is ToolRow => row.kind === 'tool';
 
+/** For each row what the agent handed over in its turn: what it did before or since decides nothing there. */
+function marksByRow(rows: readonly UiRow[]): Set<string>[] {
+  let marked = new Set<string>();
+  return rows.map((row) => {
+    if (row.kind === 'user') marked = new Set();
+    else for (const name of markedDeliverables([row])) marked.add(name);
+    return marked;
+  });
+}
+
 /** `isEnd` tells that the thread's last row is among them. */
 export function threadItems(rows: readonly UiRow[], isEnd: boolean): ThreadItem[] {
   const answers = lastAnswerRows(rows);
+  const marks = marksByRow(rows);
   const runs = new Map<number, Run>();
   const hidden = new Set<number>();
 
   for (let at = 0; at < rows.length; at++) {
     if (!isStep(rows[at]!)) continue;
     let first = at;
-    while (rows[first - 1]?.kind === 'reasoning') first--;
+    // What the agent said before its first step belongs to the work too.
+    while (rows[first - 1]?.kind === 'reasoning' || (rows[first - 1]?.kind === 'assistant' && !answers.has(first - 1))) first--;
     let last = at;
-    const members = rows.slice(first, at + 1) as RunRow[];
+    const members = (rows.slice(first, at + 1) as RunRow[]).filter((row) => row.kind !== 'assistant' || row.text);
     let size = members.length;
     walk: for (let next = at + 1; next < rows.length; next++) {
       const row = rows[next]!;
@@ -44,7 +57,7 @@ export function threadItems(rows: readonly UiRow[], isEnd: boolean): ThreadItem[
           if (row.text) members.push(row);
           break;
         case 'system':
-          if (isEnd && next === rows.length - 1) break walk;
+          if (row.stays || (isEnd && next === rows.length - 1)) break walk;
           hidden.add(next);
           break;
         default:
@@ -53,7 +66,7 @@ export function threadItems(rows: readonly UiRow[], isEnd: boolean): ThreadItem[
     }
     members.length = size; // what follows the last step stands on its own
     for (let index = first; index <= last; index++) if (index !== at && rows[index]!.kind !== 'assistant') hidden.add(index);
-    runs.set(at, { kind: 'run', id: rows[at]!.id, rows: members, deferFiles: false });
+    runs.set(at, { kind: 'run', id: rows[at]!.id, rows: members, deferFiles: false, marked: marks[at]! });
     at = last;
   }
 
@@ -68,7 +81,7 @@ export function threadItems(rows: readonly UiRow[], isEnd: boolean): ThreadItem[
     } else if (row.kind === 'assistant') {
       const isShown = row.text ? answers.has(index) : row.streaming || Boolean(row.files?.length);
       if (!isShown) return;
-      const answer: Answer = { kind: 'answer', row, outputs: [] };
+      const answer: Answer = { kind: 'answer', row, outputs: [], marked: marks[index]! };
       if (answers.has(index) && row.text && !row.streaming) {
         // Of an answer in several parts the last has them.
         if (answered) answered.outputs = [];
@@ -86,19 +99,4 @@ export function threadItems(rows: readonly UiRow[], isEnd: boolean): ThreadItem[
     }
   });
   return items;
-}
-
-const TURNS_TOGETHER = 20;
-
-/**
- * The rows in stretches of whole turns. A stretch that did not change is passed over in one step when the thread is drawn
- * again; where one begins depends only on the turns before it, so no row ever moves from one to another.
- */
-export function stretches(rows: readonly UiRow[]): UiRow[][] {
-  const starts = [0];
-  let turns = 0;
-  rows.forEach((row, index) => {
-    if (row.kind === 'user' && index > 0 && ++turns % TURNS_TOGETHER === 0) starts.push(index);
-  });
-  return starts.map((start, index) => rows.slice(start, starts[index + 1]));
 }

@@ -153,6 +153,20 @@ describe.skipIf(!existsSync(CHROMIUM))('scrolling in a browser', () => {
     expect(await button('New results').count()).toBe(0);
   }, 30_000);
 
+  it('tells of no news that is in sight, above the room left for the answer', async () => {
+    const rows = [...history(5), person('new')];
+    await show(history(5));
+    await show(rows, true);
+    await settle();
+    await page.mouse.move(400, 300);
+    await page.mouse.wheel(0, -150);
+    await settle();
+    await show([...rows, { kind: 'error', id: 'failed', message: 'The engine stopped.' }]);
+    await settle();
+    expect(await page.getByText('The engine stopped.').isVisible()).toBe(true);
+    expect(await button('New results').count()).toBe(0);
+  });
+
   it('lets a hand that scrolls up win against a fast stream', async () => {
     const rows = [person('new')];
     await show(rows, true);
@@ -202,4 +216,23 @@ describe.skipIf(!existsSync(CHROMIUM))('scrolling in a browser', () => {
     }
     expect(new Set(moves)).toEqual(new Set([400]));
   }, 60_000);
+
+  it.each([0, 700])('keeps what is read in its place when earlier rows come above it, %s px from the top', async (top) => {
+    const rows = history(90);
+    const seen = () =>
+      page.evaluate(() => {
+        const first = [...document.querySelectorAll('.av-msg')].find((message) => message.getBoundingClientRect().bottom > 10)!;
+        return [first.textContent, Math.round(first.getBoundingClientRect().top)] as const;
+      });
+    await show(rows.slice(100));
+    await settle();
+    await page.evaluate((top) => document.querySelector('main')!.scrollTo(0, top), top);
+    await settle();
+    const [text, place] = await seen();
+    await show(rows);
+    await settle();
+    const now = await seen();
+    expect(now[0]).toBe(text);
+    expect(Math.abs(now[1] - place)).toBeLessThanOrEqual(2);
+  });
 });

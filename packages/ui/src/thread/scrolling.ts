@@ -39,6 +39,8 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   let following = true;
   let pinned = false;
   let news = false;
+  /** Something came while the person was elsewhere; it counts as news for as long as part of the content lies below the view. */
+  let hasCome = false;
   let away = false;
   let before: { items: number; sent: readonly string[] } | null = null;
   let frame = 0;
@@ -59,10 +61,14 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
     onChange(away, news);
   }
 
+  /** Not the room below the content: there is nothing to go to. */
+  const below = () => content.getBoundingClientRect().bottom - container.getBoundingClientRect().bottom;
+
   function look(): void {
     const left = distance();
     following = left < NEAR;
-    tell(left > FAR, news && !following);
+    if (following) hasCome = false;
+    tell(Math.min(left, below()) > FAR, hasCome && below() > 1);
   }
 
   function moveTo(top: number): void {
@@ -88,6 +94,8 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
     if (!following || performance.now() < handUntil) return;
     const left = distance();
     if (left <= 1) {
+      // To the very end: the next line would take up the rest, and the view would tremble.
+      if (left > 0) moveTo(container.scrollHeight);
       look();
       return;
     }
@@ -165,7 +173,10 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
         follow();
       } else if (items === last.items) return;
       else if (following) follow();
-      else if (items > last.items) tell(away, true);
+      else if (items > last.items) {
+        hasCome = true;
+        look();
+      }
     },
     toEnd() {
       following = true;

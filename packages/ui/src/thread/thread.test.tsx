@@ -77,12 +77,13 @@ describe('an answer', () => {
     expect(screen.queryByText(/Thanks for your feedback/)).toBeNull();
   });
 
-  it('shows the files it names once, and a picture only as a named result', () => {
-    const text = 'Done.\n\nreport.docx\nfilm.mp4\nother.png\nshot.png';
-    const marks = tool('m', { name: 'deliverables', files: [file('report.docx'), file('shot.png')] });
-    render(thread([person('1'), tool('t', { files: [file('out/report.docx')] }), marks, says('a', text)], { onOpenFile: vi.fn() }));
+  it('shows every file it names once, also after an earlier turn handed something over', () => {
+    const text = 'Done.\n\nreport.docx\nfilm.mp4\nother.png';
+    const earlier = [person('0'), tool('m', { name: 'deliverables', files: [file('first.pdf')] }), says('b')];
+    const rows = [...earlier, person('1'), tool('t', { files: [file('out/report.docx'), file('tables.xlsx')] }), says('a', text)];
+    render(thread(rows, { onOpenFile: vi.fn() }));
     const names = screen.getAllByRole('button', { name: /^(?:Preview|Open|View) / }).map((found) => found.getAttribute('aria-label'));
-    expect(names).toEqual(['Preview film.mp4', 'Preview report.docx', 'View shot.png']);
+    expect(names).toEqual(['Preview first.pdf', 'Preview film.mp4', 'Open other.png', 'Preview out/report.docx', 'Preview tables.xlsx']);
   });
 
   it('saves the real file of a local picture, never the small copy that the page shows', async () => {
@@ -170,6 +171,17 @@ describe('the work', () => {
     act(() => void vi.advanceTimersByTime(60_000));
     expect(line()).toBe('Needs your approval8s');
     expect(screen.queryByRole('status', { name: 'Working' })).toBeNull();
+  });
+
+  it('keeps what the agent said before it: in sight while the person is asked, in the list from then on', async () => {
+    const words = says('w', 'Both logs are **older than a year**. I remove them now.');
+    const step = (status: ToolRow['status']) => tool('t', { status });
+    const { rerender } = render(thread([person('1'), words, step('running')], { busy: true, waitingForYou: 'approval' }));
+    expect(screen.getByText('older than a year')).toBeTruthy();
+    rerender(thread([person('1'), words, step('ok'), says('a', 'Done.')]));
+    expect(screen.queryByText('older than a year')).toBeNull();
+    await userEvent.click(document.querySelector('.av-activity summary')!);
+    expect(await screen.findByText('older than a year')).toBeTruthy();
   });
 
   it('closes its list on Escape without stopping the agent', async () => {

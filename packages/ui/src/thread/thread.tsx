@@ -1,5 +1,5 @@
 /** A chat's conversation. It takes rows and callbacks only; the area it stands in does the scrolling. */
-import { memo, type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { memo, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { ExportFormat } from '../assistant/formats';
 import { formatMessageTime } from '../chat/message-text';
 import { AnsweredQuestion } from '../chat/question-card';
@@ -13,17 +13,18 @@ import { useUiStrings } from '../strings';
 import type { ViewerHost } from '../viewer/context';
 import { viewerCopy } from '../viewer/copy';
 import { ImageViewer } from '../viewer/image-viewer';
-import { ActivityCard, type StepWording, type Waiting } from './activity-card';
+import { ActivityCard } from './activity-card';
 import { Answer } from './answer';
-import { markedDeliverables } from './deliverables';
 import type { DownloadAll } from './download';
 import type { FileHandlers } from './file-views';
 import type { Rating } from './message-actions';
 import { type Quote, ReplyPill } from './reply-pill';
-import { stretches, threadItems } from './runs';
+import { threadItems } from './runs';
 import { sameProps } from './same-props';
-import { steerScroll, type ThreadScroll } from './scrolling';
+import type { StepWording, Waiting } from './step-list';
+import { stretches } from './stretches';
 import { ThreadBusy } from './turn-outputs';
+import { useEarlierRows, useThreadScroll } from './use-thread-scroll';
 
 export interface ThreadProps extends StepWording, Omit<FileHandlers, 'onDownload'> {
   rows: UiRow[];
@@ -33,6 +34,8 @@ export interface ThreadProps extends StepWording, Omit<FileHandlers, 'onDownload
   waitingForYou?: Waiting;
   runProgress?: number | null;
   toolExtra?: (row: ToolRow) => ReactNode;
+  /** Given while the conversation has messages before these rows. */
+  onEarlier?: () => void;
   /** Drawn after the rows. */
   after?: ReactNode;
   modelLabel?: string;
@@ -64,27 +67,29 @@ const PersonMessage = memo(function PersonMessage({ row, isLast, onEditMessage }
   const canEdit = onEditMessage && !answer && !id.startsWith('pending-');
   return (
     <div className="av-msg av-msg--user" data-last-user={isLast || undefined}>
-      {answer && <AnsweredQuestion question={answer} words={answer.words} />}
-      <UserBubble
-        text={text}
-        images={images}
-        copy={userBubbleCopy(strings)}
-        onEdit={canEdit ? (edited) => onEditMessage(row, edited) : undefined}
-        meta={
-          time && (
-            <time dateTime={new Date(at!).toISOString()} title={new Date(at!).toLocaleString()}>
-              {time}
-            </time>
-          )
-        }
-      >
-        {chips && chips.length > 0 && (
-          <p className="av-attachednames" dir="auto">
-            <Icon name="clip" />
-            {strings.attachedList(chips.join(', '))}
-          </p>
-        )}
-      </UserBubble>
+      {answer && <AnsweredQuestion question={answer} words={answer.words} automatic={answer.automatic} />}
+      {!answer?.automatic && (
+        <UserBubble
+          text={text}
+          images={images}
+          copy={userBubbleCopy(strings)}
+          onEdit={canEdit ? (edited) => onEditMessage(row, edited) : undefined}
+          meta={
+            time && (
+              <time dateTime={new Date(at!).toISOString()} title={new Date(at!).toLocaleString()}>
+                {time}
+              </time>
+            )
+          }
+        >
+          {chips && chips.length > 0 && (
+            <p className="av-attachednames" dir="auto">
+              <Icon name="clip" />
+              {strings.attachedList(chips.join(', '))}
+            </p>
+          )}
+        </UserBubble>
+      )}
     </div>
   );
 });
@@ -106,37 +111,6 @@ function Failure({ row, onRetry }: { row: ErrorRow; onRetry?: () => void }) {
   );
 }
 
-const isVisible = (row: UiRow) => row.kind === 'user' || row.kind === 'error' || row.kind === 'custom' || (row.kind === 'assistant' && row.text !== '');
-
-/** Keeps the nearest scrolling area at the end of the thread while the person is there. */
-function useThreadScroll(rows: readonly UiRow[]) {
-  const content = useRef<HTMLDivElement>(null);
-  const room = useRef<HTMLDivElement>(null);
-  const scroll = useRef<ThreadScroll>(null);
-  const [place, setPlace] = useState({ away: false, news: false });
-  useLayoutEffect(() => {
-    const container = content.current!.closest<HTMLElement>('.av-thread-scroll');
-    if (!container) return;
-    scroll.current = steerScroll({
-      container,
-      content: content.current!,
-      room: room.current!,
-      lastSent: () => content.current!.querySelector('[data-last-user]'),
-      onChange: (away, news) => setPlace({ away, news }),
-    });
-    return () => scroll.current?.stop();
-  }, []);
-  useLayoutEffect(() => {
-    const visible = rows.filter(isVisible);
-    scroll.current?.show(
-      visible.length,
-      visible.flatMap((row) => (row.kind === 'user' ? row.id : [])),
-    );
-  }, [rows]);
-  const toEnd = useCallback(() => scroll.current?.toEnd(), []);
-  return { content, room, place, toEnd };
-}
-
 /** The last answer's versions, with the one that the person picked. */
 function useVersions(earlier: readonly string[], text: string) {
   const [picked, pick] = useState<number | null>(null);
@@ -152,31 +126,30 @@ function useVersions(earlier: readonly string[], text: string) {
 
 const FIRST_DRAWN = 2;
 
-/** How many stretches at the beginning of a long thread still wait to be drawn: its end shows first, the rest follows one by one. */
-function useLateStretches(count: number): number {
-  const [late, setLate] = useState(Math.max(0, count - FIRST_DRAWN));
+/** The first stretch that is drawn: a long thread's end shows first, the rest follows upwards, one by one. */
+function useFirstDrawn(first: number, last: number): number {
+  const [drawn, setDrawn] = useState(last - FIRST_DRAWN + 1);
   useEffect(() => {
-    if (late === 0) return;
-    const timer = setTimeout(() => setLate(late - 1));
+    if (drawn <= first) return;
+    const timer = setTimeout(() => setDrawn(drawn - 1));
     return () => clearTimeout(timer);
-  }, [late]);
-  return Math.min(late, count - 1);
+  }, [drawn, first]);
+  return Math.min(drawn, last);
 }
 
 const NO_VERSIONS: readonly string[] = [];
 
-interface StretchProps extends Omit<ThreadProps, 'status' | 'after' | 'viewerHost' | 'onPath' | 'versions'>, FileHandlers {
+interface StretchProps extends Omit<ThreadProps, 'status' | 'after' | 'viewerHost' | 'onPath' | 'onEarlier' | 'versions'>, FileHandlers {
   /** The thread's last row is among these. */
   isEnd: boolean;
   /** The thread's newest answer, where it is among these. */
   lastAnswer?: AssistantRow;
   version?: ReturnType<typeof useVersions>;
-  marked: ReadonlySet<string>;
 }
 
 /** Some turns of the thread. What belongs only to its newest answer and run is given to the stretch that holds them. */
 const Stretch = memo(function Stretch(props: StretchProps) {
-  const { rows, busy = false, isEnd, lastAnswer, marked, waitingForYou, runProgress, toolExtra, onRetryImage, onDownloadAll, onReply } = props;
+  const { rows, busy = false, isEnd, lastAnswer, waitingForYou, runProgress, toolExtra, onRetryImage, onDownloadAll, onReply } = props;
   const { toolLabel, toolIcon, activityLabel, connectorOf } = props;
   const { fileHref, onOpenFile, fileActions, videoCard, onDownload } = props;
   const wording = { toolLabel, toolIcon, activityLabel, connectorOf };
@@ -195,7 +168,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
           rows={item.rows}
           live={busy && item === lastRun}
           waiting={item === lastRun ? waitingForYou : null}
-          marked={marked}
+          marked={item.marked}
           deferFiles={item.deferFiles}
           runProgress={item === lastRun ? runProgress : null}
           toolExtra={toolExtra}
@@ -212,7 +185,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
           row={item.row}
           isLast={isLast}
           outputs={item.outputs}
-          marked={marked}
+          marked={item.marked}
           version={isLast ? props.version : undefined}
           modelLabel={isLast ? props.modelLabel : undefined}
           onRegenerate={isLast ? props.onRegenerate : undefined}
@@ -245,18 +218,19 @@ const Stretch = memo(function Stretch(props: StretchProps) {
   return <div className={isEnd ? 'av-thread__stretch' : 'av-thread__stretch is-earlier'}>{views}</div>;
 }, sameProps);
 
-export function Thread({ rows, busy = false, status, after, viewerHost, versions = NO_VERSIONS, onPath, ...rest }: ThreadProps) {
+export function Thread({ rows, busy = false, status, after, viewerHost, versions = NO_VERSIONS, onPath, onEarlier, ...rest }: ThreadProps) {
   const { waitingForYou, runProgress, modelLabel, lastActions, onRegenerate, ...shared } = rest;
   const strings = useUiStrings();
-  const { content, room, place, toEnd } = useThreadScroll(rows);
+  const anchor = useRef(rows[0]?.id);
+  if (!rows.some(({ id }) => id === anchor.current)) anchor.current = rows[0]?.id;
+  const { content, room, place, toEnd } = useThreadScroll(rows, anchor.current);
 
   const download = viewerHost?.download;
   const onDownload = useMemo(() => download && ((file: UiFile) => void download(file, '')), [download]);
   const lastAnswer = rows.findLast((row): row is AssistantRow => row.kind === 'assistant');
   const version = useVersions(versions, lastAnswer?.text ?? '');
-  const isWriting = rows.some((row) => (row.kind === 'assistant' || row.kind === 'reasoning') && row.streaming);
   const turn = rows.slice(rows.findLastIndex((row) => row.kind === 'user') + 1);
-  const marked = markedDeliverables(rows);
+  const isWriting = turn.some((row) => (row.kind === 'assistant' || row.kind === 'reasoning') && row.streaming);
 
   const newest = useRef(rows);
   newest.current = rows;
@@ -265,8 +239,9 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
     return row?.kind === 'assistant' ? row.text : '';
   }, []);
 
-  const parts = stretches(rows);
-  const late = useLateStretches(parts.length);
+  const parts = stretches(rows, anchor.current);
+  const drawn = useFirstDrawn(parts[0]?.number ?? 0, parts.at(-1)?.number ?? 0);
+  const edge = useEarlierRows(rows[0]?.id, drawn <= (parts[0]?.number ?? 0) ? onEarlier : undefined);
   const retry = busy ? undefined : onRegenerate;
   const atEnd = { busy, waitingForYou, runProgress, onRegenerate: retry };
   // A turn that was stopped before its first word has no answer to carry the turn's actions.
@@ -281,15 +256,15 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
           <div className="av-thread">
             {shared.onReply && <ReplyPill scope={content} textOf={textOf} onReply={shared.onReply} />}
             <div ref={content} className="av-thread__content">
-              {parts.map((part, index) => {
+              <div ref={edge} aria-hidden />
+              {parts.map(({ number, rows: part }, index) => {
                 const isEnd = index === parts.length - 1;
-                if (index < late) return <div key={`${index}`} className="av-thread__stretch is-earlier" />;
+                if (number < drawn) return <div key={number} className="av-thread__stretch is-earlier" />;
                 return (
                   <Stretch
-                    key={`${index}`}
+                    key={number}
                     rows={part}
                     isEnd={isEnd}
-                    marked={marked}
                     onDownload={onDownload}
                     {...shared}
                     {...(isEnd ? atEnd : {})}

@@ -1,5 +1,5 @@
 import { type ReactNode, useId, useState } from 'react';
-import { TOOL_ICONS } from '../chat/thread-tables';
+import { APP_STEP, TOOL_ICONS } from '../chat/thread-tables';
 import { Icon, type IconName } from '../icon';
 import type { ToolRow } from '../rows';
 import { useUiStrings } from '../strings';
@@ -12,6 +12,8 @@ interface ToolBlockProps extends FileHandlers {
   row: ToolRow;
   label: string;
   icon?: IconName;
+  /** It has not begun: the person is asked first, as the label says. */
+  waits?: boolean;
   onRetryImage?: () => void;
   extra?: ReactNode;
   hideFiles?: boolean;
@@ -19,7 +21,7 @@ interface ToolBlockProps extends FileHandlers {
   outputOnly?: boolean;
 }
 
-function Head({ row, label, icon }: Pick<ToolBlockProps, 'row' | 'label' | 'icon'>) {
+function Head({ row, label, waits, icon }: Pick<ToolBlockProps, 'row' | 'label' | 'waits' | 'icon'>) {
   const strings = useUiStrings();
   const id = useId();
   const [open, setOpen] = useState(false);
@@ -34,8 +36,9 @@ function Head({ row, label, icon }: Pick<ToolBlockProps, 'row' | 'label' | 'icon
           {summary}
         </span>
       )}
-      {status === 'running' && <span className="av-step__state">{strings.working}</span>}
-      {status === 'error' && <span className="av-step__state is-error">{strings.failed}</span>}
+      {status === 'running' && !waits && <span className="av-step__state">{strings.working}</span>}
+      {/* A refusal is told in words, and is no failure. */}
+      {status === 'error' && !row.refused && row.name !== APP_STEP && <span className="av-step__state is-error">{strings.failed}</span>}
     </>
   );
   if (!hasDetails) return <div className="av-step__head">{line}</div>;
@@ -65,10 +68,10 @@ function Head({ row, label, icon }: Pick<ToolBlockProps, 'row' | 'label' | 'icon
 }
 
 /** One step of the agent, with what it made. */
-export function ToolBlock({ row, label, icon, onRetryImage, extra, hideFiles, outputOnly, ...files }: ToolBlockProps) {
+export function ToolBlock({ row, label, waits, icon, onRetryImage, extra, hideFiles, outputOnly, ...files }: ToolBlockProps) {
   return (
     <div className="av-step" data-status={row.status}>
-      {!outputOnly && <Head row={row} label={label} icon={icon} />}
+      {!outputOnly && <Head row={row} label={label} waits={waits} icon={icon} />}
       {extra}
       {!hideFiles && row.image && <ImageGenRow row={row} fileHref={files.fileHref} onOpenFile={files.onOpenFile} onRetry={onRetryImage} />}
       {!hideFiles && !row.image && row.files.length > 0 && <StepFiles files={row.files} {...files} />}

@@ -27,6 +27,8 @@ export interface PageOptions {
   blank: string;
   /** A separate store of cookies and data that lives as long as the browser. Headless browsers only. */
   contextId?: string;
+  /** Is told how to know the window, before it is opened. */
+  claim?: (windowClass: string) => Promise<void>;
 }
 
 export interface Browser {
@@ -35,6 +37,8 @@ export interface Browser {
   readonly root: Session;
   openPage(options: PageOptions): Promise<Page>;
   hasPages(): boolean;
+  /** The last page has gone, and none is on its way. */
+  onEmpty(listener: () => void): void;
   /** `expected` is true after close(). */
   onEnded(listener: (end: { expected: boolean; code: number | null; signal: string | null; complaint: string }) => void): void;
   /** Lets the browser write its storage; kills it when it takes too long. */
@@ -51,17 +55,21 @@ interface Target {
   targetInfo: { targetId: string; type: string; url: string; openerId?: string };
 }
 
+/** Other browsers, and other applications, have windows on the same screen. */
+let serial = 0;
+
 export function launchBrowser(program: string, options: LaunchOptions): Browser {
   let child: ChildProcess | undefined;
   let root: Session | undefined;
   let closing = false;
   let written = '';
   const pages = new Set<string>();
-  let serial = 0;
   let opening: Promise<unknown> = Promise.resolve();
   const switches = chromiumSwitches(options);
   /** The window being opened; there is only one at a time. */
   let expected: { windowClass: string; resolve(page: Page): void; reject(error: Error): void } | undefined;
+  let waitingPages = 0;
+  const emptyListeners: (() => void)[] = [];
   const endListeners: Parameters<Browser['onEnded']>[0][] = [];
 
   function start(extra: string[]): Session {
@@ -100,12 +108,17 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       return;
     }
     const { targetId } = targetInfo;
+    // Someone takes a second look at a page that is open already.
+    if (pages.has(targetId)) return;
     const onCrashed: Page['onCrashed'] = (listener) => {
       const stop = parent.on('Target.targetCrashed', (crash) => crash.targetId === targetId && listener(crash.status, crash.errorCode));
       session.onClosed(stop);
     };
     pages.add(targetId);
-    session.onClosed(() => pages.delete(targetId));
+    session.onClosed(() => {
+      pages.delete(targetId);
+      if (!pages.size && !waitingPages) for (const listener of emptyListeners) listener();
+    });
     // A page's address may not be known yet when it arrives. What sets it apart is that no other page opened it.
     if (expected && !targetInfo.openerId) {
       const { resolve, windowClass } = expected;
@@ -138,9 +151,10 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     if (corner) await browser.root.send('Browser.setWindowBounds', { windowId, bounds: corner });
   }
 
-  async function open({ width, height, x, y, blank, contextId }: PageOptions): Promise<Page> {
-    const windowClass = `window=${++serial}`;
+  async function open({ width, height, x, y, blank, contextId, claim }: PageOptions): Promise<Page> {
+    const windowClass = `window=${process.pid}-${++serial}`;
     const url = blank.replace('data:text/html', `data:text/html;${windowClass}`);
+    await claim?.(windowClass);
     const commands = [`--app=${url}`, `--window-size=${width},${height}`];
     if (x !== undefined && y !== undefined) commands.push(`--window-position=${x},${y}`);
 
@@ -163,9 +177,11 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       }
     });
     // Chromium would rather give a window the place that it had the last time. Its page can load meanwhile.
-    place(page.targetId, { width, height }, x === undefined || y === undefined ? undefined : { left: x, top: y }).catch(() => {
+    const placed = place(page.targetId, { width, height }, x === undefined || y === undefined ? undefined : { left: x, top: y }).catch(() => {
       // The window is already gone.
     });
+    // Whoever claims the window goes on arranging it.
+    if (claim) await placed;
     return page;
   }
 
@@ -179,11 +195,15 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     },
     openPage(page) {
       // One at a time, so that an arriving page belongs to whoever asked last.
-      const opened = opening.then(() => open(page));
+      waitingPages++;
+      const opened = opening.then(() => open(page)).finally(() => waitingPages--);
       opening = opened.catch(() => undefined);
       return opened;
     },
-    hasPages: () => pages.size > 0 || expected !== undefined,
+    hasPages: () => pages.size > 0 || waitingPages > 0,
+    onEmpty: (listener) => {
+      emptyListeners.push(listener);
+    },
     onEnded: (listener) => {
       endListeners.push(listener);
     },

@@ -12,6 +12,7 @@ export interface Session {
   /** For requests whose failure only says that the target is gone. */
   post(method: string, params?: Params): void;
   on(event: string, listener: Listener): () => void;
+  onAny(listener: (event: string, params: Params) => void): void;
   /** The session of a frame, worker or page that this one was told of. */
   child(sessionId: string): Session;
   readonly closed: boolean;
@@ -60,6 +61,7 @@ export function createConnection(output: Writable, input: Readable): { root: Ses
   function createSession(id: string | undefined) {
     const listeners = new Map<string, Set<Listener>>();
     const closers = new Set<() => void>();
+    const listeningToAll: ((event: string, params: Params) => void)[] = [];
     let closed = ended;
     const session: Session = {
       id,
@@ -84,6 +86,9 @@ export function createConnection(output: Writable, input: Readable): { root: Ses
         listeners.set(event, set.add(listener));
         return () => set.delete(listener);
       },
+      onAny(listener) {
+        listeningToAll.push(listener);
+      },
       child(sessionId) {
         const known = sessions.get(sessionId);
         if (!known) throw new ProtocolError('Target.attachedToTarget', 'the page is gone', true);
@@ -98,6 +103,7 @@ export function createConnection(output: Writable, input: Readable): { root: Ses
       session,
       dispatch(event: string, params: Params) {
         for (const listener of [...(listeners.get(event) ?? [])]) listener(params);
+        for (const listener of listeningToAll) listener(event, params);
       },
       close() {
         if (closed) return;

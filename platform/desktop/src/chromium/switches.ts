@@ -10,6 +10,8 @@ export interface LaunchOptions {
   root: boolean;
   /** Under this name the desktop groups the windows. */
   windowGroup?: string;
+  /** `host:port` of a proxy for everything, loopback addresses included. */
+  proxy?: string;
   env: NodeJS.ProcessEnv;
 }
 
@@ -33,7 +35,7 @@ const FEATURES_OFF = [
 ];
 
 /** The browser's maker. Some of these calls have no switch, so the names lead nowhere. */
-const HOME_HOSTS = [
+export const HOME_HOSTS = [
   'accounts.google.com',
   'clients*.google.com',
   'update.googleapis.com',
@@ -42,7 +44,7 @@ const HOME_HOSTS = [
   '*.gvt1.com',
 ];
 
-export function chromiumSwitches({ profile, headless, standInHosts, root, windowGroup, env }: LaunchOptions): string[] {
+export function chromiumSwitches({ profile, headless, standInHosts, root, windowGroup, proxy, env }: LaunchOptions): string[] {
   const switches = [
     `--user-data-dir=${profile}`,
     '--remote-debugging-pipe',
@@ -71,6 +73,8 @@ export function chromiumSwitches({ profile, headless, standInHosts, root, window
     '--disable-session-crashed-bubble',
     '--hide-crash-restore-bubble',
     '--autoplay-policy=no-user-gesture-required',
+    // A page's request for a screen goes through the application's own rules first; nothing is left to ask.
+    '--auto-select-screen-capture-source',
     '--password-store=basic',
     '--use-mock-keychain',
     // Removes the warning bar that some of these switches would put into the window.
@@ -83,6 +87,7 @@ export function chromiumSwitches({ profile, headless, standInHosts, root, window
   // Hiding, raising and titling windows goes through X11, also on a Wayland desktop.
   else if (env.DISPLAY) switches.push('--ozone-platform=x11');
   if (windowGroup) switches.push(`--class=${windowGroup}`);
+  if (proxy) switches.push(`--proxy-server=${proxy}`, '--proxy-bypass-list=<-loopback>');
   if (root) switches.push('--no-sandbox');
   if (env.AV_REMOTE_DEBUGGING_PORT && /^\d{1,5}$/.test(env.AV_REMOTE_DEBUGGING_PORT)) {
     switches.push(`--remote-debugging-port=${env.AV_REMOTE_DEBUGGING_PORT}`, '--remote-debugging-address=127.0.0.1');

@@ -32,6 +32,13 @@ function script(name: string): string {
   return text;
 }
 
+const wrap = (source: string) => `(() => {${source}\n})();`;
+
+/** Frames with a process of their own have no bridge, but the same rules for microphone, camera and screen. */
+export function guardFrame(frame: Session): void {
+  frame.post('Page.addScriptToEvaluateOnNewDocument', { source: wrap(`${script('main-world')};page.start('', '');`) });
+}
+
 export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bridge {
   const secret = randomBytes(12).toString('hex');
   const [mine, theirs, binding] = [`${secret}-bridge`, `${secret}-page`, `av${secret}`];
@@ -85,8 +92,7 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
         if (executionContextId === context) context = undefined;
       });
       const bound = session.send('Runtime.addBinding', { name: binding, executionContextName: WORLD });
-      const add = (source: string, worldName?: string) =>
-        session.send('Page.addScriptToEvaluateOnNewDocument', { source: `(() => {${source}\n})();`, worldName });
+      const add = (source: string, worldName?: string) => session.send('Page.addScriptToEvaluateOnNewDocument', { source: wrap(source), worldName });
       const layer = add(`${script('main-world')};page.start(${JSON.stringify(theirs)}, ${JSON.stringify(mine)});`);
       const settings = {
         mine,

@@ -2,6 +2,7 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import type { Parameters, PrintToPDFOptions } from 'electron';
 import { app } from '../app';
 import type { Page } from '../chromium/browser';
 import type { Params, Session as Target } from '../chromium/connection';
@@ -13,9 +14,14 @@ import type { FromPage, KeyPress } from '../page/notes';
 import { fromStandIn, isCustom, toStandIn } from '../schemes';
 import { type NativeImage, nativeImage } from '../services/native-image';
 import type { Session } from '../session';
-import { type Bridge, createBridge } from './bridge';
+import { createAppearance } from './appearance';
+import { type Bridge, createBridge, guardFrame } from './bridge';
+import { refuseCapture } from './capture';
+import { Debugger } from './debugger';
+import { crashReason, loadError, PAGE_GONE } from './failures';
 import { createFrameTree, WebFrameMain } from './frames';
 import { type DocumentRequest, interceptRequests, type NetworkOwner } from './network';
+import { printToPDF } from './printing';
 
 export interface WebPreferences {
   preload?: string;
@@ -37,26 +43,6 @@ export interface Rectangle {
 }
 
 type WindowOpenHandler = (details: { url: string; frameName: string; features: string; disposition: string }) => { action: 'allow' | 'deny' };
-
-const ERROR_NUMBERS: Record<string, number> = {
-  ERR_FAILED: -2,
-  ERR_ABORTED: -3,
-  ERR_FILE_NOT_FOUND: -6,
-  ERR_BLOCKED_BY_CLIENT: -20,
-  ERR_CONNECTION_REFUSED: -102,
-  ERR_NAME_NOT_RESOLVED: -105,
-  ERR_INTERNET_DISCONNECTED: -106,
-};
-
-const CRASH_REASONS: Record<string, string> = { normal: 'clean-exit', abnormal: 'abnormal-exit', killed: 'killed', oom: 'oom' };
-
-function loadError(text: string, url: string): Error & { code: string; errno: number } {
-  const code = text.replace(/^net::/, '');
-  const errno = ERROR_NUMBERS[code] ?? -2;
-  return Object.assign(new Error(`${code} (${errno}) loading '${url}'`), { code, errno });
-}
-
-const PAGE_GONE = "The page's process has ended.";
 
 const all = new Map<number, WebContents>();
 let nextId = 0;
@@ -83,7 +69,10 @@ export class WebContents extends EventEmitter {
   private crashed = false;
   private loading = false;
   private title = '';
-  private zoom = 1;
+  private readonly appearance = createAppearance((method, params) => this.post(method, params));
+  readonly debugger: Debugger;
+  /** The window that it stands in as one of several pages; see view.ts. */
+  host: unknown;
   private readonly pending = new Set<(error: Error) => void>();
   private windowOpenHandler: WindowOpenHandler | null = null;
   private load: { url: string; committed: boolean; resolve(): void; reject(error: Error): void } | undefined;
@@ -102,6 +91,7 @@ export class WebContents extends EventEmitter {
     this.preferences = preferences;
     this.holdClose = holdClose;
     this.bridge = createBridge({ preload: preferences.preload, holdClose, onNote: (note) => this.hear(note) });
+    this.debugger = new Debugger(page);
     this.target = page.then((opened) => this.adopt(opened));
     this.target.catch((error) => {
       if (!this.destroyed) console.error(`[desktop] the window could not be opened: ${error.message}`);
@@ -127,7 +117,7 @@ export class WebContents extends EventEmitter {
     });
     target.on('Log.entryAdded', ({ entry }) => this.emitMessage(entry.level, entry.text, entry.lineNumber ?? 0, entry.url ?? ''));
     target.on('Page.javascriptDialogOpening', (dialog) => this.answerDialog(target, dialog));
-    onCrashed((status, code) => this.die(CRASH_REASONS[status] ?? 'crashed', code));
+    onCrashed((status, code) => this.die(crashReason(status), code));
     const enabled = ['Page', 'Runtime', 'Log'].map((domain) => target.send(`${domain}.enable`));
     const installed = this.bridge.install(target);
     this.intercept(target);
@@ -154,6 +144,7 @@ export class WebContents extends EventEmitter {
       if (targetInfo.type === 'iframe') {
         this.frames.follow(child);
         child.post('Page.enable');
+        guardFrame(child);
         this.intercept(child);
       }
       child.post('Runtime.runIfWaitingForDebugger');
@@ -178,6 +169,9 @@ export class WebContents extends EventEmitter {
 
   /** Set by the window: may it go away now? */
   mayClose: () => boolean = () => true;
+
+  /** Set by the window: Chromium brings a page that gets a screen to the front, whatever the person does just then. */
+  beforeCapture: () => Promise<void> = async () => undefined;
 
   private answerDialog(target: Target, { type, hasBrowserHandler }: Params) {
     if (type !== 'beforeunload') {
@@ -308,7 +302,7 @@ export class WebContents extends EventEmitter {
         this.emit('-key', note satisfies KeyPress);
         return;
       case 'capture':
-        void this.mayCapture(note.kinds).then((value) => this.bridge.post({ kind: 'reply', id: note.id, value }));
+        void refuseCapture(this, note.wish).then((value) => this.bridge.post({ kind: 'reply', id: note.id, value }));
         return;
       case 'files':
         this.bridge.filePaths(note.id, note.count).then(
@@ -328,11 +322,6 @@ export class WebContents extends EventEmitter {
 
   private refuse(id: number, channel: string, error: unknown) {
     this.bridge.post({ kind: 'answer', id, error: `Error invoking remote method '${channel}': ${error}` });
-  }
-
-  private async mayCapture(kinds: string[]): Promise<boolean> {
-    const screen = kinds.includes('screen');
-    return this.session.permits(this, screen ? 'display-capture' : 'media', screen ? [] : (kinds as ('audio' | 'video')[]));
   }
 
   /** A page asks for another window. None is ever opened by the page itself. */
@@ -456,13 +445,18 @@ export class WebContents extends EventEmitter {
     for (const type of ['rawKeyDown', 'keyUp']) this.post('Input.dispatchKeyEvent', { type, commands: type === 'keyUp' ? undefined : [command] });
   }
 
-  getZoomFactor = () => this.zoom;
-  setZoomFactor(factor: number): void {
-    this.zoom = Math.min(5, Math.max(0.25, factor));
-    // Without a size of its own the page keeps following its window.
-    const scaled = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false, scale: this.zoom };
-    if (Math.abs(this.zoom - 1) < 0.01) this.post('Emulation.clearDeviceMetricsOverride');
-    else this.post('Emulation.setDeviceMetricsOverride', scaled);
+  getZoomFactor = () => this.appearance.zoom();
+  setZoomFactor = (factor: number) => this.appearance.setZoom(factor);
+  enableDeviceEmulation = (device: Parameters) => this.appearance.emulate(device);
+  disableDeviceEmulation = () => this.appearance.emulate(undefined);
+  setBackgroundColor = (color: string) => this.appearance.setBackground(color);
+
+  /** Chromium paints whenever something changes, at most this often. */
+  setFrameRate(_framesPerSecond: number): void {}
+
+  async printToPDF(options?: PrintToPDFOptions): Promise<Buffer> {
+    const target = await this.target;
+    return this.unlessGone(() => printToPDF(target, options));
   }
 
   async insertCSS(css: string): Promise<string> {

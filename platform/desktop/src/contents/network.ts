@@ -2,7 +2,7 @@
 // schemes, and whatever the session's hooks ask for.
 import type { Params, Session as Target } from '../chromium/connection';
 import { fromStandIn, headerToStandIn, isCustom, standInHosts, toStandIn } from '../schemes';
-import type { RequestAnswer, RequestDetails, Session } from '../session';
+import { nextRequestId, type RequestDetails, type Session } from '../session';
 
 /** A player asks for "everything from here"; it gets a piece this long and comes back for more. */
 const OPEN_RANGE = 2 * 1024 * 1024;
@@ -61,8 +61,6 @@ async function fulfil(target: Target, requestId: string, response: Response) {
   });
 }
 
-let nextRequest = 0;
-
 export function interceptRequests(target: Target, owner: NetworkOwner): void {
   const { session } = owner;
   const fail = (requestId: string, errorReason: string) => target.post('Fetch.failRequest', { requestId, errorReason });
@@ -78,11 +76,6 @@ export function interceptRequests(target: Target, owner: NetworkOwner): void {
   session.on('-rules', enable);
   target.onClosed(() => session.off('-rules', enable));
 
-  function ask(name: 'beforeRequest' | 'beforeSendHeaders', details: RequestDetails): Promise<RequestAnswer> {
-    const hook = session.hooks[name];
-    return hook?.matches(details.url) ? new Promise((resolve) => hook.listener(details, (answer) => resolve(answer ?? {}))) : Promise.resolve({});
-  }
-
   async function decide({ requestId, request, frameId, resourceType, redirectedRequestId }: Params) {
     const url = fromStandIn(request.url + (request.urlFragment ?? ''));
     const main = frameId === owner.mainFrameId;
@@ -90,7 +83,7 @@ export function interceptRequests(target: Target, owner: NetworkOwner): void {
 
     const details: RequestDetails = {
       ...owner.details,
-      id: ++nextRequest,
+      id: nextRequestId(),
       url: fromStandIn(request.url),
       method: request.method,
       resourceType: resourceType === 'Document' ? (main ? 'mainFrame' : 'subFrame') : (RESOURCE_TYPES[resourceType] ?? 'other'),
@@ -99,19 +92,20 @@ export function interceptRequests(target: Target, owner: NetworkOwner): void {
       timestamp: Date.now(),
       requestHeaders: { ...request.headers },
     };
-    const before = await ask('beforeRequest', details);
+    const before = await session.ask('beforeRequest', details);
     if (before.cancel) return fail(requestId, 'BlockedByClient');
     if (before.redirectURL) {
       const responseHeaders = [{ name: 'Location', value: toStandIn(before.redirectURL) }];
       return target.post('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders });
     }
-    const { cancel, requestHeaders } = await ask('beforeSendHeaders', details);
+    const { cancel, requestHeaders } = await session.ask('beforeSendHeaders', details);
     if (cancel) return fail(requestId, 'BlockedByClient');
 
     if (isCustom(details.url)) {
       const response = await session.answer(requestFrom(details.url, { ...request, headers: requestHeaders ?? request.headers }));
       return response ? await fulfil(target, requestId, response) : fail(requestId, 'NameNotResolved');
     }
+    if (session.partition && /^https?:/.test(details.url)) session.gate().pass(details.url);
     const headers = requestHeaders && Object.entries(requestHeaders).map(([name, value]) => ({ name, value: String(value) }));
     target.post('Fetch.continueRequest', { requestId, headers });
   }

@@ -5,7 +5,7 @@ import { decode, encode } from '../values';
 import { isBlank } from './blank';
 import { createCrossing } from './crossing';
 import { addLastListener } from './last-word';
-import type { FromPage, ToPage } from './notes';
+import type { CaptureWish, FromPage, ToPage } from './notes';
 
 type Listener = (event: unknown, ...args: unknown[]) => void;
 type Preload = (require: (name: string) => unknown, module: { exports: object }, exports: object, process: object) => void;
@@ -197,7 +197,7 @@ export function start(options: Options, preload?: Preload): void {
 
   crossing.enter(null, {
     openWindow: (url: string, name: string, features: string) => post({ kind: 'open', url, name, features }),
-    mayCapture: (kinds: string[]) => ask<boolean>((id) => ({ kind: 'capture', id, kinds })),
+    refuseCapture: (wish: CaptureWish) => ask<string>((id) => ({ kind: 'capture', id, wish })),
     filePaths: (files: File[]) =>
       ask<string[]>((id) => {
         held.set(id, files);

@@ -2,11 +2,12 @@
 // the window's rules (new windows, microphone and screen, dropped files) in front of the browser's own.
 import { createCrossing } from './crossing';
 import { addLastListener } from './last-word';
+import type { CaptureWish } from './notes';
 
 /** What the bridge's side offers to this script; see bridge-world.ts. */
 interface Layer {
   openWindow(url: string, name: string, features: string): void;
-  mayCapture(kinds: string[]): Promise<boolean>;
+  refuseCapture(wish: CaptureWish): Promise<string>;
   filePaths(files: File[]): Promise<string[]>;
 }
 
@@ -18,18 +19,43 @@ function freeze<T>(value: T): T {
   return value;
 }
 
+/** How Electron's pages name a screen that `desktopCapturer` found. */
+interface DesktopSource {
+  mandatory?: { chromeMediaSource?: string; chromeMediaSourceId?: string; maxWidth?: number; maxHeight?: number; maxFrameRate?: number };
+}
+
 function guardCapture(layer: () => Layer | undefined) {
   if (typeof MediaDevices === 'undefined') return;
-  for (const name of ['getUserMedia', 'getDisplayMedia'] as const) {
-    const original = MediaDevices.prototype[name] as (this: MediaDevices, constraints?: MediaStreamConstraints) => Promise<MediaStream>;
-    const guarded = async function (this: MediaDevices, constraints?: MediaStreamConstraints) {
-      const kinds =
-        name === 'getDisplayMedia' ? ['screen'] : [constraints?.audio && 'audio', constraints?.video && 'video'].filter((kind) => typeof kind === 'string');
-      if (!(await layer()?.mayCapture(kinds))) throw new DOMException('Permission denied', 'NotAllowedError');
-      return original.call(this, constraints);
-    };
-    Object.defineProperty(MediaDevices.prototype, name, { value: guarded, enumerable: true });
+  const { getUserMedia, getDisplayMedia } = MediaDevices.prototype;
+
+  async function ask(wish: CaptureWish) {
+    const refusal = (await layer()?.refuseCapture(wish)) ?? 'NotAllowedError';
+    if (refusal) throw new DOMException(refusal === 'NotSupportedError' ? 'Not supported' : 'Permission denied', refusal);
   }
+
+  /** An installed Chromium knows no such sources, but gives its first screen to whoever asks for one. */
+  async function captureSource(devices: MediaDevices, { mandatory = {} }: DesktopSource): Promise<MediaStream> {
+    await ask({ source: String(mandatory.chromeMediaSourceId) });
+    const limit = (max: number | undefined) => (max ? { max } : undefined);
+    const video = { width: limit(mandatory.maxWidth), height: limit(mandatory.maxHeight), frameRate: limit(mandatory.maxFrameRate) };
+    return getDisplayMedia.call(devices, { video });
+  }
+
+  const guarded = {
+    async getUserMedia(this: MediaDevices, constraints: MediaStreamConstraints = {}) {
+      const { audio, video } = constraints;
+      const source = video as DesktopSource | undefined;
+      if (source?.mandatory?.chromeMediaSource === 'desktop') return captureSource(this, source);
+      const devices = [audio && 'audio', video && 'video'].filter((kind) => kind === 'audio' || kind === 'video');
+      await ask({ devices });
+      return getUserMedia.call(this, constraints);
+    },
+    async getDisplayMedia(this: MediaDevices, constraints: DisplayMediaStreamOptions = {}) {
+      await ask({ display: true, audio: Boolean(constraints.audio) });
+      return getDisplayMedia.call(this, constraints);
+    },
+  };
+  for (const [name, value] of Object.entries(guarded)) Object.defineProperty(MediaDevices.prototype, name, { value, enumerable: true });
 }
 
 /** A file's path is known to the browser only, which answers later; the event waits for it, so that the bridge can answer at once. */

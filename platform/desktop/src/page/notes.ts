@@ -6,11 +6,15 @@ export type FromPage =
   | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
   | { kind: 'send'; channel: string; args: unknown[] }
   | { kind: 'open'; url: string; name: string; features: string }
-  | { kind: 'capture'; id: number; kinds: string[] }
+  /** Answered with the name of the error that the page gets, or with nothing. */
+  | { kind: 'capture'; id: number; wish: CaptureWish }
   | { kind: 'files'; id: number; count: number }
   | { kind: 'window'; change: 'focus' | 'blur' | 'resize' }
   | { kind: 'title'; title: string }
   | ({ kind: 'key' } & KeyPress);
+
+/** Microphone and camera, a screen that the application named, or whichever screen it names now. */
+export type CaptureWish = { devices: ('audio' | 'video')[] } | { source: string } | { display: true; audio: boolean };
 
 export type ToPage =
   /** Answers `ready`. */

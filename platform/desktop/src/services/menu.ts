@@ -137,7 +137,7 @@ function followKey(window: BrowserWindow, press: KeyPress): void {
 
 app.on('web-contents-created', (_event, contents: WebContents) => {
   contents.on('-key', (press: KeyPress) => {
-    const window = BrowserWindow.fromWebContents(contents);
-    if (window) followKey(window, press);
+    const window = BrowserWindow.holding(contents);
+    if (window?.hasMenu) followKey(window, press);
   });
 });

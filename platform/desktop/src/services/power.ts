@@ -11,7 +11,18 @@ export function setIdleSeconds(seconds: number): void {
   idleSeconds = () => seconds;
 }
 
-export const powerMonitor = Object.assign(new EventEmitter(), { getSystemIdleTime: () => idleSeconds() });
+let locked = false;
+
+export const powerMonitor = Object.assign(new EventEmitter(), {
+  getSystemIdleTime: () => idleSeconds(),
+  getSystemIdleState: (threshold: number) => (locked ? 'locked' : idleSeconds() >= threshold ? 'idle' : 'active'),
+});
+powerMonitor.on('lock-screen', () => {
+  locked = true;
+});
+powerMonitor.on('unlock-screen', () => {
+  locked = false;
+});
 
 export async function followPower(bus: Bus | null): Promise<void> {
   if (!bus || !(await bus.offers(LOGIN))) return;
@@ -26,6 +37,7 @@ export async function followPower(bus: Bus | null): Promise<void> {
   // A program that runs outside of any login session has no such facts.
   let known = await read().catch(() => undefined);
   if (!known) return;
+  locked = known.locked;
   idleSeconds = () => (known?.idleSince ? Math.max(0, Math.floor((Date.now() - known.idleSince) / 1000)) : 0);
   await bus.onSignal(LOGIN, PROPERTIES, 'PropertiesChanged', async ([changed]) => {
     if (changed !== `${LOGIN}.Session`) return;

@@ -55,11 +55,14 @@ export interface ScopeGuard {
   observe(event: EngineEvent): void;
   /** A helper chat began: the engine's own frame names its parent and title, the window's events do not. */
   helperStarted(session: HelperSession): void;
+  /** What edits get has changed while the helper works. */
+  renew(chat: string): void;
 }
 
 export function createScopeGuard({ enabled, patch, edits = () => 'allow', log }: ScopeGuardOptions): ScopeGuard {
   const pending = new Map<string, { callId: string; title: string; scope: string[] }[]>();
-  const handled = new Set<string>();
+  /** Helper chat to its scope. */
+  const handled = new Map<string, string[]>();
 
   async function apply(chat: string, scope: string[]) {
     try {
@@ -79,13 +82,14 @@ export function createScopeGuard({ enabled, patch, edits = () => 'allow', log }:
       parentId,
       calls.filter((entry) => entry !== call),
     );
-    handled.add(id);
-    if (handled.size > MAX_HANDLED) handled.delete(handled.values().next().value as string);
+    handled.set(id, call.scope);
+    if (handled.size > MAX_HANDLED) handled.delete(handled.keys().next().value as string);
     queueMicrotask(() => void apply(id, call.scope));
   }
 
   return {
     helperStarted,
+    renew: (chat) => void (handled.has(chat) && apply(chat, handled.get(chat) as string[])),
     observe(event) {
       if (!enabled()) return;
       if (event.type === 'session.created' || event.type === 'session.updated') helperStarted(event.data.session);

@@ -60,7 +60,7 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
     return index.decorate([session])[0];
   });
 
-  handleRuntime('vantle:sessions:messages', (chat) => host().sessions.messages(chat));
+  handleRuntime('vantle:sessions:messages', (chat, before) => host().sessions.history(chat, before));
 
   handleRuntime('vantle:sessions:prompt', ({ id, files: named = [], ...prompt }) => {
     const attached = named.filter(({ path }) => isAbsolute(path));

@@ -11,14 +11,24 @@ export interface EventForwardingOptions {
   report: Reporter['report'];
 }
 
-export function forwardEvents(host: Pick<EngineHost, 'on'>, { push, notifications, report }: EventForwardingOptions): Unsubscribe {
+interface EventSource extends Pick<EngineHost, 'on'> {
+  sessions: Pick<EngineHost['sessions'], 'get'>;
+}
+
+export function forwardEvents(host: EventSource, { push, notifications, report }: EventForwardingOptions): Unsubscribe {
   const titles = new Map<string, string>();
+
+  /** A chat from before this start has had its name for long: no event tells it. */
+  async function tellEnd(chat: string | undefined): Promise<void> {
+    const known = chat && (titles.get(chat) ?? (await host.sessions.get(chat).catch(() => null))?.title);
+    notifications.turnComplete(`${known || 'Your task'} is done.`, chat);
+  }
 
   function notice(event: EngineEvent): void {
     const { sessionId } = event;
     switch (event.type) {
       case 'turn.completed':
-        notifications.turnComplete(`${(sessionId && titles.get(sessionId)) || 'Your task'} is done.`, sessionId);
+        void tellEnd(sessionId);
         break;
       case 'turn.failed': {
         if (event.data.step) break;

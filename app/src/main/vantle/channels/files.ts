@@ -1,11 +1,15 @@
 /** Requests about folders and the files that a chat names. */
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import type { PreviewPayload } from '@agent-vantle/contract';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
+import type { Documents } from '../../../documents/documents';
+import { kindOf } from '../../../documents/preview-kinds';
 import { isSafeToOpenExternally } from '../../policies/safe-open';
 import { messageOf, type Requests } from '../../requests';
 import type { ChatFiles } from '../files/chat-files';
 import { copyInto, copyTo, zipFiles } from '../files/copies';
+import { createFromAnswer } from '../files/from-answer';
 import { inside } from '../files/inside';
 import { previewFile, VIDEO } from '../files/preview';
 import { defaultAppName, openTerminal } from '../files/system-programs';
@@ -16,6 +20,7 @@ export interface FileChannelsOptions {
   requests: Requests;
   index: SessionIndex;
   files: ChatFiles;
+  documents: Documents;
   app: App;
   dialog: Dialog;
   shell: Shell;
@@ -30,7 +35,7 @@ async function saved(work: Promise<string>): Promise<string> {
   });
 }
 
-export function installFileChannels({ requests, index, files, app, dialog, shell, getWindow, mediaUrl }: FileChannelsOptions): void {
+export function installFileChannels({ requests, index, files, documents, app, dialog, shell, getWindow, mediaUrl }: FileChannelsOptions): void {
   const { handleRuntime } = requests;
   const downloads = () => app.getPath('downloads');
 
@@ -80,9 +85,11 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
     return true;
   });
 
-  handleRuntime('vantle:files:preview', (folder, file) => {
+  handleRuntime('vantle:files:preview', async (folder, file) => {
     const path = files.projectFile(folder, file);
     try {
+      const document = kindOf(path) && statSync(path).isFile() ? await documents.preview(path) : undefined;
+      if (document) return { path, size: statSync(path).size, ...document } as PreviewPayload;
       return previewFile(path, mediaUrl);
     } catch (error) {
       throw (error as NodeJS.ErrnoException).syscall ? new Error(`This file could not be previewed: ${messageOf(error).slice(0, 200)}`) : error;
@@ -125,6 +132,10 @@ export function installFileChannels({ requests, index, files, app, dialog, shell
       // The name is a nicety of a button's label; without it the button says "Open".
       return '';
     }
+  });
+  handleRuntime('vantle:documents:fromMarkdown', (folder, markdown, kind, title) => {
+    if (!isFolder(folder)) throw new Error('This conversation has no project folder.');
+    return createFromAnswer(documents, folder, markdown, kind, title);
   });
   handleRuntime('vantle:media:url', (folder, file) => {
     const path = files.projectFile(folder, file);

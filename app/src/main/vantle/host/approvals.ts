@@ -1,43 +1,42 @@
 /** Answers what the agent asks leave for: from the person's settings and words where they suffice, else as the person says. */
 import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import type { Approval, EventOf } from '@agent-vantle/contract';
+import type { Approval, ApprovalScope, EventOf } from '@agent-vantle/contract';
 import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../child-sessions';
 import { approvalFrom } from '../normalize';
-import {
-  APPROVAL_SCOPES,
-  asksOutside,
-  creditsIn,
-  decideApproval,
-  denialNote,
-  ownWords,
-  type PolicyDecision,
-  placesNamedIn,
-  planReply,
-  rootsOf,
-} from './approval-policy';
+import { creditsIn } from './approval/connectors';
+import { decideApproval, type PolicyDecision } from './approval/decision';
+import { asksOutside, ownWords, placesNamedIn, rootsOf } from './approval/places';
+import { denialNote, planReply } from './approval/reply';
 import { type Calls, sessionPath } from './calls';
 import { connectorsOf } from './connector-list';
-import { checkId, refuse } from './errors';
+import { checkId, messageOf, refuse } from './errors';
 import type { Events } from './events';
 import type { Steer } from './notes';
 import type { ApprovalOperations } from './options';
-import { type ChatMemory, callKey, type HostState } from './state';
+import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } from './state';
 import type { StepLog } from './step-log';
 
-export interface Approvals extends ApprovalOperations {
-  /** Answers a request where no person is needed; false leaves it to them. */
-  answerAlone(event: EventOf<'approval.requested'>): boolean;
+export interface Approvals extends Omit<ApprovalOperations, 'setAcceptAll'> {
+  setAcceptAll(chat: string, on: boolean): boolean;
+  /** What the window gets of a request; null for one that needs no person and is answered. */
+  asked(event: EventOf<'approval.requested'>): EventOf<'approval.requested'> | null;
   /** Takes note of the places that a message names, attaches or asks to look into. */
   noteMessage(chat: string, text: string): void;
   noteFile(chat: string, path: string): void;
   /** Takes note of the credits that a cost simulation gave. */
   noteCost(chat: string, output: string | undefined): void;
+  acceptsAll(chat: string): boolean;
+  /** Takes note of what the person allowed for the whole chat before the application was started anew. */
+  regrant(chat: string, action: string): void;
+  /** Answers the cards that wait in vain since the person allowed more, in one chat or in all. */
+  reconsider(chat?: string): void;
 }
 
 const LONGEST_MESSAGE = 2500;
 const DECISIONS = ['once', 'always', 'reject'];
+const SCOPES: readonly ApprovalScope[] = ['tool', 'connector', 'chat', 'folder', 'site'];
 
 export interface ApprovalNeeds {
   state: HostState;
@@ -66,25 +65,29 @@ const ownFoldersIn = (folder: string) =>
 
 export function createApprovals({ state, events, calls, steer, steps, router }: ApprovalNeeds): Approvals {
   const { options } = state;
+  /** Requests that were allowed while their card stood there: the person's yes may still be on its way. */
+  const settled = new RecentMap<string, true>(200);
 
+  /** A helper works for the chat that started it, and by the same leave. */
   function memoryOf(chat: string): ChatMemory {
-    const known = state.policies.get(chat);
+    const root = router.rootOf(chat);
+    const known = state.policies.get(root);
     if (known) return known;
     const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, named: [] };
-    state.policies.set(chat, fresh);
+    state.policies.set(root, fresh);
     return fresh;
   }
 
-  /** The input of the call that asks, which may be a helper's. */
-  function inputOf(request: Pick<Approval, 'sessionId' | 'fromSessionId' | 'toolCallId'> | undefined): Record<string, unknown> | null {
+  /** The tool call that asks, which may be a helper's. */
+  function callOf(request: Pick<Approval, 'sessionId' | 'fromSessionId' | 'toolCallId'> | undefined): ToolCall | null {
     if (!request?.toolCallId) return null;
-    return state.toolCalls.get(callKey(request.fromSessionId ?? request.sessionId, request.toolCallId))?.input ?? null;
+    return state.toolCalls.get(callKey(request.fromSessionId ?? request.sessionId, request.toolCallId)) ?? null;
   }
 
-  function decide(chat: string, request: EventOf<'approval.requested'>['data']): PolicyDecision | null {
-    const memory = memoryOf(chat);
+  function decide(chat: string, request: EventOf<'approval.requested'>['data'], memory = memoryOf(chat)): PolicyDecision | null {
+    const call = callOf(request);
     const folder = tmpdir();
-    const roots = rootsOf(state.folders.get(chat), {
+    const roots = rootsOf(state.folders.get(router.rootOf(chat)), {
       connectedFolders: options.connectedFolders,
       lastFolder: options.lastFolder,
       appRoots: () => options.appRoots ?? [],
@@ -96,9 +99,16 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       settings: state.settings,
       connectors: connectorsOf(state),
       chat: { ...memory, roots: roots && [...new Set(roots.flatMap((root) => [root, targetOf(root)]))] },
-      input: inputOf(request),
+      tool: call?.tool,
+      input: call?.input ?? null,
       exists: existsSync,
     });
+  }
+
+  /** The window knows only the chat's own calls. */
+  function withStep(request: Approval): Approval {
+    const call = request.fromSessionId ? callOf(request) : null;
+    return call ? { ...request, step: { tool: call.tool, input: call.input } } : request;
   }
 
   async function send(chat: string, requestId: string, decision: string, message?: string): Promise<void> {
@@ -125,33 +135,56 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     }
   }
 
+  function answer(event: EventOf<'approval.requested'>, chat: string, decided: PolicyDecision): void {
+    const { requestId, action, resources, toolCallId } = event.data;
+    const denied = decided.decision === 'reject';
+    state.automatic.add(requestId);
+    state.recentApprovals.delete(requestId);
+    void deliver(event, chat, decided);
+    if (decided.scope === 'mode') return;
+    state.log(`approval: ${denied ? 'refused' : 'allowed'} automatically (${decided.scope}) ${action.slice(0, 100)} in ${chat}`);
+    steps.log(chat, {
+      kind: 'approval',
+      action,
+      toolCallId,
+      input: callOf(event.data)?.input ?? null,
+      resources,
+      decision: denied ? 'denied' : 'allowed',
+      scope: decided.scope,
+      mode: decided.mode,
+      automatic: true,
+    });
+  }
+
+  function reconsider(chat?: string): void {
+    for (const request of [...state.recentApprovals.values()]) {
+      const { sessionId } = request;
+      if (chat !== undefined && sessionId !== router.rootOf(chat)) continue;
+      // It may wait just because it is the first of its kind: then having been asked doesn't settle it.
+      const decided = decide(sessionId, request, { ...memoryOf(sessionId), onceAsked: new Set() });
+      if (decided?.decision !== 'once') continue;
+      settled.set(request.requestId, true);
+      answer({ type: 'approval.requested', sessionId, at: Date.now(), data: request }, sessionId, decided);
+    }
+  }
+
   events.on('approval.requested', ({ sessionId, data }) => {
     state.recentApprovals.set(data.requestId, { ...data, sessionId: sessionId ?? data.sessionId });
   });
+  events.on('approval.resolved', ({ data }) => void state.recentApprovals.delete(data.requestId));
 
   return {
     send,
-    answerAlone(event) {
+    reconsider,
+    acceptsAll: (chat) => memoryOf(chat).acceptAll,
+    regrant: (chat, action) => void memoryOf(chat).grants.add(action),
+    asked(event) {
       const chat = event.sessionId;
-      const { requestId, action, resources, toolCallId } = event.data;
+      const shown = { ...event, data: { ...withStep(event.data), ...(chat && { sessionId: chat }) } };
       const decided = chat ? decide(chat, event.data) : null;
-      if (!chat || !decided) return false;
-      const denied = decided.decision === 'reject';
-      state.automatic.add(requestId);
-      state.log(`approval: ${denied ? 'refused' : 'allowed'} automatically (${decided.scope}) ${action.slice(0, 100)} in ${chat}`);
-      steps.log(chat, {
-        kind: 'approval',
-        action,
-        toolCallId,
-        input: inputOf(event.data),
-        resources,
-        decision: denied ? 'denied' : 'allowed',
-        scope: decided.scope,
-        mode: decided.mode,
-        automatic: true,
-      });
-      void deliver(event, chat, decided);
-      return true;
+      if (!chat || !decided) return shown;
+      answer(shown, chat, decided);
+      return null;
     },
     noteMessage(chat, text) {
       const memory = memoryOf(chat);
@@ -168,22 +201,27 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     },
     setAcceptAll(chat, on) {
       memoryOf(checkId(chat)).acceptAll = on === true;
+      if (on === true) reconsider(chat);
       return on === true;
     },
     async list(chat) {
       const rows = await calls.data<WirePermissionRequest[]>('GET', sessionPath(checkId(chat), '/permission'));
-      return (Array.isArray(rows) ? rows : [])
+      const waiting = (Array.isArray(rows) ? rows : [])
         .map(approvalFrom)
         .filter(({ requestId }) => !state.automatic.has(requestId))
-        .map((approval) => (approval.sessionId === chat ? approval : { ...approval, fromSessionId: approval.sessionId }));
+        .map((approval) => (approval.sessionId === chat ? approval : withStep({ ...approval, sessionId: chat, fromSessionId: approval.sessionId })));
+      // Also those whose events came while another account was signed in.
+      for (const approval of waiting) state.recentApprovals.set(approval.requestId, approval);
+      return waiting;
     },
     async reply(chat, requestId, decision, message, scope) {
       if (!DECISIONS.includes(decision)) throw refuse('Unknown decision.');
-      if (scope !== undefined && !APPROVAL_SCOPES.includes(scope)) throw refuse('Unknown scope.');
+      if (scope !== undefined && !SCOPES.includes(scope)) throw refuse('Unknown scope.');
       checkId(chat);
       checkId(requestId, 'request');
+      if (decision !== 'reject' && settled.has(requestId)) return;
       const request = state.recentApprovals.get(requestId);
-      const input = inputOf(request);
+      const input = callOf(request)?.input ?? null;
       const memory = memoryOf(chat);
       const plan = planReply(decision, scope, request, { settings: state.settings, connectors: connectorsOf(state), input });
       for (const grant of plan.chatGrants) memory.grants.add(grant);
@@ -194,6 +232,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       if (denied && note) await explain(chat, note);
       await send(chat, requestId, plan.answer, note);
       state.recentApprovals.delete(requestId);
+      if (decision === 'always') reconsider();
       if (!request) return;
 
       steps.log(chat, {
@@ -212,7 +251,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
         options.onGrant?.(plan.grant);
       } catch (error) {
         // The grant holds for this run; only its storing failed.
-        state.log(`grant: ${error instanceof Error ? error.message : 'not stored'}`);
+        state.log(`grant: ${messageOf(error, 'not stored')}`);
       }
     },
   };

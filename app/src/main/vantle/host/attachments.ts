@@ -4,7 +4,7 @@ import { constants, createReadStream } from 'node:fs';
 import { copyFile, stat } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { insideFolder } from './approval-policy';
+import { insideFolder } from '../files/inside';
 import type { PromptInput } from './options';
 
 const INLINE_LIMIT = 4 * 1024 * 1024;

@@ -1,6 +1,7 @@
 /** One HTTP request to the running engine; every failure becomes a sentence for the person. */
 import { HOST_ERRORS } from '@agent-vantle/contract';
 import { EngineHostError } from './errors';
+import { checkOwn } from './own-chats';
 import type { HostState } from './state';
 
 export interface CallOptions {
@@ -44,7 +45,7 @@ function failure(path: string, status: number, body: string): EngineHostError {
 export function createCalls(state: HostState): Calls {
   async function call<T>(method: string, path: string, { body, query = {}, timeoutMs = 30_000, headers, anyAccount }: CallOptions = {}): Promise<T> {
     const chat = chatIn(path);
-    if (chat && !anyAccount && !state.options.owners.mine(chat)) throw new EngineHostError('forbidden', 'This conversation belongs to another account.');
+    if (chat && !anyAccount) checkOwn(state, chat);
     const { engine } = state;
     if (!engine) throw new EngineHostError('not_started', HOST_ERRORS.starting);
 

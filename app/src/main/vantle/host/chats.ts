@@ -1,5 +1,5 @@
 /** Plain operations on chats: each a checked translation into one or a few engine calls. */
-import type { FileChange, Message, Session } from '@agent-vantle/contract';
+import type { FileChange, HistoryPage, Message, Session } from '@agent-vantle/contract';
 import { PROVIDER_ID, type WireDiff, type WireMessage, type WireSession } from '@agent-vantle/contract/wire';
 import { normaliseDiff, normaliseMessages, normaliseSession } from '../normalize';
 import { type Calls, sessionPath } from './calls';
@@ -8,7 +8,7 @@ import { withOpenTexts } from './open-texts';
 import type { ChatOperations } from './options';
 import type { HostState } from './state';
 
-export interface Chats extends Omit<ChatOperations, 'promptAsync' | 'abort' | 'todos' | 'runOutput'> {
+export interface Chats extends Omit<ChatOperations, 'own' | 'promptAsync' | 'abort' | 'todos' | 'runOutput' | 'programs' | 'endProgram'> {
   /** The chat's folder, or null when the engine names none. */
   folderOf(chat: string): Promise<string | null>;
   /** The chat's latest messages only, which suffice to see how large it has become. */
@@ -16,7 +16,7 @@ export interface Chats extends Omit<ChatOperations, 'promptAsync' | 'abort' | 't
 }
 
 const MOST_PAGES = 20;
-const PAGE = '200';
+const PAGE = 200;
 const LONGEST_TITLE = 120;
 
 export const withoutPatch = ({ patch: _patch, ...change }: FileChange): FileChange => change;
@@ -28,30 +28,63 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
     return { ...session, busy: state.busy.has(session.id) };
   };
 
-  async function messages(chat: string, mostPages = MOST_PAGES): Promise<Message[]> {
+  async function history(chat: string, before?: string): Promise<HistoryPage> {
     const path = sessionPath(checkId(chat), '/message');
-    const rows: WireMessage[] = [];
-    let query: Record<string, string> = { order: 'desc', limit: PAGE };
-    for (let page = 0; page < mostPages; page += 1) {
-      const answer = await call<WireMessage[] | { data?: WireMessage[]; cursor?: { next?: string } }>('GET', path, { query });
-      const found = Array.isArray(answer) ? answer : (answer?.data ?? []);
-      rows.push(...found);
-      const next = Array.isArray(answer) ? undefined : answer?.cursor?.next;
-      if (!found.length || !next) break;
-      query = { cursor: next, limit: PAGE };
+    const query = { limit: String(PAGE), ...(before ? { cursor: before } : { order: 'desc' }) };
+    const answer = await call<WireMessage[] | { data?: WireMessage[]; cursor?: { next?: string } }>('GET', path, { query });
+    const rows = Array.isArray(answer) ? answer : (answer?.data ?? []);
+    const earlier = Array.isArray(answer) || rows.length === 0 ? undefined : answer?.cursor?.next;
+    return { messages: withOpenTexts(state.openTexts, normaliseMessages(rows.toReversed())), ...(earlier && { earlier }) };
+  }
+
+  async function messages(chat: string): Promise<Message[]> {
+    const pages: Message[][] = [];
+    let before: string | undefined;
+    do {
+      const page = await history(chat, before);
+      pages.unshift(page.messages);
+      before = page.earlier;
+    } while (before && pages.length < MOST_PAGES);
+    return pages.flat();
+  }
+
+  async function page(folder: string | undefined, before: number | undefined): Promise<Session[]> {
+    const query = { limit: String(PAGE), order: 'desc', parentID: 'null', directory: folder, before: before?.toString() };
+    const rows = await data<WireSession[]>('GET', '/api/session', { query });
+    return (Array.isArray(rows) ? rows : []).map(known).filter(({ id }) => id);
+  }
+
+  /** Page after page, from `before` back to the oldest. */
+  async function* pages(folder?: string, before?: number): AsyncGenerator<Session[]> {
+    for (let end = before; ; ) {
+      const found = await page(folder, end);
+      // A chat that is worked on meanwhile moves to the front of the list.
+      const earlier = found.filter(({ updatedAt }) => end === undefined || updatedAt < end);
+      yield earlier;
+      if (found.length < PAGE || !earlier.length) return;
+      end = earlier.at(-1)?.updatedAt;
     }
-    return withOpenTexts(state.openTexts, normaliseMessages(rows.reverse()));
+  }
+
+  async function claimLegacy(): Promise<void> {
+    const ids: string[] = [];
+    for await (const found of pages()) ids.push(...found.map(({ id }) => id));
+    owners.claimLegacy(ids);
   }
 
   return {
-    messages: (chat) => messages(chat),
-    latest: (chat) => messages(chat, 1),
-    async list(folder) {
-      const query = { limit: PAGE, order: 'desc', parentID: 'null', directory: folder };
-      const rows = await data<WireSession[]>('GET', '/api/session', { query });
-      const sessions = (Array.isArray(rows) ? rows : []).map(known).filter(({ id }) => id);
-      owners.claimLegacy(sessions.map(({ id }) => id));
-      return sessions.filter(({ id }) => owners.ownerOf(id) === owners.current());
+    history,
+    messages,
+    latest: async (chat) => (await history(chat)).messages,
+    async list({ folder, before, only = () => true } = {}) {
+      if (!owners.legacyClaimed) await claimLegacy();
+      const own: Session[] = [];
+      // Chats of other accounts may lie between.
+      for await (const found of pages(folder, before)) {
+        own.push(...found.filter((session) => owners.ownerOf(session.id) === owners.current() && only(session)));
+        if (own.length >= PAGE) break;
+      }
+      return own.slice(0, PAGE);
     },
     async create({ directory, model, agent }) {
       const chosen = isModelId(model) ? model : state.settings.model;

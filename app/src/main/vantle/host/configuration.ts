@@ -1,11 +1,11 @@
 /** Assembles what the engine is started with: models, permissions, agents and tool servers in one document. */
 
+import type { ApprovalMode } from '@agent-vantle/contract';
 import type { EngineConfig, PermissionMap } from '@agent-vantle/contract/wire';
 import { compileConfig, EXTERNAL_SKILLS_PLUGIN, type ModelMap, REMOVED_PLUGINS, SMALL_MODEL, WORK_ROUTE_MODELS } from '@agent-vantle/engine-host/configuration';
 import type { SessionMemory } from '../memory';
-import { HIDDEN_SKILLS } from '../normalize';
-import { abilitiesOf } from './abilities';
-import { approvalPermission, connectorPermission } from './approval-policy';
+import { abilitiesOf, HIDDEN_SKILLS } from './abilities';
+import { approvalPermission, connectorPermission } from './approval/rules';
 import { isModelId } from './errors';
 import type { CatalogRow, HostSettings } from './options';
 import { desktopAgents, personaFor } from './persona';
@@ -17,19 +17,6 @@ export const COMPACT_AT = 400_000;
 /** Room for the answer above the working size. */
 const ANSWER_ROOM = 32_768;
 
-const TASKS_TOOLS = ['todo_update', 'show_images', 'skill_propose', 'skill_import', 'skill_text', 'deliverables'];
-const DOCUMENT_WRITE_TOOLS = [
-  'document_create',
-  'spreadsheet_create',
-  'presentation_create',
-  'document_edit',
-  'spreadsheet_edit',
-  'presentation_edit',
-  'presentation_update',
-  'archive_create',
-  'archive_extract',
-];
-
 export interface BuiltConfig {
   /** The document as text, for the engine's environment. */
   text: string;
@@ -37,6 +24,7 @@ export interface BuiltConfig {
   restartKey: string;
   secrets: Record<string, string>;
   servers: ServerMap;
+  approval: ApprovalMode;
   models: ModelMap | undefined;
 }
 
@@ -67,29 +55,15 @@ export function modelMap(catalog: CatalogRow[] | null, { compactAt, videoInput, 
 
 function permissions({ approval, connectorApproval, disabledSkills }: HostSettings, readTools: string[]): PermissionMap {
   const all = <E>(names: readonly string[], effect: E) => Object.fromEntries(names.map((name) => [name, effect]));
-  const byMode = approvalPermission(approval);
   return {
     '*': 'ask',
-    ...all(['read', 'glob', 'grep', 'list'], 'allow' as const),
+    ...all(['read', 'glob', 'grep', 'list', 'question', 'todo_update', 'subagent'], 'allow' as const),
     skill: { '*': 'allow', ...all([...HIDDEN_SKILLS, ...disabledSkills], 'deny' as const) },
-    ...all(['question', 'todo_update', ...TASKS_TOOLS.map((tool) => `agent-vantle-tasks_${tool}`)], 'allow' as const),
-    ...byMode,
+    ...approvalPermission(approval),
     webfetch: 'deny',
-    'agent-vantle-web_web_fetch': 'allow',
-    ...all(
-      ['page_check', 'render_pdf', 'brand_analyze'].map((tool) => `agent-vantle-browser_${tool}`),
-      'allow' as const,
-    ),
-    'agent-vantle-web_web_search': 'allow',
+    execute: 'deny',
     external_directory: 'ask',
     doom_loop: 'ask',
-    subagent: 'allow',
-    execute: 'deny',
-    'agent-vantle-documents_document_read': 'allow',
-    ...all(
-      DOCUMENT_WRITE_TOOLS.map((tool) => `agent-vantle-documents_${tool}`),
-      byMode.write ?? 'ask',
-    ),
     ...all(readTools, 'allow' as const),
     ...all(
       ['creations_wait', 'creation_status'].map((tool) => `magnific_${tool}`),
@@ -139,6 +113,7 @@ export function buildConfig(state: HostState, relayUrl: string, memory: SessionM
     restartKey: JSON.stringify([fixed, settings.gitEnv ?? {}, settings.videoInput === true]),
     secrets: compiled.secrets,
     servers: resolveServers(compiled),
+    approval: settings.approval,
     models,
   };
 }

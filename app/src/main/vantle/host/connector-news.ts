@@ -1,6 +1,6 @@
 /** Tells working chats when an app they use comes, goes or fails, without bothering them with short outages. */
 import type { ChildRouter } from '../child-sessions';
-import type { ChatApps } from './chat-apps';
+import type { ChatRules } from './chat-rules';
 import { connectorNamed } from './connector-list';
 import { type ConnectorNews, newsNote } from './connector-notes';
 import type { Steer } from './notes';
@@ -17,12 +17,12 @@ interface NewsNeeds {
   state: HostState;
   steer: Steer;
   steps: StepLog;
-  apps: ChatApps;
+  rules: Pick<ChatRules, 'rescope'>;
   router: ChildRouter;
   toolsOf: (id: string) => string[] | null;
 }
 
-export function createConnectorNews({ state, steer, steps, apps, router, toolsOf }: NewsNeeds): Newscaster {
+export function createConnectorNews({ state, steer, steps, rules, router, toolsOf }: NewsNeeds): Newscaster {
   /** What each chat was told last of each connector, and whether its last note said that it was down. */
   const told = new Map<string, Map<string, { news: ConnectorNews; said: 'up' | 'down' | null }>>();
   const downSince = new Map<string, number>();
@@ -40,7 +40,7 @@ export function createConnectorNews({ state, steer, steps, apps, router, toolsOf
 
   async function concerns(chat: string, id: string, news: ConnectorNews): Promise<boolean> {
     if (isDown(news) || news === 'reconnected') return uses(chat, id);
-    if (news === 'connected') return !router.isChild(chat) && (await apps.rescope(chat)).has(id);
+    if (news === 'connected') return !router.isChild(chat) && (await rules.rescope(chat)).has(id);
     return true;
   }
 

@@ -58,7 +58,7 @@ function stateLine({ id, status, tools, error }: ConnectorView, inChat: boolean)
 
 /** The state of all connected apps, for a prompt. `apps`: those that this chat may use; null for all. */
 export function appsNote(views: ConnectorView[], connectors: Connector[], apps: Set<string> | null, has: Has): string {
-  const own = ['media_generate', 'media_search'].filter(has);
+  const own = (['media_generate', 'media_search'] as const).filter(has);
   if (!views.length) return '';
   const label = ({ id, name }: ConnectorView) => {
     const aliases = connectors.find((connector) => connector.id === id)?.aliases ?? [];

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createChildRouter } from '../child-sessions';
+import { createChatRules } from './chat-rules';
 import { createConnectors } from './connectors';
 import { createSteer } from './notes';
 import type { ConnectionCheck } from './options';
@@ -23,7 +24,8 @@ function watch(listTools?: () => Promise<ConnectionCheck>) {
   const { state, events, calls, steps } = parts;
   parts.answer(({ path }) => (path === '/api/mcp' ? Object.entries(servers).map(([name, status]) => ({ name, status })) : null));
   state.launchServers = state.servers = { mail: { type: 'local', command: ['mail'] }, maps: { type: 'local', command: ['maps'] } };
-  const connectors = createConnectors({ state, events, calls, steer: createSteer(state, calls), steps, router: createChildRouter() });
+  const rules = createChatRules(state, calls);
+  const connectors = createConnectors({ state, events, calls, steer: createSteer(state, calls, rules), steps, router: createChildRouter(), rules });
   connectors.engineStarted();
   const notes = () => parts.made.flatMap(({ path, body }) => (path.endsWith('/prompt') ? [String((body as { text: string }).text)] : []));
   return { ...parts, connectors, notes, connects: (id: string) => parts.sent().filter((call) => call === `POST /api/experimental/mcp/${id}/connect`).length };

@@ -5,7 +5,7 @@ import type { ChildRouter } from '../child-sessions';
 import { abilitiesOf } from './abilities';
 import { createBuiltinServers, isBuiltin } from './builtin-servers';
 import { type Calls, loc } from './calls';
-import { createChatApps } from './chat-apps';
+import type { ChatRules } from './chat-rules';
 import { connectorsOf, isUserServer } from './connector-list';
 import { createConnectorNews } from './connector-news';
 import { appsNote } from './connector-notes';
@@ -61,9 +61,10 @@ export interface ConnectorNeeds {
   steer: Steer;
   steps: StepLog;
   router: ChildRouter;
+  rules: ChatRules;
 }
 
-export function createConnectors({ state, events, calls, steer, steps, router }: ConnectorNeeds): Connectors {
+export function createConnectors({ state, events, calls, steer, steps, router, rules }: ConnectorNeeds): Connectors {
   const { options } = state;
   const connections = new Map<string, Connection>();
   let pollFolder = DEFAULT_LOCATION;
@@ -75,9 +76,8 @@ export function createConnectors({ state, events, calls, steer, steps, router }:
     if (known) Object.assign(known, { status: 'starting', tools: null, startedAt: at, at });
   });
   const builtin = createBuiltinServers(state, servers);
-  const apps = createChatApps(state, calls);
   const toolsOf = (id: string) => connections.get(id)?.tools?.map((tool) => `${id}_${tool}`) ?? null;
-  const news = createConnectorNews({ state, steer, steps, apps, router, toolsOf });
+  const news = createConnectorNews({ state, steer, steps, rules, router, toolsOf });
   const entryOf = (id: string) => state.settings.mcpServers.find((entry) => entry?.id === id);
 
   function view(id: string, name: string): ConnectorView {
@@ -268,7 +268,8 @@ export function createConnectors({ state, events, calls, steer, steps, router }:
       const log = steps.read(chat);
       if (connectors.length) await settle(log.length ? SETTLE_MS.later : SETTLE_MS.first);
       if (!log.some(({ kind }) => kind === 'connectors')) logApps(chat);
-      return connectors.length ? appsNote(views(), connectors, await apps.scope(chat, text), abilitiesOf(state)) : '';
+      const apps = await rules.scope(chat, text);
+      return connectors.length ? appsNote(views(), connectors, apps, abilitiesOf(state)) : '';
     },
     async applyLive(before) {
       const changed = changedServers(before, state.servers);

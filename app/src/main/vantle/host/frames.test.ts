@@ -39,14 +39,14 @@ beforeEach(async () => {
       return new Response(new ReadableStream({ start }));
     }
     const request = `${init.method ?? 'GET'} ${pathname}${String(init.body ?? '').includes('helpers are done') ? ' helpers done' : ''}`;
-    if (init.method && init.method !== 'GET') posted.push(request);
+    if (init.method === 'POST') posted.push(request);
     return refuse(request) ? new Response('no', { status: 500 }) : Response.json({});
   });
   const { options } = fakeParts().state;
   host = createEngineHost({
     ...options,
     startRelay: async () => ({ origin: 'http://relay', token: 't', close: async () => {} }),
-    turnChecks: { observe: (event, frame) => void observed.push(`${event.type}${frame ? '' : ' of the host'}`), completed() {}, broken() {}, prompted() {} },
+    turnChecks: () => ({ observe: (event, frame) => void observed.push(`${event.type}${frame ? '' : ' of the host'}`) }),
   });
   host.on((event) => void (event.sessionId && event.type.startsWith('turn.') && seen.push(`${event.sessionId} ${event.type}`)));
   await host.start();

@@ -1,10 +1,11 @@
 /** Takes in every frame of the engine: keeps the chats' state, answers what needs no person, and hands the rest to the window. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { EngineEvent, EventOf, ToolPart } from '@agent-vantle/contract';
 import type { EngineFrame } from '@agent-vantle/contract/wire';
 import type { ScopeGuard } from '../agents/scope';
 import { type ChildRouter, ENDED, HELPERS_DONE, type HelperWait } from '../child-sessions';
 import { type MapperState, mapFrame } from '../normalize';
-import { connectorOfAction } from './approval-policy';
+import { connectorOfAction } from './approval/connectors';
 import type { Approvals } from './approvals';
 import { type Chats, withoutPatch } from './chats';
 import { connectorsOf } from './connector-list';
@@ -12,11 +13,14 @@ import { messageOf } from './errors';
 import type { Events } from './events';
 import type { Steer } from './notes';
 import { noteText } from './open-texts';
+import type { TurnChecks } from './options';
 import type { Plans } from './plans';
+import type { Programs } from './programs';
 import type { Questions } from './questions';
 import type { Resume } from './resume';
 import type { PrepareSkill } from './skill-needs';
 import { callKey, type HostState } from './state';
+import type { TurnEnds } from './turn-ends';
 
 export interface Frames {
   handle(frame: EngineFrame, mapper: MapperState): void;
@@ -41,14 +45,19 @@ export interface FrameNeeds {
   resume: Resume;
   steer: Steer;
   prepareSkill: PrepareSkill;
+  programs: Pick<Programs, 'look'>;
+  checks: TurnChecks | undefined;
+  turnEnds: TurnEnds;
 }
 
 const HELPER_SILENCE_MS = 300_000;
+/** A chat's changes are read as a whole, which takes longer the more there are. */
+const DIFF_GAP_MS = 1000;
 
 export function createFrames(needs: FrameNeeds): Frames {
-  const { state, router, wait, guard, chats, plans, approvals, questions, resume, steer, prepareSkill } = needs;
+  const { state, router, wait, guard, chats, plans, approvals, questions, resume, steer, prepareSkill, programs, checks, turnEnds } = needs;
   const { emit } = needs.events;
-  const { turnChecks, toolKits } = state.options;
+  const { toolKits } = state.options;
   const offeredKits = new Set<string>();
   /** Chats whose changes are being read, and whether they must be read once more. */
   const diffs = new Map<string, boolean>();
@@ -78,6 +87,7 @@ export function createFrames(needs: FrameNeeds): Frames {
       diffs.set(chat, false);
       const files = await chats.diff(chat).catch(() => null);
       emit(files ? { ...event, data: { files: files.map(withoutPatch) } } : event);
+      await sleep(DIFF_GAP_MS, undefined, { ref: false });
     } while (diffs.get(chat));
     diffs.delete(chat);
   }
@@ -99,8 +109,9 @@ export function createFrames(needs: FrameNeeds): Frames {
       state.usedConnectors.delete(chat);
     }
     if (ends || event.type === 'turn.started') resume.noteRunning();
-    if (event.type === 'turn.completed') turnChecks?.completed(chat);
-    if (event.type === 'turn.interrupted' || event.type === 'turn.failed') turnChecks?.broken(chat);
+    if (event.type === 'turn.interrupted') programs.look();
+    if (ends || event.type === 'turn.started') turnEnds.overtaken(chat);
+    if (event.type === 'turn.interrupted' || event.type === 'turn.failed') checks?.broken?.(chat);
   }
 
   function noteTool(part: ToolPart, chat: string): void {
@@ -112,6 +123,7 @@ export function createFrames(needs: FrameNeeds): Frames {
     if (connector) state.usedConnectors.set(chat, (state.usedConnectors.get(chat) ?? new Set()).add(connector.id));
     offerKit(chat, part);
     if (part.status !== 'completed') return;
+    if (part.tool === 'shell') programs.look();
     const skill = part.input.name ?? part.input.skill;
     if (part.tool === 'skill' && typeof skill === 'string') void prepareSkill(chat, skill);
     if (/(?:^|_)simulate_cost$/.test(part.tool)) approvals.noteCost(chat, part.output);
@@ -131,7 +143,7 @@ export function createFrames(needs: FrameNeeds): Frames {
         }
         return null;
       case 'approval.requested':
-        return approvals.answerAlone(event) ? null : event;
+        return approvals.asked(event);
       case 'approval.resolved':
         state.automatic.delete(event.data.requestId);
         return event;
@@ -156,7 +168,7 @@ export function createFrames(needs: FrameNeeds): Frames {
   }
 
   function handleEvent(mapped: EngineEvent, frame: EngineFrame): void {
-    turnChecks?.observe(mapped, frame);
+    checks?.observe?.(mapped, frame);
     router.note(mapped, frame);
     const origin = mapped.sessionId;
     const child = !!origin && router.isChild(origin);
@@ -174,21 +186,30 @@ export function createFrames(needs: FrameNeeds): Frames {
     }
     if (event.sessionId) noteTurn(event, event.sessionId);
     const shown = settle(event);
-    if (shown) emit(shown);
+    // A helper's report is with the agent that asked for it by now: only the whole task is judged.
+    if (shown?.type === 'turn.completed' && shown.sessionId && !child) turnEnds.judge(shown, shown.sessionId);
+    else if (shown) emit(shown);
   }
 
   return {
     handle(frame, mapper) {
       for (const event of mapFrame(frame, mapper)) handleEvent(noteText(state.openTexts, event), frame);
     },
-    stopped: (chat) => wait.release(chat),
+    stopped(chat) {
+      const judged = turnEnds.release(chat);
+      const { held, helpers } = wait.release(chat);
+      return { held: held || judged, helpers };
+    },
     engineLost() {
       const waiting = wait.stale(0);
       const working = [...state.busy];
       state.busy.clear();
+      state.recentApprovals.clear();
+      // The person sees that it was interrupted: it is theirs to start again.
+      resume.noteRunning();
       state.openTexts.clear();
       state.usedConnectors.clear();
-      for (const chat of [...working, ...waiting]) {
+      for (const chat of new Set([...working, ...waiting, ...turnEnds.lost()])) {
         const event: EngineEvent = {
           type: 'turn.interrupted',
           sessionId: chat,
@@ -196,7 +217,8 @@ export function createFrames(needs: FrameNeeds): Frames {
           data: { reason: 'engine_restart' },
           ...(router.isChild(chat) && { child: true }),
         };
-        turnChecks?.observe(event, null);
+        checks?.observe?.(event, null);
+        checks?.broken?.(chat);
         wait.observe(event);
         emit(event);
       }

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ToolPart } from '@agent-vantle/contract';
@@ -89,7 +90,7 @@ describe('a chat', () => {
     await host.sessions.remove(chat);
     await bench.event('session.deleted', ({ sessionId }) => sessionId === chat, from);
     expect(host.busyCount()).toBe(0);
-    expect(host.steps.list(chat)).toEqual([]);
+    expect(await host.steps.list(chat)).toEqual([]);
     expect(existsSync(join(project, 'too-late'))).toBe(false);
   });
 
@@ -214,7 +215,7 @@ describe("the agent's instructions", () => {
   it('speak only of tools that it has', async () => {
     const appRoot = join(import.meta.dirname, '../../../..');
     execFileSync(process.execPath, [join(appRoot, '../scripts/build.mjs'), 'app'], { stdio: 'pipe' });
-    const servers = ownServers(appRoot);
+    const servers = ownServers(appRoot, tmpdir());
     const bench = await startBench({ builtinMcp: servers });
     await bench.host.start();
     await until('the tool servers', async () => (await bench.host.mcp.status()).every(({ status }) => status === 'connected'));
@@ -224,8 +225,8 @@ describe("the agent's instructions", () => {
     expect(offered).toEqual(expect.arrayContaining(servers.flatMap(({ tools }) => tools)));
 
     const named = [...String(asked?.messages[0]?.content).matchAll(/`([a-z_]+)`/g)].map(([, name]) => name);
-    // Skills are offered once there are some; the folder is no tool.
-    expect([...new Set(named)].filter((name) => !offered.includes(name ?? ''))).toEqual(['skill', '_to_delete']);
+    // The folder is no tool.
+    expect([...new Set(named)].filter((name) => !offered.includes(name ?? ''))).toEqual(['_to_delete']);
     await bench.close();
   }, 60_000);
 });
@@ -279,7 +280,7 @@ describe('what the person allows', () => {
     await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
     expect(existsSync(marker)).toBe(false);
     expect(await toolParts(bench, chat)).toMatchObject([{ status: 'error' }]);
-    expect(host.steps.list(chat)).toContainEqual(
+    expect(await host.steps.list(chat)).toContainEqual(
       expect.objectContaining({
         kind: 'approval',
         decision: 'denied',
@@ -305,7 +306,9 @@ describe('what the person allows', () => {
     for (const { chat, requestId } of [first, second]) await host.approvals.reply(chat, requestId, 'once');
     for (const { chat, resources } of [first, second]) {
       await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
-      expect(host.steps.list(chat)).toContainEqual(expect.objectContaining({ kind: 'approval', input: expect.objectContaining({ command: resources[0] }) }));
+      expect(await host.steps.list(chat)).toContainEqual(
+        expect.objectContaining({ kind: 'approval', input: expect.objectContaining({ command: resources[0] }) }),
+      );
       const names = bench.events.flatMap((event) =>
         event.type === 'turn.part' && event.sessionId === chat && event.data.part.kind === 'tool' ? event.data.part.tool : [],
       );
@@ -332,19 +335,41 @@ describe('what the person allows', () => {
     const chat = await bench.chat();
     bench.say(shell('cat /etc/hostname'), { text: 'No.' });
     await bench.ask(chat, 'What is this machine called?');
-    bench.say(shell('cat /etc/hostname'), { text: 'Yes.' });
+    // Who asked to look has not asked to change anything.
+    bench.say(shell('cat /etc/hostname'), shell('cat /etc/hostname > /var/tmp/av-copy'), { text: 'Yes.' });
     const asked = bench.ask(chat, 'Look everywhere on my computer');
     const { data } = await bench.event('approval.requested');
-    expect(data).toMatchObject({ action: 'external_directory', resources: ['/etc/*'] });
-    await host.approvals.reply(chat, data.requestId, 'once');
+    expect(data).toMatchObject({ action: 'external_directory', resources: expect.arrayContaining(['/var/tmp/*']) });
+    await host.approvals.reply(chat, data.requestId, 'reject');
     await asked;
-    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['error', 'completed']);
-    expect(host.steps.list(chat)).toEqual(
+    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['error', 'completed', 'error']);
+    expect(await host.steps.list(chat)).toEqual(
       expect.arrayContaining([
         expect.objectContaining({ kind: 'approval', decision: 'denied', scope: 'outside', automatic: true }),
         expect.objectContaining({ kind: 'approval', decision: 'allowed', scope: 'folder', automatic: true }),
       ]),
     );
+  });
+
+  it('holds every chat to a stricter mode at once, also while they work, and lets a looser one pass what waits', async () => {
+    const { host } = bench;
+    await host.configure({ approval: 'edit' });
+    const { pid } = host.health();
+    const [working, other] = [await bench.chat(), await bench.chat()];
+    const from = bench.events.length;
+    const isAsked = (chat: string) => bench.event('approval.requested', ({ sessionId }) => sessionId === chat, from);
+    bench.say(shell('sleep 1'), write('later.txt', 'a'), { text: 'Done.' });
+    await host.sessions.promptAsync(working, { text: 'Work' });
+    await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+    expect(await host.configure({ approval: 'ask' })).toMatchObject({ pending: true });
+    await isAsked(working);
+    bench.say(write('other.txt', 'a'), { text: 'Done.' });
+    await host.sessions.promptAsync(other, { text: 'Work, too' });
+    await isAsked(other);
+    expect(host.health().pid).toBe(pid);
+
+    await host.configure({ approval: 'edit' });
+    for (const chat of [working, other]) await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
   });
 
   it.each([
@@ -395,8 +420,8 @@ describe('what the person allows', () => {
     await bench.ask(chat, 'Frame it');
     const [first, second] = await toolParts(bench, chat);
     expect(first?.output).toContain('Red');
-    expect(second?.output).toContain('Blue');
-    await until('its step', () => host.steps.list(chat).some((step) => step.kind === 'answered' && step.answers[0]?.[0] === 'Blue'));
+    expect(second?.output).toMatch(/^Nobody answered in time[^]+Blue/);
+    await until('its step', async () => (await host.steps.list(chat)).some((step) => step.kind === 'answered' && step.answers[0]?.[0] === 'Blue'));
   });
 });
 
@@ -439,19 +464,43 @@ describe('an engine that goes', () => {
     await bench.ask(chat, 'And now?');
   }, 60_000);
 
-  it('carries on after the application was closed in the middle of a turn', async () => {
+  it('carries on after the application was closed in the middle of a turn, by the same leave as before', async () => {
+    const named = realpathSync(mkdtempSync('/var/tmp/av-named-'));
+    await bench.host.configure({ approval: 'ask' });
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say(shell('sleep 30'));
+    await bench.host.sessions.promptAsync(chat, { text: `Écris-moi une note pour le dossier ${named}`, acceptAll: true });
+    await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+    await bench.host.stop();
+
+    bench.say(
+      (asked) => {
+        const notes = lastWords(asked);
+        const isNote = notes.includes('The app restarted (an update) while you were working') && notes.includes('Keep writing to the person in French');
+        return isNote ? shell(`touch ${named}/carried-on`) : { text: 'Lost.' };
+      },
+      { text: 'Carried on.' },
+    );
+    const next = bench.events.length;
+    await bench.reopen({ settings: { approval: 'ask' } }).start();
+    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, next);
+    expect((await bench.host.sessions.messages(chat)).at(-1)?.parts).toMatchObject([{ text: 'Carried on.' }]);
+    expect(existsSync(join(named, 'carried-on'))).toBe(true);
+    rmSync(named, { recursive: true });
+    await bench.host.configure({ approval: 'edit' });
+  }, 60_000);
+
+  it('leaves work alone that ended with the engine', async () => {
     const chat = await bench.chat();
     const from = bench.events.length;
     bench.say(shell('sleep 30'));
     await bench.host.sessions.promptAsync(chat, { text: 'A long task' });
     await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
-    await bench.host.stop();
-
-    bench.say((asked) => ({ text: lastWords(asked).includes('The app restarted (an update) while you were working') ? 'Carrying on.' : 'Lost.' }));
-    const next = bench.events.length;
-    await bench.reopen().start();
-    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, next);
-    expect((await bench.host.sessions.messages(chat)).at(-1)?.parts).toMatchObject([{ text: 'Carrying on.' }]);
+    process.kill(bench.host.health().pid as number, 'SIGKILL');
+    await bench.event('engine.state', ({ data }) => data.state === 'restarting', from);
+    expect(existsSync(join(bench.home, 'engine/vantle/resume.json'))).toBe(false);
+    await bench.event('engine.state', ({ data }) => data.state === 'ready', bench.events.length);
   }, 60_000);
 
   it('shows nothing of one account to another', async () => {
@@ -495,7 +544,7 @@ describe('an engine that goes', () => {
     await host.sessions.promptAsync(chat, { text: 'Work' });
     await bench.event('turn.started', undefined, from);
     expect(await host.configure({ model: 'vantle-pro' })).toEqual({ restarted: false });
-    expect(await host.configure({ approval: 'ask' })).toEqual({ restarted: false, pending: true });
+    expect(await host.configure({ approval: 'edit' })).toEqual({ restarted: false, pending: true });
     await bench.event('turn.completed', undefined, from);
     await bench.event('engine.state', ({ data }) => data.state === 'ready' && data.pid !== pid, from);
   });
@@ -629,6 +678,23 @@ describe('helper agents', () => {
     expect(existsSync(join(project, 'helped'))).toBe(true);
     expect(bench.events.slice(from).filter((event) => event.sessionId === data.fromSessionId && !event.child)).toEqual([]);
     expect(JSON.stringify(bench.model.asked)).not.toContain(HELPERS_DONE);
+  });
+
+  it('work by what the person allows for the whole chat, also when they ask already', async () => {
+    const { host, project } = bench;
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    const brief = { calls: [{ name: 'subagent', input: { agent: 'builder', description: 'Touch it', prompt: 'Touch the file.' } }] };
+    bench.say(brief, write('first.txt', 'a'), shell('touch second'), shell('rm -r second'), { text: 'Touched.' }, { text: 'All done.' });
+    await host.sessions.promptAsync(chat, { text: 'Have it touched' });
+    const { data } = await bench.event('approval.requested', undefined, from);
+    expect(data).toMatchObject({ sessionId: chat, step: { tool: 'write', input: { filePath: 'first.txt' } } });
+    expect(await host.approvals.list(chat)).toMatchObject([{ sessionId: chat, step: { tool: 'write' } }]);
+    await host.approvals.setAcceptAll(chat, true);
+    const risky = await bench.event('approval.requested', ({ data }) => data.resources.includes('rm -r second'), from);
+    expect(existsSync(join(project, 'second'))).toBe(true);
+    await host.approvals.reply(chat, risky.data.requestId, 'reject');
+    await bench.event('turn.completed', (event) => event.sessionId === chat, from);
   });
 
   it.each([{ description: ' Write it ' }, {}])('keep to the output scope of a brief with %j', async (more) => {

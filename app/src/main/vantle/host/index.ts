@@ -2,23 +2,27 @@
 import { createScopeGuard } from '../agents/scope';
 import { createChildRouter, createHelperWait } from '../child-sessions';
 import { createSessionMemory } from '../memory';
-import { HIDDEN_SKILLS } from '../normalize';
-import { approvalPermission } from './approval-policy';
+import { HIDDEN_SKILLS } from './abilities';
+import { approvalPermission } from './approval/rules';
 import { createApprovals } from './approvals';
 import { createCalls, loc, sessionPath } from './calls';
+import { createChatRules } from './chat-rules';
 import { createChatTitles } from './chat-title';
 import { createChats } from './chats';
+import { createCheckHost } from './check-host';
 import { createConnectors } from './connectors';
 import { createDesignStyle } from './design-style';
-import { checkId } from './errors';
 import { createEvents } from './events';
 import { createFrames } from './frames';
 import { createLifecycle } from './lifecycle';
 import { createSteer } from './notes';
 import { API_VERSION, type EngineHost, type HostOptions } from './options';
+import { onOwnChats } from './own-chats';
 import { createPlans } from './plans';
+import { createPrograms } from './programs';
 import { createPrompt } from './prompt';
 import { createQuestions } from './questions';
+import { createRecall } from './recall';
 import { createResume } from './resume';
 import { createRunOutput } from './run-output';
 import { createServiceSteps } from './service-steps';
@@ -27,6 +31,7 @@ import { createHostState } from './state';
 import { createStepLog } from './step-log';
 import { createStopping } from './stopping';
 import { createTerminals } from './terminals';
+import { createTurnEnds } from './turn-ends';
 
 export { EngineHostError, EngineStartError } from './errors';
 export type * from './options';
@@ -38,7 +43,8 @@ export function createEngineHost(options: HostOptions): EngineHost {
   const calls = createCalls(state);
   const router = createChildRouter();
   const wait = createHelperWait(router);
-  const steer = createSteer(state, calls);
+  const rules = createChatRules(state, calls);
+  const steer = createSteer(state, calls, rules);
   const steps = createStepLog(state, events);
   const chats = createChats(state, calls);
   const memory = createSessionMemory(() => state.settings.accountMemory !== false, state.gateway, options.account.apiKey, state.fetch);
@@ -54,25 +60,61 @@ export function createEngineHost(options: HostOptions): EngineHost {
   const plans = createPlans(state, router, chats, events);
   const approvals = createApprovals({ state, events, calls, steer, steps, router });
   const questions = createQuestions(state, calls, steps, router);
-  const connectors = createConnectors({ state, events, calls, steer, steps, router });
-  const resume = createResume({ state, router, chats, connectors, plans, steer });
-  const service = createServiceSteps(state, steps, steer);
+  const connectors = createConnectors({ state, events, calls, steer, steps, router, rules });
+  const recall = createRecall({ state, chats, approvals, plans, steps });
+  const resume = createResume({ state, router, chats, connectors, approvals, recall, steer });
   const titles = createChatTitles(state, calls);
   const prepareSkill = createPrepareSkill(state, steps);
-  const frames = createFrames({ state, events, router, wait, guard, chats, plans, approvals, questions, resume, steer, prepareSkill });
+  const programs = createPrograms(calls, router, events);
+  const checks = options.turnChecks?.(createCheckHost({ state, events, chats, connectors, steer, prepareSkill, router }));
+  const service = createServiceSteps(state, steps, steer, checks);
+  const interrupt = (chat: string) => calls.call<void>('POST', sessionPath(chat, '/interrupt'), { body: {} });
+  const turnEnds = createTurnEnds({ state, checks, emit: events.emit, steer, interrupt });
+  const frames = createFrames({
+    state,
+    events,
+    router,
+    wait,
+    guard,
+    chats,
+    plans,
+    approvals,
+    questions,
+    resume,
+    steer,
+    prepareSkill,
+    programs,
+    checks,
+    turnEnds,
+  });
   const stopping = createStopping({ state, events, calls, frames, router });
-  const lifecycle = createLifecycle({ state, events, calls, frames, connectors, resume, memory, stopping });
+  const leaveChanged = () => {
+    // A chat that waits for its helpers works through them.
+    for (const chat of new Set([...state.busy].flatMap((busy) => [busy, router.rootOf(busy)]))) {
+      if (router.isChild(chat)) guard.renew(chat);
+      else void rules.rescope(chat);
+    }
+    approvals.reconsider();
+  };
+  function setAcceptAll(chat: string, on: boolean): boolean {
+    const accepts = approvals.setAcceptAll(chat, on);
+    resume.noteRunning();
+    return accepts;
+  }
+  const lifecycle = createLifecycle({ state, events, calls, frames, connectors, resume, memory, stopping, leaveChanged });
   const promptAsync = createPrompt({
     state,
     calls,
     chats,
     approvals,
     connectors,
+    recall,
     titles,
     plans,
     service,
     stopping,
     designStyle: createDesignStyle(state),
+    checks,
   });
 
   // A chat keeps its first words as its title when no better one comes.
@@ -86,28 +128,42 @@ export function createEngineHost(options: HostOptions): EngineHost {
     activeFolder: () => state.activeFolder,
     relayOrigin: () => state.relay?.origin ?? null,
     sessions: {
-      ...chats,
-      async messages(chat) {
-        const messages = await chats.messages(chat);
-        plans.learn(chat, messages);
-        return messages;
-      },
-      promptAsync,
-      runOutput: createRunOutput(calls, chats),
-      todos: async (chat) => state.mergedPlans.get(checkId(chat)) ?? plans.of(chat),
-      abort: stopping.stop,
-      async remove(chat) {
-        await chats.remove(chat);
-        steps.forget(chat);
-      },
-      async undo(chat, options) {
-        const undone = await chats.undo(chat, options);
-        await plans.reread(chat);
-        return undone;
-      },
+      list: chats.list,
+      create: chats.create,
+      ...onOwnChats(state, {
+        own: () => {},
+        get: chats.get,
+        rename: chats.rename,
+        move: chats.move,
+        setModel: chats.setModel,
+        setAgent: chats.setAgent,
+        compact: chats.compact,
+        diff: chats.diff,
+        promptAsync,
+        runOutput: createRunOutput(calls, chats),
+        programs: programs.programs,
+        endProgram: programs.endProgram,
+        abort: stopping.stop,
+        async history(chat: string, before?: string) {
+          const page = await chats.history(chat, before);
+          if (!before && !page.earlier) recall.learn(chat, page.messages);
+          return page;
+        },
+        messages: chats.messages,
+        todos: async (chat: string) => state.mergedPlans.get(chat) ?? plans.of(chat),
+        async remove(chat: string) {
+          await chats.remove(chat);
+          steps.forget(chat);
+        },
+        async undo(chat: string, options: { messageId: string }) {
+          const undone = await chats.undo(chat, options);
+          await plans.reread(chat);
+          return undone;
+        },
+      }),
     },
-    approvals,
-    questions,
+    approvals: onOwnChats(state, { list: approvals.list, reply: approvals.reply, send: approvals.send, setAcceptAll }),
+    questions: onOwnChats(state, { list: questions.list, reply: questions.reply, dismiss: questions.dismiss }),
     pty: createTerminals(state, calls),
     skills: {
       async list(folder) {
@@ -117,10 +173,10 @@ export function createEngineHost(options: HostOptions): EngineHost {
           .filter(({ id, name }) => !HIDDEN_SKILLS.includes(id) && !HIDDEN_SKILLS.includes(name));
       },
     },
-    steps: { list: steps.read },
+    steps: onOwnChats(state, { list: steps.read }),
     mcp: connectors.mcp,
     topicCheck: service.topicCheck,
     voice: service.voice,
-    toolReady: service.toolReady,
+    ...onOwnChats(state, { toolReady: service.toolReady }),
   };
 }

@@ -36,10 +36,12 @@ export interface LifecycleNeeds {
   resume: Resume;
   memory: SessionMemory;
   stopping: Stopping;
+  /** The person allows more or less than before: that holds for what works now, too. */
+  leaveChanged(): void;
 }
 
 export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start' | 'stop' | 'configure' | 'health'> {
-  const { state, events, calls, frames, connectors, resume, memory, stopping } = needs;
+  const { state, events, calls, frames, connectors, resume, memory, stopping, leaveChanged } = needs;
   const { options } = state;
   /** The latest configuration, and the one that the engine was last launched with. */
   let config: BuiltConfig | null = null;
@@ -130,6 +132,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
     state.engine = engine;
     state.readyMs = readyMs;
     state.launchServers = launched?.servers ?? {};
+    state.launchApproval = launched?.approval ?? null;
     connectors.engineStarted();
     stream?.close();
     stream = connectEvents(state, engine, frames.handle);
@@ -171,6 +174,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
 
   async function startNow(): Promise<void> {
     if (state.phase === 'ready') return;
+    resume.freeze(false);
     interrupted ??= resume.take();
     // A former engine may be on its way back up; there must be one only.
     await stopEngine();
@@ -262,7 +266,10 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
       return { restarted: false, pending: true };
     }
     restartPending = false;
-    await stopNow();
+    // The relay stays: it may still be bringing a chat its title.
+    await stopEngine();
+    state.busy.clear();
+    enter('stopped');
     await startNow();
     return { restarted: true };
   }
@@ -287,12 +294,14 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
     stop() {
       // A start under way gives up at once instead of keeping the stop waiting.
       launching?.abort();
+      resume.freeze(true);
       // What the engine says while it ends must not look like the end of the chats' work.
       stream?.close();
       return inTurn(stopNow);
     },
     configure(patch) {
       take(patch);
+      leaveChanged();
       return inTurn(apply);
     },
   };

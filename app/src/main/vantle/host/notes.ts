@@ -1,6 +1,7 @@
 /** Hidden notes of the application to a chat's agent. */
 import { harnessNote } from '../harness-notes';
 import { type Calls, sessionPath } from './calls';
+import type { ChatRules } from './chat-rules';
 import type { HostState } from './state';
 
 export const PROMPT_TIMEOUT_MS = 60_000;
@@ -8,8 +9,9 @@ export const PROMPT_TIMEOUT_MS = 60_000;
 /** Posts the note into the running turn, or starts one with it. */
 export type Steer = (chat: string, note: string) => Promise<void>;
 
-export function createSteer(state: HostState, { call }: Calls): Steer {
+export function createSteer(state: HostState, { call }: Calls, rules: Pick<ChatRules, 'rescope'>): Steer {
   return async (chat, note) => {
+    if (!state.busy.has(chat)) await rules.rescope(chat);
     const text = harnessNote(note, state.languages.get(chat));
     await call('POST', sessionPath(chat, '/prompt'), { body: { text, delivery: 'steer' }, timeoutMs: PROMPT_TIMEOUT_MS });
   };

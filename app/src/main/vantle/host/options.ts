@@ -11,9 +11,11 @@ import type {
   EventOf,
   FileChange,
   Health,
+  HistoryPage,
   Message,
   PromptRequest,
   Question,
+  RunningProgram,
   Session,
   StepLine,
   Todo,
@@ -23,7 +25,8 @@ import type {
   Unsubscribe,
 } from '@agent-vantle/contract';
 import type { EngineFrame } from '@agent-vantle/contract/wire';
-import type { ModeId } from '../modes';
+import type { ModelMap } from '@agent-vantle/engine-host/configuration';
+import type { ModeDecision, ModeId } from '../modes';
 import type { Owners } from '../owners';
 
 export const API_VERSION = 1;
@@ -127,16 +130,74 @@ export interface SkillInstall {
   declined?: boolean;
 }
 
-/** What judges finished turns and records runs. Without it every turn end counts as the engine reports it. */
+/** What checks of turns get of the host: its view of a chat, and ways to act on it. */
+export interface CheckHost {
+  log(line: string): void;
+  now(): number;
+  settings(): HostSettings;
+  /** The chat of the person that a helper's chat works for; any other is its own. */
+  rootOf(chat: string): string;
+  /** Whether a turn of the chat runs. */
+  isBusy(chat: string): boolean;
+  /** Whether a built-in server offers the tool, by its short name. */
+  hasTool(name: string): boolean;
+  folder(chat: string): Promise<string | null>;
+  /** The newest messages, or those before an earlier page. */
+  history(chat: string, before?: string): Promise<HistoryPage>;
+  /** The chat's own plan; empty while helpers' steps are part of it. */
+  plan(chat: string): Todo[];
+  /** Posts a hidden note while the agent works; at a turn's end the verdict carries it. */
+  steer(chat: string, note: string): Promise<void>;
+  /** The models that the account can use; undefined while the catalog names none. */
+  models(): ModelMap | undefined;
+  relay(): RelayHandle | null;
+  setModel(chat: string, model: string): Promise<void>;
+  /** Installs what a skill needs, once for each chat; not waited for. */
+  prepareSkill(chat: string, skill: string): void;
+  /** Offers the person a tool kit that the work lacks. */
+  needTool(chat: string, kit: string): void;
+  /** The person's connectors as they are now in the folder. */
+  connectors(folder: string): Promise<ConnectorView[]>;
+}
+
+/** A person's message on its way to the agent. */
+export interface SentPrompt {
+  chat: string;
+  /** Their words, without the notes for the agent. */
+  text: string;
+  folder: string | null;
+  /** The attached files, as placed in the folder. */
+  files: string[];
+  mode: ModeDecision;
+  /** Chosen with this message. */
+  model: string | null;
+  brand?: string;
+}
+
+/** Given for a finished turn by the check whose job it is; later ones are not asked. */
+export interface TurnVerdict {
+  /** Sends the agent back with a hidden note. For the person the task simply goes on. */
+  note?: string;
+}
+
+/** A part that judges finished turns or keeps records of them: gates, ledger, versions, video. Each takes only the moments it needs. */
 export interface TurnChecks {
   /** Every event before routing, with the frame that caused it (none for an engine restart). */
-  observe(event: EngineEvent, frame: EngineFrame | null): void;
-  completed(chat: string): void;
-  /** The turn was interrupted, or a step of it failed. */
-  broken(chat: string): void;
-  /** The person's text is about to go to the agent; `opens` when it starts a job of its own. */
-  prompted(chat: string, text: string, opens: boolean): void;
+  observe?(event: EngineEvent, frame: EngineFrame | null): void;
+  /** Before a message is sent: what the agent is told with it, if anything. */
+  prepare?(prompt: SentPrompt): Promise<string>;
+  /** The message goes out now; `opens` when it starts a job of its own. */
+  prompted?(prompt: SentPrompt, opens: boolean): void;
+  /** A turn of a root chat has ended well. Until this answers, the person sees it go on. */
+  completed?(chat: string): Promise<TurnVerdict | undefined>;
+  /** The turn was interrupted or lost, or a step of it failed. */
+  broken?(chat: string): void;
+  /** The person has installed a tool kit that the chat's work lacked. */
+  toolReady?(chat: string, kit: string): void;
 }
+
+/** Made anew with each host. */
+export type TurnChecksFactory = (host: CheckHost) => TurnChecks;
 
 export interface TaskRecord {
   version: 2;
@@ -171,6 +232,8 @@ export interface RelayRequest {
 export interface RelayHandle {
   origin: string;
   token: string;
+  /** An answer will be asked for in a moment. */
+  warm?(): void;
   close(): Promise<void>;
 }
 
@@ -207,7 +270,8 @@ export interface HostOptions {
   connectorCatalog?: ConnectorRow[];
   toolKits?: ToolKits;
   skillRequirements?: SkillRequirements;
-  turnChecks?: TurnChecks;
+  /** Without it every turn end counts as the engine reports it. */
+  turnChecks?: TurnChecksFactory;
   /** Engine tool names that read only and never ask, besides the built-in servers' own. */
   readTools?: string[];
   /** For requests to the service; the engine is called directly. */
@@ -238,10 +302,24 @@ export interface PtyConnection {
 
 export type PromptInput = Omit<PromptRequest, 'id' | 'files'> & { files?: (string | { path: string; name?: string })[] };
 
+export interface ListedChats {
+  folder?: string;
+  /** Only chats that were last changed before this time, in ms: for the page after the one that ended there. */
+  before?: number;
+  /** Which of them count for the page. */
+  only?: (session: Session) => boolean;
+}
+
+/** Every operation on a chat refuses another account's. */
 export interface ChatOperations {
-  list(folder?: string): Promise<Session[]>;
+  /** A page of at most 200, the latest first; a shorter one is the last. */
+  list(options?: ListedChats): Promise<Session[]>;
+  /** Only checks whose chat it is: for what others than the host keep about chats. */
+  own(chat: string): Promise<void>;
   create(options: { directory: string; model?: string; agent?: string }): Promise<Session>;
   get(chat: string): Promise<Session>;
+  /** The newest messages, or those before an earlier page. */
+  history(chat: string, before?: string): Promise<HistoryPage>;
   messages(chat: string): Promise<Message[]>;
   promptAsync(chat: string, input: PromptInput): Promise<{ accepted: true }>;
   abort(chat: string): Promise<void>;
@@ -254,6 +332,9 @@ export interface ChatOperations {
   diff(chat: string): Promise<FileChange[]>;
   todos(chat: string): Promise<Todo[]>;
   runOutput(chat: string, command?: string): Promise<RunOutput | null>;
+  /** What its commands left running. */
+  programs(chat: string): Promise<RunningProgram[]>;
+  endProgram(chat: string, id: string): Promise<void>;
   undo(chat: string, options: { messageId: string }): Promise<Undone>;
 }
 
@@ -261,7 +342,7 @@ export interface ApprovalOperations {
   list(chat: string): Promise<Approval[]>;
   reply(chat: string, requestId: string, decision: ApprovalDecision, message?: string, scope?: ApprovalScope): Promise<void>;
   send(chat: string, requestId: string, decision: ApprovalDecision, message?: string): Promise<void>;
-  setAcceptAll(chat: string, on: boolean): boolean;
+  setAcceptAll(chat: string, on: boolean): Promise<boolean>;
 }
 
 export interface QuestionOperations {
@@ -303,7 +384,7 @@ export interface EngineHost {
   questions: QuestionOperations;
   pty: TerminalOperations;
   skills: { list(folder?: string): Promise<{ id: string; name: string; description: string }[]> };
-  steps: { list(chat: string): StepLine[] };
+  steps: { list(chat: string): Promise<StepLine[]> };
   mcp: ConnectorOperations;
   /** True when the service says the new request belongs to another subject than the chat. */
   topicCheck(check: { title: string; recent: string[]; request: string }): Promise<boolean>;

@@ -14,8 +14,8 @@ test('one agent holds persona and rules; a team gets the rules with its messages
 
 test('a check whose tool is missing must not fail the work of a team', () => {
   const verifier = (has: (name: string) => boolean) => desktopAgents({ mode: 'team', has }).verifier?.system;
-  expect(verifier((tool) => tool !== 'page_check')).toContain('Not available here: page_check.');
-  expect(verifier(() => true)).not.toContain('Not available here');
+  expect(verifier((tool) => tool !== 'page_check')).not.toContain('page_check');
+  expect(verifier(() => true)).toContain('`page_check`');
 });
 
 test('the texts keep their form', () => {

@@ -4,7 +4,7 @@ import { type AgentMap, compileAgents } from '@agent-vantle/engine-host/agents';
 import { SMALL_MODEL } from '@agent-vantle/engine-host/configuration';
 import { teamPrompts } from '../team';
 import type { Has } from './abilities';
-import { approvalPermission } from './approval-policy';
+import { approvalPermission } from './approval/rules';
 import { DEFAULT_PERSONA, personaFor } from './persona-text';
 import { RULE_BOOK } from './rule-book';
 
@@ -22,14 +22,6 @@ export interface DesktopAgentsOptions {
   workRouting?: boolean;
 }
 
-/** The helpers' prompts are fixed texts: a tool they name and don't have must not fail a check. */
-function missingNote(has: Has): string {
-  const missing = ['page_check', 'render_pdf', 'document_read', 'archive_create'].filter((tool) => !has(tool));
-  return missing.length
-    ? `\n\nNot available here: ${missing.join(', ')}. Do that part with your other tools; a check that only these could make does not apply.`
-    : '';
-}
-
 export function desktopAgents({
   mode = 'single',
   persona = DEFAULT_PERSONA,
@@ -43,9 +35,8 @@ export function desktopAgents({
     const system = `${persona}\n\n${RULE_BOOK}`;
     return { build: { system }, plan: { system } };
   }
-  const helpers = teamPrompts();
-  const missing = missingNote(has);
-  const prompts = { ...helpers, verifier: `${helpers.verifier}${missing}`, finisher: `${helpers.finisher}${missing}`, build: persona, rules: RULE_BOOK };
-  const team = compileAgents(prompts, SMALL_MODEL, { team: true, model, models, edits: approvalPermission(approval).edit, workRouting });
+  const prompts = { ...teamPrompts(), build: persona, rules: RULE_BOOK };
+  const known = has as (ability: string) => boolean;
+  const team = compileAgents(prompts, SMALL_MODEL, { team: true, model, models, edits: approvalPermission(approval).edit, workRouting, has: known });
   return { ...team, plan: { system: persona } };
 }

@@ -11,6 +11,7 @@ import { withNotes } from './prompt';
 import { createQuestions } from './questions';
 import { createServiceSteps } from './service-steps';
 import { fakeParts } from './testing/fake-engine';
+import { adviceFor } from './unanswered';
 
 const temporary = () => mkdtempSync(join(tmpdir(), 'prompt-'));
 
@@ -143,14 +144,32 @@ describe('service steps', () => {
   });
 });
 
-it('leaves a question open when an option is missing', () => {
+const advice = (question: string, ...labels: string[]) => {
+  const options = labels.map((label) => ({ label: label.replace(' *', ''), value: label, ...(label.endsWith(' *') && { recommended: true }) }));
+  return adviceFor({ questionId: 'q', sessionId: 'chat', questions: [{ question, options, multiple: false, custom: true }] })?.[0]?.[0] ?? null;
+};
+
+it.each([
+  ['Which format should the report have?', ['PDF *', 'Word'], 'PDF'],
+  ['Which format should the report have?', ['PDF', 'Word'], null],
+  ['Which colour for the poster?', [], null],
+  ['Delete both files for good?', ['Yes *', 'No'], null],
+  ['Delete both files for good?', ['Yes', 'No, keep them *'], 'No, keep them'],
+  ['What about the old invoices?', ['Remove them *', 'Archive them'], null],
+  ['Sollen die Dateien gelöscht werden? ', ['Ja, löschen *', 'Nein'], null],
+  ['Sollen die Dateien gelöscht werden? ', ['Ja', 'Nein *'], 'Nein'],
+  ['Envoyer la lettre maintenant ?', ['Oui *', 'Non'], null],
+  ['هل أحذف الملفين؟', ['نعم *', 'لا'], null],
+  ['ファイルを削除しますか', ['はい *', 'いいえ'], null],
+  ['ファイルを削除しますか', ['はい', 'いいえ *'], 'いいえ'],
+])('nobody answers %j with %j: %j is taken', (question, options, taken) => {
+  expect(advice(question, ...options)).toBe(taken);
+});
+
+it('hands a question on without its keys', () => {
   const { state, calls, steps } = fakeParts({ questionWaitMs: 0 });
   const questions = createQuestions(state, calls, steps, createChildRouter());
-  const item = { question: 'Which?', options: [], multiple: false, custom: true };
-  expect(questions.asked('chat', { questionId: 'q', sessionId: 'chat', questions: [item], keys: ['a'] })).toEqual({
-    questionId: 'q',
-    sessionId: 'chat',
-    questions: [item],
-  });
+  const question = { questionId: 'q', sessionId: 'chat', questions: [{ question: 'Which?', options: [], multiple: false, custom: true }] };
+  expect(questions.asked('chat', { ...question, keys: ['a'] })).toEqual(question);
   expect(state.questions.get('q')?.keys).toEqual(['a']);
 });

@@ -1,7 +1,9 @@
 /** From "send" to the engine: everything that goes with a person's message. */
 import type { PromptRequest, Todo } from '@agent-vantle/contract';
-import { decideMode, isModeId, modeHint } from '../modes';
+import { noteBlock } from '../harness-notes';
+import { decideMode, isModeId, type ModeDecision, modeHint } from '../modes';
 import { namesProduct } from '../product-facts';
+import { abilitiesOf } from './abilities';
 import type { Approvals } from './approvals';
 import { type Attachment, prepareAttachments, splitBySize, tooLargeNote } from './attachments';
 import { type Calls, sessionPath } from './calls';
@@ -13,9 +15,10 @@ import type { DesignStyle } from './design-style';
 import { checkId, isModelId, messageOf, refuse } from './errors';
 import { chatLanguage, languageLine } from './language';
 import { PROMPT_TIMEOUT_MS } from './notes';
-import type { ChatOperations } from './options';
+import type { ChatOperations, SentPrompt, TurnChecks } from './options';
 import { RULE_BOOK } from './persona';
 import { type Plans, planLines } from './plans';
+import type { Recall } from './recall';
 import type { ServiceSteps } from './service-steps';
 import type { HostState } from './state';
 import type { Stopping } from './stopping';
@@ -31,11 +34,13 @@ export interface PromptNeeds {
   chats: Chats;
   approvals: Approvals;
   connectors: Connectors;
+  recall: Recall;
   titles: ChatTitles;
   plans: Plans;
   service: ServiceSteps;
   stopping: Stopping;
   designStyle: DesignStyle;
+  checks: TurnChecks | undefined;
 }
 
 /**
@@ -43,8 +48,7 @@ export interface PromptNeeds {
  * is cut before it, never inside it.
  */
 export function withNotes(text: string, ending: string, notes: string[]): string {
-  const present = notes.filter(Boolean);
-  const block = present.length ? `\n\n<work_mode>${present.join('\n\n')}</work_mode>` : '';
+  const block = noteBlock(notes);
   return text.slice(0, Math.max(0, LONGEST_TEXT - ending.length - block.length)) + ending + block;
 }
 
@@ -66,7 +70,7 @@ function planNote(plan: Todo[]): string {
 }
 
 export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] {
-  const { state, calls, chats, approvals, connectors, titles, plans, service, stopping, designStyle } = needs;
+  const { state, calls, chats, approvals, connectors, recall, titles, plans, service, stopping, designStyle, checks } = needs;
 
   async function summariseFirst(chat: string): Promise<void> {
     if (state.busy.has(chat)) return;
@@ -88,12 +92,12 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
     return languageLine(language);
   }
 
-  function noteMode(chat: string, text: string, asked: string | undefined): string {
+  function modeOf(chat: string, text: string, asked: string | undefined): ModeDecision {
     // General asks for nothing of its own: the request's words decide, as without a choice.
     const chosen = isModeId(asked) && asked !== 'general' ? asked : null;
     const decision = decideMode(text, chosen, state.workModes.get(chat) ?? null, 'desktop');
     if (decision.source === 'auto') state.workModes.set(chat, decision.primary);
-    return modeHint(decision, 'desktop');
+    return decision;
   }
 
   async function connectorsNote(chat: string, folder: string | null, text: string): Promise<string> {
@@ -107,10 +111,13 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
 
   return async (chat, input) => {
     checkId(chat);
-    const { text, files = [], model, agent, mode, now, acceptAll, quote, designStyle: style } = input;
+    const { text, files = [], model, agent, mode, now, acceptAll, quote, designStyle: style, brand } = input;
     if (typeof text !== 'string' || (!text.trim() && !files.length)) throw refuse('Write a message first.');
 
     const stoppedSince = stopping.watch(chat);
+    state.relay?.warm?.();
+    // Unread, it is tried again with the next message.
+    await recall.chat(chat).catch(() => {});
     await summariseFirst(chat);
     if (typeof acceptAll === 'boolean') approvals.setAcceptAll(chat, acceptAll);
     // The engine keeps the chat's former choice when it refuses the new one.
@@ -126,20 +133,31 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
     // The chat keeps its old name when this fails.
     titles.nameAtOnce(chat, text).catch(() => {});
 
+    const decision = modeOf(chat, text, mode);
+    const sent: SentPrompt = {
+      chat,
+      text: text + ending,
+      folder,
+      files: attachments.map(({ path }) => path),
+      mode: decision,
+      model: isModelId(model) ? model : null,
+      ...(brand && { brand }),
+    };
     const notes = [
       rulesInAgents(state.settings) ? '' : RULE_BOOK,
       noteLanguage(chat, text),
       quoteNote(quote),
       await designStyle(chat, style),
-      noteMode(chat, text, mode),
+      modeHint(decision, 'desktop', abilitiesOf(state)),
       planNote(await plans.of(chat).catch(() => [])),
       await connectorsNote(chat, folder, text),
+      (await checks?.prepare?.(sent)) ?? '',
       namesProduct(text) ? await service.productFacts() : '',
     ];
 
     // Decided last: a turn may have begun or ended meanwhile.
     const waits = state.busy.has(chat) && !now;
-    state.options.turnChecks?.prompted(chat, text + ending, !waits);
+    checks?.prompted?.(sent, !waits);
     const attached = inline.map(({ uri, name }: Attachment) => ({ uri, name }));
     await calls.call('POST', sessionPath(chat, '/prompt'), {
       timeoutMs: PROMPT_TIMEOUT_MS,

@@ -1,4 +1,4 @@
-/** The agent's questions: listed, answered, dismissed, and answered with the recommended option when nobody does. */
+/** The agent's questions: listed, answered, dismissed, and answered as the agent advised when nobody does. */
 import type { Question } from '@agent-vantle/contract';
 import type { WireForm } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../child-sessions';
@@ -8,6 +8,7 @@ import { checkId, EngineHostError, messageOf } from './errors';
 import type { QuestionOperations } from './options';
 import type { HostState } from './state';
 import type { StepLog } from './step-log';
+import { adviceFor } from './unanswered';
 
 export interface Questions extends QuestionOperations {
   /** Keeps a new question with its keys and sets its time; answers what the window may see. */
@@ -18,12 +19,6 @@ export interface Questions extends QuestionOperations {
 const DEFAULT_WAIT_MS = 600_000;
 
 export const withoutKeys = ({ keys: _keys, ...question }: Question): Question => question;
-
-/** The first option of each question is the recommended one; null when one of them has no options. */
-export function recommendedAnswers({ questionId, questions }: Question): string[][] | null {
-  if (!questionId || !questions.length || questions.some(({ options }) => !options.length)) return null;
-  return questions.map(({ options }) => [options[0]?.label ?? '']);
-}
 
 export function createQuestions(state: HostState, { call, data }: Calls, steps: StepLog, router: ChildRouter): Questions {
   const timers = new Map<string, NodeJS.Timeout>();
@@ -36,13 +31,13 @@ export function createQuestions(state: HostState, { call, data }: Calls, steps: 
     return questions.map(withoutKeys).map((question) => (question.sessionId === chat ? question : { ...question, fromSessionId: question.sessionId }));
   }
 
-  async function reply(chat: string, questionId: string, answers: string[][]): Promise<void> {
+  async function answer(chat: string, questionId: string, answers: string[][], automatic: boolean): Promise<void> {
     checkId(chat);
     checkId(questionId, 'question');
     if (!state.questions.has(questionId)) await list(router.sessionFor(questionId, chat));
     const question = state.questions.get(questionId);
     if (!question) throw new EngineHostError('not_found', 'That question was already answered.');
-    await call('POST', path(chat, questionId, '/reply'), { body: { answer: formAnswer(question, answers) } });
+    await call('POST', path(chat, questionId, '/reply'), { body: { answer: formAnswer(question, answers), automatic } });
     state.questions.delete(questionId);
   }
 
@@ -50,7 +45,7 @@ export function createQuestions(state: HostState, { call, data }: Calls, steps: 
     timers.delete(question.questionId);
     if (!state.questions.has(question.questionId)) return;
     try {
-      await reply(chat, question.questionId, answers);
+      await answer(chat, question.questionId, answers, true);
       steps.log(chat, { kind: 'answered', answers, reason: 'timeout' });
     } catch (error) {
       state.log(`auto answer: ${messageOf(error)}`);
@@ -59,7 +54,7 @@ export function createQuestions(state: HostState, { call, data }: Calls, steps: 
 
   return {
     list,
-    reply,
+    reply: (chat, questionId, answers) => answer(chat, questionId, answers, false),
     async dismiss(chat, questionId) {
       checkId(chat);
       checkId(questionId, 'question');
@@ -68,7 +63,7 @@ export function createQuestions(state: HostState, { call, data }: Calls, steps: 
     },
     asked(chat, question) {
       state.questions.set(question.questionId, question);
-      const answers = recommendedAnswers(question);
+      const answers = adviceFor(question);
       const asker = chat || question.sessionId;
       if (answers && asker) {
         clearTimeout(timers.get(question.questionId));

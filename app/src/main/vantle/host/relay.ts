@@ -1,12 +1,25 @@
 /** Starts the model relay with what only the host knows: the signed-in account, the chats' plans, the client's name. */
 import { join } from 'node:path';
 import type { AccountAction } from '@agent-vantle/contract';
-import { accountMessage } from './approval-policy';
 import type { Events } from './events';
 import type { RelayHandle, TaskRecord } from './options';
 import type { HostState } from './state';
 
 const HOUR = 3_600_000;
+
+const ACCOUNT_MESSAGES: Record<string, string> = {
+  weekly_quota_exceeded: 'Your allowance for this period is used up. Top up or upgrade to keep going.',
+  trial_quota_exceeded: 'Your free trial allowance is used up. Choose a plan to keep going.',
+  boost_monthly_quota_exceeded: 'Your Vantle Boost allowance for this month is used up. Top up or switch model.',
+  model_not_permitted: 'This model is not included in your plan.',
+  premium_consent_required: 'This task needs your approval to use a premium model.',
+  account_suspended: 'This account is suspended. Contact Agent Vantle support.',
+  invalid_api_key: 'Sign in to Agent Vantle again.',
+  request_size_exceeded: 'This conversation is too large to send. Compact it and try again.',
+};
+
+/** The sentence for an account problem that the model relay reports. */
+const accountMessage = (code: string): string => (Object.hasOwn(ACCOUNT_MESSAGES, code) ? (ACCOUNT_MESSAGES[code] as string) : 'Your account needs attention.');
 
 export const clientName = ({ options }: HostState): string => `${options.surface ?? 'desktop'}/${options.clientVersion ?? '0.0.0'}`;
 

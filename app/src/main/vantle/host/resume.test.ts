@@ -14,20 +14,24 @@ function resumeAt(stored?: object) {
   if (stored) writeFileSync(file, JSON.stringify(stored));
   const steered: string[] = [];
   const known = new Set<string>();
+  const finished = new Set<string>();
+  const accepting = new Set<string>();
   const resume = createResume({
     state: parts.state,
     router: createChildRouter(),
-    chats: { folderOf: async (chat: string) => (chat === 'c' ? Promise.reject(new Error('gone')) : '/w') } as never,
-    connectors: { syncFolder: async () => {} } as never,
-    plans: {
-      async of(chat) {
-        known.add(chat);
-        return [];
-      },
+    chats: {
+      folderOf: async (chat) => (chat === 'c' ? Promise.reject(new Error('gone')) : '/w'),
+      latest: async (chat) => (finished.has(chat) ? [] : [{ id: 'm', role: 'system', kind: 'interrupted', createdAt: 0, text: '', parts: [] }]),
     },
-    steer: async (chat) => void steered.push(known.has(chat) ? chat : `${chat} without its plan`),
+    connectors: { syncFolder: async () => {} },
+    approvals: {
+      acceptsAll: (chat) => accepting.has(chat),
+      setAcceptAll: (chat) => !!accepting.add(chat),
+    },
+    recall: { chat: async (chat) => void known.add(chat) },
+    steer: async (chat) => void steered.push(known.has(chat) ? chat : `${chat} as a stranger`),
   });
-  return { ...parts, file, resume, steered };
+  return { ...parts, file, resume, steered, finished, accepting };
 }
 
 it.each([
@@ -45,20 +49,28 @@ it.each([
   expect(existsSync(file)).toBe(false);
 });
 
-it('passes over chats that are busy, of another account, or gone', async () => {
-  const { resume, steered, state, log } = resumeAt();
+it('passes over chats that are busy, of another account, gone, or no longer cut off', async () => {
+  const { resume, steered, state, log, finished } = resumeAt();
+  finished.add('f');
   state.busy.add('a');
   state.options.owners.set('b', 'acct:0');
   await resume.carryOn([7, ...ids]);
-  expect(steered).toEqual(['d', 'e', 'f']);
+  expect(steered).toEqual(['d', 'e']);
   expect(log).toContain('resume c: gone');
 });
 
 it('keeps the list in step with the working chats', () => {
-  const { resume, state, file } = resumeAt();
+  const { resume, state, file, accepting } = resumeAt();
   state.busy.add('b').add('a');
   resume.noteRunning();
-  expect(JSON.parse(readFileSync(file, 'utf8')).ids).toEqual(['a', 'b']);
+  const stored = () => JSON.parse(readFileSync(file, 'utf8'));
+  expect(stored()).toMatchObject({ ids: ['a', 'b'], acceptAll: [] });
+  accepting.add('b');
+  resume.noteRunning();
+  expect(stored().acceptAll).toEqual(['b']);
+  accepting.clear();
+  expect(resume.take()).toEqual(['a', 'b']);
+  resume.noteRunning();
   state.busy.clear();
   resume.noteRunning();
   expect(existsSync(file)).toBe(false);

@@ -1,19 +1,23 @@
 /** Remembers which chats were working, so that the next start of the application carries them on. */
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { listOf, record, text } from '@agent-vantle/contract/reading';
 import { writeAtomic } from '../../atomic-file';
 import type { ChildRouter } from '../child-sessions';
 import { RESUME_NOTE } from '../harness-notes';
+import type { Approvals } from './approvals';
 import type { Chats } from './chats';
 import type { Connectors } from './connectors';
 import { messageOf } from './errors';
 import type { Steer } from './notes';
-import type { Plans } from './plans';
+import type { Recall } from './recall';
 import type { HostState } from './state';
 
 export interface Resume {
   /** Writes the list anew when the working chats have changed. */
   noteRunning(): void;
+  /** The application ends: what works now is for the next run. */
+  freeze(frozen: boolean): void;
   /** The chats of the former run; an old list counts for nothing. */
   take(): string[];
   /** The list is kept until here: a run that ends before its engine is up loses nothing. */
@@ -26,50 +30,69 @@ const MOST_CHATS = 5;
 export interface ResumeNeeds {
   state: HostState;
   router: ChildRouter;
-  chats: Chats;
-  connectors: Connectors;
-  plans: Pick<Plans, 'of'>;
+  chats: Pick<Chats, 'folderOf' | 'latest'>;
+  connectors: Pick<Connectors, 'syncFolder'>;
+  approvals: Pick<Approvals, 'acceptsAll' | 'setAcceptAll'>;
+  recall: Pick<Recall, 'chat'>;
   steer: Steer;
 }
 
-export function createResume({ state, router, chats, connectors, plans, steer }: ResumeNeeds): Resume {
+const texts = listOf((entry) => text(entry, 200), 200);
+
+export function createResume({ state, router, chats, connectors, approvals, recall, steer }: ResumeNeeds): Resume {
   const file = join(state.options.dataRoot, 'resume.json');
   let written: string | null = null;
+  let accepting: string[] = [];
+  let frozen = false;
+
+  /** Whether the chat still stands where its work was cut off: meanwhile the person may have undone it. */
+  async function isCutOff(chat: string): Promise<boolean> {
+    const last = (await chats.latest(chat)).findLast(({ role }) => role !== 'user');
+    return last?.role === 'system' && last.kind === 'interrupted';
+  }
 
   return {
     noteRunning() {
+      if (frozen) return;
       const ids = [...state.busy].filter((chat) => !router.isChild(chat)).sort();
-      const list = ids.join(',');
-      if (list === written) return;
-      written = list;
+      const list = { ids, acceptAll: ids.filter(approvals.acceptsAll) };
+      const text = JSON.stringify(list);
+      if (text === written) return;
+      written = text;
       try {
-        if (ids.length) writeAtomic(file, JSON.stringify({ at: Date.now(), ids }));
+        if (ids.length) writeAtomic(file, JSON.stringify({ at: Date.now(), ...list }));
         else rmSync(file, { force: true });
       } catch (error) {
         state.log(`resume list: ${messageOf(error)}`);
       }
     },
+    freeze(now) {
+      frozen = now;
+    },
     take() {
-      let stored: { at?: unknown; ids?: unknown } | null = null;
+      let stored: Record<string, unknown> = {};
       try {
-        stored = JSON.parse(readFileSync(file, 'utf8'));
+        stored = record(JSON.parse(readFileSync(file, 'utf8')));
       } catch {
         // No list: nothing was running.
       }
       written = null;
-      const fresh = typeof stored?.at === 'number' && Date.now() - stored.at <= FRESH_MS;
-      if (fresh && Array.isArray(stored?.ids)) return stored.ids.slice(0, MOST_CHATS);
-      rmSync(file, { force: true });
-      return [];
+      accepting = texts(stored.acceptAll);
+      const fresh = typeof stored.at === 'number' && Date.now() - stored.at <= FRESH_MS;
+      const ids = fresh ? texts(stored.ids).slice(0, MOST_CHATS) : [];
+      if (!ids.length) rmSync(file, { force: true });
+      return ids;
     },
     async carryOn(ids) {
       for (const chat of ids) {
         if (typeof chat !== 'string' || !state.options.owners.mine(chat) || state.busy.has(chat)) continue;
         try {
+          if (!(await isCutOff(chat))) continue;
           const folder = await chats.folderOf(chat);
           if (folder) await connectors.syncFolder(folder);
-          // Its next update would otherwise pass for a new plan.
-          await plans.of(chat).catch(() => []);
+          // Its next update would otherwise pass for a new plan, and its steps be asked for again.
+          await recall.chat(chat);
+          if (accepting.includes(chat)) approvals.setAcceptAll(chat, true);
           await steer(chat, RESUME_NOTE);
           state.log(`resumed after restart: ${chat}`);
         } catch (error) {

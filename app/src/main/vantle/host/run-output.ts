@@ -18,7 +18,8 @@ export function createRunOutput({ data }: Calls, { folderOf }: Chats): ChatOpera
     const location = loc(await folderOf(checkId(chat)));
     const running = await data<WireShell[]>('GET', '/api/shell', { query: location });
     const own = (Array.isArray(running) ? running : []).filter(({ id, metadata }) => metadata?.sessionID === chat && SHELL_ID.test(id));
-    const shell = own.find((entry) => entry.command === command) ?? own.at(-1);
+    // The same command may have left a program running before; that one stands first.
+    const shell = own.findLast((entry) => entry.command === command) ?? own.at(-1);
     if (!shell) return null;
 
     const page = async (cursor: number, limit: number) => {

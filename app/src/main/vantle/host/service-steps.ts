@@ -2,7 +2,7 @@
 import type { StepLine } from '@agent-vantle/contract';
 import { factsCard, type PlanRow } from '../product-facts';
 import type { Steer } from './notes';
-import type { EngineHost } from './options';
+import type { EngineHost, TurnChecks } from './options';
 import type { HostState } from './state';
 import { hasStepLog, type StepLog } from './step-log';
 
@@ -21,7 +21,7 @@ type VoiceLine = Extract<StepLine, { kind: 'voice' }>['lines'][number];
 const planLabel = (id: string) => (Object.hasOwn(PLAN_LABELS, id) ? (PLAN_LABELS[id] as string) : id);
 const modelLabel = (id: string) => id.replace(/^vantle-/, 'Vantle ').replace(/\b\w/g, (letter) => letter.toUpperCase());
 
-export function createServiceSteps(state: HostState, steps: StepLog, steer: Steer): ServiceSteps {
+export function createServiceSteps(state: HostState, steps: StepLog, steer: Steer, checks?: TurnChecks): ServiceSteps {
   const { account, toolKits } = state.options;
   let facts = { at: 0, card: '' };
 
@@ -44,7 +44,7 @@ export function createServiceSteps(state: HostState, steps: StepLog, steer: Stee
       .slice(-400)
       .map(({ role, text }) => ({ role, text: text.slice(0, 20_000) }));
     const chat = String(payload.sessionId ?? '');
-    if (!hasStepLog(chat) || !lines.length) return { status: 400, body: { error: 'Nothing to save.' } };
+    if (!hasStepLog(chat) || !state.options.owners.mine(chat) || !lines.length) return { status: 400, body: { error: 'Nothing to save.' } };
     const conversationId = typeof payload.conversationId === 'string' ? payload.conversationId.slice(0, 64) : null;
     steps.log(chat, { kind: 'voice', lines, conversationId });
     return { status: 200, body: { ok: true } };
@@ -96,6 +96,7 @@ export function createServiceSteps(state: HostState, steps: StepLog, steer: Stee
     async toolReady(chat, kitId) {
       const kit = toolKits?.get(kitId);
       if (!kit || !chat) return false;
+      checks?.toolReady?.(chat, kitId);
       const note =
         `The person installed ${kit.name} on this computer with the application's installer. ` +
         'Continue the task with it. If a video was made, finish it so that the application checks it again.';

@@ -4,11 +4,11 @@
  */
 import { mkdirSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import type { Approval, EngineState, Question, Todo } from '@agent-vantle/contract';
+import type { Approval, ApprovalMode, EngineState, Question, Todo } from '@agent-vantle/contract';
 import { PRODUCTION_API } from '@agent-vantle/contract';
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
 import type { ModeId } from '../modes';
-import type { ChatPolicy } from './approval-policy';
+import type { ChatPolicy } from './approval/decision';
 import { refuse } from './errors';
 import type { OpenTexts } from './open-texts';
 import type { CatalogRow, HostOptions, HostSettings, RelayHandle } from './options';
@@ -69,8 +69,9 @@ export interface HostState {
   relay: RelayHandle | null;
   /** The latest configuration's tool servers with their secrets filled in. */
   servers: ServerMap;
-  /** Those the running engine was started with. */
+  /** The servers and the approval mode that the running engine was started with. */
   launchServers: ServerMap;
+  launchApproval: ApprovalMode | null;
 
   // frames
   busy: Set<string>;
@@ -117,6 +118,7 @@ export function createHostState(options: HostOptions): HostState {
   if (!options.binary || typeof options.dataRoot !== 'string' || !isAbsolute(options.dataRoot)) {
     throw refuse('engine-host needs a binary and an absolute dataRoot');
   }
+  options.owners.identifyBy(options.account.apiKey);
   return {
     options,
     log: options.log ?? (() => {}),
@@ -133,6 +135,7 @@ export function createHostState(options: HostOptions): HostState {
     relay: null,
     servers: {},
     launchServers: {},
+    launchApproval: null,
     busy: new Set(),
     activeFolder: null,
     openTexts: new Map(),

@@ -5,8 +5,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createFakeBridge, type FakeBridge } from '../dev/fake-bridge';
 import { chat, FOLDER } from '../dev/fixtures/recording';
 import { handleShortcut } from '../frame/shortcuts';
-import { boot, getState, openSession, setState } from '../store';
-import { INITIAL_STATE, type State } from '../store/state';
+import { boot, getState, openSession, setChat, setState } from '../store';
+import { type ChatState, chatOf, INITIAL_STATE } from '../store/slices';
 import { ChatLayout } from '.';
 import { chatStatus } from './sidebar/groups';
 import { AccountActionCard } from './top-bar';
@@ -77,15 +77,14 @@ describe('the chats', () => {
     expect((await screen.findAllByLabelText(/not there any more/)).length).toBe(2);
   });
 
-  const state = (change: Partial<State>) => ({ ...INITIAL_STATE, ...change });
-  const approval = { requestId: 'r' } as State['approvals'][string][number];
-  it.each([
-    ['waiting', state({ busy: { a: true }, approvals: { a: [approval] } })],
-    ['working', state({ busy: { a: true }, approvals: { a: [] }, errors: { a: 'old' } })],
-    ['error', state({ errors: { a: 'No connection' }, unseen: { a: 'done' } })],
-    ['done', state({ unseen: { a: 'done' } })],
-    [undefined, state({ approvals: { a: [approval] } })],
-  ])('show as %s', (status, from) => expect(chatStatus('a', from)).toBe(status));
+  const approval = { requestId: 'r' } as ChatState['approvals'][number];
+  it.each<[string | undefined, Partial<ChatState>]>([
+    ['waiting', { busy: true, approvals: [approval] }],
+    ['working', { busy: true, error: 'old' }],
+    ['error', { error: 'No connection', unseen: 'done' }],
+    ['done', { unseen: 'done' }],
+    [undefined, { approvals: [approval] }],
+  ])('show as %s', (status, state) => expect(chatStatus({ ...chatOf(INITIAL_STATE, null), ...state })).toBe(status));
 });
 
 it('renames the open chat once, and never after Escape', async () => {
@@ -122,17 +121,17 @@ describe('a panel', () => {
   afterEach(() => window.removeEventListener('keydown', shortcuts));
 
   it('closes on Escape and leaves the agent at work; typing leaves the panel open', async () => {
-    await openSession(first.id);
+    await openSession(second.id);
     open();
     await userEvent.click(screen.getByRole('button', { name: 'Plan' }));
     fireEvent.keyDown(screen.getByLabelText('Message Agent Vantle'), { key: 'Escape' });
     expect(screen.getByRole('complementary', { name: 'Plan' })).toBeTruthy();
-    act(() => setState({ busy: { [first.id]: true } }));
+    act(() => setChat(second.id, { busy: true }));
     fireEvent.keyDown(document.body, { key: 'Escape' });
     expect(screen.queryByRole('complementary', { name: 'Plan' })).toBeNull();
     expect(asked('abort')).toEqual([]);
     fireEvent.keyDown(document.body, { key: 'Escape' });
-    expect(asked('abort')).toEqual([[first.id]]);
+    expect(asked('abort')).toEqual([[second.id]]);
   });
 });
 

@@ -85,6 +85,9 @@ const ACCOUNT: Awaited<ReturnType<HostApi['accountStatus']>> = {
   topUpDaily: null,
 };
 
+/** Messages in one page of a chat's history. */
+export const PAGE = 200;
+
 function operationsOf(engine: FakeEngine): EngineOperations {
   let settings = SETTINGS;
   const flags = (archived: boolean) => [...engine.chats.values()].filter(({ session }) => Boolean(session.archived) === archived);
@@ -98,7 +101,12 @@ function operationsOf(engine: FakeEngine): EngineOperations {
         title: name ?? '',
         model: null,
       }),
-    messages: (id) => structuredClone(engine.chatOf(id).messages),
+    messages: (id, before) => {
+      const all = engine.chatOf(id).messages;
+      const end = before ? all.findIndex((message) => message.id === before) : all.length;
+      const start = Math.max(0, end - PAGE);
+      return structuredClone({ messages: all.slice(start, end), ...(start > 0 ? { earlier: all[start]!.id } : {}) });
+    },
     prompt: (request) => {
       engine.prompt(request);
       return { accepted: true };
@@ -132,6 +140,7 @@ function operationsOf(engine: FakeEngine): EngineOperations {
     skills: () => [],
     recentFolders: () => [{ path: FOLDER, openedAt: Date.now() }],
     connectedFolders: () => [{ path: FOLDER, connectedAt: Date.now(), missing: false }],
+    disconnectFolder: () => true,
     pickFolder: () => FOLDER,
     folderExists: () => true,
     settings: () => settings,
@@ -168,6 +177,7 @@ export function createFakeBridge({ chats = [], pace = 30 }: FakeBridgeOptions = 
     }
   }
 
+  let kept = '';
   const host: HostOperations = {
     accountStatus: async () => ACCOUNT,
     themeGet: async () => ({ appearance: 'system', sync: { state: 'off' } }),
@@ -175,6 +185,11 @@ export function createFakeBridge({ chats = [], pace = 30 }: FakeBridgeOptions = 
     appVersion: async () => ({ app: '0.1.0', engine: 'v2.0.0' }),
     announcementsFeed: async () => ({ items: [] }),
     connectBanner: async () => ({ ok: true, show: false }),
+    keepDrafts: async (words) => {
+      kept = words;
+      return { ok: true };
+    },
+    keptDrafts: async () => kept,
     skillsList: async () => [{ name: 'pdf-report', description: 'Write a report as a PDF', enabled: true }],
     fileThumbnail: async () => null,
     fileImage: async () => null,

@@ -4,6 +4,7 @@ import { type RefObject, useEffect, useMemo, useRef } from 'react';
 import { ChatLayout } from '../chat';
 import { detectLanguage, setLanguage, uiStrings, useLanguage } from '../i18n';
 import { setState, type Theme, useStore } from '../store';
+import { DesignView } from '../styles-screen';
 import { ErrorBoundary } from './error-boundary';
 import { FolderChoice } from './folder-choice';
 import { NotifyBubbles } from './notify-bubbles';
@@ -37,6 +38,7 @@ function useShortcuts(search: RefObject<HTMLInputElement | null>): void {
 export function App() {
   const ready = useStore((state) => state.ready);
   const signedOut = useStore((state) => state.account?.signedIn === false);
+  const view = useStore((state) => state.view.name);
   const toast = useStore((state) => state.toast);
   const textSize = useStore((state) => state.settings?.textSize);
   const savedLanguage = useStore((state) => state.settings?.language ?? null);
@@ -54,7 +56,7 @@ export function App() {
   }, [ready]);
   const strings = useMemo(uiStrings, [language]);
 
-  const screen = !ready ? <Splash /> : signedOut ? <SignIn /> : <ChatLayout search={search} />;
+  const screen = !ready ? <Splash /> : signedOut ? <SignIn /> : view === 'design' ? <DesignView /> : <ChatLayout search={search} />;
   return (
     <UiStringsProvider strings={strings}>
       {ready && <UpdateBanner />}

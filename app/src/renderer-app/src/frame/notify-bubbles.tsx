@@ -21,6 +21,8 @@ function NotifyBubble({ bubble }: { bubble: Bubble }) {
   const [hovered, setHovered] = useState(false);
   const [focused, setFocused] = useState(false);
   const paused = hovered || focused;
+  // A first turn often ends before its chat has its name.
+  const title = useStore(({ sessions }) => sessions.find(({ id }) => id === bubble.chatId)?.title) || bubble.title;
   const exit = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   const leave = useCallback(
@@ -56,7 +58,7 @@ function NotifyBubble({ bubble }: { bubble: Bubble }) {
       <div className="av-grow">
         <strong>{t(label)}</strong>
         <div className="av-cut" dir="auto">
-          {bubble.title}
+          {title}
         </div>
         <p>{t(text)}</p>
       </div>

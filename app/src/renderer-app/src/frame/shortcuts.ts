@@ -1,5 +1,5 @@
 /** The window's keys. The first row that matches acts. */
-import { getState, newChat, stop } from '../store';
+import { chatOf, getState, newChat, stop } from '../store';
 
 const isTyping = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('input, textarea, [contenteditable]:not([contenteditable="false"])') !== null;
@@ -32,7 +32,6 @@ export function handleShortcut(event: KeyboardEvent, search: () => HTMLElement |
   } else if (key === '/' && !mod && !isTyping(event.target)) {
     act(() => searchChats(search()));
   } else if (key === 'Escape' && !isTyping(event.target) && !document.querySelector('dialog[open]')) {
-    const { activeId, busy } = getState();
-    if (activeId && busy[activeId]) void stop();
+    if (chatOf(getState(), getState().activeId).busy) void stop();
   }
 }

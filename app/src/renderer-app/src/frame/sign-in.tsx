@@ -1,10 +1,37 @@
-import { Icon, Mark } from '@agent-vantle/ui';
-import { SITE } from '../bridge';
+import { Icon, IconButton, Mark, useCopied } from '@agent-vantle/ui';
+import { useEffect } from 'react';
+import { host, SITE } from '../bridge';
 import { t } from '../i18n';
-import { cancelSignIn, startSignIn, useStore } from '../store';
+import { cancelSignIn, getState, setState, startSignIn, useStore } from '../store';
+
+/** A page that was loaded anew during a sign-in goes on with it. */
+function useRunningSignIn(): void {
+  useEffect(() => {
+    host()
+      .deviceLoginCurrent()
+      .then((current) => {
+        if (current && getState().signIn.phase === 'idle') setState({ signIn: { phase: 'waiting', code: current.userCode, url: current.verifyUrl } });
+      })
+      .catch(() => undefined); // then it begins with the button, as ever
+  }, []);
+}
+
+/** Where the code is asked for: the browser may have opened behind this window, or not at all. */
+function ApprovalPage({ url }: { url: string }) {
+  const [copied, copy] = useCopied();
+  return (
+    <p className="av-signin__page">
+      <button type="button" className="av-linkbtn av-ltr" title={url} onClick={() => void host().openExternal(url)}>
+        {url.replace(/^https?:\/\//, '').replace(/\?.*$/, '')}
+      </button>
+      <IconButton icon={copied ? 'check' : 'copy'} label={copied ? t('Copied') : t('Copy link')} className="is-small" onClick={() => copy(url)} />
+    </p>
+  );
+}
 
 export function SignIn() {
-  const { phase, code, error } = useStore((state) => state.signIn);
+  const { phase, code, url, error } = useStore((state) => state.signIn);
+  useRunningSignIn();
   const revoked = useStore((state) => state.account?.signedOut === 'revoked');
   return (
     <main className="av-signin">
@@ -21,6 +48,7 @@ export function SignIn() {
         <div className="av-signin__code" role="status" aria-live="polite">
           <p>{t('Confirm this code in your browser:')}</p>
           <output className="av-ltr">{code}</output>
+          {url && <ApprovalPage url={url} />}
           <p className="av-muted">{t('Waiting for you to approve. This window updates on its own.')}</p>
           <button type="button" className="av-btn is-ghost" onClick={() => void cancelSignIn()}>
             {t('Cancel')}
@@ -44,7 +72,7 @@ export function SignIn() {
           )}
         </>
       )}
-      <p className="av-hint">{t(`By signing in you agree to the Terms and the Privacy Policy on ${new URL(SITE).hostname}.`)}</p>
+      <p className="av-hint">{t('By signing in you agree to the Terms and the Privacy Policy on {site}.', { site: new URL(SITE).hostname })}</p>
     </main>
   );
 }

@@ -5,28 +5,14 @@ import { useEffect, useReducer, useState } from 'react';
 import { host, LINKS } from '../bridge';
 import { laterAllowed, versionsBehind } from '../format';
 import { t } from '../i18n';
+import { recordOf, savedValue } from '../saved-value';
 
-const LATER_KEY = 'av-update-later';
 const LATER_MS = 3 * 3_600_000;
 const READ_EVERY_MS = 5_000;
 
-type LaterRecord = Record<string, number>;
-
-function readLater(): LaterRecord {
-  try {
-    return JSON.parse(localStorage.getItem(LATER_KEY) ?? '{}') ?? {};
-  } catch {
-    return {}; // no storage, or a value that is no record
-  }
-}
-
-function mergeLater(fields: LaterRecord): void {
-  try {
-    localStorage.setItem(LATER_KEY, JSON.stringify({ ...readLater(), ...fields }));
-  } catch {
-    // The banner then comes back with the next look.
-  }
-}
+const isNumber = (value: unknown): value is number => typeof value === 'number';
+const putOff = savedValue('av-update-later', recordOf(isNumber));
+const mergeLater = (fields: Record<string, number>) => putOff.set({ ...putOff.get(), ...fields });
 
 type Offer = Pick<UpdateState, 'phase' | 'version' | 'percent'>;
 
@@ -72,7 +58,7 @@ export function UpdateBanner() {
 function NewVersion({ phase, version, percent, behind }: Offer & { version: string; behind: number }) {
   const [wanted, setWanted] = useState(false);
   const [, redraw] = useReducer((count: number) => count + 1, 0);
-  const later = readLater();
+  const later = putOff.get();
   const firstSeen = later[`seen:${version}`] ?? Date.now();
   const canWait = laterAllowed(firstSeen, behind);
   const isReady = phase === 'ready';

@@ -4,19 +4,11 @@ import { IconButton } from '@agent-vantle/ui';
 import { useEffect, useState } from 'react';
 import { host } from '../bridge';
 import { t } from '../i18n';
+import { savedValue, textsOf } from '../saved-value';
 
-const CLOSED = 'av.whatsnew.closed';
+const closedIds = savedValue('av.whatsnew.closed', textsOf);
 /** Rows that a person wrote; allowance and plan notices of the same feed have other ids. */
 const AUTHORED = /^[0-9a-f-]{36}(:\d+)?$/;
-
-function closedIds(): string[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(CLOSED) ?? '[]');
-    return Array.isArray(stored) ? stored : [];
-  } catch {
-    return [];
-  }
-}
 
 export function WhatsNewBar() {
   const [item, setItem] = useState<Announcement | null>(null);
@@ -25,7 +17,7 @@ export function WhatsNewBar() {
     host()
       .announcementsFeed()
       .then(({ items }) => {
-        const closed = closedIds();
+        const closed = closedIds.get();
         if (drawn) setItem(items.find(({ id }) => AUTHORED.test(id) && !closed.includes(id)) ?? null);
       })
       .catch(() => {}); // No news is no reason to disturb anybody.
@@ -35,11 +27,7 @@ export function WhatsNewBar() {
   }, []);
   if (!item) return null;
   const close = () => {
-    try {
-      localStorage.setItem(CLOSED, JSON.stringify([...closedIds(), item.id].slice(-50)));
-    } catch {
-      // Closed for this page only.
-    }
+    closedIds.set([...closedIds.get(), item.id].slice(-50));
     setItem(null);
   };
   return (

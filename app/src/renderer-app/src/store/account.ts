@@ -2,54 +2,20 @@
 import type { DeviceLoginStart, DeviceLoginUpdate } from '@agent-vantle/contract';
 import { t } from '../i18n';
 import type { AccountActions } from './actions';
-import type { Cards } from './cards';
 import type { Drafts } from './drafts';
 import type { Page } from './page';
 import type { Refreshes } from './refreshes';
-import type { Turns } from './turns';
 
 export type Account = ReturnType<typeof createAccount>;
 
-export function createAccount(page: Page, refreshes: Refreshes, cards: Cards, turns: Turns, drafts: Drafts) {
+export function createAccount(page: Page, refreshes: Refreshes, drafts: Drafts) {
   const { getState, setState, ask, toast, fail } = page;
 
   async function resetForAccount(): Promise<void> {
-    const working = Object.entries(getState().busy).flatMap(([chatId, busy]) => (busy ? [chatId] : []));
+    const working = Object.entries(getState().chats).flatMap(([chatId, { busy }]) => (busy ? [chatId] : []));
     for (const chatId of working) await ask((engine) => engine.abort(chatId)).catch(() => undefined); // its end is not waited for
     refreshes.stopApp();
-    turns.reset();
-    cards.forgetAllowed();
-    setState({
-      sessions: [],
-      archived: [],
-      activeId: null,
-      messages: {},
-      live: {},
-      busy: {},
-      errors: {},
-      approvals: {},
-      questions: {},
-      answers: {},
-      plans: {},
-      changes: {},
-      steps: {},
-      compacting: {},
-      sendQueue: {},
-      drafted: {},
-      unseen: {},
-      runProgress: {},
-      queued: [],
-      underway: [],
-      bubbles: [],
-      usageAlert: null,
-      topicHold: null,
-      quote: null,
-      folderAsk: null,
-      draft: null,
-      preview: null,
-      panel: null,
-      view: { name: 'chat' },
-    });
+    page.startAfresh();
     await refreshes.refreshSessions();
   }
 

@@ -25,8 +25,11 @@ export interface SendOptions {
 }
 
 export interface SendingActions {
-  /** False when the message was not sent; the person has then been told why, and the words are kept where they can be seen. */
-  send(text: string, files?: AttachedFile[], options?: SendOptions): Promise<boolean>;
+  /**
+   * False when the message was not sent; the person has then been told why, and the words are kept where they can be seen.
+   * Null when the person took it back.
+   */
+  send(text: string, files?: AttachedFile[], options?: SendOptions): Promise<boolean | null>;
   withQuote(text: string, quote?: Quote | null): string;
   replyTo(quote: Quote): void;
   typedAnswer(chatId: string, text: string): boolean;
@@ -45,6 +48,8 @@ export interface QueueActions {
 export interface ChatActions {
   openSession(chatId: string | null): Promise<void>;
   loadMessages(chatId: string): Promise<void>;
+  /** Reads the page of the history before the oldest message shown. */
+  loadEarlier(chatId: string): Promise<void>;
   loadChanges(chatId: string): Promise<void>;
   newChat(): void;
   newChatIn(folder: string): void;
@@ -121,6 +126,7 @@ export interface CoreActions {
   boot(): Promise<void>;
   toast(message: string, action?: string, onAction?: () => void): void;
   refreshSessions(): Promise<void>;
+  loadOlderChats(): Promise<void>;
   refreshFolders(): Promise<void>;
   refreshModels(force?: boolean): Promise<void>;
   refreshAccount(): Promise<void>;

@@ -5,12 +5,14 @@ import type { Account } from './account';
 import type { Chats } from './chats';
 import type { Drafts } from './drafts';
 import { themeOf } from './events';
-import { type Page, SAVED_FIELDS } from './page';
+import type { KeptWords } from './kept-words';
+import type { Page } from './page';
 import type { Queue } from './queue';
 import type { Refreshes } from './refreshes';
-import type { AttachedFile, OfflineMessage, QueuedMessage, TopicHold, UnderwayMessage, UsageAlertState } from './state';
+import type { UsageAlertState } from './state';
 import type { TurnEnd } from './turn-end';
 import { startUsageRefresh } from './usage-refresh';
+import type { WaitingMessages } from './waiting';
 
 export function usageAlertOf(alert: UsageAlert): UsageAlertState {
   const payment = alert.action === 'payment' && typeof alert.url === 'string' && alert.url.startsWith(`${SITE}/`);
@@ -35,31 +37,23 @@ export function createEngineReady(page: Page, refreshes: Refreshes, chats: Chats
   };
 }
 
-/** The entries of a stored list that are messages. */
-function savedMessages<T extends { text: string; files: AttachedFile[] }>(stored: unknown): T[] {
-  return Array.isArray(stored) ? stored.filter((message) => typeof message?.text === 'string' && Array.isArray(message.files)) : [];
-}
-
 export interface BootParts {
   account: Account;
   drafts: Drafts;
   refreshes: Refreshes;
   turnEnd: TurnEnd;
+  words: KeptWords;
+  waiting: WaitingMessages;
   handleEvent: (event: EngineEvent) => void;
   onEngineReady: () => Promise<void>;
 }
 
-export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, handleEvent, onEngineReady }: BootParts) {
-  const { getState, setState, ask, host, saved } = page;
+export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, words, waiting, handleEvent, onEngineReady }: BootParts) {
+  const { getState, setState, ask, host } = page;
   return async function boot(): Promise<void> {
-    setState({
-      underway: savedMessages<UnderwayMessage>(saved.read(SAVED_FIELDS.underway)),
-      sendQueue: Object.fromEntries(
-        Object.entries(saved.readRecord(SAVED_FIELDS.sendQueue)).map(([chatId, queue]) => [chatId, savedMessages<QueuedMessage>(queue)]),
-      ),
-      queued: savedMessages<OfflineMessage>(saved.read(SAVED_FIELDS.queued)),
-      topicHold: savedMessages<TopicHold>([saved.read(SAVED_FIELDS.topicHold)])[0] ?? null,
-    });
+    await words.recover();
+    waiting.restore();
+    page.boot();
     host().engine.onEvent(handleEvent);
     host().engine.onApp((app) => setState({ app }));
     host().onUsageAlert((alert) => setState({ usageAlert: usageAlertOf(alert) }));
@@ -78,7 +72,7 @@ export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, ha
     turnEnd.startWatching();
     startUsageRefresh(
       () => void refreshes.refreshAccount(),
-      () => Object.values(getState().busy).some(Boolean),
+      () => Object.values(getState().chats).some(({ busy }) => busy),
     );
     void refreshes.refreshFolders();
     void refreshes.refreshModels();

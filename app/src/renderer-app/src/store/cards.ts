@@ -1,10 +1,10 @@
 /** Answers to the cards that wait for the person: approvals, image choices, questions; and Accept all. */
 import { connectorFor } from '../connectors';
+import { isTrue, recordOf, savedValue } from '../saved-value';
 import type { CardActions } from './actions';
 import type { Chats } from './chats';
-import { type Page, withChat, withoutChat } from './page';
+import { type Page, without } from './page';
 
-const ACCEPT_ALL = 'av-accept-all';
 const NEXT_CHAT = 'new';
 const PRE_APPROVAL_MS = 60_000;
 const LONGEST_DESCRIPTION = 2_000;
@@ -17,21 +17,17 @@ export const isImageApproval: CardActions['isImageApproval'] = ({ action }) => /
 export type Cards = ReturnType<typeof createCards>;
 
 export function createCards(page: Page, chats: Chats, connectors: readonly { id: string }[]) {
-  const { getState, setState, ask, fail, saved } = page;
-  const approvedConnectors = new Map<string, Set<string>>();
-  const imagePreApproval = new Map<string, number>();
+  const { setState, setChat, ask, fail } = page;
+  const acceptAll = savedValue('av-accept-all', recordOf(isTrue));
+  const approvedConnectors = page.notes<Set<string>>();
+  const imagePreApproval = page.notes<number>();
+  page.onChatDeleted((chatId) => acceptAll.set(without(acceptAll.get(), chatId)));
 
   const withoutApproval = (chatId: string, requestId: string) =>
-    setState((state) => ({
-      approvals: withChat(
-        state.approvals,
-        chatId,
-        (state.approvals[chatId] ?? []).filter((card) => card.requestId !== requestId),
-      ),
-    }));
+    setChat(chatId, ({ approvals }) => ({ approvals: approvals.filter((card) => card.requestId !== requestId) }));
 
   const replyApproval: CardActions['replyApproval'] = async (chatId, requestId, decision, message, scope) => {
-    const card = getState().approvals[chatId]?.find((approval) => approval.requestId === requestId);
+    const card = page.chat(chatId).approvals.find((approval) => approval.requestId === requestId);
     const connector = card && connectorFor(card.action, connectors)?.id;
     if (connector && decision !== 'reject') approvedConnectors.set(chatId, new Set([...(approvedConnectors.get(chatId) ?? []), connector]));
     withoutApproval(chatId, requestId);
@@ -44,11 +40,7 @@ export function createCards(page: Page, chats: Chats, connectors: readonly { id:
   };
 
   const withoutQuestion = (chatId: string, questionId: string) => ({
-    questions: withChat(
-      getState().questions,
-      chatId,
-      (getState().questions[chatId] ?? []).filter((card) => card.questionId !== questionId),
-    ),
+    questions: page.chat(chatId).questions.filter((card) => card.questionId !== questionId),
   });
 
   const actions: CardActions = {
@@ -66,15 +58,15 @@ export function createCards(page: Page, chats: Chats, connectors: readonly { id:
       return replyApproval(chatId, requestId, 'reject', message);
     },
     async answerQuestion(chatId, questionId, answers) {
-      const card = getState().questions[chatId]?.find((question) => question.questionId === questionId);
+      const card = page.chat(chatId).questions.find((question) => question.questionId === questionId);
       const words = answers
         .map((list) => list.join(', '))
         .filter(Boolean)
         .join('; ');
       const key = card?.toolCallId ?? card?.questions[0]?.question;
-      setState((state) => ({
+      setChat(chatId, (chat) => ({
         ...withoutQuestion(chatId, questionId),
-        ...(key && words && card?.questions.length ? { answers: { ...state.answers, [key]: words } } : {}),
+        ...(key && words && card?.questions.length ? { answers: { ...chat.answers, [key]: words } } : {}),
       }));
       try {
         await ask((engine) => engine.answer(chatId, questionId, answers));
@@ -84,7 +76,7 @@ export function createCards(page: Page, chats: Chats, connectors: readonly { id:
       }
     },
     async dismissQuestion(chatId, questionId) {
-      setState(withoutQuestion(chatId, questionId));
+      setChat(chatId, withoutQuestion(chatId, questionId));
       try {
         await ask((engine) => engine.dismissQuestion(chatId, questionId));
       } catch (error) {
@@ -94,13 +86,13 @@ export function createCards(page: Page, chats: Chats, connectors: readonly { id:
     },
     setAcceptAll(chatId, on) {
       const key = chatId ?? NEXT_CHAT;
-      const others = withoutChat(saved.readRecord<true>(ACCEPT_ALL), key);
-      saved.write(ACCEPT_ALL, on ? { ...others, [key]: true } : others);
+      const others = without(acceptAll.get(), key);
+      acceptAll.set(on ? { ...others, [key]: true } : others);
       // The running task follows too. When the host is away, the next prompt carries the choice.
       if (chatId) void ask((engine) => engine.setAcceptAll(chatId, on)).catch(() => undefined);
       setState({ workModeNonce: Date.now() });
     },
-    acceptAllFor: (chatId) => saved.readRecord<true>(ACCEPT_ALL)[chatId ?? NEXT_CHAT] === true,
+    acceptAllFor: (chatId) => acceptAll.get()[chatId ?? NEXT_CHAT] === true,
   };
 
   return {
@@ -114,10 +106,6 @@ export function createCards(page: Page, chats: Chats, connectors: readonly { id:
       }
       const connector = connectorFor(action, connectors);
       return connector !== undefined && !SENSITIVE_ACTION.test(action) && (approvedConnectors.get(chatId)?.has(connector.id) ?? false);
-    },
-    forgetAllowed(): void {
-      approvedConnectors.clear();
-      imagePreApproval.clear();
     },
   };
 }

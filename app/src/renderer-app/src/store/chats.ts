@@ -1,51 +1,89 @@
 /** Opening a chat and loading what it shows; the chat list's operations; the side panel. */
-import type { Message } from '@agent-vantle/contract';
+import type { HistoryPage, Message } from '@agent-vantle/contract';
 import { errorCode } from '../bridge';
 import { t } from '../i18n';
 import { keepLive } from '../thread/live';
+import { lastPersonMessage } from '../thread/person-text';
 import { keepIdentity } from '../thread/same-content';
 import type { ChatActions } from './actions';
 import type { Drafts } from './drafts';
-import { type Page, withChat, withoutChat } from './page';
+import type { Page } from './page';
 import type { Refreshes } from './refreshes';
+
+/** The loaded end of a history, behind what is known from before it. */
+function joinPages(known: Message[], earlier: string | null, read: HistoryPage): { messages: Message[]; earlier: string | null } {
+  const joint = known.findIndex(({ id }) => id === read.messages[0]?.id);
+  return joint > 0 ? { messages: [...known.slice(0, joint), ...read.messages], earlier } : { messages: read.messages, earlier: read.earlier ?? null };
+}
 
 export type Chats = ReturnType<typeof createChats>;
 
 export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, useFolder: (folder: string) => void) {
-  const { getState, setState, ask, toast, fail } = page;
+  const { getState, setState, setChat, ask, toast, fail } = page;
   const { quietly, refreshSessions, stopApp, warmFolder } = refreshes;
   /** The newest request for each chat's history: an older answer that arrives later is not taken. */
-  const newestLoad = new Map<string, number>();
-  const delayedLoads = new Map<string, ReturnType<typeof setTimeout>>();
+  const newestLoad = page.notes<number>();
+  const earlierLoads = page.notes<string>();
+  const delayedLoads = page.notes<ReturnType<typeof setTimeout>>();
   let loads = 0;
 
   /** A chat that is gone, or another account's: nothing of it stays, and nothing more is sent to it. */
-  function forget(chatId: string): void {
+  function forget(chatId: string, { deleted = false } = {}): void {
     if (getState().activeId === chatId) newChat();
-    setState((state) => ({
-      sessions: state.sessions.filter((session) => session.id !== chatId),
-      messages: withoutChat(state.messages, chatId),
-      live: withoutChat(state.live, chatId),
-      sendQueue: withoutChat(state.sendQueue, chatId),
-      queued: state.queued.filter(({ sessionId }) => sessionId !== chatId),
-      bubbles: state.bubbles.filter((bubble) => bubble.chatId !== chatId),
-      ...(state.topicHold?.sessionId === chatId ? { topicHold: null } : {}),
-    }));
+    clearTimeout(delayedLoads.get(chatId));
+    if (deleted) page.chatDeleted(chatId);
+    else page.forgetChat(chatId);
+  }
+
+  /** The newest page, and those before it back to what the window has: a long turn may have filled several. */
+  async function readNewest(chatId: string): Promise<HistoryPage> {
+    const known = page.chat(chatId).messages;
+    const newest = known.at(-1);
+    let read = await ask((engine) => engine.messages(chatId));
+    while (newest && read.earlier && read.messages[0]!.createdAt > newest.createdAt) {
+      const before = await ask((engine) => engine.messages(chatId, read.earlier));
+      read = { ...before, messages: [...before.messages, ...read.messages] };
+    }
+    return read;
+  }
+
+  async function loadEarlier(chatId: string): Promise<void> {
+    const { earlier, messages } = page.chat(chatId);
+    if (!earlier || earlierLoads.has(chatId)) return;
+    earlierLoads.set(chatId, earlier);
+    try {
+      const before = await ask((engine) => engine.messages(chatId, earlier));
+      const now = page.chat(chatId);
+      // Messages may have been taken back meanwhile; then the next look reads on from where the history begins now.
+      if (now.earlier === earlier && now.messages[0]?.id === messages[0]?.id) {
+        setChat(chatId, { messages: [...before.messages, ...now.messages], earlier: before.earlier ?? null });
+      }
+    } catch (error) {
+      if (errorCode(error) !== 'not_started') fail(error);
+    } finally {
+      earlierLoads.delete(chatId);
+    }
   }
 
   async function loadMessages(chatId: string): Promise<void> {
     const load = ++loads;
     newestLoad.set(chatId, load);
     try {
-      const loaded: Message[] = await ask((engine) => engine.messages(chatId));
+      const read = await readNewest(chatId);
       if (newestLoad.get(chatId) !== load) return;
-      setState((state) => ({
-        messages: withChat(state.messages, chatId, keepIdentity(state.messages[chatId], loaded)),
-        live: withChat(state.live, chatId, state.busy[chatId] ? keepLive(state.live[chatId] ?? [], loaded) : []),
-      }));
+      setChat(chatId, ({ messages, earlier, live, busy }) => {
+        const next = joinPages(messages, earlier, read);
+        return { loaded: true, ...next, messages: keepIdentity(messages, next.messages), live: busy ? keepLive(live, next.messages) : [] };
+      });
+      // What the person asked for may lie far before the newest of many steps.
+      for (let first: Message | undefined; newestLoad.get(chatId) === load && !lastPersonMessage(page.chat(chatId).messages); ) {
+        if (page.chat(chatId).messages[0] === first) break;
+        first = page.chat(chatId).messages[0];
+        await loadEarlier(chatId);
+      }
     } catch (error) {
       // What is shown stays until the engine is back.
-      if (errorCode(error) === 'not_started' && getState().messages[chatId]) return;
+      if (errorCode(error) === 'not_started' && page.chat(chatId).loaded) return;
       if (errorCode(error) !== 'forbidden') return fail(error);
       forget(chatId);
       toast(t('That conversation is not available in this account.'));
@@ -67,32 +105,29 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
   const loadPending = (chatId: string) =>
     quietly(async () => {
       for (;;) {
-        const before = getState();
+        const before = page.chat(chatId);
         const [approvals, questions] = await Promise.all([ask((engine) => engine.approvals(chatId)), ask((engine) => engine.questions(chatId))]);
-        const now = getState();
+        const now = page.chat(chatId);
         // A card that came or went during the reading is not in the answer: it has to be asked for again.
-        if (now.approvals[chatId] !== before.approvals[chatId] || now.questions[chatId] !== before.questions[chatId]) continue;
-        setState({ approvals: withChat(now.approvals, chatId, approvals), questions: withChat(now.questions, chatId, questions) });
+        if (now.approvals !== before.approvals || now.questions !== before.questions) continue;
+        setChat(chatId, { approvals, questions });
         return;
       }
     });
 
   const loadPlan = (chatId: string) =>
     quietly(async () => {
-      const plan = await ask((engine) => engine.todos(chatId));
-      setState((state) => ({ plans: withChat(state.plans, chatId, plan) }));
+      setChat(chatId, { plan: await ask((engine) => engine.todos(chatId)) });
     });
 
   const loadChanges = (chatId: string) =>
     quietly(async () => {
-      const changes = await ask((engine) => engine.diff(chatId));
-      setState((state) => ({ changes: withChat(state.changes, chatId, changes) }));
+      setChat(chatId, { changes: await ask((engine) => engine.diff(chatId)) });
     });
 
   const loadSteps = (chatId: string) =>
     quietly(async () => {
-      const steps = await ask((engine) => engine.steps(chatId));
-      setState((state) => ({ steps: withChat(state.steps, chatId, steps) }));
+      setChat(chatId, { steps: await ask((engine) => engine.steps(chatId)) });
     });
 
   /** A notification may name a chat that is archived or gone. The screen shows what is listed, so nothing may be open beside it. */
@@ -121,9 +156,9 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
       view: { name: 'chat' },
       preview: null,
       bubbles: state.bubbles.filter((bubble) => bubble.chatId !== chatId),
-      ...(chatId && state.unseen?.[chatId] ? { unseen: withoutChat(state.unseen, chatId) } : {}),
     }));
     if (!chatId) return;
+    setChat(chatId, { unseen: null });
     const session = getState().sessions.find((entry) => entry.id === chatId);
     if (session) {
       setState({ folder: session.project ?? session.directory });
@@ -153,6 +188,7 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
   const actions: ChatActions = {
     openSession,
     loadMessages,
+    loadEarlier,
     loadChanges,
     newChat,
     newChatIn(folder) {
@@ -167,13 +203,14 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
     renameSession: (chatId, title) =>
       openly(async () => {
         await ask((engine) => engine.renameSession(chatId, title));
-        setState((state) => ({ sessions: state.sessions.map((session) => (session.id === chatId ? { ...session, title } : session)) }));
+        const named = <S extends { id: string }>(session: S) => (session.id === chatId ? { ...session, title } : session);
+        setState(({ sessions, archived }) => ({ sessions: sessions.map(named), archived: archived?.map(named) ?? null }));
       }),
     archiveSession,
     deleteSession: (chatId) =>
       openly(async () => {
         await ask((engine) => engine.removeSession(chatId));
-        if (getState().activeId === chatId) newChat();
+        forget(chatId, { deleted: true });
         await refreshSessions();
         toast(t('Chat deleted.'));
       }),
@@ -190,11 +227,11 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
         if (showArchived) setState({ archived: await ask((engine) => engine.listSessions({ archived: true })) });
       }),
     async compact(chatId) {
-      setState((state) => ({ compacting: withChat(state.compacting, chatId, true) }));
+      setChat(chatId, { compacting: true });
       try {
         await ask((engine) => engine.compact(chatId));
       } catch (error) {
-        setState((state) => ({ compacting: withChat(state.compacting, chatId, false) }));
+        setChat(chatId, { compacting: false });
         fail(error);
       }
     },

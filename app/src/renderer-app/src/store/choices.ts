@@ -1,18 +1,23 @@
 /** Settings, and the model and work mode of each chat and of the next new one. */
-import type { ChoiceActions } from './actions';
-import { type Page, withoutChat } from './page';
 
-const MODELS = 'av-chat-model';
-const MODES = 'av-work-modes';
+import { isText, recordOf, savedValue } from '../saved-value';
+import type { ChoiceActions } from './actions';
+import { type Page, without } from './page';
+
 const NEXT_CHAT = 'new';
 
 export type Choices = ReturnType<typeof createChoices>;
 
 export function createChoices(page: Page) {
-  const { getState, setState, ask, fail, saved } = page;
+  const { getState, setState, ask, fail } = page;
+  const models = savedValue('av-chat-model', recordOf(isText));
+  const modes = savedValue('av-work-modes', recordOf(isText));
+  page.onChatDeleted((chatId) => {
+    for (const choice of [models, modes]) choice.set(without(choice.get(), chatId));
+  });
 
   function rememberChatModel(chatId: string, model: string | null): void {
-    saved.write(MODELS, { ...saved.readRecord<string>(MODELS), [chatId]: model ?? 'auto' });
+    models.set({ ...models.get(), [chatId]: model ?? 'auto' });
   }
 
   async function saveSettings(patch: Parameters<ChoiceActions['saveSettings']>[0]): Promise<void> {
@@ -37,8 +42,8 @@ export function createChoices(page: Page) {
       }
     },
     chatModelFor(chatId) {
-      const picked = chatId ? saved.readRecord<string>(MODELS)[chatId] : undefined;
-      if (typeof picked === 'string' && picked) return picked === 'auto' ? null : picked;
+      const picked = chatId ? models.get()[chatId] : undefined;
+      if (picked) return picked === 'auto' ? null : picked;
       const { settings } = getState();
       return (settings?.mode === 'manual' && settings.model) || null;
     },
@@ -52,11 +57,11 @@ export function createChoices(page: Page) {
     },
     workRouted: (account) => account?.features?.includes('work_type_routing') ?? false,
     workModeFor(chatId) {
-      const modes = saved.readRecord<string>(MODES);
-      return (chatId && modes[chatId]) || modes[NEXT_CHAT] || 'auto';
+      const chosen = modes.get();
+      return (chatId && chosen[chatId]) || chosen[NEXT_CHAT] || 'auto';
     },
     chooseWorkMode(chatId, mode) {
-      saved.write(MODES, { ...saved.readRecord<string>(MODES), [chatId ?? NEXT_CHAT]: mode });
+      modes.set({ ...modes.get(), [chatId ?? NEXT_CHAT]: mode });
       setState({ workModeNonce: Date.now() });
     },
   };
@@ -66,7 +71,7 @@ export function createChoices(page: Page) {
     rememberChatModel,
     /** The pick made before the first message belongs to the chat from then on. */
     rememberMode(chatId: string, mode: string): void {
-      saved.write(MODES, { ...withoutChat(saved.readRecord<string>(MODES), NEXT_CHAT), [chatId]: mode });
+      modes.set({ ...without(modes.get(), NEXT_CHAT), [chatId]: mode });
     },
   };
 }

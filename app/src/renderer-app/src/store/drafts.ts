@@ -4,8 +4,9 @@
  */
 import type { AttachedFile } from '@agent-vantle/contract';
 import { readDraft, writeDraft } from '@agent-vantle/ui/drafts';
-import { type Page, withChat } from './page';
-import type { DraftRequest, State, UnderwayMessage } from './state';
+import type { Page } from './page';
+import type { State } from './slices';
+import type { DraftRequest, UnderwayMessage } from './state';
 
 export type Drafts = ReturnType<typeof createDrafts>;
 
@@ -17,6 +18,8 @@ const joined = (first: string, second: string) => [first, second].filter((text) 
 export function createDrafts(page: Page) {
   const { getState, setState } = page;
   let lastNonce = 0;
+  // The message box leaves the screen after this, and saves what it holds.
+  page.onChatDeleted((chatId) => void setTimeout(() => writeDraft(draftKey(getState(), chatId), null)));
 
   function save(chatId: string | null, text: string, files: AttachedFile[]): void {
     const key = draftKey(getState(), chatId);
@@ -26,7 +29,7 @@ export function createDrafts(page: Page) {
     const known = new Set(old?.files.map((file) => file.saved.path));
     const saved = files.filter(({ path }) => !known.has(path)).map(({ path, name }) => ({ name, size: 0, saved: { path, name } }));
     writeDraft(key, { text: whole, cursor: whole.length, files: [...saved, ...(old?.files ?? [])], at: Date.now() });
-    setState((state) => ({ drafted: withChat(state.drafted, chatId ?? 'new', true) }));
+    if (chatId) page.setChat(chatId, { drafted: true });
   }
 
   /** Each goes before what the draft holds already, so the last one is saved first. */
@@ -58,8 +61,8 @@ export function createDrafts(page: Page) {
     },
     /** Before the window forgets an account: its words are there when the same person signs in again. */
     keepUnsent(): void {
-      const { sendQueue = {}, queued, topicHold, underway } = getState();
-      const waiting = Object.entries(sendQueue).flatMap(([chatId, messages]) => messages.map((message) => ({ ...message, chatId })));
+      const { chats, queued, topicHold, underway } = getState();
+      const waiting = Object.entries(chats).flatMap(([chatId, { sendQueue }]) => sendQueue.map((message) => ({ ...message, chatId })));
       const held = [...queued, ...(topicHold ? [topicHold] : [])].map((message) => ({ ...message, chatId: message.sessionId }));
       saveAll([...underway, ...held, ...waiting]);
     },

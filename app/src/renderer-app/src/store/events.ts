@@ -5,7 +5,7 @@ import { applyLive, type LiveMessage } from '../thread/live';
 import type { Cards } from './cards';
 import type { Chats } from './chats';
 import type { Drafts } from './drafts';
-import { type Page, withChat } from './page';
+import type { Page } from './page';
 import type { Refreshes } from './refreshes';
 import type { Theme } from './state';
 import type { TurnEnd } from './turn-end';
@@ -29,7 +29,7 @@ type WindowHandlers = { [T in EngineEventType]?: (event: EventOf<T>) => void };
 type ChatHandlers = { [T in EngineEventType]?: (chatId: string, event: EventOf<T>) => void };
 
 export function createEventHandler(page: Page, { cards, chats, drafts, refreshes, turns, turnEnd, onEngineReady }: EventParts) {
-  const { getState, setState } = page;
+  const { getState, setState, setChat } = page;
 
   function mergeSession(incoming: Partial<Session> & { id?: string }, created: boolean): void {
     const { id } = incoming;
@@ -44,18 +44,13 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
       const known = state.sessions.some((session) => session.id === id);
       if (known) return { sessions: state.sessions.map((session) => (session.id === id ? { ...session, ...given } : session)) };
       if (!created) return {};
-      return { sessions: [{ ...incoming, busy: state.busy[id] ?? false } as Session, ...state.sessions] };
+      return { sessions: [{ ...incoming, busy: page.chat(id).busy } as Session, ...state.sessions] };
     });
   }
 
-  const setError = (chatId: string, message: string | null) => setState((state) => ({ errors: withChat(state.errors, chatId, message) }));
+  const setError = (chatId: string, message: string | null) => setChat(chatId, { error: message });
 
-  const applyStream = (chatId: string, event: EngineEvent) =>
-    setState((state) => {
-      const live = state.live[chatId] ?? [];
-      const next = applyLive(live, event, state.messages[chatId]);
-      return next === live ? {} : { live: withChat(state.live, chatId, next) };
-    });
+  const applyStream = (chatId: string, event: EngineEvent) => setChat(chatId, ({ live, messages }) => ({ live: applyLive(live, event, messages) }));
 
   function endTurn(chatId: string, reason?: string): void {
     if (reason === 'engine_restart') setError(chatId, t('The engine stopped while working and restarted. What was done is kept: send "continue" to carry on.'));
@@ -65,8 +60,11 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
   const ofWindow: WindowHandlers = {
     'engine.state': ({ data }) => {
       const before = getState().health.state;
-      setState({ health: data, ...(data.state === 'ready' ? {} : { compacting: {} }) });
-      if (data.state !== 'ready') turns.engineLost();
+      setState({ health: data });
+      if (data.state !== 'ready') {
+        turns.engineLost();
+        for (const chatId of Object.keys(getState().chats)) setChat(chatId, { compacting: false });
+      }
       if (data.state === 'ready' && before !== 'ready') void onEngineReady();
     },
     'session.created': ({ data }) => mergeSession(data?.session ?? {}, true),
@@ -103,7 +101,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
   };
 
   const ofChat: ChatHandlers = {
-    'session.deleted': (chatId) => chats.forget(chatId),
+    'session.deleted': (chatId) => chats.forget(chatId, { deleted: true }),
     'turn.started': (chatId) => {
       turns.started(chatId);
       setError(chatId, null);
@@ -124,7 +122,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
       if (data?.step) {
         // The turn goes on; what is written stays until the next attempt has its first words.
         const broken = (message: LiveMessage): LiveMessage => (message.id === data.messageId ? { ...message, failed: true } : message);
-        setState(({ live }) => (live[chatId] ? { live: withChat(live, chatId, live[chatId].map(broken)) } : {}));
+        setChat(chatId, ({ live }) => ({ live: live.map(broken) }));
         return;
       }
       setError(chatId, data?.error?.message || null);
@@ -135,43 +133,26 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
         void cards.replyApproval(chatId, data.requestId, 'once');
         return;
       }
-      setState(({ approvals }) => ({
-        approvals: withChat(approvals, chatId, [...(approvals[chatId] ?? []).filter((card) => card.requestId !== data.requestId), data]),
-      }));
+      setChat(chatId, ({ approvals }) => ({ approvals: [...approvals.filter((card) => card.requestId !== data.requestId), data] }));
       turnEnd.pushBubble(chatId, 'action');
     },
     'approval.resolved': (chatId, { data }) =>
-      setState(({ approvals }) => ({
-        approvals: withChat(
-          approvals,
-          chatId,
-          (approvals[chatId] ?? []).filter((card) => card.requestId !== data.requestId),
-        ),
-      })),
+      setChat(chatId, ({ approvals }) => ({ approvals: approvals.filter((card) => card.requestId !== data.requestId) })),
     'question.requested': (chatId, { data }) =>
-      setState(({ questions }) => ({
-        questions: withChat(questions, chatId, [...(questions[chatId] ?? []).filter((card) => card.questionId !== data.questionId), data]),
-      })),
+      setChat(chatId, ({ questions }) => ({ questions: [...questions.filter((card) => card.questionId !== data.questionId), data] })),
     'question.resolved': (chatId, { data }) =>
-      setState(({ questions }) => ({
-        questions: withChat(
-          questions,
-          chatId,
-          (questions[chatId] ?? []).filter((card) => card.questionId !== data.questionId),
-        ),
-      })),
-    'plan.updated': (chatId, { data }) => setState(({ plans }) => ({ plans: withChat(plans, chatId, data?.todos ?? []) })),
+      setChat(chatId, ({ questions }) => ({ questions: questions.filter((card) => card.questionId !== data.questionId) })),
+    'plan.updated': (chatId, { data }) => setChat(chatId, { plan: data?.todos ?? [] }),
     'files.changed': (chatId, { data }) => {
-      if (data?.files?.length) setState(({ changes }) => ({ changes: withChat(changes, chatId, data.files) }));
+      if (data?.files?.length) setChat(chatId, { changes: data.files });
       else void chats.loadChanges(chatId);
     },
-    'context.compacting': (chatId) => setState(({ compacting }) => ({ compacting: withChat(compacting, chatId, true) })),
+    'context.compacting': (chatId) => setChat(chatId, { compacting: true }),
     'context.compacted': (chatId) => {
-      setState(({ compacting }) => ({ compacting: withChat(compacting, chatId, false) }));
+      setChat(chatId, { compacting: false });
       chats.reloadSoon(chatId);
     },
-    'step.logged': (chatId, { data }) =>
-      setState(({ steps }) => ({ steps: withChat(steps, chatId, [...(steps[chatId] ?? []), data].slice(-MOST_STEP_LINES)) })),
+    'step.logged': (chatId, { data }) => setChat(chatId, ({ steps }) => ({ steps: [...steps, data].slice(-MOST_STEP_LINES) })),
   };
 
   return function handleEvent(event: EngineEvent): void {
@@ -191,5 +172,6 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
     const onChat = ofChat[event.type] as ((chatId: string, event: EngineEvent) => void) | undefined;
     onWindow?.(event);
     if (sessionId) onChat?.(sessionId, event);
+    page.emit(event);
   };
 }

@@ -2,12 +2,13 @@
 import { type Session, suggestedFolderName } from '@agent-vantle/contract';
 import { basename, homeFolder, within } from '../format';
 import { t } from '../i18n';
+import { savedValue } from '../saved-value';
 import type { FolderActions } from './actions';
 import type { Page } from './page';
 import type { Refreshes } from './refreshes';
 import type { FolderChoiceAnswer } from './state';
 
-const PLACEMENT_KEY = 'av-new-chat-folder';
+const placement = savedValue('av-new-chat-folder', (stored) => (stored === 'new' || stored === 'same' ? stored : null));
 
 export type Folders = ReturnType<typeof createFolders>;
 
@@ -96,8 +97,8 @@ export function createFolders(page: Page, refreshes: Refreshes) {
         const folder = await ask((engine) => engine.pickFolder());
         if (!folder) return;
         await ask((engine) => engine.moveSession(chatId, folder));
+        useFolder(folder);
         setState((state) => ({
-          folder,
           sessions: state.sessions.map((session) => (session.id === chatId ? { ...session, directory: folder } : session)),
         }));
         reloadLists();
@@ -116,7 +117,9 @@ export function createFolders(page: Page, refreshes: Refreshes) {
           const place = await counterpart(session, from, to);
           await ask((engine) => engine.moveSession(session.id, place));
         }
-        setState({ folder: to });
+        useFolder(to);
+        // It was found again elsewhere; one that is still there stays connected.
+        if (connectedFolders.includes(from) && !(await folderExists(from))) await ask((engine) => engine.disconnectFolder(from));
         toast(t('{n} chat(s) now use {name}.', { n: listed.length, name: basename(to) }));
       } catch (error) {
         fail(error);
@@ -124,11 +127,8 @@ export function createFolders(page: Page, refreshes: Refreshes) {
         reloadLists();
       }
     },
-    savedPlacement() {
-      const saved = page.saved.readText(PLACEMENT_KEY);
-      return saved === 'new' || saved === 'same' ? saved : null;
-    },
-    setSavedPlacement: (placement) => page.saved.writeText(PLACEMENT_KEY, placement === 'ask' ? undefined : placement),
+    savedPlacement: placement.get,
+    setSavedPlacement: (chosen) => placement.set(chosen === 'ask' ? undefined : chosen),
   };
 
   return { ...actions, askFolder };

@@ -17,7 +17,7 @@ export function createHealthReports(page: Page) {
   return {
     report,
     reportTurn(chatId: string): void {
-      const history = page.getState().messages[chatId] ?? [];
+      const history = page.chat(chatId).messages;
       report(chatId, [...turnFlags(history), 'turn'], repeatedDetail(history));
     },
   };

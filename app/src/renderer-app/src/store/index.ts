@@ -1,4 +1,18 @@
-/** The window's one store. Views read it with `useStore` and act through the operations below. */
+/**
+ * The window's one store. Views read it with `useStore`, one chat's record with `useChat`, and act through the operations below.
+ *
+ * A new subsystem keeps its part in a file of its own, here `voice.ts`:
+ *
+ *   export const voice = { account: { call: null as Call | null }, chat: { spoken: 0 } };
+ *   export function createVoice(page: Page) {
+ *     page.onEvent('voice.ended', () => page.setState({ call: null }));
+ *     return { hangUp: () => page.ask((engine) => engine.hangUp()).catch(page.fail) };
+ *   }
+ *
+ * The fields join the record by a word in the list of `slices.ts`, the operations by a line in `window-store.ts`
+ * (`voice: createVoice(page)`), and views take them from here: `export const { voice } = store`.
+ * Nothing else has to know of them: sign-out, a deleted chat and the first read of a chat are looked after by the page.
+ */
 import { useEffect, useRef } from 'react';
 import { host } from '../bridge';
 import { CONNECTORS } from '../connector-catalog';
@@ -10,21 +24,24 @@ export type { Actions, SendOptions, TokenUse } from './actions';
 export { draftKey } from './drafts';
 export { offlineHere } from './queue';
 export { EMPTY, shallowEqual, stableReader } from './reading';
+export { type ChatState, chatOf, type State } from './slices';
 export type * from './state';
 export { latestTokens } from './tokens';
 export { USAGE_LIVE_MS } from './usage-refresh';
 
 const store = createWindowStore({ host, connectors: CONNECTORS });
 
-export const useStore = createUseStore(store);
+export const { useStore, useChat } = createUseStore(store);
 
 export const {
   getState,
   setState,
+  setChat,
   boot,
   handleEvent,
   toast,
   refreshSessions,
+  loadOlderChats,
   refreshFolders,
   refreshModels,
   refreshAccount,
@@ -41,6 +58,7 @@ export const {
   runQueuedNow,
   openSession,
   loadMessages,
+  loadEarlier,
   loadChanges,
   newChat,
   newChatIn,
@@ -94,7 +112,7 @@ export const {
  * The composer's way to send: with the quote in front, and with the words kept when they could not go out, also when
  * the composer has left the screen by then. Each chat needs a composer of its own (a `key` with the chat's id).
  */
-export function useComposerSend(quote: Quote | null): (content: { text: string; files: { path: string; name: string }[] }) => Promise<boolean> {
+export function useComposerSend(quote: Quote | null): (content: { text: string; files: { path: string; name: string }[] }) => Promise<boolean | null> {
   const onScreen = useRef(false);
   useEffect(() => {
     onScreen.current = true;

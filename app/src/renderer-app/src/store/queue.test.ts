@@ -1,5 +1,5 @@
 import type { Message } from '@agent-vantle/contract';
-import { readDraft } from '@agent-vantle/ui/drafts';
+import { readDraft, writeDraft } from '@agent-vantle/ui/drafts';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { FakeBridge } from '../dev/fake-bridge';
 import { Refusal } from '../dev/fake-engine';
@@ -20,8 +20,8 @@ async function working(messages: Message[] = []) {
   await store.openSession(session.id);
   for (const text of ['One', 'Two', 'Three']) await store.send(text);
   const end = () => fake.emit({ type: 'turn.completed', sessionId: session.id, at: Date.now(), data: {} });
-  const waiting = () => (store.getState().sendQueue?.[session.id] ?? []).map(({ text }) => text);
-  const idOf = (text: string) => store.getState().sendQueue![session.id]!.find((item) => item.text === text)!.id;
+  const waiting = () => store.chat(session.id).sendQueue.map(({ text }) => text);
+  const idOf = (text: string) => store.chat(session.id).sendQueue.find((item) => item.text === text)!.id;
   return { ...opened, session, other, end, waiting, idOf };
 }
 
@@ -97,7 +97,7 @@ describe('after a reload of the page', () => {
   it('goes on, also when the turn ended in between', async () => {
     const { fake, store, session, prompts } = await working();
     const next = await reloaded(fake);
-    expect(next.getState().sendQueue?.[session.id]).toEqual(store.getState().sendQueue?.[session.id]);
+    expect(next.chat(session.id).sendQueue).toEqual(store.chat(session.id).sendQueue);
     await next.openSession(session.id);
     expect(prompts()).toEqual([]);
     await vi.advanceTimersByTimeAsync(3_100);
@@ -121,12 +121,38 @@ describe('after a reload of the page', () => {
   });
 });
 
-it('is forgotten with its chat', async () => {
+it('comes back, and so do the drafts, when the browser was killed before it wrote its storage to disk', async () => {
+  const { fake, store, session, other, waiting, idOf } = await working();
+  const key = (id: string) => `desktop:sam@example.com:${id}`;
+  writeDraft(key(other.id), { text: 'Sent soon after', cursor: 0, files: [], at: Date.now() });
+  const onDisk = { ...localStorage };
+  await vi.advanceTimersByTimeAsync(1_000);
+  writeDraft(key(other.id), null);
+  writeDraft(key('new'), { text: 'Typed last', cursor: 0, files: [], at: Date.now() });
+  store.removeQueued(session.id, idOf('Two'));
+  await store.send('Four');
+  await vi.advanceTimersByTimeAsync(1_000);
+  const before = waiting();
+  localStorage.clear();
+  for (const [name, value] of Object.entries(onDisk)) localStorage.setItem(name, value);
+  const next = await reloaded(fake);
+  expect(next.chat(session.id).sendQueue.map(({ text }) => text)).toEqual(before);
+  expect([other.id, 'new'].map((id) => readDraft(key(id))?.text)).toEqual([undefined, 'Typed last']);
+});
+
+it('is forgotten with its chat, and so is everything else about it', async () => {
   const { fake, store, session, end, prompts } = await working();
+  store.chooseWorkMode(session.id, 'research');
+  await store.pickModel('vantle-deep');
+  store.setAcceptAll(session.id, true);
+  store.recordFeedback(session.id, 'msg_1', 1);
+  writeDraft(`desktop:sam@example.com:${session.id}`, { text: 'Half', cursor: 0, files: [], at: Date.now() });
   fake.emit({ type: 'session.deleted', sessionId: session.id, at: Date.now(), data: {} });
   end();
+  fake.emit({ type: 'plan.updated', sessionId: session.id, at: Date.now(), data: { taskId: session.id, todos: [] } });
   await vi.advanceTimersByTimeAsync(20_000);
   expect([prompts(), store.getState().toast, store.getState().activeId]).toEqual([[], null, null]);
+  expect(JSON.stringify([store.getState().chats, { ...localStorage }])).not.toContain(session.id);
 });
 
 describe('the queue bar', () => {
@@ -173,6 +199,6 @@ describe('the queue bar', () => {
     };
     await store.runQueuedNow(session.id, idOf('Three'));
     expect(waiting()).toEqual(['Three', 'One']);
-    expect(store.getState().busy[session.id]).toBe(true);
+    expect(store.chat(session.id).busy).toBe(true);
   });
 });

@@ -2,9 +2,10 @@
 import { t } from '../i18n';
 import type { QueueActions } from './actions';
 import type { Drafts } from './drafts';
-import { type Page, withChat } from './page';
+import type { Page } from './page';
 import type { Sending } from './sending';
-import type { OfflineMessage, QueuedMessage, State } from './state';
+import type { State } from './slices';
+import type { OfflineMessage, QueuedMessage } from './state';
 import type { Turns } from './turns';
 
 const MOST_RETRIES = 5;
@@ -22,9 +23,9 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
   /** Chats whose queue could not go on because the engine was away. */
   const waiting = new Set<string>();
 
-  const queueOf = (chatId: string): QueuedMessage[] => getState().sendQueue?.[chatId] ?? [];
+  const queueOf = (chatId: string): QueuedMessage[] => page.chat(chatId).sendQueue;
   const change = (chatId: string, next: (queue: QueuedMessage[]) => QueuedMessage[]) =>
-    setState((state) => ({ sendQueue: withChat(state.sendQueue, chatId, next(state.sendQueue?.[chatId] ?? [])) }));
+    page.setChat(chatId, ({ sendQueue }) => ({ sendQueue: next(sendQueue) }));
 
   function take(chatId: string, itemId: string): { item: QueuedMessage; at: number } | null {
     const at = queueOf(chatId).findIndex(({ id }) => id === itemId);
@@ -39,7 +40,7 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
   /** Sends the chat's first waiting message. The engine may refuse one just after a turn's end, so a refusal is tried again. */
   async function sendNextQueued(chatId: string, retries = 0): Promise<void> {
     const item = queueOf(chatId)[0];
-    if (!item || turns.isHeld(chatId) || getState().busy[chatId]) return;
+    if (!item || turns.isHeld(chatId) || page.chat(chatId).busy) return;
     if (getState().health.state !== 'ready') {
       waiting.add(chatId);
       return;
@@ -55,7 +56,7 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
   /** The turn that a queue waited for may have ended while no page was there to see it. */
   function continueQueue(chatId: string): void {
     const goOn = () => {
-      const last = getState().messages[chatId]?.at(-1);
+      const last = page.chat(chatId).messages.at(-1);
       const failed = last?.role === 'system' && last.kind === 'failed';
       if (!failed) void sendNextQueued(chatId);
     };
@@ -67,18 +68,21 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
     for (const chatId of waiting) void sendNextQueued(chatId);
     waiting.clear();
     for (;;) {
-      const { queued, health, activeId, busy } = getState();
+      const { queued, health, activeId } = getState();
       // New chats come last: one may wait for the person to choose its folder.
       const message = queued.find(({ sessionId }) => sessionId !== null) ?? queued[0];
       if (!message || health.state !== 'ready') return;
       setState({ queued: queued.filter((other) => other !== message) });
-      const { sessionId, folder, text, files, quote } = message;
-      if (sessionId && (sessionId !== activeId || busy[sessionId])) {
+      const { sessionId, folder, text, files, quote, place } = message;
+      if (sessionId && (sessionId !== activeId || page.chat(sessionId).busy)) {
         sending.enqueue(sessionId, text, files, quote);
         void sendNextQueued(sessionId);
         continue;
       }
-      const result = await sending.deliver({ chatId: sessionId, folder, text, files, ...(quote ? { quote } : {}) }, { topic: true });
+      const result = await sending.deliver(
+        { chatId: sessionId, folder, text, files, ...(quote ? { quote } : {}), ...(place ? { place } : {}) },
+        { topic: true },
+      );
       if (result.sent) continue;
       if (result.error) fail(result.error);
       drafts.putBack(result.chatId, text, files);

@@ -1,7 +1,7 @@
 /** How views read the store: through a selector, drawn again only when what it gives has changed. */
 import { useMemo, useRef, useSyncExternalStore } from 'react';
 import type { Page } from './page';
-import type { State } from './state';
+import { type ChatState, chatOf, type State } from './slices';
 
 /** What selectors give for a chat without an entry, so that "nothing" keeps its identity. */
 export const EMPTY: never[] = [];
@@ -25,10 +25,13 @@ export function stableReader<T>(read: () => T): () => T {
 }
 
 export function createUseStore(page: Pick<Page, 'getState' | 'subscribe'>) {
-  return function useStore<T>(selector: (state: State) => T): T {
+  function useStore<T>(selector: (state: State) => T): T {
     const newest = useRef(selector);
     newest.current = selector;
     const read = useMemo(() => stableReader(() => newest.current(page.getState())), []);
     return useSyncExternalStore(page.subscribe, read);
-  };
+  }
+  /** Reads one chat's record; that of a new chat for null. */
+  const useChat = <T>(chatId: string | null, selector: (chat: ChatState) => T): T => useStore((state) => selector(chatOf(state, chatId)));
+  return { useStore, useChat };
 }

@@ -1,3 +1,4 @@
+import type { Health } from '@agent-vantle/contract';
 import { readDraft } from '@agent-vantle/ui/drafts';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { Refusal } from '../dev/fake-engine';
@@ -21,9 +22,9 @@ describe('the first message of a new chat', () => {
     fake.operations.prompt = refused;
     // The new-chat screen and its composer are gone by the time the prompt fails.
     expect(await store.send('Make a page', [file], { restores: () => false })).toBe(false);
-    const { draft, activeId, busy, live, toast } = store.getState();
+    const { draft, activeId, toast } = store.getState();
     expect(draft).toMatchObject({ text: 'Make a page', files: [file] });
-    expect([busy[activeId!], live[activeId!]]).toEqual([false, []]);
+    expect(store.chat(activeId)).toMatchObject({ busy: false, live: [] });
     expect(toast?.message).toBe('That item no longer exists.');
   });
 
@@ -32,8 +33,22 @@ describe('the first message of a new chat', () => {
     const sent = store.send('Make a page', [], { restores: () => true });
     expect(store.getState().folderAsk?.suggested).toBe('Make a page');
     store.answerFolder(null);
-    expect(await sent).toBe(false);
+    expect(await sent).toBeNull();
     expect(store.getState().draft).toBeNull();
+  });
+
+  it('asks for its folder while the engine still starts, and goes out with the answer', async () => {
+    const { fake, store, prompts } = await openWindow();
+    store.setState({ health: { state: 'starting' } });
+    const sent = store.send('Make a page');
+    const { folderAsk } = store.getState();
+    store.answerFolder({ directory: folderAsk!.project, placement: 'new', folderName: 'Page' });
+    expect([await sent, prompts()]).toEqual([true, []]);
+    fake.emit({ type: 'engine.state', at: Date.now(), data: { ...store.getState().health, state: 'ready' } as Health });
+    await vi.advanceTimersByTimeAsync(100);
+    expect(store.getState().folderAsk).toBeNull();
+    expect(fake.calls.find(({ name }) => name === 'createSession')?.args[0]).toMatchObject({ placement: 'new', folderName: 'Page' });
+    expect(prompts()).toHaveLength(1);
   });
 
   it('takes over what was picked on the new-chat screen, and nothing of it reaches other chats', async () => {
@@ -65,7 +80,7 @@ it('keeps a refused message as the draft of its chat when the person has gone to
   refuse();
   expect(await sent).toBe(false);
   expect(store.getState().draft).toBeNull();
-  expect(store.getState().drafted?.[first.id]).toBe(true);
+  expect(store.chat(first.id).drafted).toBe(true);
   expect(readDraft(`desktop:sam@example.com:${first.id}`)).toMatchObject({ text: 'For the first chat', files: [{ saved: file }] });
 });
 
@@ -93,7 +108,8 @@ describe('the topic check of a long chat', () => {
     const { fake, store, session, prompts } = await openLong(40_000);
     fake.operations.topicCheck = () => true;
     expect(await store.send('A poem about bread')).toBe(true);
-    expect(store.getState()).toMatchObject({ topicHold: { sessionId: session.id, text: 'A poem about bread' }, busy: { [session.id]: false } });
+    expect(store.getState()).toMatchObject({ topicHold: { sessionId: session.id, text: 'A poem about bread' } });
+    expect(store.chat(session.id).busy).toBe(false);
     expect(await store.send('A song about salt')).toBe(true);
     expect(store.getState()).toMatchObject({ topicHold: { text: 'A song about salt' }, draft: { text: 'A poem about bread' } });
     expect(prompts()).toEqual([]);
@@ -159,11 +175,11 @@ describe('a message written before the engine is ready', () => {
     fake.operations.prompt = refused;
     ready();
     await vi.advanceTimersByTimeAsync(10);
-    expect(seen(store.getState().sendQueue?.[first.id])).toEqual(['One']);
+    expect(seen(store.chat(first.id).sendQueue)).toEqual(['One']);
     fake.operations.prompt = prompt;
     await vi.advanceTimersByTimeAsync(1_000);
     expect(seen(prompts())).toEqual(['One', 'One']);
-    expect(store.getState().sendQueue?.[first.id]).toEqual([]);
+    expect(store.chat(first.id).sendQueue).toEqual([]);
   });
 
   it('can be taken back with its files', async () => {

@@ -10,8 +10,8 @@ import type { Choices } from './choices';
 import type { Drafts } from './drafts';
 import type { Folders } from './folders';
 import type { HealthReports } from './health-reports';
-import { type Page, withChat } from './page';
-import type { AttachedFile, OfflineMessage, QueuedMessage, Quote, UnderwayMessage } from './state';
+import type { Page } from './page';
+import type { AttachedFile, FolderChoiceAnswer, OfflineMessage, QueuedMessage, Quote, UnderwayMessage } from './state';
 import { latestTokens } from './tokens';
 import type { Turns } from './turns';
 import { typedDecision } from './typed-answers';
@@ -20,6 +20,7 @@ const LONGEST_QUOTE = 1_000;
 const TOPIC_CHECK_MS = 1_500;
 const TOPIC_CHECK_FROM_TOKENS = 30_000;
 const SHORTEST_TOPIC = 8;
+const LONGEST_NAME = 60;
 
 /** A message with the place it was written for. */
 export interface Outgoing {
@@ -29,6 +30,8 @@ export interface Outgoing {
   text: string;
   files: AttachedFile[];
   quote?: Quote;
+  /** Where a new chat works, when the person has said so already. */
+  place?: FolderChoiceAnswer;
 }
 
 export interface Delivery {
@@ -58,48 +61,41 @@ export function withQuote(text: string, quote?: Quote | null): string {
 }
 
 export function createSending(page: Page, { turns, cards, choices, folders, drafts, health }: SendingParts) {
-  const { getState, setState, ask, toast, fail } = page;
+  const { getState, setState, setChat, ask, toast, fail } = page;
   let lastBubble = 0;
 
   /** Shows the message in its chat; settle with whether the engine took it. */
   function show(chatId: string, text: string, files: AttachedFile[]): (accepted: boolean) => void {
     lastBubble = Math.max(Date.now(), lastBubble + 1);
     const id = `${PENDING}${lastBubble}`;
-    const after = getState().messages[chatId]?.findLast((message) => message.role === 'user' && !isHarnessNote(message.text))?.id;
+    const after = page.chat(chatId).messages.findLast((message) => message.role === 'user' && !isHarnessNote(message.text))?.id;
     const bubble: LiveMessage = { id, role: 'user', text, files, parts: [], streaming: false, createdAt: lastBubble, ...(after ? { after } : {}) };
     const settle = turns.sending(chatId);
-    setState((state) => ({
-      live: withChat(state.live, chatId, [...(state.live[chatId] ?? []), bubble]),
-      errors: withChat(state.errors, chatId, null),
-    }));
+    setChat(chatId, ({ live }) => ({ live: [...live, bubble], error: null }));
     return (accepted) => {
       settle(accepted);
-      if (accepted) return;
-      setState((state) => ({
-        live: withChat(
-          state.live,
-          chatId,
-          (state.live[chatId] ?? []).filter((message) => message.id !== id),
-        ),
-      }));
+      if (!accepted) setChat(chatId, ({ live }) => ({ live: live.filter((message) => message.id !== id) }));
     };
   }
 
   async function isNewTopic(chatId: string, text: string): Promise<boolean> {
-    const { messages, sessions, topicSkip } = getState();
-    const history = messages[chatId] ?? [];
-    if (topicSkip[chatId] || text.trim().length < SHORTEST_TOPIC || (latestTokens(history)?.used ?? 0) < TOPIC_CHECK_FROM_TOKENS) return false;
+    const { messages: history, topicSkip } = page.chat(chatId);
+    if (topicSkip || text.trim().length < SHORTEST_TOPIC || (latestTokens(history)?.used ?? 0) < TOPIC_CHECK_FROM_TOKENS) return false;
     const recent = history.flatMap((message) => (message.role === 'user' && message.text && !isHarnessNote(message.text) ? [message.text] : [])).slice(-6);
-    const title = sessions.find((session) => session.id === chatId)?.title ?? '';
+    const title = getState().sessions.find((session) => session.id === chatId)?.title ?? '';
     const late = new Promise<boolean>((resolve) => setTimeout(resolve, TOPIC_CHECK_MS, false));
     const answer = ask((engine) => engine.topicCheck({ title, recent, request: text })).catch(() => false);
     return (await Promise.race([answer, late])) === true;
   }
 
+  async function choosePlace(folder: string, text: string): Promise<FolderChoiceAnswer | null> {
+    const placement = folders.savedPlacement();
+    return placement ? { directory: folder, placement } : folders.askFolder(folder, text);
+  }
+
   /** A new chat takes over what was picked on the new-chat screen. Null when the person cancelled the folder question. */
   async function createChat(message: Outgoing & { folder: string }, model: string | null): Promise<string | null> {
-    const placement = folders.savedPlacement();
-    const place = placement ? { directory: message.folder, placement } : await folders.askFolder(message.folder, message.text);
+    const place = message.place ?? (await choosePlace(message.folder, message.text));
     if (!place) return null;
     const session = await ask((engine) => engine.createSession({ ...place, name: message.text.slice(0, 200), ...(model ? { model } : {}) }));
     choices.rememberChatModel(session.id, model);
@@ -107,13 +103,14 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
       cards.setAcceptAll(session.id, true);
       cards.setAcceptAll(null, false);
     }
+    const { designStyle } = getState();
     setState((state) => ({
       sessions: [session, ...state.sessions.filter(({ id }) => id !== session.id)],
-      messages: withChat(state.messages, session.id, []),
       // Who is in another chat by now stays there.
       ...(state.activeId === null ? { activeId: session.id } : {}),
-      ...(state.designStyle ? { chatStyles: withChat(state.chatStyles, session.id, state.designStyle), designStyle: null } : {}),
+      designStyle: null,
     }));
+    setChat(session.id, { loaded: true, designStyle });
     return session.id;
   }
 
@@ -122,7 +119,7 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
     const mode = routed ? 'auto' : choices.workModeFor(chatId);
     if (!routed) choices.rememberMode(chatId, mode);
     const model = choices.chatModelFor(chatId);
-    const designStyle = getState().chatStyles?.[chatId];
+    const { designStyle } = page.chat(chatId);
     await ask((engine) =>
       engine.prompt({
         id: chatId,
@@ -144,16 +141,20 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
     return quote && getState().quote === quote && text.startsWith(passage) ? text.slice(passage.length) : text;
   };
 
-  /** Takes a message to the engine, without questions about cards or queues. */
-  async function deliver(message: Outgoing, delivery: Delivery = {}): Promise<Delivered> {
-    const { chatId, text, files, quote } = message;
-    const kept: UnderwayMessage = { chatId, text: withoutQuote(text, quote), files };
+  /** A page that ends meanwhile leaves the words to the next one. */
+  async function keeping<T>(kept: UnderwayMessage, run: () => Promise<T>): Promise<T> {
     setState(({ underway }) => ({ underway: [...underway, kept] }));
     try {
-      return await carry(message, delivery);
+      return await run();
     } finally {
       setState(({ underway }) => ({ underway: underway.filter((other) => other !== kept) }));
     }
+  }
+
+  /** Takes a message to the engine, without questions about cards or queues. */
+  function deliver(message: Outgoing, delivery: Delivery = {}): Promise<Delivered> {
+    const { chatId, text, files, quote } = message;
+    return keeping({ chatId, text: withoutQuote(text, quote), files }, () => carry(message, delivery));
   }
 
   async function carry(message: Outgoing, { now = false, topic = false }: Delivery): Promise<Delivered> {
@@ -182,6 +183,9 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
       return { sent: true };
     } catch (error) {
       settle?.(false);
+      const name = message.text.trim().split('\n')[0]!.slice(0, LONGEST_NAME);
+      // A new chat gets its name with its first message; this one keeps the words, so it goes by them.
+      if (chatId && !message.chatId && name) void ask((engine) => engine.renameSession(chatId!, name)).catch(() => undefined);
       return { sent: false, chatId, error };
     }
   }
@@ -189,7 +193,7 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
   function enqueue(chatId: string, text: string, files: AttachedFile[], quote?: Quote): void {
     const id = `q-${Date.now()}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`;
     const item: QueuedMessage = { id, text, files, ...(quote ? { quote } : {}) };
-    setState((state) => ({ sendQueue: withChat(state.sendQueue, chatId, [...(state.sendQueue?.[chatId] ?? []), item]) }));
+    setChat(chatId, ({ sendQueue }) => ({ sendQueue: [...sendQueue, item] }));
   }
 
   /** One message waits for each place; a second one for the same place is joined to it. */
@@ -203,8 +207,8 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
   }
 
   function descriptionOf(chatId: string, toolCallId: string | undefined): string {
-    const { live, messages } = getState();
-    const parts = [...(live[chatId] ?? []), ...(messages[chatId] ?? [])].flatMap((message) => message.parts);
+    const { live, messages } = page.chat(chatId);
+    const parts = [...live, ...messages].flatMap((message) => message.parts);
     const part = parts.find(
       (candidate): candidate is ToolPart => candidate.kind === 'tool' && (toolCallId ? candidate.id === toolCallId : candidate.tool.endsWith('media_generate')),
     );
@@ -212,8 +216,7 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
   }
 
   const typedAnswer: SendingActions['typedAnswer'] = (chatId, text) => {
-    const approvals = getState().approvals[chatId] ?? [];
-    const questions = getState().questions[chatId] ?? [];
+    const { approvals, questions } = page.chat(chatId);
     if (approvals.length + questions.length !== 1) return false;
     const [approval] = approvals;
     if (approval) {
@@ -234,30 +237,41 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
     return option !== undefined;
   };
 
-  async function send(text: string, files: AttachedFile[] = [], { now, quote, skipTopic, restores }: SendOptions = {}): Promise<boolean> {
-    const { health: engine, activeId: chatId, folder, messages, busy } = getState();
+  async function send(text: string, files: AttachedFile[] = [], { now, quote, skipTopic, restores }: SendOptions = {}): Promise<boolean | null> {
+    const { health: engine, activeId: chatId, folder } = getState();
     if (!chatId && !folder) {
       toast(t('Choose a project folder first.'));
       if (!restores?.()) drafts.putBack(null, text, files);
-      return false;
+      return null;
     }
-    if (engine.state !== 'ready') {
-      keepUntilReady({ sessionId: chatId, text, files, ...(chatId || !folder ? {} : { folder }), ...(quote ? { quote } : {}) });
+    let place: FolderChoiceAnswer | undefined;
+    const isFirst = !chatId && !getState().queued.some((other) => other.sessionId === null && other.folder === folder);
+    if (engine.state !== 'ready' && folder && isFirst) {
+      // The engine starts meanwhile.
+      const chosen = await keeping({ chatId, text, files }, () => choosePlace(folder, text));
+      if (!chosen) {
+        if (!restores?.()) drafts.putBack(null, text, files);
+        return null;
+      }
+      place = chosen;
+    }
+    if (getState().health.state !== 'ready') {
+      keepUntilReady({ sessionId: chatId, text, files, ...(chatId || !folder ? {} : { folder }), ...(quote ? { quote } : {}), ...(place ? { place } : {}) });
       return true;
     }
     if (chatId) {
-      if (NOT_FIXED.test(text) && messages[chatId]?.some((message) => message.role === 'assistant')) health.report(chatId, ['user_says_not_fixed']);
+      if (NOT_FIXED.test(text) && page.chat(chatId).messages.some((message) => message.role === 'assistant')) health.report(chatId, ['user_says_not_fixed']);
       if (files.length === 0 && typedAnswer(chatId, text)) return true;
-      if (turns.isHeld(chatId) || (busy[chatId] && !now)) {
+      if (turns.isHeld(chatId) || (page.chat(chatId).busy && !now)) {
         enqueue(chatId, text, files, quote);
         return true;
       }
     }
-    const result = await deliver({ chatId, folder, text, files, ...(quote ? { quote } : {}) }, { now, topic: !skipTopic });
+    const result = await deliver({ chatId, folder, text, files, ...(quote ? { quote } : {}), ...(place ? { place } : {}) }, { now, topic: !skipTopic });
     if (result.sent) return true;
     if (result.error) fail(result.error);
     if (!restores?.()) drafts.putBack(result.chatId, withoutQuote(text, quote), files);
-    return false;
+    return result.error ? false : null;
   }
 
   const actions: SendingActions = {

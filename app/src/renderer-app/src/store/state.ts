@@ -1,4 +1,4 @@
-/** The window's one record. Every field names its owner module by what writes it; views only read. */
+/** What the window's modules keep: for as long as the page is open, for one account, for one chat. Views only read it. */
 import type {
   AccountStatus,
   AccountAction as ActionKind,
@@ -22,9 +22,6 @@ import type {
 import type { LiveMessage } from '../thread/live';
 
 export type { ApprovalDecision, ApprovalScope, AttachedFile };
-
-/** Values of the chats, by chat id. */
-export type PerChat<T> = Readonly<Record<string, T>>;
 
 export type View = { name: 'chat' } | { name: 'settings'; page: string } | { name: 'design' };
 export type Panel = 'plan' | 'changes' | 'preview' | null;
@@ -94,6 +91,7 @@ export interface OfflineMessage {
   sessionId: string | null;
   /** Where a new chat was to work. */
   folder?: string;
+  place?: FolderChoiceAnswer;
   quote?: Quote;
 }
 
@@ -134,78 +132,30 @@ export interface UsageAlertState {
   url?: string;
 }
 
-export interface State {
+interface WindowState {
   /** Start-up has finished. */
   ready: boolean;
   health: Pick<Health, 'state'> & Partial<Health>;
   appVersion: string;
   platform: string;
   theme: Theme;
-
   account: AccountStatus | null;
   signIn: SignInState;
   settings: VantleSettings | null;
   models: ModelRow[];
-  action: AccountAction | null;
-  usageAlert: UsageAlertState | null;
-
-  sessions: Session[];
-  archived: Session[] | null;
-  showArchived: boolean;
-  /** The open chat; null is the new-chat screen. */
-  activeId: string | null;
   folder: string | null;
   recentFolders: { path: string; openedAt: number }[];
   connectedFolders: string[];
-  folderAsk: { project: string; suggested: string } | null;
-
-  messages: PerChat<Message[]>;
-  /** What streams now and is not yet in `messages`, and the bubble of a message just sent. */
-  live: PerChat<LiveMessage[]>;
-  busy: PerChat<boolean>;
-  errors: PerChat<string | null>;
-  compacting: PerChat<boolean>;
-  approvals: PerChat<Approval[]>;
-  questions: PerChat<Question[]>;
-  /** The person's own words to a question, by tool call id or question text. */
-  answers: Readonly<Record<string, string>>;
-  plans: PerChat<Todo[]>;
-  changes: PerChat<FileChange[]>;
-  steps: PerChat<StepLine[]>;
-  runProgress?: PerChat<number | null>;
-  unseen?: PerChat<'done' | 'error'>;
-  drafted?: PerChat<boolean>;
-
-  sendQueue?: PerChat<QueuedMessage[]>;
-  /** Messages that wait for the engine, one for each place they were written in. */
-  queued: OfflineMessage[];
-  /** What a page that ends too early would lose; the next one finds it among the drafts. */
-  underway: UnderwayMessage[];
-  draft: DraftRequest | null;
-  quote?: Quote | null;
-  topicHold: TopicHold | null;
-  topicSkip: PerChat<true>;
-  designStyle?: string | null;
-  chatStyles?: PerChat<string>;
-  /** Changes whenever a saved choice of a chat does, so that the pickers read it again. */
-  workModeNonce?: number;
-
   connectors: ConnectorView[];
   /** Connectors whose sign-in has lapsed. */
   reconnect: string[];
-  toolNeed: (ToolNeed & { sessionId?: string }) | null;
-
-  panel: Panel;
-  terminalOpen: boolean;
-  preview: PreviewTarget | null;
+  /** Changes whenever a saved choice of a chat does, so that the pickers read it again. */
+  workModeNonce: number;
   app: AppState | null;
-  view: View;
-  voiceCall?: { sessionId: string | null } | null;
-  bubbles: Bubble[];
   toast: ToastState | null;
 }
 
-export const INITIAL_STATE: State = {
+const WINDOW: WindowState = {
   ready: false,
   health: { state: 'starting' },
   appVersion: '',
@@ -215,40 +165,109 @@ export const INITIAL_STATE: State = {
   signIn: { phase: 'idle' },
   settings: null,
   models: [],
+  folder: null,
+  recentFolders: [],
+  connectedFolders: [],
+  connectors: [],
+  reconnect: [],
+  workModeNonce: 0,
+  app: null,
+  toast: null,
+};
+
+interface AccountState {
+  action: AccountAction | null;
+  usageAlert: UsageAlertState | null;
+  sessions: Session[];
+  archived: Session[] | null;
+  showArchived: boolean;
+  /** The open chat; null is the new-chat screen. */
+  activeId: string | null;
+  folderAsk: { project: string; suggested: string } | null;
+  /** Messages that wait for the engine, one for each place they were written in. */
+  queued: OfflineMessage[];
+  /** What a page that ends too early would lose; the next one finds it among the drafts. */
+  underway: UnderwayMessage[];
+  draft: DraftRequest | null;
+  quote: Quote | null;
+  topicHold: TopicHold | null;
+  toolNeed: (ToolNeed & { sessionId?: string }) | null;
+  panel: Panel;
+  terminalOpen: boolean;
+  preview: PreviewTarget | null;
+  view: View;
+  voiceCall: { sessionId: string | null } | null;
+  bubbles: Bubble[];
+}
+
+const ACCOUNT: AccountState = {
   action: null,
   usageAlert: null,
   sessions: [],
   archived: null,
   showArchived: false,
   activeId: null,
-  folder: null,
-  recentFolders: [],
-  connectedFolders: [],
   folderAsk: null,
-  messages: {},
-  live: {},
-  busy: {},
-  errors: {},
-  compacting: {},
-  approvals: {},
-  questions: {},
-  answers: {},
-  plans: {},
-  changes: {},
-  steps: {},
   queued: [],
   underway: [],
   draft: null,
+  quote: null,
   topicHold: null,
-  topicSkip: {},
-  connectors: [],
-  reconnect: [],
   toolNeed: null,
   panel: null,
   terminalOpen: false,
   preview: null,
-  app: null,
   view: { name: 'chat' },
+  voiceCall: null,
   bubbles: [],
-  toast: null,
 };
+
+interface OneChat {
+  /** The history was read; until then `messages` holds what the window itself put there. */
+  loaded: boolean;
+  messages: Message[];
+  /** Asks for what was written before `messages`; null when they are all. */
+  earlier: string | null;
+  /** What streams now and is not yet in `messages`, and the bubble of a message just sent. */
+  live: LiveMessage[];
+  busy: boolean;
+  error: string | null;
+  compacting: boolean;
+  approvals: Approval[];
+  questions: Question[];
+  /** The person's own words to a question, by tool call id or question text. */
+  answers: Readonly<Record<string, string>>;
+  plan: Todo[];
+  changes: FileChange[];
+  steps: StepLine[];
+  runProgress: number | null;
+  /** How a turn ended that the person has not looked at yet. */
+  unseen: 'done' | 'error' | null;
+  drafted: boolean;
+  sendQueue: QueuedMessage[];
+  /** The person keeps new subjects in this chat. */
+  topicSkip: boolean;
+}
+
+const CHAT: OneChat = {
+  loaded: false,
+  messages: [],
+  earlier: null,
+  live: [],
+  busy: false,
+  error: null,
+  compacting: false,
+  approvals: [],
+  questions: [],
+  answers: {},
+  plan: [],
+  changes: [],
+  steps: [],
+  runProgress: null,
+  unseen: null,
+  drafted: false,
+  sendQueue: [],
+  topicSkip: false,
+};
+
+export const chatScreen = { window: WINDOW, account: ACCOUNT, chat: CHAT };

@@ -1,4 +1,4 @@
-import type { Approval, EngineEvent, Message } from '@agent-vantle/contract';
+import type { Approval, EngineEvent } from '@agent-vantle/contract';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { Refusal } from '../dev/fake-engine';
 import { answer, chat, FOLDER, person, says, step, thinks } from '../dev/fixtures/recording';
@@ -23,7 +23,7 @@ async function watched(pace: number, turns = [turn()]) {
   const { store } = opened;
   await store.openSession(session.id);
   const build = createRowBuilder();
-  const rows = () => build(store.getState().messages[session.id] ?? [], store.getState().live[session.id] ?? [], options);
+  const rows = () => build(store.chat(session.id).messages, store.chat(session.id).live, options);
   const texts = () => rows().flatMap((row) => ('text' in row ? [row.text] : []));
   const faults: string[] = [];
   let before: string[] = [];
@@ -51,14 +51,14 @@ describe.each([
     await vi.advanceTimersByTimeAsync(60_000);
     expect(faults).toEqual([]);
     expect(texts()).toEqual(['Message 1', 'Let me look.', 'First I look around.', 'There is one file, and it is empty.']);
-    expect(store.getState()).toMatchObject({ busy: { [session.id]: false }, live: { [session.id]: [] } });
+    expect(store.chat(session.id)).toMatchObject({ busy: false, live: [] });
   });
 
   it('keeps the next message on screen when the reload of the last turn arrives late', async () => {
     const { store, fake, session, texts, faults } = await watched(pace, [turn(), turn()]);
     const read = fake.operations.messages!;
-    fake.operations.messages = async (id) => {
-      const answer = structuredClone(await read(id)) as Message[];
+    fake.operations.messages = async (...args) => {
+      const answer = structuredClone(await read(...args));
       await new Promise((resolve) => setTimeout(resolve, 400));
       return answer;
     };
@@ -115,12 +115,13 @@ describe('events', () => {
     const { store, open, away } = await twoChats();
     for (const id of [open, away]) store.handleEvent(event('turn.started', id));
     store.handleEvent(event('turn.failed', away, { error: { code: 'x', message: 'One step.' }, step: true }));
-    expect(store.getState().busy[away]).toBe(true);
+    expect(store.chat(away).busy).toBe(true);
     store.handleEvent(event('turn.failed', away, { error: { code: 'x', message: 'No more.' } }));
     store.handleEvent(event('turn.completed', open));
-    expect(store.getState()).toMatchObject({ unseen: { [away]: 'error' }, errors: { [away]: 'No more.' }, bubbles: [{ chatId: away, kind: 'error' }] });
+    expect(store.chat(away)).toMatchObject({ unseen: 'error', error: 'No more.' });
+    expect(store.getState().bubbles).toMatchObject([{ chatId: away, kind: 'error' }]);
     await store.openSession(away);
-    expect(store.getState().unseen).toEqual({});
+    expect(store.chat(away).unseen).toBeNull();
   });
 
   it('of a helper agent change nothing in the window', async () => {
@@ -149,7 +150,7 @@ describe('events', () => {
     ask('1', 'google_drive_read');
     await store.replyApproval(open, '1', 'once');
     ask('2', action);
-    expect(store.getState().approvals[open]).toHaveLength(allowed ? 0 : 1);
+    expect(store.chat(open).approvals).toHaveLength(allowed ? 0 : 1);
     expect(fake.calls.filter(({ name }) => name === 'reply')).toHaveLength(allowed ? 2 : 1);
   });
 
@@ -157,7 +158,7 @@ describe('events', () => {
     const { store, open } = await twoChats();
     const ask = (requestId: string) =>
       store.handleEvent(event('approval.requested', open, { requestId, sessionId: open, action: 'agent-vantle-media_media_generate' }));
-    const waiting = () => store.getState().approvals[open]?.length;
+    const waiting = () => store.chat(open).approvals.length;
     ask('1');
     await store.chooseImage(open, '1', 'generate', 'A red boat', 'A boat');
     vi.advanceTimersByTime(59_000);
@@ -190,7 +191,7 @@ describe('events', () => {
       prepare(opened);
       await vi.advanceTimersByTimeAsync(14 * MINUTE);
       expect(opened.fake.calls.filter(({ name }) => name === 'abort')).toEqual([]);
-      expect(opened.store.getState().busy[opened.away]).toBe(true);
+      expect(opened.store.chat(opened.away).busy).toBe(true);
     });
   });
 
@@ -201,14 +202,14 @@ describe('events', () => {
     store.handleEvent(event('context.compacting', open));
     fake.operations.prompt = () => ({ accepted: true });
     await store.send('Accepted, and never begun');
-    expect(store.getState().busy[open]).toBe(true);
+    expect(store.chat(open).busy).toBe(true);
     fake.operations.approvals = () => {
       throw new Refusal('', 'not_started');
     };
     store.handleEvent(event('turn.interrupted', away, { reason: 'engine_restart' }));
     store.handleEvent({ type: 'engine.state', at: 0, data: { state: 'restarting' } as never });
-    expect(store.getState()).toMatchObject({ busy: { [open]: false, [away]: false }, compacting: {} });
-    expect(store.getState().approvals[away]).toBeUndefined();
+    expect(store.chat(open)).toMatchObject({ busy: false, compacting: false });
+    expect(store.chat(away)).toMatchObject({ busy: false, approvals: [] });
   });
 
   it('that arrive while the cards are read are not undone by the reading', async () => {
@@ -225,7 +226,7 @@ describe('events', () => {
     store.handleEvent(event('approval.requested', open, card));
     await vi.advanceTimersByTimeAsync(100);
     await opening;
-    expect(store.getState().approvals[open]).toEqual([card]);
+    expect(store.chat(open).approvals).toEqual([card]);
   });
 
   it('that stop coming for ten minutes stop the turn in the engine before the next message goes out', async () => {

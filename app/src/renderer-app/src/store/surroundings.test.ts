@@ -26,15 +26,19 @@ describe('a project folder that moved', () => {
       return moveSession!(id, folder);
     };
     await store.refreshFolders();
+    fake.operations.folderExists = (folder) => folder !== FOLDER;
     await store.relinkFolder(FOLDER);
     await store.refreshSessions();
-    return { store, moved };
+    return { store, fake, moved };
   }
 
   it('takes every chat listed under it along, each to its own place', async () => {
-    const { store, moved } = await relink();
+    const { store, fake, moved } = await relink();
     expect(moved).toEqual(['/home/sam/moved', '/home/sam/moved/deep/poster']);
     expect(store.getState().toast?.message).toBe('2 chat(s) now use moved.');
+    // The next start opens the new place and no longer misses the old one.
+    const asked = (operation: string) => fake.calls.filter(({ name }) => name === operation).map(({ args }) => args[0]);
+    expect([asked('saveSettings').at(-1), asked('disconnectFolder')]).toEqual([{ lastFolder: '/home/sam/moved' }, [FOLDER]]);
   });
 
   it('shows where the chats really are when one can’t be moved', async () => {
@@ -43,6 +47,29 @@ describe('a project folder that moved', () => {
     expect(store.getState().sessions.map(({ directory }) => directory)).toEqual(['/home/sam/moved', `${FOLDER}/deep/poster`, '/srv/other']);
     expect(store.getState().toast?.message).toBe('That item no longer exists.');
   });
+});
+
+it('goes on with older chats at the end of the list, and keeps them through the next reading', async () => {
+  const all = [5, 4, 3, 2, 1].map((updatedAt) => chat(`Chat ${updatedAt}`, { updatedAt }));
+  const { store, fake } = await openWindow();
+  fake.operations.listSessions = ({ before = 9 } = {}) => all.filter(({ updatedAt }) => updatedAt < before).slice(0, 2);
+  const titles = () =>
+    store
+      .getState()
+      .sessions.map(({ title }) => title.at(-1))
+      .join('');
+  await store.refreshSessions();
+  expect(titles()).toBe('54');
+  for (const expected of ['5432', '54321', '54321']) {
+    await store.loadOlderChats();
+    expect(titles()).toBe(expected);
+  }
+  all.splice(1, 1);
+  await store.refreshSessions();
+  expect(titles()).toBe('5321');
+  const asked = fake.calls.length;
+  await store.loadOlderChats();
+  expect(fake.calls.length).toBe(asked);
 });
 
 it.each([
@@ -74,7 +101,7 @@ describe('the account', () => {
     fake.engine.chats.clear();
     await store.signOut({ removeData: true });
     expect(fake.calls.some(({ name, args }) => name === 'abort' && args[0] === mine.id)).toBe(true);
-    expect(store.getState()).toMatchObject({ sessions: [], activeId: null, sendQueue: {}, topicHold: null, quote: null, bubbles: [], busy: {} });
+    expect(store.getState()).toMatchObject({ sessions: [], activeId: null, chats: {}, topicHold: null, quote: null, bubbles: [] });
     expect(localStorage.getItem('av-send-queue')).toBe('{}');
     expect(store.getState().toast?.message).toBe('2 chats could not be deleted from this computer.');
   });
@@ -92,6 +119,23 @@ describe('the account', () => {
     expect(store.getState().account?.signedIn).toBe(false);
   });
 
+  it('opens its models with its plan, and asks again for a list that could not be read', async () => {
+    const { store, fake } = await openWindow();
+    const account = store.getState().account!;
+    const { models } = fake.operations;
+    const asked = () => fake.calls.filter(({ name }) => name === 'models').length;
+    const before = asked();
+    await store.refreshAccount();
+    expect(asked()).toBe(before);
+    fake.operations.models = async () => (await models!()).map((row) => ({ ...row, availability: { available: true } }));
+    fake.host.accountStatus = async () => ({ ...account, plan: { id: 'pro', name: 'Pro' } }) as typeof account;
+    await store.refreshAccount();
+    await vi.waitFor(() => expect(store.getState().models.every(({ availability }) => availability.available)).toBe(true));
+    store.setState({ models: [] });
+    await store.refreshAccount();
+    await vi.waitFor(() => expect(store.getState().models).toHaveLength(2));
+  });
+
   it('changes when a sign-in is approved', async () => {
     let update = (_: DeviceLoginUpdate) => {};
     const { createWindowStore } = await import('./window-store');
@@ -106,12 +150,12 @@ describe('the account', () => {
     expect(store.getState().signIn).toEqual({ phase: 'error', error: 'Sign-in did not finish. Try again.' });
     store.setState({ sessions: [], action: { code: 'x', action: 'sign-in', message: '' } });
     store.setState({
-      sendQueue: { a: ['One', 'Two'].map((text) => ({ id: text, text, files: [] })) },
       queued: [{ sessionId: null, text: 'Later', files: [] }],
     });
+    store.setChat('a', { sendQueue: ['One', 'Two'].map((text) => ({ id: text, text, files: [] })) });
     update({ status: 'approved' } as DeviceLoginUpdate);
     await new Promise((resolve) => setTimeout(resolve, 10));
-    expect(store.getState()).toMatchObject({ signIn: { phase: 'approved' }, action: null, sessions: [{ title: 'New account' }], sendQueue: {}, queued: [] });
+    expect(store.getState()).toMatchObject({ signIn: { phase: 'approved' }, action: null, sessions: [{ title: 'New account' }], chats: {}, queued: [] });
     // The former account's words are there for whoever signs in to it again.
     expect(['a', 'new'].map((id) => readDraft(`desktop:sam@example.com:${id}`)?.text)).toEqual(['One\n\nTwo', 'Later']);
   });
@@ -130,8 +174,8 @@ it('removes a chat of another account from the window', async () => {
 it('knows at the start which chats wait for the person', async () => {
   const { store } = await openWindow({ chats: [structuredClone(approvals)] });
   const { id } = approvals.session;
-  await vi.waitFor(() => expect(store.getState().approvals[id]).toHaveLength(2));
-  expect(store.getState()).toMatchObject({ activeId: null, busy: { [id]: true } });
+  await vi.waitFor(() => expect(store.chat(id).approvals).toHaveLength(2));
+  expect([store.getState().activeId, store.chat(id).busy]).toEqual([null, true]);
 });
 
 it('takes an account problem off the screen when the next turn tries again', async () => {

@@ -15,7 +15,7 @@ async function answered() {
   const messages = [person('Hello'), answer(says('Hello.')), asked, answer(says('A boat.')), note('Finish and answer.'), answer(says('A red boat.'))];
   const opened = await openWindow({ chats: [{ session, messages }], pace: 10 });
   await opened.store.openSession(session.id);
-  const users = () => opened.store.getState().messages[session.id]!.flatMap((message) => (message.role === 'user' ? [message.text] : []));
+  const users = () => opened.store.chat(session.id).messages.flatMap((message) => (message.role === 'user' ? [message.text] : []));
   return { ...opened, id: session.id, asked, users };
 }
 
@@ -69,7 +69,8 @@ describe('an edit', () => {
       throw new Refusal('', 'engine_error');
     };
     expect(await wait(store.editMessage(id, asked.id, 'Describe it better'))).toBe('Your edit was not sent. Try again.');
-    expect(store.getState()).toMatchObject({ draft: { text: 'Describe it better', files: [{ path: photo.path }] }, busy: { [id]: false } });
+    expect(store.getState()).toMatchObject({ draft: { text: 'Describe it better', files: [{ path: photo.path }] } });
+    expect(store.chat(id).busy).toBe(false);
   });
 
   it('that can’t take the turn back says why and changes nothing', async () => {

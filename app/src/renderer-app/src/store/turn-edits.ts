@@ -2,19 +2,18 @@
 import type { UserMessage } from '@agent-vantle/contract';
 import { failureText } from '../host-errors';
 import { t } from '../i18n';
+import { recordOf, savedValue, textsOf } from '../saved-value';
 import { isPending } from '../thread/live';
-import { isHarnessNote, lastPersonMessage, ownWords } from '../thread/person-text';
+import { largeFiles, lastPersonMessage, ownWords } from '../thread/person-text';
 import type { TurnActions } from './actions';
 import type { Chats } from './chats';
 import type { Drafts } from './drafts';
-import { type Page, withChat } from './page';
+import type { Page } from './page';
 import type { Queue } from './queue';
 import type { Sending } from './sending';
 import type { AttachedFile } from './state';
 import type { Turns } from './turns';
 
-const VERSIONS = 'av-answer-versions';
-const FEEDBACK = 'av-feedback';
 const MOST_VERSIONS = 5;
 const MOST_TURNS = 200;
 const MOST_FEEDBACK = 500;
@@ -38,26 +37,33 @@ export interface TurnEditParts {
 }
 
 export function createTurnEdits(page: Page, { chats, sending, queue, turns, drafts }: TurnEditParts) {
-  const { getState, setState, ask, toast, fail, saved } = page;
-  const historyOf = (chatId: string) => getState().messages[chatId] ?? [];
+  const { ask, toast, fail } = page;
+  const versions = savedValue('av-answer-versions', recordOf(Array.isArray as (value: unknown) => value is string[]));
+  const feedback = savedValue('av-feedback', (stored): { sessionId: string }[] => (Array.isArray(stored) ? stored : []));
+  page.onChatDeleted((chatId) => {
+    versions.set(Object.fromEntries(Object.entries(versions.get()).filter(([key]) => !key.startsWith(`${chatId}:`))));
+    feedback.set(feedback.get().filter((record) => record?.sessionId !== chatId));
+  });
+  const historyOf = (chatId: string) => page.chat(chatId).messages;
 
   const reload = (chatId: string) => Promise.all([chats.loadMessages(chatId), chats.loadChanges(chatId), chats.loadPlan(chatId)]);
 
   function turnKey(chatId: string): string | null {
-    const last = lastPersonMessage(historyOf(chatId));
-    const count = historyOf(chatId).filter((message) => message.role === 'user' && !isHarnessNote(message.text)).length;
-    return last ? `${chatId}:${count}:${hash(ownWords(last.text))}` : null;
+    const history = historyOf(chatId);
+    const last = lastPersonMessage(history);
+    // The message itself gets a new id when it is sent again; the one before it stays.
+    return last ? `${chatId}:${history[history.indexOf(last) - 1]?.id ?? 'first'}:${hash(ownWords(last.text))}` : null;
   }
 
   /** Attachments that are still files on this computer can go along; of the others the person is told. */
   function filesOf(message: UserMessage): AttachedFile[] {
-    return message.files.flatMap(({ name, path }) => (path ? [{ name, path }] : []));
+    return [...message.files.flatMap(({ name, path }) => (path ? [{ name, path }] : [])), ...largeFiles(message.text)];
   }
 
   async function stopTurn(chatId: string): Promise<void> {
-    if (!getState().busy[chatId]) return;
+    if (!page.chat(chatId).busy) return;
     await ask((engine) => engine.abort(chatId)).catch(() => undefined); // the undo says so when the turn still runs
-    for (let waited = 0; getState().busy[chatId] && waited < STOP_WAIT_MS; waited += STOP_STEP_MS) await pause(STOP_STEP_MS);
+    for (let waited = 0; page.chat(chatId).busy && waited < STOP_WAIT_MS; waited += STOP_STEP_MS) await pause(STOP_STEP_MS);
   }
 
   /** Reverts to before the message, then sends the text in its place. The words are never without a home. */
@@ -68,7 +74,7 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
       await stopTurn(chatId);
       await ask((engine) => engine.undo(chatId, message.id));
       turns.ended(chatId);
-      setState((state) => ({ live: withChat(state.live, chatId, []) }));
+      page.setChat(chatId, { live: [] });
       await reload(chatId);
     } catch (error) {
       release();
@@ -83,7 +89,7 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
       toast(t('Your edit was not sent. Try again.'));
       return t('Your edit was not sent. Try again.');
     }
-    if (files.length < message.files.length) toast(t('The attachments of that message could not be sent again. Attach them once more.'));
+    if (message.files.some(({ path }) => !path)) toast(t('The attachments of that message could not be sent again. Attach them once more.'));
     return '';
   }
 
@@ -113,22 +119,20 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
       const key = turnKey(chatId);
       if (!message || !key) return;
       if (replacedAnswer.trim()) {
-        const kept = saved.readRecord<string[]>(VERSIONS);
+        const kept = versions.get();
         const next = { ...kept, [key]: [...(kept[key] ?? []), replacedAnswer].slice(-MOST_VERSIONS) };
-        saved.write(VERSIONS, Object.fromEntries(Object.entries(next).slice(-MOST_TURNS)));
+        versions.set(Object.fromEntries(Object.entries(next).slice(-MOST_TURNS)));
       }
       const refused = await replace(chatId, message, ownWords(message.text));
       if (refused) toast(refused);
     },
     answerVersions(chatId) {
       const key = turnKey(chatId);
-      const kept = key ? saved.readRecord<string[]>(VERSIONS)[key] : undefined;
-      return Array.isArray(kept) ? kept : [];
+      return textsOf(key && versions.get()[key]);
     },
     recordFeedback(chatId, messageId, rating, comment, modelLabel) {
-      const before = saved.read(FEEDBACK);
       const record = { sessionId: chatId, messageId, rating, ...(comment ? { comment } : {}), ...(modelLabel ? { model: modelLabel } : {}), at: Date.now() };
-      saved.write(FEEDBACK, [...(Array.isArray(before) ? before : []), record].slice(-MOST_FEEDBACK));
+      feedback.set([...feedback.get(), record].slice(-MOST_FEEDBACK));
       const thumb = rating > 0 ? 'up' : 'down';
       void ask((engine) =>
         engine.reportError({

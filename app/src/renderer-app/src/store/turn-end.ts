@@ -3,7 +3,7 @@ import { t } from '../i18n';
 import { lastTurnWebFile } from '../thread/files';
 import type { Chats } from './chats';
 import type { HealthReports } from './health-reports';
-import { type Page, withChat, withoutChat } from './page';
+import type { Page } from './page';
 import type { Queue } from './queue';
 import type { Refreshes } from './refreshes';
 import type { BubbleKind } from './state';
@@ -25,8 +25,8 @@ export interface TurnEndParts {
 export type TurnEnd = ReturnType<typeof createTurnEnd>;
 
 export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, health }: TurnEndParts) {
-  const { getState, setState, ask } = page;
-  const lastEvent = new Map<string, number>();
+  const { getState, setState, setChat, ask } = page;
+  const lastEvent = page.notes<number>();
   /** A helper's events don't say whose helper it is. */
   let lastHelperEvent = 0;
   let lastWatch = Date.now();
@@ -40,36 +40,32 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
   }
 
   function openWhatWasBuilt(chatId: string): void {
-    const { activeId, sessions, messages, panel } = getState();
+    const { activeId, sessions, panel } = getState();
     // The person may be reading the plan or the changes.
     if (panel !== null && panel !== 'preview') return;
     const session = sessions.find(({ id }) => id === chatId);
-    const path = chatId === activeId && session ? lastTurnWebFile(messages[chatId] ?? []) : undefined;
+    const path = chatId === activeId && session ? lastTurnWebFile(page.chat(chatId).messages) : undefined;
     if (session && path) chats.openPreview({ directory: session.directory, path, name: path.split(/[\\/]/).at(-1)!, app: true });
   }
 
   /** What made a turn fail would most likely fail the waiting messages too, one after the other: they stay until a turn succeeds. */
   async function finishTurn(chatId: string, { holdQueue = false } = {}): Promise<void> {
-    const { errors, approvals, questions } = getState();
-    const outcome = errors[chatId] ? 'error' : 'done';
+    const { error, approvals, questions } = page.chat(chatId);
+    const outcome = error ? 'error' : 'done';
     pushBubble(chatId, outcome);
     turns.ended(chatId);
-    setState((state) => ({
-      // What has streamed is complete: from here on the stored messages take its place, also while the next turn runs.
-      live: withChat(
-        state.live,
-        chatId,
-        (state.live[chatId] ?? []).map((message) => (message.streaming ? { ...message, streaming: false } : message)),
-      ),
-      // What the turn asked of the person has gone with it. A helper that still works asks again below.
-      approvals: withoutChat(state.approvals, chatId),
-      questions: withoutChat(state.questions, chatId),
-      ...(state.activeId === chatId ? {} : { unseen: withChat(state.unseen, chatId, outcome) }),
-    }));
-    if (approvals[chatId]?.length || questions[chatId]?.length) void chats.loadPending(chatId);
-    const { sessions, messages } = getState();
+    const isKnown = getState().sessions.some(({ id }) => id === chatId);
     // The late end of a chat that the window let go of, such as one of the account before.
-    if (!messages[chatId] && !sessions.some(({ id }) => id === chatId)) return;
+    if (!isKnown && !page.chat(chatId).loaded) return page.forgetChat(chatId);
+    setChat(chatId, ({ live }) => ({
+      // What has streamed is complete: from here on the stored messages take its place, also while the next turn runs.
+      live: live.map((message) => (message.streaming ? { ...message, streaming: false } : message)),
+      // What the turn asked of the person has gone with it. A helper that still works asks again below.
+      approvals: [],
+      questions: [],
+      ...(getState().activeId === chatId ? {} : { unseen: outcome }),
+    }));
+    if (approvals.length + questions.length > 0) void chats.loadPending(chatId);
     if (!holdQueue) setTimeout(() => void queue.sendNextQueued(chatId));
     void chats.loadChanges(chatId);
     void refreshes.refreshAccount();
@@ -80,27 +76,21 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
 
   /** A long command is no silence, and neither is a card that waits for the person. */
   function hasReasonToWait(chatId: string): boolean {
-    const { live, messages, approvals, questions } = getState();
-    if (approvals[chatId]?.length || questions[chatId]?.length) return true;
-    const answer = messages[chatId]?.findLast(({ role }) => role === 'assistant');
-    return [...(live[chatId] ?? []), ...(answer ? [answer] : [])].some(({ parts }) => parts.some((part) => part.kind === 'tool' && part.status === 'running'));
+    const { live, messages, approvals, questions } = page.chat(chatId);
+    if (approvals.length + questions.length > 0) return true;
+    const answer = messages.findLast(({ role }) => role === 'assistant');
+    return [...live, ...(answer ? [answer] : [])].some(({ parts }) => parts.some((part) => part.kind === 'tool' && part.status === 'running'));
   }
 
   async function stopSilentTurn(chatId: string): Promise<void> {
     // A page that was loaded during the turn has not seen how it began.
     await Promise.all([chats.loadMessages(chatId), chats.loadPending(chatId)]);
-    if (!getState().busy[chatId] || hasReasonToWait(chatId)) return;
-    setState((state) => ({
-      errors: withChat(
-        state.errors,
-        chatId,
-        t('The agent has not answered for 10 minutes and was stopped. What was done is kept: send "continue" to carry on.'),
-      ),
-    }));
+    if (!page.chat(chatId).busy || hasReasonToWait(chatId)) return;
+    setChat(chatId, { error: t('The agent has not answered for 10 minutes and was stopped. What was done is kept: send "continue" to carry on.') });
     // The turn has to be over before the next queued message goes out. Its own end event usually comes first.
     const stopped = ask((engine) => engine.abort(chatId)).catch(() => undefined);
     await Promise.race([stopped, new Promise((resolve) => setTimeout(resolve, STOP_WAIT_MS))]);
-    if (getState().busy[chatId]) await finishTurn(chatId);
+    if (page.chat(chatId).busy) await finishTurn(chatId);
   }
 
   function watch(): void {
@@ -108,7 +98,7 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
     // After a sleep of the computer the agent gets its time anew.
     const slept = now - lastWatch > 2 * WATCH_MS;
     lastWatch = now;
-    for (const [chatId, busy] of Object.entries(getState().busy)) {
+    for (const [chatId, { busy }] of Object.entries(getState().chats)) {
       if (!busy) continue;
       if (slept || !lastEvent.has(chatId)) lastEvent.set(chatId, now);
       if (now - Math.max(lastEvent.get(chatId)!, lastHelperEvent) < SILENT_MS || hasReasonToWait(chatId)) continue;

@@ -3,7 +3,6 @@
  * overtake each other, so the mark follows from what was seen of both.
  */
 import type { Page } from './page';
-import { withChat } from './page';
 
 interface Turn {
   running: boolean;
@@ -29,21 +28,17 @@ export interface Turns {
   isHeld(chatId: string): boolean;
   /** The engine is gone: what it accepted without beginning it will not begin any more. */
   engineLost(): void;
-  reset(): void;
 }
 
 export function createTurns(page: Page): Turns {
-  const turns = new Map<string, Turn>();
-  const holds = new Map<string, number>();
+  const turns = page.notes<Turn>();
+  const holds = page.notes<number>();
   const of = (chatId: string) => {
     const turn = turns.get(chatId) ?? { running: false, starts: 0, sending: 0, expected: false, endedAt: 0 };
     turns.set(chatId, turn);
     return turn;
   };
-  const show = (chatId: string, { running, sending, expected }: Turn) => {
-    const busy = running || sending > 0 || expected;
-    if (Boolean(page.getState().busy[chatId]) !== busy) page.setState((state) => ({ busy: withChat(state.busy, chatId, busy) }));
-  };
+  const show = (chatId: string, { running, sending, expected }: Turn) => page.setChat(chatId, { busy: running || sending > 0 || expected });
   return {
     listed(chatId, askedAt) {
       const turn = of(chatId);
@@ -77,7 +72,7 @@ export function createTurns(page: Page): Turns {
     isRunning: (chatId) => turns.get(chatId)?.running ?? false,
     hold(chatId) {
       holds.set(chatId, (holds.get(chatId) ?? 0) + 1);
-      return () => holds.set(chatId, holds.get(chatId)! - 1);
+      return () => void (holds.has(chatId) && holds.set(chatId, holds.get(chatId)! - 1));
     },
     isHeld: (chatId) => (holds.get(chatId) ?? 0) > 0,
     engineLost() {
@@ -86,6 +81,5 @@ export function createTurns(page: Page): Turns {
         show(chatId, turn);
       }
     },
-    reset: () => turns.clear(),
   };
 }

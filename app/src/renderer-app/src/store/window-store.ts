@@ -9,27 +9,33 @@ import { createDrafts } from './drafts';
 import { createEventHandler } from './events';
 import { createFolders } from './folders';
 import { createHealthReports } from './health-reports';
+import { createKeptWords } from './kept-words';
 import { createPage, type Page, type PageParts } from './page';
 import { createQueue } from './queue';
 import { createRefreshes } from './refreshes';
+import { createRetries } from './retries';
 import { createSending } from './sending';
 import { createTurnEdits } from './turn-edits';
 import { createTurnEnd } from './turn-end';
 import { createTurns } from './turns';
+import { createWaitingMessages } from './waiting';
 
 export interface StoreParts extends PageParts {
   /** The connector catalog, in its fixed order. */
   connectors: readonly { id: string }[];
 }
 
-export type WindowStore = Pick<Page, 'getState' | 'setState' | 'subscribe'> & Actions;
+export type WindowStore = Pick<Page, 'getState' | 'setState' | 'chat' | 'setChat' | 'subscribe'> & Actions;
 
 export function createWindowStore({ connectors, ...parts }: StoreParts): WindowStore {
   const page = createPage(parts);
+  const words = createKeptWords(page);
+  const waiting = createWaitingMessages(page, words.changed);
   const turns = createTurns(page);
   const drafts = createDrafts(page);
   const health = createHealthReports(page);
   const refreshes = createRefreshes(page, turns);
+  createRetries(page, refreshes);
   const folders = createFolders(page, refreshes);
   const choices = createChoices(page);
   const chats = createChats(page, refreshes, drafts, folders.useFolder);
@@ -44,11 +50,13 @@ export function createWindowStore({ connectors, ...parts }: StoreParts): WindowS
   const turnEnd = createTurnEnd(page, { chats, queue, turns, refreshes, health });
   const onEngineReady = createEngineReady(page, refreshes, chats, queue);
   const handleEvent = createEventHandler(page, { cards, chats: { ...chats, openSession }, drafts, refreshes, turns, turnEnd, onEngineReady });
-  const account = createAccount(page, refreshes, cards, turns, drafts);
-  const boot = createBoot(page, { account, drafts, refreshes, turnEnd, handleEvent, onEngineReady });
+  const account = createAccount(page, refreshes, drafts);
+  const boot = createBoot(page, { account, drafts, refreshes, turnEnd, words, waiting, handleEvent, onEngineReady });
   return {
     getState: page.getState,
     setState: page.setState,
+    chat: page.chat,
+    setChat: page.setChat,
     subscribe: page.subscribe,
     toast: page.toast,
     boot,

@@ -5,6 +5,7 @@ import { t } from '../i18n';
 const ATTACHED = '\n\nAttached private workspace files (';
 const WORK_MODE = '<work_mode>';
 const WORK_MODE_END = '</work_mode>';
+const LARGE_FILES = /\n\n\(Attached, too large to send inline, saved at: (.+)\. Open (?:it|them) with your tools\.\)$/s;
 
 /** The application's own follow-up to the agent: stored as a message of the person, never shown as one. */
 export function isHarnessNote(text: string | undefined): boolean {
@@ -12,12 +13,23 @@ export function isHarnessNote(text: string | undefined): boolean {
   return trimmed.startsWith('<harness_note>') && trimmed.endsWith('</harness_note>');
 }
 
-/** The text without the work-mode notes that the host appends. */
-export function ownWords(text: string): string {
+function withoutWorkMode(text: string): string {
   const trimmed = text.trimEnd();
   if (!trimmed.endsWith(WORK_MODE_END)) return text;
   const start = trimmed.lastIndexOf(`\n\n${WORK_MODE}`);
   return start < 0 ? text : text.slice(0, start).trimEnd();
+}
+
+/** The text without the notes that the host appends for the agent. */
+export const ownWords = (text: string): string => withoutWorkMode(text).replace(LARGE_FILES, '');
+
+/** Attachments that the agent got only the places of. They stand in a note, not among the message's files. */
+export function largeFiles(text: string): { name: string; path: string }[] {
+  const places = withoutWorkMode(text).match(LARGE_FILES)?.[1] ?? '';
+  return places
+    .split(/, (?=\/|[a-z]:[\\/]|\\\\)/i)
+    .filter(Boolean)
+    .map((path) => ({ path, name: path.split(/[\\/]/).at(-1)! }));
 }
 
 function attachedNames(list: string): string[] {

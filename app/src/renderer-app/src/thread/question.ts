@@ -2,6 +2,8 @@
 import type { ToolPart } from '@agent-vantle/contract';
 import type { AskedQuestion } from '@agent-vantle/ui/rows';
 
+/** How a step tells that a question was left open. */
+const NOBODY = /^\(no answer\)$/;
 const RECOMMENDED = /\s*\(recommended\)\s*$/i;
 
 function optionsOf(list: unknown): AskedQuestion['options'] {
@@ -26,16 +28,28 @@ export function askedOf(part: ToolPart): AskedQuestion[] {
   );
 }
 
-/** The words given on this computer, else the labels that the step's output names. */
-export function answerWords(part: ToolPart, asked: AskedQuestion[], answers: Readonly<Record<string, string>> = {}): string {
-  const first = asked[0];
-  if (!first) return '';
+/** What the step's output says after each question, in their order. */
+function toldAnswers(output: string, asked: AskedQuestion[]): string[] {
+  let from = 0;
+  const starts = asked.map(({ question }) => {
+    const at = question ? output.indexOf(question, from) : -1;
+    if (at >= 0) from = at + question.length;
+    return { at, end: from };
+  });
+  return starts.map(({ at, end }, index) => (at < 0 ? '' : output.slice(end, starts.slice(index + 1).find((next) => next.at >= 0)?.at)));
+}
+
+/** For each question the words given on this computer, else the labels that the step's output names for it. */
+export function answerWords(part: ToolPart, asked: AskedQuestion[], answers: Readonly<Record<string, string>> = {}): string[] {
+  const [first] = asked;
+  if (!first) return [];
   const known = answers[part.id] ?? answers[first.question];
-  if (known) return known;
-  let output = part.output ?? '';
-  for (const { question } of asked) if (question) output = output.replaceAll(question, ' ');
-  return asked
-    .flatMap(({ options }) => options.map((option) => option.label))
-    .filter((label) => output.includes(label))
-    .join(', ');
+  if (known && asked.length === 1) return [known];
+  const told = toldAnswers(part.output ?? '', asked);
+  const words = asked.map(({ options }, index) => {
+    const text = told[index]!;
+    if (text.startsWith('\n')) return text.trim().split('\n\n')[0]!.replace(NOBODY, '').split('\n').join(', ');
+    return options.flatMap(({ label }) => (text.includes(label) ? [label] : [])).join(', ');
+  });
+  return known && !words.some(Boolean) ? [known] : words;
 }

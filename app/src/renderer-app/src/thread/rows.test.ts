@@ -26,6 +26,10 @@ describe('what the person sees', () => {
     ['Use it (action 123e4567-e89b-12d3-a456-426614174000) now', [{ kind: 'user', text: 'Use it now' }]],
     ['See\n\nAttached private workspace files (2):\n[{"name":"a.pdf"},{"name":"b.csv"}]', [{ kind: 'user', text: 'See\n\nAttached: a.pdf, b.csv' }]],
     ['See\n\nAttached private workspace files (2):\nnot a list', [{ kind: 'user', text: 'See' }]],
+    [
+      'See\n\n(Attached, too large to send inline, saved at: /srv/a, b.csv, /srv/c.zip. Open them with your tools.)\n\n<work_mode>\nX.\n</work_mode>',
+      [{ kind: 'user', text: 'See', chips: ['a, b.csv', 'c.zip'] }],
+    ],
   ])('of %j', (text, rows) => {
     expect(build([person(text)])).toMatchObject(rows);
   });
@@ -89,6 +93,24 @@ describe('a step', () => {
     ]);
     expect(build([answer(asked)], { answers: { [asked.id]: 'Blue' } })[1]).toMatchObject({ text: 'Blue' });
     expect(build([answer({ ...asked, status: 'running' })])).toHaveLength(1);
+  });
+
+  it('shows each answer of a form with its own question', () => {
+    const options = [{ label: 'Yes' }, { label: 'Yes, all' }];
+    const questions = [
+      { question: 'Sort?', options },
+      { question: 'Rename?', options },
+      { question: 'Which names?', options: [] },
+      { question: 'Else?', options },
+    ];
+    const output = 'Sort?\nYes\n\nRename?\nYes, all\n\nWhich names?\nBy date\n\nElse?\n(no answer)';
+    const asked = step('question', { questions }, output, { startedAt: 10, endedAt: 20 });
+    const rows = build([answer(asked)], { answers: { [asked.id]: 'Yes; Yes, all; By date' } }).slice(1);
+    expect(rows.map((row) => row.kind === 'user' && [row.answer?.question, row.text])).toEqual([
+      ['Sort?', 'Yes'],
+      ['Rename?', 'Yes, all'],
+      ['Which names?', 'By date'],
+    ]);
   });
 
   it('that designed a deck shows as done only with its PDF', () => {

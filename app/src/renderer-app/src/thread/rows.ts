@@ -5,14 +5,14 @@
  */
 import { type Message, type Part, type TextPart, type ToolPart, toolName } from '@agent-vantle/contract';
 import type { AssistantRow, RowStatus, ThreadRow, ToolRow, UiAgent } from '@agent-vantle/ui/rows';
-import { creationsIn, foldCreations } from '../creations';
+import { creationsIn } from '../creations';
 import { videoMentions } from '../run-progress';
 import { DECK_TOOLS, deckRow } from './deck';
 import { filesOf, imageHint, videoFile } from './files';
 import type { LiveMessage } from './live';
-import { isHarnessNote, userVisibleText } from './person-text';
-import { onePlayerPerVideo } from './players';
+import { isHarnessNote, largeFiles, userVisibleText } from './person-text';
 import { answerWords, askedOf } from './question';
+import { createRowList, type MessageRows } from './row-list';
 import { sameContent } from './same-content';
 import { maskSecrets } from './secrets';
 import { inputText, toolSummary } from './tool-summary';
@@ -47,6 +47,8 @@ function agentOf(part: ToolPart): UiAgent {
   };
 }
 
+const REFUSED = /^permission_(?:rejected|denied)$/;
+
 function questionRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] {
   // The wait for the person is no work time: the step ends where it began.
   const ended = part.status === 'running' ? undefined : (part.startedAt ?? part.endedAt);
@@ -61,9 +63,11 @@ function questionRows(id: string, part: ToolPart, options: RowOptions): ThreadRo
     ...(ended ? { endedAt: ended } : {}),
   };
   const asked = part.status === 'completed' ? askedOf(part) : [];
-  const words = answerWords(part, asked, options.answers);
-  if (!words) return [row];
-  return [row, { kind: 'user', id: `${id}:answer`, text: words, images: [], answer: { ...asked[0]!, words } }];
+  const given = answerWords(part, asked, options.answers).flatMap((words, index): ThreadRow[] => {
+    const answer = { ...asked[index]!, words, ...(part.endedAt ? { at: part.endedAt } : {}) };
+    return words ? [{ kind: 'user', id: `${id}:answer${index || ''}`, text: words, images: [], answer }] : [];
+  });
+  return [row, ...given];
 }
 
 function toolRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] {
@@ -87,6 +91,7 @@ function toolRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] 
       ...(part.startedAt ? { startedAt: part.startedAt } : {}),
       ...(part.endedAt ? { endedAt: part.endedAt } : {}),
       ...(command ? { command } : {}),
+      ...(REFUSED.test(part.error?.code ?? '') ? { refused: true as const } : {}),
       ...(output ? { output } : {}),
       ...(CARD_TOOLS.has(name) && part.output ? { source: part.output } : {}),
       ...(image ? { image: creations.length > 0 ? { ...image, count: Math.min(4, creations.length) } : image } : {}),
@@ -116,10 +121,10 @@ export type BuildRows = (history: readonly Message[], live: readonly LiveMessage
 
 export function createRowBuilder(): BuildRows {
   let options: RowOptions | undefined;
-  let byMessage = new WeakMap<object, ThreadRow[]>();
+  const list = createRowList();
+  let byMessage = new WeakMap<object, MessageRows>();
   let byPart = new WeakMap<ToolPart, ThreadRow[]>();
   let texts = new Map<string, AssistantRow>();
-  let shown = new Map<string, ThreadRow>();
 
   function textRow(id: string, text: string, streaming: boolean, at: number | undefined): AssistantRow {
     const known = texts.get(id);
@@ -163,7 +168,7 @@ export function createRowBuilder(): BuildRows {
   }
 
   function personRows(message: { id: string; text?: string; files?: { name: string }[]; createdAt: number }): ThreadRow[] {
-    const chips = message.files?.map((file) => file.name) ?? [];
+    const chips = [...(message.files ?? []), ...largeFiles(message.text ?? '')].map((file) => file.name);
     return [
       {
         kind: 'user',
@@ -180,7 +185,7 @@ export function createRowBuilder(): BuildRows {
     if (message.role === 'assistant') return partsToRows({ ...message, streaming: false, at: message.completedAt || message.createdAt }, settings);
     if (message.role === 'user') {
       if (!isHarnessNote(message.text)) return personRows(message);
-      return message.text.includes(RESTART_NOTE) ? [{ kind: 'system', id: message.id, message: settings.labels.resumed }] : [];
+      return message.text.includes(RESTART_NOTE) ? [{ kind: 'system', id: message.id, message: settings.labels.resumed, stays: true }] : [];
     }
     return message.kind === 'interrupted' ? [{ kind: 'system', id: message.id, message: settings.labels.stopped }] : [];
   }
@@ -190,52 +195,52 @@ export function createRowBuilder(): BuildRows {
     return isHarnessNote(message.text) ? [] : personRows(message);
   }
 
-  /** The row that was shown before, when the new one says the same. */
-  const settled = (row: ThreadRow) => {
-    const before = shown.get(row.id);
-    return before && before !== row && sameContent(before, row) ? before : row;
-  };
+  function rowsOf(message: Message, settings: RowOptions, lastFailed: Message | undefined): MessageRows {
+    if (message.role !== 'system' || message.kind !== 'failed') return remembered(message, storedRows, settings);
+    const words = (message === lastFailed && settings.errorMessage) || settings.labels.failed;
+    const known = byMessage.get(message);
+    const row = known?.[0];
+    if (row?.kind === 'error' && row.message === words) return known!;
+    const rows: MessageRows = [{ kind: 'error', id: message.id, message: words }];
+    byMessage.set(message, rows);
+    return rows;
+  }
+
+  function remembered<M extends object>(message: M, make: (message: M, settings: RowOptions) => ThreadRow[], settings: RowOptions): MessageRows {
+    let rows = byMessage.get(message);
+    if (!rows) {
+      rows = make(message, settings);
+      byMessage.set(message, rows);
+    }
+    return rows;
+  }
+
+  /** The history, read again only when it or what its rows depend on has changed. */
+  let stored: { history: readonly Message[]; settings: RowOptions; ids: Set<string>; rows: MessageRows[] } | undefined;
 
   return (history, live, settings) => {
     const sameLabels = options && sameContent(options.labels, settings.labels);
-    if (!options || !sameOptions(options, settings) || !sameLabels) {
+    const isSame = options && sameOptions(options, settings) && sameLabels;
+    if (!isSame) {
       byMessage = new WeakMap();
       byPart = new WeakMap();
     }
     options = settings;
-    const remembered = <M extends object>(message: M, make: (message: M, settings: RowOptions) => ThreadRow[]) => {
-      let made = byMessage.get(message);
-      if (!made) {
-        made = make(message, settings);
-        byMessage.set(message, made);
-      }
-      return made;
-    };
-
-    const streamed = new Map(live.map((message) => [message.id, message]));
-    const lastFailed = history.findLast((message) => message.role === 'system' && message.kind === 'failed');
-    let rows: ThreadRow[] = [];
-    const add = (made: ThreadRow[]) => {
-      for (const row of made) rows.push(row);
-    };
-    for (const message of history) {
-      // The live copy of a message is newer than the stored one and takes its place.
-      const newer = streamed.get(message.id);
-      if (newer) {
-        streamed.delete(message.id);
-        add(remembered(newer, liveRows));
-      } else if (message.role === 'system' && message.kind === 'failed') {
-        const own = message === lastFailed ? settings.errorMessage : null;
-        add([{ kind: 'error', id: message.id, message: own || settings.labels.failed }]);
-      } else {
-        add(remembered(message, storedRows));
-      }
+    if (!isSame || stored?.history !== history || stored.settings.errorMessage !== settings.errorMessage) {
+      const lastFailed = history.findLast((message) => message.role === 'system' && message.kind === 'failed');
+      const rows = history.map((message) => rowsOf(message, settings, lastFailed));
+      stored = { history, settings, ids: new Set(history.map(({ id }) => id)), rows };
     }
-    for (const message of streamed.values()) add(remembered(message, liveRows));
-    rows = onePlayerPerVideo(foldCreations(rows)).map(settled);
-    shown = new Map(rows.map((row) => [row.id, row]));
-    if (texts.size > 2 * rows.length + 100) texts = new Map([...texts].filter(([id]) => shown.has(id)));
-    return rows;
+    const { ids, rows } = stored;
+    const newer = new Map(live.flatMap((message) => (ids.has(message.id) ? [[message.id, message]] : [])));
+    // The live copy of a message is newer than the stored one and takes its place.
+    const past = newer.size === 0 ? rows : history.map(({ id }, index) => (newer.has(id) ? remembered(newer.get(id)!, liveRows, settings) : rows[index]!));
+    const shown = list([...past, ...live.flatMap((message) => (ids.has(message.id) ? [] : [remembered(message, liveRows, settings)]))]);
+    if (texts.size > 2 * shown.length + 100) {
+      const kept = new Set(shown.map(({ id }) => id));
+      texts = new Map([...texts].filter(([id]) => kept.has(id)));
+    }
+    return shown;
   };
 }
 

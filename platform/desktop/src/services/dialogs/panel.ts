@@ -3,8 +3,9 @@
 import { readFileSync } from 'node:fs';
 import { app } from '../../app';
 import { drawsNoWindows } from '../../browsers';
+import { findNative } from '../../pages';
 import type { Answer, PanelSettings } from '../../panel/notes';
-import { type BrowserWindow, findNative } from '../../window';
+import type { BrowserWindow } from '../../window';
 import { themeOf } from '../theme';
 
 const BINDING = 'avPanelPost';

@@ -1,5 +1,5 @@
 /** What waits for the person: the approvals between thread and message box, and the cards at the thread's end. */
-import type { Approval, Message, Question, ToolPart } from '@agent-vantle/contract';
+import type { Approval, ToolPart } from '@agent-vantle/contract';
 import { ActionCard, ApprovalCard, ApprovalLine, clock, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
 import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
@@ -8,15 +8,16 @@ import { CONNECTORS } from '../../connector-catalog';
 import { t } from '../../i18n';
 import {
   answerQuestion,
+  chatOf,
   chooseImage,
   dismissQuestion,
-  EMPTY,
   getState,
   isImageApproval,
   replyApproval,
   setAcceptAll,
   setState,
   toast,
+  useChat,
   useStore,
 } from '../../store';
 
@@ -24,11 +25,15 @@ const APPS = CONNECTORS.map(({ id, name }) => ({ id, name }));
 
 const textIn = (input: Record<string, unknown> | undefined, key: string) => (typeof input?.[key] === 'string' ? input[key] : '');
 
+type AskingStep = Pick<ToolPart, 'tool' | 'input'>;
+
 /** The step that an approval is for. An image approval without a call id means the first picture asked for. */
-export function stepOf(approval: Approval): ToolPart | undefined {
-  const { live, messages } = getState();
+export function stepOf(approval: Approval): AskingStep | undefined {
   const { sessionId, toolCallId } = approval;
-  const parts = [...(live[sessionId] ?? []), ...((messages[sessionId] ?? []) as Message[])].flatMap((message) => message.parts);
+  // A helper's step is not among this chat's messages.
+  if (approval.step) return approval.step;
+  const { live, messages } = chatOf(getState(), sessionId);
+  const parts = [...live, ...messages].flatMap((message) => message.parts);
   return parts.find((part): part is ToolPart => {
     if (part.kind !== 'tool') return false;
     return toolCallId ? part.id === toolCallId : isImageApproval(approval) && part.tool.endsWith('media_generate');
@@ -39,11 +44,11 @@ export function stepOf(approval: Approval): ToolPart | undefined {
 const OWN_WORDS = new Set(['external_directory', 'doom_loop']);
 
 /** What the request is worded from. */
-export const askedAs = ({ action }: Approval, step: ToolPart | undefined) => (step && !OWN_WORDS.has(action) ? step.tool : action);
+export const askedAs = ({ action }: Approval, step: AskingStep | undefined) => (step && !OWN_WORDS.has(action) ? step.tool : action);
 
-/** Marks that turn the direction of writing could make a command or a file's name read as another one. */
-const legible = (text: string) =>
-  text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`);
+/** Marks that turn the direction of writing, steer a terminal or take no room could make a command or a file's name read as another one. */
+const UNSEEN = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]|(?![\n\t])\p{Cc}|[\u00ad\u115f\u1160\u200b\u2060-\u2064\u2800\u3164\ufeff\uffa0]/gu;
+const legible = (text: string) => text.replace(UNSEEN, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`);
 
 /** Exactly what would run, be fetched or be used outside the folder. A helper agent's step is not in this chat, so the request itself has to tell. */
 export function exactWords({ action, resources, metadata }: Approval, input: Record<string, unknown> | undefined): string {
@@ -82,8 +87,8 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
   }, [words.fallback, action]);
 
   const reply: Parameters<typeof ApprovalCard>[0]['onReply'] = (decision, scope) => {
-    if (scope === 'all') setAcceptAll(sessionId, true);
-    void replyApproval(sessionId, requestId, decision === 'reject' ? 'reject' : 'once');
+    // In this order: what then waits is answered by the host, and this one must not be answered twice.
+    void replyApproval(sessionId, requestId, decision === 'reject' ? 'reject' : 'once').then(() => scope === 'all' && setAcceptAll(sessionId, true));
   };
   const request = {
     action,
@@ -97,7 +102,7 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
 
 /** One request is open at a time, the others stand as lines: all of them are in sight, and none is answered unread. */
 export function ApprovalDock({ chatId }: { chatId: string }) {
-  const approvals = useStore((state) => state.approvals[chatId] ?? EMPTY) as Approval[];
+  const approvals = useChat(chatId, (chat) => chat.approvals);
   const [chosen, setChosen] = useState<string>();
   const dock = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -180,8 +185,7 @@ export function timeUntilQuestion(rows: readonly ThreadRow[]): string | undefine
 
 /** The cards that stand after the rows, in their order. */
 export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomRow[] {
-  const approvals = useStore((state) => state.approvals[chatId] ?? EMPTY) as Approval[];
-  const questions = useStore((state) => state.questions[chatId] ?? EMPTY) as Question[];
+  const { approvals, questions } = useChat(chatId, ({ approvals, questions }) => ({ approvals, questions }));
   const reconnect = useStore((state) => state.reconnect);
   const elapsed = questions.length > 0 ? timeUntilQuestion(rows) : undefined;
   return useMemo(

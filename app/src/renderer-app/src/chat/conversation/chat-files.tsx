@@ -4,6 +4,7 @@ import { baseName, copyText, DownloadMenu, extensionOf, FileCard, type FileHref,
 import type { UiFile } from '@agent-vantle/ui/rows';
 import { useCallback, useMemo, useState } from 'react';
 import { call, host } from '../../bridge';
+import { drawnPicture } from '../../drawings';
 import { hostErrorText } from '../../host-errors';
 import { t } from '../../i18n';
 import { useRemoteImages } from '../../images';
@@ -88,14 +89,9 @@ export function FileCards({ files, folder }: { files: UiFile[]; folder: string }
   );
 }
 
-const PICTURE_OR_VIDEO = /\.(?:png|jpe?g|webp|gif|mp4|m4v|mov|webm|mkv)$/i;
-
 function usePictureAddress(folder: string): FileHref {
-  const addressOf = useRemoteImages();
-  return useCallback(
-    (file) => addressOf(!file.url && PICTURE_OR_VIDEO.test(file.name) ? { ...file, name: fullPath(folder, file.name) } : file),
-    [addressOf, folder],
-  );
+  const addressOf = useRemoteImages(folder);
+  return useCallback((file) => addressOf(file.url ? file : { ...file, name: fullPath(folder, file.name) }), [addressOf, folder]);
 }
 
 function viewerHostOf(folder: string, chatId: string, title: string): ViewerHost {
@@ -104,7 +100,7 @@ function viewerHostOf(folder: string, chatId: string, title: string): ViewerHost
     async load(file) {
       if (file.url) return isWebAddress(file.url) ? ((await host().fileImage(file.url)) ?? '') : '';
       const preview = await call(host().engine.previewFile(folder, pathOf(file)));
-      return preview.kind === 'image' ? preview.dataUrl : '';
+      return preview.kind === 'image' ? drawnPicture(preview.dataUrl) : '';
     },
     download: (file) => (isWebAddress(file.url) ? saveFromWeb(file.url, chatId) : saveCopy(folder, pathOf(file), true)),
     async downloadAll(files) {

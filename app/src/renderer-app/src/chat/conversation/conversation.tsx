@@ -2,12 +2,25 @@
 import type { Message, Session } from '@agent-vantle/contract';
 import { type ComposerHandle, ConfirmDialog, IconButton, Thread, type ThreadProps } from '@agent-vantle/ui';
 import type { ThreadRow, UiRow } from '@agent-vantle/ui/rows';
-import { type RefObject, useMemo, useRef, useState } from 'react';
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { CONNECTORS } from '../../connector-catalog';
 import { connectorFor } from '../../connectors';
 import { t } from '../../i18n';
 import { stepLabel, toolLabel } from '../../step-words';
-import { answerVersions, EMPTY, editMessage, getState, recordFeedback, replyTo, retryLast, send, undoLastTurn, useStore } from '../../store';
+import {
+  answerVersions,
+  chatOf,
+  editMessage,
+  getState,
+  loadEarlier,
+  recordFeedback,
+  replyTo,
+  retryLast,
+  send,
+  undoLastTurn,
+  useChat,
+  useStore,
+} from '../../store';
 import { lastPersonMessage, ownWords } from '../../thread';
 import { Dock } from '../dock';
 import { AccountActionCard } from '../top-bar';
@@ -41,7 +54,7 @@ function useThreadActions(chatId: string, rows: readonly ThreadRow[], modelLabel
         void retryLast(chatId, last?.kind === 'assistant' ? last.text : '');
       },
       onRetryImage: () => {
-        const text = ownWords(lastPersonMessage(getState().messages[chatId])?.text ?? '').trim();
+        const text = ownWords(lastPersonMessage(chatOf(getState(), chatId).messages)?.text ?? '').trim();
         if (text) void send(text);
       },
     }),
@@ -50,21 +63,29 @@ function useThreadActions(chatId: string, rows: readonly ThreadRow[], modelLabel
 }
 
 function useStatus(chatId: string) {
-  const busy = useStore((state) => Boolean(state.busy[chatId]));
-  const compacting = useStore((state) => Boolean(state.compacting[chatId]));
-  const waitingForYou = useStore((state) => (state.approvals[chatId]?.length ? 'approval' : state.questions[chatId]?.length ? 'input' : null));
-  const runProgress = useStore((state) => state.runProgress?.[chatId] ?? null);
-  const status = compacting ? (busy ? t('Organising earlier messages') : t('Retrieving your earlier conversation')) : null;
+  const { busy, compacting, runProgress } = useChat(chatId, ({ busy, compacting, runProgress }) => ({ busy, compacting, runProgress }));
+  const waitingForYou = useChat(chatId, (chat) => (chat.approvals.length > 0 ? 'approval' : chat.questions.length > 0 ? 'input' : null));
+  const unreachable = useStore((state) => state.account?.stale === true);
+  const isCutOff = useChat(chatId, (chat) => chat.retrying) && unreachable;
+  const status = isCutOff
+    ? t('Could not reach Agent Vantle. Trying again…')
+    : compacting
+      ? busy
+        ? t('Organising earlier messages')
+        : t('Retrieving your earlier conversation')
+      : null;
   return { busy, shared: { busy: busy || compacting, status, waitingForYou, runProgress } as const };
 }
 
 function ChatThread({ session }: { session: Session }) {
   const { id } = session;
-  const history = useStore((state) => state.messages[id] ?? EMPTY) as readonly Message[];
+  const history = useChat(id, (chat) => chat.messages);
   const [undoing, setUndoing] = useState(false);
   const { built, rows, error } = useShownRows(session);
   const cards = useCardRows(id, built);
   const { busy, shared } = useStatus(id);
+  const hasEarlier = useChat(id, (chat) => chat.earlier !== null);
+  const onEarlier = useMemo(() => (hasEarlier ? () => void loadEarlier(id) : undefined), [hasEarlier, id]);
   const modelLabel = useModelLabel(history);
   const { onRegenerate, ...actions } = useThreadActions(id, built, modelLabel);
   const files = useChatFiles(session);
@@ -93,6 +114,7 @@ function ChatThread({ session }: { session: Session }) {
         connectorOf={connectorOf}
         modelLabel={modelLabel}
         versions={versions}
+        onEarlier={onEarlier}
         onReply={replyTo}
         onRegenerate={canRepeat ? onRegenerate : undefined}
         lastActions={canRepeat ? undo : undefined}
@@ -118,9 +140,20 @@ function ChatThread({ session }: { session: Session }) {
   );
 }
 
+/** The last card that was decided took the focus with it: the next words go into the message box. */
+function useFocusAfterCards(chatId: string, composer: RefObject<ComposerHandle | null>): void {
+  const waits = useChat(chatId, (chat) => chat.approvals.length + chat.questions.length > 0);
+  const waited = useRef(waits);
+  useEffect(() => {
+    if (waited.current && !waits && document.activeElement === document.body) composer.current?.focus();
+    waited.current = waits;
+  }, [waits, composer]);
+}
+
 export function Conversation({ session, composer }: { session: Session; composer: RefObject<ComposerHandle | null> }) {
   const { id } = session;
-  const loaded = useStore((state) => state.messages[id] !== undefined);
+  const loaded = useChat(id, (chat) => chat.loaded);
+  useFocusAfterCards(id, composer);
   return (
     <div className="av-conversation">
       <h2 className="av-hidden">{t('Conversation')}</h2>

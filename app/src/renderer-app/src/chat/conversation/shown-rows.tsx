@@ -1,5 +1,5 @@
 /** The rows of a chat as the thread shows them, with the lines that the application wrote among the agent's steps. */
-import type { Message, Session, StepLine } from '@agent-vantle/contract';
+import { type Message, RELAY_SENTENCES, type Session, type StepLine } from '@agent-vantle/contract';
 import type { DeckRow, ThreadRow, UiRow } from '@agent-vantle/ui/rows';
 import { useMemo } from 'react';
 import { CONNECTORS } from '../../connector-catalog';
@@ -7,7 +7,7 @@ import { t, useLanguage } from '../../i18n';
 import { imageEta, useImageTiming } from '../../images';
 import { useNewerVersion } from '../../newer-version';
 import { gatewayErrorText, withStepLines, withUpdate } from '../../step-words';
-import { EMPTY, useStore } from '../../store';
+import { useChat, useStore } from '../../store';
 import { createRowBuilder, isHarnessNote } from '../../thread';
 import { FileCards } from './chat-files';
 
@@ -26,19 +26,40 @@ function deckRows(row: DeckRow, folder: string): UiRow[] {
 /** Where no app can be connected yet, that none is connected says nothing. */
 const isWorthTelling = (line: StepLine) => line.kind !== 'connectors' || CONNECTORS.length > 0 || line.loaded.length + line.failed.length > 0;
 
+/** A question's step ends right after the host has noted the answer that it gave by itself. */
+const SAME_MOMENT_MS = 5_000;
+
+/** Answers that the host gave in the person's place are marked, so that nobody is said to have chosen them. */
+export function withAutomatic<Row extends ThreadRow>(rows: Row[], steps: readonly StepLine[]): Row[] {
+  const given = steps.filter((line) => line.kind === 'answered');
+  if (given.length === 0) return rows;
+  return rows.map((row) => {
+    if (row.kind !== 'user' || !row.answer?.at) return row;
+    const { at } = row.answer;
+    return given.some((line) => Math.abs(line.at - at) < SAME_MOMENT_MS) ? { ...row, answer: { ...row.answer, automatic: true } } : row;
+  });
+}
+
 /** `error` is the chat's failure where no row tells it yet. */
 export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; rows: UiRow[]; error: string | null } {
-  const history = useStore((state) => state.messages[id] ?? EMPTY) as readonly Message[];
-  const live = useStore((state) => state.live[id] ?? EMPTY);
-  const answers = useStore((state) => state.answers);
-  const steps = useStore((state) => state.steps[id]);
-  const message = useStore((state) => state.errors[id]);
+  const { history, live, answers, steps, message } = useChat(id, (chat) => ({
+    history: chat.messages,
+    live: chat.live,
+    answers: chat.answers,
+    steps: chat.steps,
+    message: chat.error,
+  }));
   const showReasoning = useStore((state) => state.settings?.showReasoning !== false);
   const parallelAgents = useStore((state) => state.settings?.parallelAgents === true);
   const newer = useNewerVersion();
   const language = useLanguage();
 
-  const error = message ? withUpdate(gatewayErrorText(message), newer) : null;
+  const unreachable = useStore((state) => state.account?.stale === true) && message === RELAY_SENTENCES.temporary;
+  const error = unreachable
+    ? t('Could not reach Agent Vantle. Check your connection, then send your message again.')
+    : message
+      ? withUpdate(gatewayErrorText(message), newer)
+      : null;
   const isTold = useMemo(() => lastTurnFailed(history), [history]);
   const buildRows = useMemo(createRowBuilder, []);
   // `language` because the labels are in the page's.
@@ -56,7 +77,10 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
   );
   useImageTiming(built);
   const rows = useMemo(
-    () => withStepLines(built, steps?.filter(isWorthTelling), CONNECTORS).flatMap((row) => (row.kind === 'deck' ? deckRows(row, directory) : [row])),
+    () =>
+      withStepLines(withAutomatic(built, steps), steps.filter(isWorthTelling), CONNECTORS).flatMap((row) =>
+        row.kind === 'deck' ? deckRows(row, directory) : [row],
+      ),
     [built, steps, directory],
   );
   return { built, rows, error: isTold ? null : error };

@@ -2,6 +2,7 @@ import type { ApprovalMode } from '@agent-vantle/contract';
 import { Choice, ConfirmDialog, Icon, type IconName, Picker } from '@agent-vantle/ui';
 import { useState } from 'react';
 import { msg, t } from '../../i18n';
+import { savedValue } from '../../saved-value';
 import { acceptAllFor, getState, saveSettings, setAcceptAll, useStore } from '../../store';
 
 export const APPROVAL: readonly { id: ApprovalMode; icon: IconName; title: string; summary: string }[] = [
@@ -21,23 +22,7 @@ const ACCEPT_ALL = msg(
 const RISK = msg(
   'Full access with Accept all: the agent changes your files, runs commands and uses paid tools without asking. Only deleting, sending and publishing still ask the first time.',
 );
-const CONFIRMED = 'av-accept-all-confirmed';
-
-function wasConfirmed(): boolean {
-  try {
-    return localStorage.getItem(CONFIRMED) === '1';
-  } catch {
-    return false; // rather one question too many
-  }
-}
-
-function rememberConfirmed(): void {
-  try {
-    localStorage.setItem(CONFIRMED, '1');
-  } catch {
-    // The question comes again next time.
-  }
-}
+const confirmed = savedValue('av-accept-all-confirmed', (stored) => (stored === 1 ? 1 : 0));
 
 export function ApprovalPicker({ disabled }: { disabled?: boolean }) {
   const mode = useStore((state) => state.settings?.approval ?? 'edit');
@@ -52,7 +37,7 @@ export function ApprovalPicker({ disabled }: { disabled?: boolean }) {
   const text = risky ? t('Full access, no confirmations') : t(current.title);
 
   const toggleAcceptAll = () => {
-    if (acceptsAll || wasConfirmed()) setAcceptAll(chatId, !acceptsAll);
+    if (acceptsAll || confirmed.get()) setAcceptAll(chatId, !acceptsAll);
     else setAsks(true);
   };
   return (
@@ -118,7 +103,7 @@ export function ApprovalPicker({ disabled }: { disabled?: boolean }) {
         confirm={t('Accept all')}
         onCancel={() => setAsks(false)}
         onConfirm={() => {
-          rememberConfirmed();
+          confirmed.set(1);
           setAsks(false);
           setAcceptAll(chatId, true);
         }}

@@ -3,6 +3,7 @@ import type { AttachedFile } from '@agent-vantle/contract';
 import type { AttachmentRules, ComposerFile } from '@agent-vantle/ui';
 import { useEffect, useMemo } from 'react';
 import { host } from '../../bridge';
+import { hostErrorText } from '../../host-errors';
 import { t } from '../../i18n';
 
 const DOC_TYPES = /\.(?:pdf|docx?|pptx)$/i;
@@ -31,7 +32,7 @@ function validate(file: File): void {
 /** Has the main process keep the file, and answers under its own name. */
 async function keepCopy(file: File, name: string, failure: string): Promise<AttachedFile> {
   const answer = await host().attachmentPrepare({ name, bytes: new Uint8Array(await file.arrayBuffer()) });
-  if (!answer?.path || answer.error) throw new Error(answer?.error || failure);
+  if (!answer?.path || answer.error) throw new Error(answer?.error ? hostErrorText(answer.error) : failure);
   return { path: answer.path, name };
 }
 

@@ -6,6 +6,7 @@ it.each([
   [{ cached: 0, fresh: 160_000, used: 160_000 }, 'high', 15, 0],
   [{ cached: 190_000, fresh: 0, used: 190_000 }, 'full', 18, 100],
   [{ cached: 0, fresh: 2_000_000, used: 2_000_000 }, 'full', 100, 0],
-])('judges %j', (tokens, level, percent, remembered) => {
-  expect(contextUse({ output: 0, ...tokens })).toMatchObject({ level, percent, remembered });
+  [{ cached: 0, fresh: 27_000, used: 27_000 }, 'high', 82, 0, 32_768],
+])('judges %j', (tokens, level, percent, remembered, whole?: number) => {
+  expect(contextUse({ output: 0, ...tokens }, whole)).toMatchObject({ level, percent, remembered });
 });

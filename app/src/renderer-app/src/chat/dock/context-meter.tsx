@@ -1,18 +1,19 @@
 import { Icon, usePopover } from '@agent-vantle/ui';
 import { t } from '../../i18n';
-import { EMPTY, latestTokens, type TokenUse, useStore } from '../../store';
+import { chatOf, latestTokens, type TokenUse, useStore } from '../../store';
 
-/** The whole window that the meter draws, labelled "1M". */
+/** The window of the service's own models. */
 const CONTEXT_WINDOW = 1_048_576;
 /** Near this the engine summarises the chat, so the warnings go by it. */
 const WORKING_MEMORY = 200_000;
 
 const short = (count: number) => (count >= 1_000 ? `${Math.round(count / 1_000)}K` : String(count));
+const shortWindow = (count: number) => (count >= 1_000_000 ? `${Math.floor(count / 1_000_000)}M` : short(count));
 const percent = (share: number) => Math.round(share * 100);
 
-export function contextUse({ cached, fresh, used }: TokenUse) {
-  const share = Math.min(1, used / CONTEXT_WINDOW);
-  const near = used / WORKING_MEMORY;
+export function contextUse({ cached, fresh, used }: TokenUse, whole = CONTEXT_WINDOW) {
+  const share = Math.min(1, used / whole);
+  const near = used / Math.min(WORKING_MEMORY, whole);
   const read = cached + fresh;
   return {
     share,
@@ -40,10 +41,15 @@ function Ring({ share, size, radius, least }: { share: number; size: number; rad
 }
 
 export function ContextMeter() {
-  const tokens = useStore((state) => latestTokens((state.activeId && state.messages[state.activeId]) || EMPTY));
+  const tokens = useStore((state) => latestTokens(chatOf(state, state.activeId).messages));
+  const whole = useStore(({ models, ...state }) => {
+    const answer = chatOf(state, state.activeId).messages.findLast((message) => message.role === 'assistant' && message.model);
+    const model = answer?.role === 'assistant' ? answer.model : null;
+    return models.find(({ id }) => id === model)?.contextWindow ?? CONTEXT_WINDOW;
+  });
   const menu = usePopover<HTMLButtonElement>('up');
   if (!tokens) return null;
-  const use = contextUse(tokens);
+  const use = contextUse(tokens, whole);
   const segments = [
     ['cached', tokens.cached, t('Remembered from earlier: {n}', { n: short(tokens.cached) })],
     ['fresh', tokens.fresh, t('New in this step: {n}', { n: short(tokens.fresh) })],
@@ -62,7 +68,9 @@ export function ContextMeter() {
         onClick={menu.toggle}
       >
         <Ring share={use.share} size={20} radius={8} least={1.5} />
-        <span className="av-context__count av-number av-ltr">{short(tokens.used)} / 1M</span>
+        <span className="av-context__count av-number av-ltr">
+          {short(tokens.used)} / {shortWindow(whole)}
+        </span>
       </button>
       {menu.open && (
         <div ref={menu.panel} role="menu" aria-label={t('Context window')} className="av-menu av-contextcard">
@@ -74,19 +82,17 @@ export function ContextMeter() {
               </span>
               <div>
                 <strong>{t('Context window')}</strong>
-                <p className="av-hint av-number">
-                  {t('{used} of {limit} tokens', { used: tokens.used.toLocaleString(), limit: CONTEXT_WINDOW.toLocaleString() })}
-                </p>
+                <p className="av-hint av-number">{t('{used} of {limit} tokens', { used: tokens.used.toLocaleString(), limit: whole.toLocaleString() })}</p>
               </div>
             </div>
             <div className="av-contextcard__bar">
               {segments.map(([kind, count]) => (
-                <span key={kind} className={`is-${kind}`} style={{ inlineSize: `${Math.max(0, (count / CONTEXT_WINDOW) * 100)}%` }} />
+                <span key={kind} className={`is-${kind}`} style={{ inlineSize: `${Math.max(0, (count / whole) * 100)}%` }} />
               ))}
             </div>
             <div className="av-contextcard__scale av-hint" aria-hidden>
               <span>0</span>
-              <span>1M</span>
+              <span>{shortWindow(whole)}</span>
             </div>
             <div className="av-contextcard__legend">
               {segments.map(([kind, , text]) => (

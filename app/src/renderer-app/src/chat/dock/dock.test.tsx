@@ -6,8 +6,8 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { createFakeBridge, type FakeBridge } from '../../dev/fake-bridge';
 import { Refusal } from '../../dev/fake-engine';
 import { chat } from '../../dev/fixtures/recording';
-import { answerFolder, boot, getState, openSession, setSavedPlacement, setState, useStore } from '../../store';
-import { INITIAL_STATE } from '../../store/state';
+import { answerFolder, boot, getState, openSession, setChat, setSavedPlacement, setState, useStore } from '../../store';
+import { INITIAL_STATE } from '../../store/slices';
 import { Dock } from './dock';
 import { teamHintDeclined, teamHintDue } from './team-toggle';
 
@@ -61,6 +61,7 @@ it('has a message back, once, when the folder question is cancelled', async () =
   await waitFor(() => expect(getState().folderAsk).not.toBeNull());
   await act(async () => answerFolder(null));
   await waitFor(() => expect(box().value).toBe('Make a page'));
+  expect(screen.queryByRole('alert')).toBeNull();
 });
 
 it('goes on with what is typed while the first message opens its chat', async () => {
@@ -92,7 +93,7 @@ it.each(['Start a new chat', 'Keep it in this chat'])('returns a held message wi
 
 it('takes a waiting message up for editing with its files, before what was begun', async () => {
   const user = await open(first.id);
-  act(() => setState({ sendQueue: { [first.id]: [{ id: 'q-1', text: 'Waiting', files: [file] }] } }));
+  act(() => setChat(first.id, { sendQueue: [{ id: 'q-1', text: 'Waiting', files: [file] }] }));
   await user.type(box(), 'Begun');
   await user.click(screen.getByRole('button', { name: 'Edit' }));
   expect(box().value).toBe('Waiting\n\nBegun');

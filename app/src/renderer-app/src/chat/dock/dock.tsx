@@ -3,14 +3,15 @@ import { Composer, type ComposerHandle, Icon, type SlashItem } from '@agent-vant
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { host } from '../../bridge';
 import { t } from '../../i18n';
-import { chooseFolder, draftKey, getState, setState, stop, useComposerSend, useStore, workRouted } from '../../store';
+import { chatOf, chooseFolder, draftKey, getState, setChat, setState, stop, useComposerSend, useStore, workRouted } from '../../store';
+import { StyleChip } from '../../styles-screen';
 import { ApprovalPicker } from './approval-picker';
 import { useComposerHandlers } from './attachments';
 import { ContextMeter } from './context-meter';
 import { ModelPicker } from './model-picker';
 import { AllowanceNotice, StartingLine } from './notices';
 import { SendQueue } from './send-queue';
-import { TeamToggle } from './team-toggle';
+import { TeamHint, TeamToggle } from './team-toggle';
 import { HeldTopic } from './topic-card';
 import { WorkModePicker } from './work-mode-picker';
 
@@ -60,7 +61,7 @@ function usePlaceholder(busy: boolean, hasPlace: boolean, hasSlashList: boolean)
 
 function ChatDock({ composer, large = false }: DockProps) {
   const chatId = useStore((state) => state.activeId);
-  const busy = useStore((state) => Boolean(state.activeId && state.busy[state.activeId]));
+  const busy = useStore((state) => chatOf(state, state.activeId).busy);
   const hasPlace = useStore((state) => Boolean(state.activeId ?? state.folder));
   const key = useStore((state) => draftKey(state, state.activeId));
   const quote = useStore((state) => (state.quote && state.quote.sessionId === state.activeId ? state.quote : null));
@@ -82,6 +83,7 @@ function ChatDock({ composer, large = false }: DockProps) {
       <SendQueue />
       {!large && <AllowanceNotice />}
       <HeldTopic />
+      <StyleChip />
       <Composer
         {...handlers}
         ref={composer}
@@ -104,7 +106,7 @@ function ChatDock({ composer, large = false }: DockProps) {
             {!routed && <ModelPicker disabled={!engineReady} />}
             <ApprovalPicker />
             {!routed && <WorkModePicker />}
-            <TeamToggle hint={large} />
+            <TeamToggle />
           </>
         }
         extraControls={<ContextMeter />}
@@ -126,7 +128,7 @@ function ChatDock({ composer, large = false }: DockProps) {
         draftKey={key}
         onDraft={(written, draft) => {
           const place = written.split(':').at(-1)!;
-          setState((state) => ({ drafted: { ...state.drafted, [place]: draft !== null } }));
+          if (place !== 'new') setChat(place, { drafted: draft !== null });
         }}
         keyAfterSend={() => {
           const { activeId } = getState();
@@ -135,6 +137,7 @@ function ChatDock({ composer, large = false }: DockProps) {
         }}
       />
       <StartingLine />
+      {large && <TeamHint />}
       {!large && <p className="av-dock__disclaimer av-hint">{t('Agent Vantle can make mistakes. Review changes before you keep them.')}</p>}
     </section>
   );

@@ -1,15 +1,20 @@
 import { QueueBar } from '@agent-vantle/ui';
 import { t } from '../../i18n';
-import { clearQueued, EMPTY, editQueued, moveQueued, removeQueued, runQueuedNow, useStore } from '../../store';
+import { chatOf, clearQueued, editQueued, moveQueued, removeQueued, runQueuedNow, useStore } from '../../store';
 
 /** What waits in the open chat until the agent has finished. */
 export function SendQueue() {
   const chatId = useStore((state) => state.activeId);
-  const items = useStore((state) => (state.activeId && state.sendQueue?.[state.activeId]) || EMPTY);
+  const items = useStore((state) => chatOf(state, state.activeId).sendQueue);
+  const asked = useStore((state) => {
+    const { approvals, questions } = chatOf(state, state.activeId);
+    return approvals.length + questions.length > 0;
+  });
   if (!chatId || items.length === 0) return null;
   return (
     <QueueBar
       items={items}
+      note={asked ? t('Waits until you have answered the request above.') : undefined}
       words={{
         next: (n) => (n === 1 ? t('Next') : t('Next {n}', { n })),
         edit: t('Edit'),

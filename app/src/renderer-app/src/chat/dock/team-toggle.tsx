@@ -1,32 +1,25 @@
+import { record } from '@agent-vantle/contract/reading';
 import { Icon } from '@agent-vantle/ui';
-import { useEffect, useState } from 'react';
-import { t } from '../../i18n';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { t, useLanguage } from '../../i18n';
+import { savedValue } from '../../saved-value';
 import { getState, saveSettings, toast, useStore } from '../../store';
 
-const TEAM_HINT = 'av-team-hint';
 const MOST_DECLINES = 2;
 const QUIET_MS = 14 * 86_400_000;
 
-function readDeclines(): { n: number; at: number } {
-  try {
-    const stored: { n?: unknown; at?: unknown } | null = JSON.parse(localStorage.getItem(TEAM_HINT) ?? 'null');
-    return { n: Number(stored?.n) || 0, at: Number(stored?.at) || 0 };
-  } catch {
-    return { n: 0, at: 0 };
-  }
-}
+const declines = savedValue('av-team-hint', (stored) => {
+  const { n, at } = record(stored);
+  return { n: Number(n) || 0, at: Number(at) || 0 };
+});
 
 export function teamHintDue(now = Date.now()): boolean {
-  const { n, at } = readDeclines();
+  const { n, at } = declines.get();
   return n < MOST_DECLINES && now - at > QUIET_MS;
 }
 
 export function teamHintDeclined(now = Date.now()): void {
-  try {
-    localStorage.setItem(TEAM_HINT, JSON.stringify({ n: readDeclines().n + 1, at: now }));
-  } catch {
-    // The hint is due again next time.
-  }
+  declines.set({ n: declines.get().n + 1, at: now });
 }
 
 async function setTeam(on: boolean): Promise<void> {
@@ -37,24 +30,52 @@ async function setTeam(on: boolean): Promise<void> {
   toast(on ? t('Team of agents is on. It starts with your next message.') : t('Team of agents is off.'));
 }
 
-function TeamHint({ onDecline }: { onDecline(): void }) {
+/** On the new-chat screen, below the message box: what the Team button is for. It points to that button. */
+export function TeamHint() {
+  const on = useStore((state) => state.settings?.agentsMode === 'team');
+  const [due, setDue] = useState(teamHintDue);
+  const shown = due && !on;
+  const language = useLanguage();
+  const note = useRef<HTMLDivElement>(null);
+  const decline = () => {
+    teamHintDeclined();
+    setDue(false);
+  };
+  const onEscape = useEffectEvent(decline);
   useEffect(() => {
+    if (!shown) return;
     // A dialog over the hint takes the key for itself.
-    const onKey = (event: KeyboardEvent) => event.key === 'Escape' && !event.isComposing && !document.querySelector('dialog[open]') && onDecline();
+    const onKey = (event: KeyboardEvent) => event.key === 'Escape' && !event.isComposing && !document.querySelector('dialog[open]') && onEscape();
     document.addEventListener('keydown', onKey);
     return () => document.removeEventListener('keydown', onKey);
-  }, [onDecline]);
+  }, [shown]);
+  // Another language puts the button elsewhere.
+  useLayoutEffect(() => {
+    const hint = note.current;
+    if (!hint) return;
+    const point = () => {
+      const button = hint.parentElement?.querySelector('.av-team')?.getBoundingClientRect();
+      const { left } = hint.getBoundingClientRect();
+      if (button) hint.style.setProperty('--tip', `${button.left + button.width / 2 - left}px`);
+    };
+    point();
+    window.addEventListener('resize', point);
+    return () => window.removeEventListener('resize', point);
+  }, [shown, language]);
+  if (!shown) return null;
   return (
-    <div role="note" className="av-teamhint">
+    <div ref={note} role="note" className="av-teamhint">
       <span className="av-teamhint__dots" aria-hidden>
         <i />
         <i />
         <i />
       </span>
-      <strong>{t('Bigger job? Work as a team.')}</strong>
-      <p className="av-muted">{t('Researchers gather the facts, a builder makes it, and an independent checker catches mistakes before you see them.')}</p>
-      <div className="av-row is-end">
-        <button type="button" className="av-btn is-ghost is-small" onClick={onDecline}>
+      <div className="av-grow">
+        <strong>{t('Bigger job? Work as a team.')}</strong>
+        <p className="av-muted">{t('Researchers gather the facts, a builder makes it, and an independent checker catches mistakes before you see them.')}</p>
+      </div>
+      <div className="av-row">
+        <button type="button" className="av-btn is-ghost is-small" onClick={decline}>
           {t('Not now')}
         </button>
         <button type="button" className="av-btn is-small" onClick={() => void setTeam(true)}>
@@ -65,27 +86,19 @@ function TeamHint({ onDecline }: { onDecline(): void }) {
   );
 }
 
-/** Whether several agents share the work; the new-chat screen also tells what that is. */
-export function TeamToggle({ hint }: { hint: boolean }) {
+/** Whether several agents share the work. */
+export function TeamToggle() {
   const on = useStore((state) => state.settings?.agentsMode === 'team');
-  const [due, setDue] = useState(teamHintDue);
-  const [decline] = useState(() => () => {
-    teamHintDeclined();
-    setDue(false);
-  });
   return (
-    <span className="av-team">
-      <button
-        type="button"
-        className="av-chip"
-        aria-pressed={on}
-        title={t('Team of agents: helpers research, build and check bigger jobs together. Big jobs use more credits.')}
-        onClick={() => void setTeam(!on)}
-      >
-        <Icon name="team" />
-        <span className="av-picker__text">{t('Team')}</span>
-      </button>
-      {hint && due && !on && <TeamHint onDecline={decline} />}
-    </span>
+    <button
+      type="button"
+      className="av-chip av-team"
+      aria-pressed={on}
+      title={t('Team of agents: helpers research, build and check bigger jobs together. Big jobs use more credits.')}
+      onClick={() => void setTeam(!on)}
+    >
+      <Icon name="team" />
+      <span className="av-picker__text">{t('Team')}</span>
+    </button>
   );
 }

@@ -1,7 +1,7 @@
 import { Icon, textDirection } from '@agent-vantle/ui';
 import { useEffect, useId, useRef } from 'react';
 import { t } from '../../i18n';
-import { newChat, send, setState, type TopicHold, useStore } from '../../store';
+import { newChat, send, setChat, setState, type TopicHold, useStore } from '../../store';
 
 /** A message that was held back because it turns a long chat to another subject. */
 function TopicCard({ text, onNew, onKeep }: { text: string; onNew(): void; onKeep(): void }) {
@@ -40,7 +40,8 @@ function TopicCard({ text, onNew, onKeep }: { text: string; onNew(): void; onKee
 
 /** A held message that then can't be sent comes back into the composer by itself. */
 function keepInChat({ sessionId, text, files, quote }: TopicHold): void {
-  setState((state) => ({ topicHold: null, topicSkip: { ...state.topicSkip, [sessionId]: true } }));
+  setState({ topicHold: null });
+  setChat(sessionId, { topicSkip: true });
   void send(text, files, { skipTopic: true, ...(quote ? { quote } : {}) });
 }
 

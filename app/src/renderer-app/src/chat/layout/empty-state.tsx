@@ -3,7 +3,7 @@ import { type ComposerHandle, Icon, type IconName, Mark } from '@agent-vantle/ui
 import type { RefObject } from 'react';
 import { basename, greeting } from '../../format';
 import { msg, t } from '../../i18n';
-import { chooseFolder, useFolder, useStore } from '../../store';
+import { chooseFolder, setState, useFolder, useStore } from '../../store';
 import { Dock } from '../dock';
 
 const MOST_RECENT = 6;
@@ -73,6 +73,12 @@ export function EmptyState({ composer }: { composer: RefObject<ComposerHandle | 
                   </button>
                 </li>
               ))}
+              <li>
+                <button type="button" className="av-chip is-boxed" onClick={() => setState({ view: { name: 'design' } })}>
+                  <Icon name="wand" />
+                  {t('Pick a design style')}
+                </button>
+              </li>
             </ul>
           </>
         ) : (

@@ -1,10 +1,10 @@
 /** What stands beside the conversation: the agent's plan, or the files that it changed. */
-import type { FileChange, Session, Todo } from '@agent-vantle/contract';
+import type { Session } from '@agent-vantle/contract';
 import { DiffList, Icon, IconButton, type IconName, TodoList } from '@agent-vantle/ui';
 import { type ReactNode, useEffect } from 'react';
 import { basename } from '../../format';
 import { t } from '../../i18n';
-import { EMPTY, loadChanges, setState, useStore } from '../../store';
+import { loadChanges, setState, useChat, useStore } from '../../store';
 import { attempt } from '../conversation/chat-files';
 
 const close = () => setState({ panel: null });
@@ -34,7 +34,7 @@ function PanelFrame({ title, icon, children }: { title: string; icon: IconName; 
 }
 
 function PlanPanel({ chat }: { chat: Session }) {
-  const plan = useStore((state) => state.plans[chat.id] ?? EMPTY) as readonly Todo[];
+  const plan = useChat(chat.id, ({ plan }) => plan);
   return (
     <PanelFrame title={t('Plan')} icon="list">
       {plan.length > 0 ? (
@@ -47,7 +47,7 @@ function PlanPanel({ chat }: { chat: Session }) {
 }
 
 function ChangesPanel({ chat: { id, directory } }: { chat: Session }) {
-  const changes = useStore((state) => state.changes[id] ?? EMPTY) as FileChange[];
+  const changes = useChat(id, (chat) => chat.changes);
   useEffect(() => void loadChanges(id), [id]);
   return (
     <PanelFrame title={t('Changes')} icon="code">

@@ -18,6 +18,7 @@ export function AccountFooter({ collapsed }: { collapsed: boolean }) {
       email={account?.email || undefined}
       planName={account?.plan?.name ?? ''}
       percentLeft={left}
+      unreachable={account?.stale}
       resetsLabel={resets ? t('Resets {date}', { date: formatDate(resets) }) : undefined}
       topUpPercentLeft={topUp?.remainingPercent}
       topUpPaused={topUp?.paused}

@@ -7,6 +7,7 @@ import {
   archiveSession,
   copyFolderPath,
   disconnectFolder,
+  loadOlderChats,
   newChat,
   newChatIn,
   openSession,
@@ -14,7 +15,7 @@ import {
   relinkFolder,
   renameSession,
   revealFolder,
-  setState,
+  setChat,
   terminalAt,
   toast,
   toggleArchived,
@@ -24,7 +25,7 @@ import { AccountFooter } from './account-footer';
 import { useClosedFolders } from './closed-folders';
 import { FolderButton } from './folder-button';
 import { folderLabels, useFoldersExist } from './folders';
-import { sidebarGroups } from './groups';
+import { chatStatus, mapValues, sidebarGroups } from './groups';
 
 const focusMessageBox = () => requestAnimationFrame(() => document.getElementById('av-prompt')?.focus());
 
@@ -32,7 +33,7 @@ const focusMessageBox = () => requestAnimationFrame(() => document.getElementByI
 function useSavedDrafts(): void {
   useEffect(() => {
     const chats = [...draftedChats('desktop')].map((key) => key.split(':').at(-1)!);
-    setState((state) => ({ drafted: { ...state.drafted, ...Object.fromEntries(chats.map((id) => [id, true])) } }));
+    for (const id of chats) if (id !== 'new') setChat(id, { drafted: true });
   }, []);
 }
 
@@ -72,7 +73,8 @@ export function ChatSidebar({ search, onClose, onDelete }: ChatSidebarProps) {
     connectedFolders,
     platform,
   }));
-  const states = useStore(({ busy, approvals, questions, errors, unseen, drafted }) => ({ busy, approvals, questions, errors, unseen, drafted }));
+  const states = useStore(({ chats }) => mapValues(chats, chatStatus));
+  const drafted = useStore(({ chats }) => mapValues(chats, (chat) => chat.drafted));
   const activeId = useStore((state) => state.activeId);
   const language = useLanguage();
   useSavedDrafts();
@@ -105,8 +107,8 @@ export function ChatSidebar({ search, onClose, onDelete }: ChatSidebarProps) {
         },
       },
     });
-    return sidebarGroups({ ...lists, search: query, states, folderOf });
-  }, [lists, states, query, closedFolders, exists, colors, language, onClose]);
+    return sidebarGroups({ ...lists, search: query, states, drafted, folderOf });
+  }, [lists, states, drafted, query, closedFolders, exists, colors, language, onClose]);
 
   return (
     <Sidebar
@@ -135,6 +137,7 @@ export function ChatSidebar({ search, onClose, onDelete }: ChatSidebarProps) {
       onDelete={onDelete}
       rowMenuExtra={(id, close) => <SupportCode chatId={id} close={close} />}
       onClose={onClose}
+      onEnd={loadOlderChats}
       searchRef={search}
       actionsExtra={<FolderButton />}
       footer={<AccountFooter collapsed={collapsed} />}

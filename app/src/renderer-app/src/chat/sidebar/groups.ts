@@ -2,23 +2,25 @@
 import type { Session } from '@agent-vantle/contract';
 import type { ChatStatus, SidebarFolder, SidebarGroup } from '@agent-vantle/ui';
 import { groupByFolder, groupSessions } from '../../format';
-import type { State } from '../../store';
+import type { ChatState, State } from '../../store';
 
-export type ChatStates = Pick<State, 'busy' | 'approvals' | 'questions' | 'errors' | 'unseen' | 'drafted'>;
+export const mapValues = <T, U>(entries: Readonly<Record<string, T>>, to: (value: T) => U): Readonly<Record<string, U>> =>
+  Object.fromEntries(Object.entries(entries).map(([key, value]) => [key, to(value)]));
 
-export function chatStatus(id: string, { busy, approvals, questions, errors, unseen }: ChatStates): ChatStatus | undefined {
-  if (busy[id]) return approvals[id]?.length || questions[id]?.length ? 'waiting' : 'working';
-  return errors[id] ? 'error' : unseen?.[id];
+export function chatStatus({ busy, approvals, questions, error, unseen }: ChatState): ChatStatus | undefined {
+  if (busy) return approvals.length + questions.length > 0 ? 'waiting' : 'working';
+  return error ? 'error' : (unseen ?? undefined);
 }
 
 interface Lists extends Pick<State, 'sessions' | 'archived' | 'showArchived' | 'connectedFolders' | 'platform'> {
   search: string;
-  states: ChatStates;
+  states: Readonly<Record<string, ChatStatus | undefined>>;
+  drafted: Readonly<Record<string, boolean>>;
   folderOf(path: string): SidebarFolder;
 }
 
-export function sidebarGroups({ sessions, archived, showArchived, connectedFolders, platform, search, states, folderOf }: Lists): SidebarGroup[] {
-  const row = (chat: Session) => ({ ...chat, hasDraft: Boolean(states.drafted?.[chat.id]), status: chatStatus(chat.id, states) });
+export function sidebarGroups({ sessions, archived, showArchived, connectedFolders, platform, search, states, drafted, folderOf }: Lists): SidebarGroup[] {
+  const row = (chat: Session) => ({ ...chat, hasDraft: Boolean(drafted[chat.id]), status: states[chat.id] });
   if (showArchived) return groupSessions(archived ?? [], search).map(({ name, items }) => ({ name, items: items.map(row) }));
   return groupByFolder(sessions, connectedFolders, search, platform).map(({ key, name, folder, items }) => ({
     key,

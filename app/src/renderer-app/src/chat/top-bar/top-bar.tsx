@@ -2,7 +2,7 @@
 import type { Session, Todo } from '@agent-vantle/contract';
 import { Icon, IconButton, type IconName, useRename } from '@agent-vantle/ui';
 import { t } from '../../i18n';
-import { compact, EMPTY, renameSession, setPanel, useStore } from '../../store';
+import { compact, renameSession, setPanel, useChat, useStore } from '../../store';
 import { HeaderFolderChip } from './folder-chip';
 import { planStep } from './plan-step';
 
@@ -44,9 +44,9 @@ function PanelSwitch({ panel, icon, label, disabled, news }: { panel: 'plan' | '
 export function Topbar({ chat, onOpenChats }: { chat: Session | null; onOpenChats(): void }) {
   const id = chat?.id ?? '';
   const folder = useStore((state) => chat?.directory || state.folder);
-  const plan = useStore((state) => state.plans[id] ?? EMPTY) as readonly Todo[];
-  const changed = useStore((state) => Boolean(state.changes[id]?.length));
-  const busy = useStore((state) => Boolean(state.busy[id]));
+  const plan = useChat(id, (chat) => chat.plan);
+  const changed = useChat(id, (chat) => chat.changes.length > 0);
+  const busy = useChat(id, (chat) => chat.busy);
   return (
     <header className="av-topbar">
       <IconButton icon="menu" label={t('Open chats')} className="av-topbar__menu" onClick={onOpenChats} />

@@ -1,0 +1,70 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, truncateSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import JSZip from 'jszip';
+import { expect, test } from 'vitest';
+import { createZip, entryName, extractZip } from './archives';
+import { testProject } from './testing/project';
+
+const { at, put } = testProject();
+const outside = realpathSync(mkdtempSync(join(tmpdir(), 'av-outside-')));
+
+/** An archive as it stands, with names that a careful writer would refuse. */
+async function archive(name: string, entries: Record<string, string>): Promise<string> {
+  const zip = new JSZip();
+  const plain = Object.keys(entries).map((entry, index) => [`${index}`.padEnd(entry.length, '_'), entry] as const);
+  for (const [stand, entry] of plain) zip.file(stand, entries[entry]!, { createFolders: false });
+  let bytes = (await zip.generateAsync({ type: 'nodebuffer' })).toString('latin1');
+  for (const [stand, entry] of plain) bytes = bytes.replaceAll(stand, entry);
+  return put(name, Buffer.from(bytes, 'latin1'));
+}
+function folder(name: string): string {
+  mkdirSync(at(name));
+  return at(name);
+}
+
+test('files and folders come back as they went in', async () => {
+  put('a/x.txt', 'one');
+  put('b/x.txt', 'two');
+  put('b/deep/y.txt', 'three');
+  symlinkSync(outside, at('b/link'));
+  expect(await createZip(at('all.zip'), ['a/x.txt', 'b/x.txt', 'b'])).toBe('4 file(s), 0.0 MB');
+  expect(await extractZip(at('all.zip'), folder('back'))).toBe('4 file(s), 0.0 MB');
+  expect(['x.txt', 'x (2).txt', 'b/x.txt', 'b/deep/y.txt'].map((path) => readFileSync(at('back', path), 'utf8'))).toEqual(['one', 'two', 'two', 'three']);
+  expect(existsSync(at('back/b/link'))).toBe(false);
+  await expect(extractZip(at('all.zip'), at('back'))).rejects.toThrow('4 file(s) already exist in the destination (first: x.txt).');
+  await extractZip(at('all.zip'), at('back'), { overwrite: true });
+});
+
+test('an archive refuses what it can not hold', async () => {
+  const old = put('old.zip', 'old');
+  put('huge.bin');
+  truncateSync(at('huge.bin'), 1024 ** 3 + 1);
+  await expect(createZip(old, [])).rejects.toThrow('Give sources');
+  await expect(createZip(old, ['old.zip'])).rejects.toThrow('An archive cannot contain itself.');
+  await expect(createZip(old, ['huge.bin'])).rejects.toThrow('The files add up to more than 1 GB');
+  expect(readFileSync(old, 'utf8')).toBe('old');
+  expect(readdirSync(at('.')).filter((name) => name.endsWith('.tmp'))).toEqual([]);
+});
+
+test.each(['../evil.txt', '/etc/evil', 'C:/evil', 'a\\..\\..\\evil'])('%s leads nowhere', async (name) => {
+  expect(entryName(name)).toBeUndefined();
+  const file = await archive('evil.zip', { 'fine.txt': 'x', [name]: 'bad' });
+  const target = at('evil', String(name.length));
+  mkdirSync(target, { recursive: true });
+  await expect(extractZip(file, target)).rejects.toThrow(
+    `Refused: the archive entry "${name}" would be written outside the destination folder. Nothing was extracted.`,
+  );
+  expect(readdirSync(target)).toEqual([]);
+});
+
+test('a link in the destination is not followed out of it', async () => {
+  symlinkSync(outside, join(folder('linked'), 'sub'));
+  const file = await archive('sub.zip', { 'sub/new/x.txt': 'x' });
+  await expect(extractZip(file, at('linked'))).rejects.toThrow('Refused: a folder in the destination links outside it.');
+  expect(readdirSync(outside)).toEqual([]);
+});
+
+test('a damaged archive is named as one', async () => {
+  await expect(extractZip(put('bad.zip', 'PK no'), folder('bad'))).rejects.toThrow('This is not a zip archive, or it is damaged.');
+});

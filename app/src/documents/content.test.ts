@@ -1,0 +1,153 @@
+import { expect, test } from 'vitest';
+import { blocksOf, isRtl, plain, runs, withoutTitle } from './blocks';
+import { missingGlyphs } from './fonts';
+import { fit, imageInfo } from './images';
+import { countedItems } from './list-numbers';
+import { columnWidths, numberColumns } from './tables';
+
+test('Markdown becomes blocks', () => {
+  const markdown = [
+    '# Title',
+    '- a\n  1. b\n  2. *c*\n- d',
+    '| x | y |\n|---|---|\n| 1 | **2** |',
+    '![A chart](chart.png)',
+    'See ![this](a.png) here',
+    '> one\n>\n> two',
+    '```\n  code\n```',
+    '<!--  PageBreak -->',
+    '<div>dropped</div>',
+    '---',
+  ].join('\n\n');
+  expect(blocksOf({ markdown })).toEqual([
+    { type: 'heading', level: 1, text: 'Title' },
+    {
+      type: 'list',
+      ordered: false,
+      items: ['a', 'b', '*c*', 'd'],
+      places: [
+        { level: 0, ordered: false },
+        { level: 1, ordered: true },
+        { level: 1, ordered: true },
+        { level: 0, ordered: false },
+      ],
+    },
+    {
+      type: 'table',
+      header: true,
+      rows: [
+        ['x', 'y'],
+        ['1', '**2**'],
+      ],
+    },
+    { type: 'image', path: 'chart.png', caption: 'A chart' },
+    { type: 'paragraph', text: 'See ![this](a.png) here' },
+    { type: 'paragraph', text: 'one' },
+    { type: 'paragraph', text: 'two' },
+    { type: 'code', text: '  code' },
+    { type: 'pagebreak' },
+  ]);
+});
+
+test('blocks are put right where that is safe', () => {
+  const blocks = [
+    { text: 'a\u0001\ud800b' },
+    { type: 'heading', level: 9 },
+    { type: 'heading', level: 'x' },
+    { type: 'table', rows: [[1, null]], header: false },
+  ];
+  expect(blocksOf({ blocks })).toEqual([
+    { type: 'paragraph', text: 'ab' },
+    { type: 'heading', level: 6, text: '' },
+    { type: 'heading', level: 1, text: '' },
+    { type: 'table', header: false, rows: [['1', '']] },
+  ]);
+  expect(blocksOf({ text: 'a\n  \nb\n\nc' })).toHaveLength(3);
+});
+
+test.each([
+  [{}, 'Give the content as blocks, markdown or text.'],
+  [{ blocks: [3] }, 'Block 1 is not an object.'],
+  [{ blocks: [{}, { type: 'list' }] }, 'List block 2 needs items.'],
+  [{ blocks: [{ type: 'table', rows: ['a'] }] }, 'Table block 1 needs rows (an array of arrays).'],
+  [{ blocks: [{ type: 'image' }] }, 'Image block 1 needs a path.'],
+  [{ blocks: [{ type: 'video' }] }, 'Block 1 has an unknown type "video"'],
+  [{ blocks: Array(5001).fill({}) }, 'Keep a document to 5000 blocks or fewer.'],
+])('unusable content is refused: %#', (content, sentence) => expect(() => blocksOf(content)).toThrow(sentence));
+
+test('inline Markdown keeps its styles, in every script', () => {
+  expect(runs('a **b *c*** `x&amp;`<br>&lt;d')).toEqual([
+    { text: 'a ' },
+    { text: 'b ', bold: true },
+    { text: 'c', bold: true, italic: true },
+    { text: ' ' },
+    { text: 'x&amp;', code: true },
+    { text: '\n' },
+    { text: '<d' },
+  ]);
+  expect(runs('比で**24%**増加')[1]).toEqual({ text: '24%', bold: true });
+  expect(plain('[link](http://a) ~~b~~ \\*')).toBe('link b *');
+  expect(runs('')).toEqual([{ text: '' }]);
+});
+
+test('direction goes by the letters', () => {
+  const cases: [string, boolean][] = [
+    ['سsomething', false],
+    ['سلام على abcde', true],
+    ['abcdeاحخدر', true],
+    ['شكرا OK 123', true],
+    ['123', false],
+    ['שלום', true],
+    ['Слово שלום есть', false],
+  ];
+  for (const [text, rtl] of cases) expect([text, isRtl(text)]).toEqual([text, rtl]);
+  expect(isRtl('سلام', false)).toBe(false);
+});
+
+test('inner lists count for themselves', () => {
+  const markdown = '1. a\n   1. b\n   2. c\n2. d\n   1. e';
+  const [list] = blocksOf({ markdown });
+  const counts = countedItems(list as Parameters<typeof countedItems>[0]).map(({ text, count, list: own }) => `${text}${count}/${own}`);
+  expect(counts).toEqual(['a1/0', 'b1/1', 'c2/1', 'd2/0', 'e1/2']);
+});
+
+test('a title is not shown twice', () => {
+  const blocks = blocksOf({ markdown: '# The *plan*\n\ntext' });
+  expect(withoutTitle(blocks, 'The plan')).toHaveLength(1);
+  expect(withoutTitle(blocks, 'Another')).toHaveLength(2);
+});
+
+test('pictures are known by their bytes and fitted', () => {
+  const png = Buffer.alloc(30);
+  png.writeUInt32BE(0x89504e47);
+  png.writeUInt32BE(1200, 16);
+  png.writeUInt32BE(800, 20);
+  const bmp = Buffer.alloc(30);
+  bmp.write('BM');
+  bmp.writeInt32LE(40, 18);
+  bmp.writeInt32LE(-30, 22);
+  const jpg = Buffer.from('ffd8ffe00004aaaaffc0001108012c0190030122000211010311', 'hex');
+  expect(imageInfo(png)).toMatchObject({ type: 'png', width: 1200, height: 800 });
+  expect(imageInfo(bmp)).toMatchObject({ width: 40, height: 30 });
+  expect(imageInfo(jpg)).toMatchObject({ type: 'jpg', width: 400, height: 300 });
+  expect([Buffer.from('GIF89a1234'), jpg.subarray(0, 8), Buffer.alloc(0)].map(imageInfo)).toEqual([undefined, undefined, undefined]);
+  const picture = { width: 1200, height: 800 };
+  expect(fit(picture, { maxWidth: 600, maxHeight: 800 })).toEqual({ width: 600, height: 400 });
+  expect(fit(picture, { maxWidth: 600, width: 300 })).toEqual({ width: 300, height: 200 });
+  expect(fit({ width: 300, height: 3000 }, { maxWidth: 600, maxHeight: 800 })).toEqual({ width: 80, height: 800 });
+});
+
+test('tables line numbers up and give room where it is needed', () => {
+  const rows = [
+    ['Item', 'Price', 'Code'],
+    ['Chair', '€1,240.50', 'A1'],
+    ['**Sum**', '-4 %', '–'],
+  ];
+  expect(numberColumns(rows, true)).toEqual([false, true, false]);
+  const measure = (text: string) => text.length;
+  expect(columnWidths(rows, 60, measure)).toEqual([20, 20, 20]);
+  const [short, long] = columnWidths([['a', 'word '.repeat(30)]], 60, measure);
+  expect(long).toBeGreaterThan(short! * 5);
+  expect(short! + long!).toBeCloseTo(60);
+});
+
+test('characters that no font has are named', () => expect(missingGlyphs('aШש語한पा✅ไai\u0301')).toEqual(['ไ']));

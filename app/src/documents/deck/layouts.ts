@@ -1,0 +1,391 @@
+/** The sixteen slide layouts. Positions and sizes are in inches, type sizes in points (largest, smallest). */
+import {
+  badge,
+  CONTENT,
+  compact,
+  ellipse,
+  H,
+  header,
+  iconEl,
+  imageEl,
+  type LayoutContext,
+  MARGIN,
+  pointParas,
+  rect,
+  type SlideElement,
+  type SlideItem,
+  spread,
+  tuck,
+  W,
+} from './elements';
+import { fitText, prep, type TextBox, textEl, textWidth } from './measure';
+import { type LayoutName, type OutlineSlide, type Point, type Stat, type Step, written } from './outline';
+import { measured } from './tables';
+import { type DeckTheme, mix, readableOn } from './themes';
+
+export type Layout = (context: LayoutContext, slide: OutlineSlide, items: SlideItem[]) => SlideElement[];
+
+type Place = [x: number, y: number, w: number, h: number];
+type Size = [max: number, min: number];
+type Style = Partial<TextBox> & { face: string; color: string };
+
+const put = (role: string, [x, y, w, h]: Place, [max, min]: Size, style: Style, content: string | Partial<TextBox>): TextBox =>
+  textEl({ role, x, y, w, h, max, min, ...style, ...(typeof content === 'string' ? { text: content } : content) });
+
+const headline = (t: DeckTheme, color = t.text) => ({ face: t.head, bold: true, color });
+const running = (t: DeckTheme, color = t.text) => ({ face: t.body, color });
+
+/** Text that followed a colon begins a line of its own; names like "iPhone" stay as they are. */
+const opening = (text: string) => text.replace(/^\p{Ll}(?=\p{Ll}*(?:\P{L}|$))/u, (letter) => letter.toUpperCase());
+
+/** Colours of the even and odd items of a row. */
+const turn = ({ accent, accent2 }: DeckTheme, index: number) => (index % 2 ? accent2 : accent);
+
+/** The width of each of several items beside each other. */
+const share = (count: number, gap: number, width = CONTENT) => (width - gap * (count - 1)) / count;
+
+const title: Layout = (context, slide) => {
+  const { t, image, outline } = context;
+  const half = W * 0.44;
+  const width = image ? W - half - 1.15 : 6.983;
+  const [lead] = slide.points;
+  const subtitle = slide.subtitle || lead?.title || lead?.text || outline.subtitle;
+  const heading = put('title', [MARGIN, 2.35, width, 2.3], [54, 32], { ...headline(t), valign: 'bottom' }, slide.title);
+  const free = heading.h - fitText(prep(heading, context)).used;
+  const meta = [outline.author, outline.date].filter(Boolean).join('  |  ');
+  return [
+    ...(image
+      ? imageEl(context, W - half, 0, half, H, 'bg')
+      : [ellipse(8.733, -1.4, 6.2, t.accent, 'bg'), ellipse(10.733, 4.4, 2.4, t.accent2, 'bg'), ellipse(7.233, 4.9, 0.9, t.surface, 'bg')]),
+    rect(MARGIN, 2.05 + free, 1.2, 0.1, t.accent, { role: 'deco' }),
+    heading,
+    ...(subtitle ? [put('subtitle', [MARGIN, 4.8, Math.min(width, 6.35), 1.1], [24, 18], running(t, t.muted), subtitle)] : []),
+    ...(meta ? [put('meta', [MARGIN, 6.45, width, 0.4], [16, 14], running(t, t.muted), meta)] : []),
+  ];
+};
+
+const closing: Layout = ({ t }, slide) => {
+  const fill = t.dark ? t.surface : t.accent;
+  const color = t.dark ? t.text : t.onAccent;
+  const disc = mix(fill, color, 0.12);
+  const paras = [slide.subtitle, ...slide.points.map(written)].filter(Boolean).map((text) => ({ runs: [{ text }] }));
+  return [
+    rect(0, 0, W, H, fill, { role: 'bg' }),
+    ellipse(-1.5, 4.2, 4.5, disc, 'bg'),
+    ellipse(11.133, -1.2, 3.6, disc, 'bg'),
+    put('title', [1.5, 2.2, 10.333, 1.6], [54, 32], { ...headline(t, color), align: 'center', valign: 'bottom', on: fill }, slide.title || 'Thank you'),
+    ...(paras.length ? [put('subtitle', [1.5, 4.05, 10.333, 2], [24, 18], { ...running(t, color), align: 'center', on: fill }, { paras })] : []),
+  ];
+};
+
+const section: Layout = ({ t, sectionNo }, slide) => {
+  const field = W * 0.38;
+  const x = field + 0.8;
+  const width = W - x - 0.8;
+  const number = String(sectionNo || 0).padStart(2, '0');
+  return [
+    rect(0, 0, field, H, t.accent, { role: 'bg' }),
+    put('deco-text', [0.6, 2.3, field - 1.2, 2.4], [120, 60], { ...headline(t, t.onAccent), align: 'center', valign: 'middle', on: t.accent }, number),
+    put('title', [x, 2, width, 2], [44, 28], { ...headline(t), valign: 'bottom' }, slide.title),
+    rect(x, 4.2, 1, 0.08, t.accent2, { role: 'deco' }),
+    ...(slide.subtitle ? [put('subtitle', [x, 4.5, width, 1.4], [22, 18], running(t, t.muted), slide.subtitle)] : []),
+  ];
+};
+
+const agenda: Layout = (context, slide, items) => {
+  const { t, offset } = context;
+  const els: SlideElement[] = [];
+  const top = header(context, slide, els);
+  const columns = items.length > 5 ? 2 : 1;
+  const rows = Math.ceil(items.length / columns);
+  const width = share(columns, 0.6);
+  const height = Math.min(0.95, (6.7 - top) / rows);
+  for (const [index, item] of (items as Point[]).entries()) {
+    const x = MARGIN + Math.floor(index / rows) * (width + 0.6);
+    const y = top + (index % rows) * height;
+    els.push(...badge(offset + index + 1, x, y + (height - 0.6) / 2, 0.6, context));
+    els.push(put('body', [x + 0.85, y, width - 0.85, height], [24, 16], { ...running(t), valign: 'middle', peers: 'agenda' }, written(item)));
+  }
+  return els;
+};
+
+const bullets: Layout = (context, slide, items) => {
+  const { t, icon } = context;
+  const els: SlideElement[] = [];
+  const top = header(context, slide, els);
+  if (icon) els.push(...iconEl(icon, 10.183, top + 0.4, 2.4, t.onAccent, t.accent));
+  const paras = pointParas(items as Point[], t, { headColor: t.accent });
+  const body = put('body', [0.8, top + 0.1, icon ? 8.633 : CONTENT, 6.75 - top - 0.1], [26, 16], { ...running(t), after: 12 }, { paras });
+  spread([body], context);
+  els.push(body);
+  return els;
+};
+
+/** One card: its badge or icon above the text, or beside it when the card is low. */
+function card({ title, text, icon }: Point, index: number, [x, y, w, h]: Place, context: LayoutContext, { many = false, low = false } = {}): SlideElement[] {
+  const { t, offset } = context;
+  const size = low ? 0.7 : 0.85;
+  const left = x + (low ? 1.3 : 0.35);
+  const inner = x + w - 0.35 - left;
+  const top = y + (low ? 0.35 : 1.45);
+  const below = title ? (low ? 0.6 : 1.1) : 0;
+  const els: SlideElement[] = [
+    rect(x, y, w, h, t.surface, { role: 'panel', radius: 0.12 }),
+    rect(x, y, w, 0.08, turn(t, index), { role: 'deco' }),
+    ...(icon ? iconEl(icon, x + 0.35, y + 0.4, size, t.onAccent, t.accent) : badge(offset + index + 1, x + 0.35, y + 0.4, size, context)),
+  ];
+  if (title) {
+    const style = { ...headline(t), on: t.surface, peers: 'card heading' };
+    els.push(put('heading', [left, top, inner, low ? 0.5 : 1], [many ? 22 : 26, 18], style, title));
+  }
+  if (text) {
+    const style = { ...running(t, t.muted), on: t.surface, peers: 'card text' };
+    els.push(put('body', [left, top + below, inner, y + h - top - below - 0.3], [many ? 20 : 22, 16], style, title ? opening(text) : text));
+  }
+  return els;
+}
+
+const cards: Layout = (context, slide, items) => {
+  const els: SlideElement[] = [];
+  const points = items as Point[];
+  const top = header(context, slide, els) + 0.15;
+  const height = 6.7 - top;
+  const many = points.length > 3;
+  const width = share(points.length, 0.35);
+  const row = points.flatMap((point, index) => card(point, index, [MARGIN + index * (width + 0.35), top, width, height], context, { many }));
+  const isTight = row.some((el) => el.t === 'text' && (fitText(prep(el, context)).cut || el.overflow));
+  if (points.length === 4 && isTight) {
+    // Long words need wider cards: two rows of two.
+    const [wide, high] = [share(2, 0.35), (height - 0.35) / 2];
+    const place = (index: number): Place => [MARGIN + (index % 2) * (wide + 0.35), top + Math.floor(index / 2) * (high + 0.35), wide, high];
+    return [...els, ...points.flatMap((point, index) => card(point, index, place(index), context, { many, low: true }))];
+  }
+  tuck(row, context);
+  compact(row, top, height, context);
+  return [...els, ...row];
+};
+
+const twoColumn: Layout = (context, slide) => {
+  const { t } = context;
+  const els: SlideElement[] = [];
+  const top = header(context, slide, els);
+  const width = share(2, 0.7);
+  for (const [index, { heading, points }] of (slide.columns ?? []).entries()) {
+    const x = MARGIN + index * (width + 0.7);
+    if (heading) els.push(put('heading', [x, top + 0.1, width, 0.6], [24, 18], { ...headline(t, t.accent), peers: 'column heading' }, heading));
+    els.push(rect(x, top + 0.78, width, 0.04, t.accent, { role: 'deco' }));
+    const style = { ...running(t), after: 10, peers: 'column text' };
+    els.push(put('body', [x, top + 1, width, 6.75 - top - 1], [22, 16], style, { paras: pointParas(points, t) }));
+  }
+  spread(els.filter((el) => el.t === 'text' && el.role === 'body') as TextBox[], context);
+  return els;
+};
+
+const comparison: Layout = (context, slide) => {
+  const { t } = context;
+  const els: SlideElement[] = [];
+  const top = header(context, slide, els);
+  const width = share(2, 0.8);
+  const height = 6.75 - top - 0.1;
+  const y = top + 0.1;
+  for (const [index, { heading, points }] of (slide.columns ?? []).entries()) {
+    const x = MARGIN + index * (width + 0.8);
+    const band = turn(t, index);
+    const onBand = index ? readableOn(band) : t.onAccent;
+    els.push(rect(x, y, width, height, t.surface, { role: 'panel', radius: 0.1 }));
+    els.push(rect(x, y, width, 0.8, band, { role: 'deco', radius: 0.1 }));
+    const head = { ...headline(t, onBand), valign: 'middle' as const, on: band, peers: 'column heading' };
+    if (heading) els.push(put('heading', [x + 0.3, y, width - 0.6, 0.8], [24, 18], head, heading));
+    const style = { ...running(t), after: 10, on: t.surface, peers: 'column text' };
+    els.push(put('body', [x + 0.3, y + 1.05, width - 0.6, height - 1.3], [22, 16], style, { paras: pointParas(points, t) }));
+  }
+  compact(els, y, height, context);
+  const panel = els.find(({ role }) => role === 'panel');
+  if (panel) {
+    const at = panel.y + panel.h / 2 - 0.4;
+    const style = { ...headline(t, t.bg), align: 'center' as const, valign: 'middle' as const, on: t.text };
+    els.push(ellipse(6.2665, at, 0.8, t.text, 'deco'), put('deco-text', [6.2665, at, 0.8, 0.8], [18, 14], style, 'vs'));
+  }
+  return els;
+};
+
+const image: Layout = (context, slide, items) => {
+  const { t, flip } = context;
+  const half = W * 0.45;
+  const x = flip ? half + 0.6 : MARGIN;
+  const width = W - half - 1.35;
+  const heading = put('title', [x + 0.3, 0.55, width - 0.3, 1.4], [34, 24], headline(t), slide.title);
+  const top = slide.subtitle ? 2.95 : Math.max(2.1, heading.y + fitText(prep(heading, context)).used + 0.3);
+  const place: Place = [x + 0.3, top, width - 0.3, 6.85 - top];
+  const paras = pointParas(items as Point[], t, { headColor: t.accent });
+  const body = put('body', place, [24, 16], { ...running(t), after: 10 }, { paras });
+  spread([body], context);
+  return [
+    ...imageEl(context, flip ? 0 : W - half, 0, half, H),
+    rect(x, 0.72, 0.1, 0.62, t.accent, { role: 'deco' }),
+    heading,
+    ...(slide.subtitle ? [put('subtitle', [x + 0.3, 2.1, width - 0.3, 0.75], [20, 16], running(t, t.muted), slide.subtitle)] : []),
+    ...(items.length ? [body] : []),
+  ];
+};
+
+const fullImage: Layout = (context, slide) => {
+  const { t, image } = context;
+  const credit = image?.credit;
+  const on = '262626';
+  const line = slide.subtitle || slide.points.map(({ title, text }) => text || title).join(' ');
+  return [
+    ...imageEl({ ...context, image: image && { ...image, credit: '' } }, 0, 0, W, H, 'bg'),
+    rect(0, 3.9, W, 3.6, '000000', { role: 'bg', transparency: 35 }),
+    put('title', [MARGIN, 4.2, CONTENT, 1.45], [44, 28], { ...headline(t, 'FFFFFF'), valign: 'bottom', on }, slide.title),
+    ...(line ? [put('subtitle', [MARGIN, 5.75, CONTENT, 1], [22, 16], { ...running(t, 'F2F2F2'), on }, line)] : []),
+    ...(credit ? [put('credit', [MARGIN, 7.1, CONTENT, 0.3], [12, 12], { ...running(t, 'E5E5E5'), align: 'right', on }, credit)] : []),
+  ];
+};
+
+const kpi: Layout = (context, slide, items) => {
+  const { t } = context;
+  const els: SlideElement[] = [];
+  const top = header(context, slide, els);
+  const width = share(items.length, 0.35);
+  const height = 6.75 - top - 0.1 - (slide.points.length ? 1.1 : 0);
+  const y = top + 0.1;
+  const valueHeight = Math.min(1.7, 0.45 * height);
+  const labelAt = y + 0.45 + valueHeight;
+  for (const [index, { value, label, detail }] of (items as Stat[]).entries()) {
+    const x = MARGIN + index * (width + 0.35);
+    const inner = width - 0.6;
+    const style = { on: t.surface };
+    els.push(rect(x, y, width, height, t.surface, { role: 'panel', radius: 0.12 }));
+    // A number is read at one glance, so it keeps to one line.
+    const line = Math.floor((inner * 0.96) / textWidth(value, t.head, 1, true));
+    const most = Math.max(28, Math.min(items.length > 3 ? 54 : 66, line));
+    const big = { ...headline(t, t.accent), ...style, valign: 'middle' as const, peers: 'value' };
+    els.push(put('stat', [x + 0.3, y + 0.35, inner, valueHeight], [most, 28], big, value));
+    if (label) els.push(put('heading', [x + 0.3, labelAt, inner, 0.9], [22, 16], { ...running(t), bold: true, ...style, peers: 'label' }, label));
+    if (detail) {
+      const place: Place = [x + 0.3, labelAt + 0.95, inner, y + height - labelAt - 1.15];
+      els.push(put('body', place, [18, 16], { ...running(t, t.muted), ...style, peers: 'detail' }, detail));
+    }
+  }
+  tuck(els, context);
+  compact(els, y, height, context);
+  const panels = els.filter(({ role }) => role === 'panel');
+  els.push(...panels.map((panel, index) => rect(panel.x, panel.y + panel.h - 0.1, width, 0.1, turn(t, index), { role: 'deco' })));
+  if (slide.points.length) {
+    const paras = pointParas(slide.points.slice(0, 2), t, { bullets: false, headColor: t.accent });
+    els.push(put('body', [MARGIN, 5.8, CONTENT, 0.95], [22, 16], { ...running(t), after: 6 }, { paras }));
+  }
+  return els;
+};
+
+const timeline: Layout = (context, slide, items) => {
+  const { t } = context;
+  const els: SlideElement[] = [];
+  const top = header(context, slide, els);
+  const axis = top + (6.75 - top) / 2 - 0.2;
+  const slot = CONTENT / items.length;
+  const width = Math.min(slot - 0.15, 3.2);
+  els.push({ t: 'line', x: MARGIN, y: axis, w: CONTENT, h: 0, color: t.muted, width: 2, role: 'deco' });
+  for (const [index, { title, detail, date }] of (items as Step[]).entries()) {
+    const center = MARGIN + slot * (index + 0.5);
+    const above = index % 2 === 0;
+    els.push(ellipse(center - 0.17, axis - 0.17, 0.34, turn(t, index), 'deco'));
+    const paras = [
+      ...(date ? [{ runs: [{ text: date, bold: true, color: t.accent }], after: 4 }] : []),
+      { runs: [{ text: title, bold: true }], after: 4 },
+      ...(detail ? [{ runs: [{ text: detail, color: t.muted }] }] : []),
+    ];
+    const place: Place = [center - width / 2, above ? top : axis + 0.35, width, axis - top - 0.35];
+    els.push(put('body', place, [20, 16], { ...running(t), align: 'center', valign: above ? 'bottom' : 'top', peers: 'step' }, { paras }));
+  }
+  return els;
+};
+
+const process: Layout = (context, slide, items) => {
+  const { t, offset } = context;
+  const els: SlideElement[] = [];
+  const top = header(context, slide, els) + 0.3;
+  const width = share(items.length, 0.45);
+  for (const [index, { title, detail }] of (items as Step[]).entries()) {
+    const x = MARGIN + index * (width + 0.45);
+    const fill = turn(t, index);
+    const inner = width - 0.44;
+    const style = { on: t.surface, align: 'center' as const };
+    els.push(...badge(offset + index + 1, x + width / 2 - 0.45, top, 0.9, context, fill, index % 2 ? readableOn(fill) : t.onAccent));
+    if (index < items.length - 1) {
+      els.push({ t: 'icon', shape: 'rightArrow', x: x + width + 0.06, y: top + 0.3, w: 0.33, h: 0.3, fill: t.muted, role: 'deco' });
+    }
+    els.push(rect(x, top + 1.15, width, 6.75 - top - 1.15, t.surface, { role: 'panel', radius: 0.1 }));
+    els.push(put('heading', [x + 0.22, top + 1.35, inner, 0.95], [22, 16], { ...headline(t), ...style, peers: 'step heading' }, title));
+    if (detail) {
+      const place: Place = [x + 0.22, top + 2.35, inner, 6.75 - top - 2.55];
+      els.push(put('body', place, [18, 16], { ...running(t, t.muted), ...style, peers: 'step text' }, detail));
+    }
+  }
+  tuck(els, context);
+  compact(els, top, 6.75 - top, context);
+  return els;
+};
+
+const quote: Layout = (context, slide) => {
+  const { t } = context;
+  const { text, by } = slide.quote ?? { text: slide.title, by: '' };
+  const from = by || (slide.title === text ? '' : slide.title);
+  const on = t.surface;
+  const words = put('title', [1.65, 1.7, 10.033, 3.6], [36, 22], { face: t.head, italic: true, color: t.text, valign: 'middle', on }, text);
+  // A short quote keeps its mark and its author close.
+  const free = Math.max(0, words.h - fitText(prep(words, context)).used) / 2;
+  return [
+    rect(0, 0, W, H, t.surface, { role: 'bg' }),
+    put('deco-text', [MARGIN, 0.35 + free, 2, 2.3], [120, 96], { face: 'Georgia', bold: true, color: t.accent, on }, '“'),
+    words,
+    rect(1.65, 5.55 - free, 0.9, 0.06, t.accent, { role: 'deco' }),
+    ...(from ? [put('subtitle', [1.65, 5.75 - free, 10.033, 0.6], [20, 16], { ...running(t, t.muted), bold: true, on }, from)] : []),
+  ];
+};
+
+const chart: Layout = (context, slide, items) => {
+  const { t } = context;
+  const els: SlideElement[] = [];
+  const top = header(context, slide, els);
+  if (!slide.chart) return els;
+  const { source } = slide.chart;
+  const y = top + 0.05;
+  const width = items.length ? 7.233 : CONTENT;
+  els.push({ t: 'chart', x: MARGIN, y, w: width, h: 6.75 - y - (source ? 0.4 : 0), chart: slide.chart, role: 'media' });
+  if (source) els.push(put('meta', [MARGIN, 6.4, width, 0.32], [12, 12], running(t, t.muted), `Source: ${source}`));
+  if (items.length) {
+    els.push(rect(8.383, y, 4.2, 6.75 - y, t.surface, { role: 'panel', radius: 0.1 }));
+    els.push(rect(8.383, y, 0.08, 6.75 - y, t.accent, { role: 'deco' }));
+    const paras = pointParas(items as Point[], t, { bullets: false, headColor: t.accent });
+    els.push(put('body', [8.733, top + 0.35, 3.6, 6.75 - top - 0.65], [22, 16], { ...running(t), after: 14, on: t.surface, valign: 'middle' }, { paras }));
+  }
+  return els;
+};
+
+const table: Layout = (context, slide, items) => {
+  const els: SlideElement[] = [];
+  const top = header(context, slide, els) + 0.1;
+  if (slide.table) els.push({ t: 'table', x: MARGIN, y: top, w: CONTENT, h: 6.75 - top, ...measured(slide.table), rows: items as string[][], role: 'media' });
+  return els;
+};
+
+export const LAYOUTS: Record<LayoutName, Layout> = {
+  title,
+  agenda,
+  section,
+  bullets,
+  cards,
+  two_column: twoColumn,
+  comparison,
+  image,
+  full_image: fullImage,
+  kpi,
+  timeline,
+  process,
+  quote,
+  chart,
+  table,
+  closing,
+};

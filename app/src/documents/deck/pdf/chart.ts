@@ -1,0 +1,198 @@
+/** Draws a slide's chart as vector figures, with the proportions of the native one. */
+import { gridValues, isCircular, LEAST_SHARE, sliceText, valueText } from '../chart-values';
+import type { ChartElement } from '../elements';
+import { chartColors, type DeckTheme, mix } from '../themes';
+import { PT, type Setter } from './text';
+
+const LEGEND = 30;
+const BAR_SHARE = 0.7;
+
+interface Area {
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+}
+
+export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...box }: ChartElement, { t, rtl }: { t: DeckTheme; rtl: boolean }): void {
+  const { type, labels, series, unit, title } = chart;
+  const colors = chartColors(t).map((color) => `#${color}`);
+  const colorOf = (index: number) => colors[index % colors.length];
+  const area: Area = { x: box.x * PT, y: box.y * PT, w: box.w * PT, h: box.h * PT };
+
+  /** Text whose middle stands at `y`, beginning, centred or ending at `x`, no wider than `room`. */
+  function write(
+    text: string,
+    x: number,
+    y: number,
+    size: number,
+    color: string,
+    { align = 'left', bold = false, room = Number.POSITIVE_INFINITY } = {},
+  ): void {
+    const look = { bold, rtl };
+    const wide = setter.width(text, size, look);
+    const factor = Math.min(1, room / Math.max(1, wide));
+    const back = { left: 0, center: 0.5, right: 1 }[align] ?? 0;
+    setter.draw(text, { x: x - back * wide * factor, baseline: y + 0.35 * size * factor }, size * factor, color, look);
+  }
+
+  function legend(names: string[]): void {
+    const gap = 30;
+    const widths = names.map((name) => setter.width(name, 13, { rtl }) + gap);
+    const total = widths.reduce((sum, width) => sum + width, 0) - gap + 16;
+    const factor = Math.min(1, area.w / total);
+    const y = area.y + area.h - 12;
+    let x = area.x + (area.w - total * factor) / 2;
+    for (const [index, name] of names.entries()) {
+      doc.rect(x, y - 5.5, 11, 11).fill(colorOf(index));
+      write(name, x + 16, y, 13 * factor, t.text);
+      x += widths[index] * factor;
+    }
+  }
+
+  function pie({ x, y, w, h }: Area): void {
+    const values = series[0].values.map((value) => Math.max(0, value));
+    const total = values.reduce((sum, value) => sum + value, 0) || 1;
+    const radius = Math.min(w, h) / 2 - 10;
+    const [cx, cy] = [x + w / 2, y + h / 2];
+    const ring = type === 'doughnut';
+    const at = (share: number, distance: number): [number, number] => {
+      const angle = (share - 0.25) * 2 * Math.PI;
+      return [cx + Math.cos(angle) * distance, cy + Math.sin(angle) * distance];
+    };
+    let start = 0;
+    const slices = values.map((value) => {
+      const from = start;
+      start += value / total;
+      return { from, share: value / total };
+    });
+    for (const [index, { from, share }] of slices.entries()) {
+      if (share <= 0) continue;
+      const arc = Array.from({ length: 49 }, (_, step) => at(from + (share * step) / 48, radius));
+      doc.polygon([cx, cy], ...arc).fill(colorOf(index));
+    }
+    if (slices.filter(({ share }) => share > 0).length > 1) {
+      doc.lineWidth(1.5).strokeColor(`#${t.bg}`);
+      for (const { from, share } of slices)
+        if (share > 0)
+          doc
+            .moveTo(cx, cy)
+            .lineTo(...at(from, radius + 1))
+            .stroke();
+    }
+    if (ring) doc.circle(cx, cy, radius * 0.58).fill(`#${t.bg}`);
+    for (const [index, { from, share }] of slices.entries()) {
+      if (share <= LEAST_SHARE) continue;
+      const [atX, atY] = at(from + share / 2, radius * (ring ? 0.79 : 0.72));
+      write(`${Math.round(share * 100)}%`, atX, atY, 13, sliceText(colorOf(index).slice(1)), { align: 'center', bold: true });
+    }
+  }
+
+  function bars({ x, y, w, h }: Area): void {
+    const column = Math.min(160, Math.max(...labels.map((label) => setter.width(label, 13, { rtl }))) + 12);
+    const largest = Math.max(0, ...series.flatMap(({ values }) => values)) || 1;
+    const numbers = Math.max(40, ...series.flatMap(({ values }) => values.map((value) => setter.width(valueText(value), 12) + 8)));
+    const room = w - column - numbers;
+    const band = (h - 20) / labels.length;
+    const thick = (BAR_SHARE * band) / series.length;
+    for (const [index, label] of labels.entries()) {
+      const top = y + 10 + index * band;
+      write(label, x, top + band / 2, 13, t.text, { room: column - 8 });
+      for (const [order, { values }] of series.entries()) {
+        const length = Math.max(1, (values[index] / largest) * room);
+        const at = top + 0.15 * band + order * thick;
+        doc.rect(x + column, at, length, thick).fill(colorOf(order));
+        write(valueText(values[index]), x + column + length + 5, at + thick / 2, Math.min(12, thick), t.text);
+      }
+    }
+  }
+
+  function upright({ x, y, w, h }: Area): void {
+    const all = series.flatMap(({ values }) => values);
+    const stacked = type === 'stacked_column';
+    const sums = labels.map((_, index) => series.reduce((sum, { values }) => sum + Math.max(0, values[index]), 0));
+    const most = stacked ? Math.max(...sums) : Math.max(0, ...all);
+    const least = Math.min(...all);
+    const base = type === 'line' && least > 0 ? Math.max(0, least - (most - least) / 4) : 0;
+    const marks = gridValues(stacked ? 0 : Math.min(base, least), most);
+    const lowest = marks[0];
+    const range = marks[4] - lowest;
+    const names = marks.map(valueText);
+    const left = x + Math.max(48, ...names.map((name) => setter.width(name, 11) + 10));
+    const right = x + w - 10;
+    const ceiling = y + 18;
+    const floor = y + h - 30;
+    const level = (value: number) => floor - ((value - lowest) / range) * (floor - ceiling);
+    const slot = (right - left) / labels.length;
+
+    for (const [index, value] of marks.entries()) {
+      const at = level(value);
+      doc
+        .moveTo(left, at)
+        .lineTo(right, at)
+        .lineWidth(0.75)
+        .stroke(`#${mix(t.bg, t.muted, 0.3)}`);
+      write(names[index], left - 8, at, 11, t.muted, { align: 'right' });
+    }
+    for (const [index, label] of labels.entries()) write(label, left + slot * (index + 0.5), floor + 15, 13, t.text, { align: 'center', room: slot - 4 });
+
+    const zero = level(Math.max(lowest, 0));
+    if (type === 'line' || type === 'area') {
+      for (const [order, { values }] of series.entries()) {
+        const points = values.map((value, index): [number, number] => [left + slot * (index + 0.5), level(value)]);
+        if (type === 'area') {
+          doc.polygon([points[0][0], zero], ...points, [points.at(-1)![0], zero]).fillOpacity(0.35);
+          doc.fill(colorOf(order)).fillOpacity(1);
+        }
+        for (const [index, [px, py]] of points.entries()) index ? doc.lineTo(px, py) : doc.moveTo(px, py);
+        doc.lineWidth(3).lineJoin('round').stroke(colorOf(order));
+        for (const [px, py] of points) doc.circle(px, py, 4).fill(colorOf(order));
+        if (series.length === 1) {
+          for (const [index, [px, py]] of points.entries()) write(valueText(values[index]), px, py - 15, 12, t.text, { align: 'center', room: slot });
+        }
+      }
+      return;
+    }
+    if (stacked) {
+      for (const [index] of labels.entries()) {
+        let sum = 0;
+        for (const [order, { values }] of series.entries()) {
+          const value = Math.max(0, values[index]);
+          doc.rect(left + slot * (index + 0.2), level(sum + value), slot * 0.6, level(sum) - level(sum + value)).fill(colorOf(order));
+          sum += value;
+        }
+      }
+      return;
+    }
+    const thick = (BAR_SHARE * slot) / series.length;
+    for (const [index] of labels.entries()) {
+      for (const [order, { values }] of series.entries()) {
+        const at = left + slot * (index + 0.15) + order * thick;
+        const end = level(values[index]);
+        doc.rect(at, Math.min(zero, end), thick, Math.abs(zero - end)).fill(colorOf(order));
+        if (labels.length * series.length > 16) continue;
+        write(valueText(values[index]), at + thick / 2, end + (values[index] < 0 ? 10 : -10), 12, t.text, { align: 'center', room: thick / BAR_SHARE });
+      }
+    }
+  }
+
+  const circular = isCircular(chart);
+  const inner = { ...area };
+  if (title) {
+    write(title, inner.x + inner.w / 2, inner.y + 12, 16, t.text, { align: 'center', room: inner.w });
+    inner.y += 28;
+    inner.h -= 28;
+  }
+  if (unit && !circular) {
+    write(unit, rtl ? inner.x + inner.w : inner.x, inner.y + 8, 12, t.muted, { align: rtl ? 'right' : 'left' });
+    inner.y += 14;
+    inner.h -= 14;
+  }
+  if (circular || series.length > 1) {
+    legend(circular ? labels : series.map(({ name }) => name));
+    inner.h -= LEGEND;
+  }
+  if (circular) pie(inner);
+  else if (type === 'bar') bars(inner);
+  else upright(inner);
+}

@@ -1,0 +1,116 @@
+/** Finds the pictures an outline wishes for: in the project, at an address, or through a licensed photo search. */
+import { readFileSync, statSync } from 'node:fs';
+import { request } from 'undici';
+import { imageInfo } from '../images';
+import { resolveRead } from '../paths';
+import type { LoadedPicture, LoadImage } from './build';
+import { turnOf } from './orientation';
+import { isRecord } from './outline';
+import { lighter } from './photo-size';
+
+const MAX_BYTES = 15 * 1024 * 1024;
+const MAX_REDIRECTS = 3;
+const IDLE_MS = 20_000;
+const RELAY_MS = 30_000;
+const TRIES = 3;
+
+/** Only PNG and JPEG can be shown in both files. */
+export function pictureOf(data: Buffer, ref: LoadedPicture['ref'], credit = ''): LoadedPicture | undefined {
+  const info = imageInfo(data);
+  if (!info || !(info.width > 0 && info.height > 0) || (info.type !== 'png' && info.type !== 'jpg')) return undefined;
+  const { data: upright, turn } = info.type === 'jpg' ? turnOf(data) : { data, turn: 0 as const };
+  const small = lighter(upright, info);
+  const shown = (small && imageInfo(small)) ?? info;
+  const [width, height] = turn % 180 ? [shown.height, shown.width] : [shown.width, shown.height];
+  return { data: small ?? upright, mime: shown.mime, width, height, turn, credit, ref };
+}
+
+export async function download(address: string, redirects = MAX_REDIRECTS): Promise<Buffer> {
+  const url = new URL(address);
+  if (url.protocol !== 'https:') throw new Error('Pictures come from https addresses only.');
+  const { statusCode, headers, body } = await request(url, {
+    headers: { accept: 'image/png,image/jpeg,image/*;q=0.8' },
+    headersTimeout: IDLE_MS,
+    bodyTimeout: IDLE_MS,
+  });
+  // Leaving a body unread ends it with an error that nobody waits for.
+  body.on('error', () => {});
+  const location = headers.location;
+  if (statusCode >= 300 && statusCode < 400 && typeof location === 'string' && redirects > 0) {
+    body.destroy();
+    return download(new URL(location, url).href, redirects - 1);
+  }
+  if (statusCode !== 200) {
+    body.destroy();
+    throw new Error(`The picture's server answered with status ${statusCode}.`);
+  }
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of body) {
+    size += chunk.length;
+    if (size > MAX_BYTES) throw new Error('The picture is larger than 15 MB.');
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+/** Where the photo search is reached: the runtime writes it down once the engine is up. */
+function relayOrigin(): string | undefined {
+  const file = process.env.AV_MEDIA_STATE;
+  const state: unknown = file ? JSON.parse(readFileSync(file, 'utf8')) : undefined;
+  return isRecord(state) && typeof state.proxy === 'string' ? state.proxy : undefined;
+}
+
+async function relay(method: 'GET' | 'POST', path: string, content?: object): Promise<unknown> {
+  try {
+    const origin = relayOrigin();
+    if (!origin) return undefined;
+    const { statusCode, body } = await request(new URL(path, origin), {
+      method,
+      headers: { accept: 'application/json', ...(content ? { 'content-type': 'application/json' } : {}) },
+      body: content && JSON.stringify(content),
+      signal: AbortSignal.timeout(RELAY_MS),
+    });
+    const text = await body.text();
+    return statusCode === 200 ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined; // without the search, slides do without a photo
+  }
+}
+
+function creditOf({ requiresAttribution, attribution, title, creator, license }: Record<string, unknown>): string {
+  if (requiresAttribution !== true) return '';
+  const given = isRecord(attribution) ? attribution.text : attribution;
+  return (typeof given === 'string' && given ? given : [title, creator && `by ${creator}`, license].filter(Boolean).join(' ')).slice(0, 200);
+}
+
+export async function searchPhoto(query: string, slide: number, get = download): Promise<LoadedPicture | undefined> {
+  const wish = new URLSearchParams({ q: query, size: '8', aspect: 'landscape', min_width: '1200', license: 'commercial' });
+  const answer = await relay('GET', `/av/media/search?${wish}`);
+  const items = isRecord(answer) && Array.isArray(answer.items) ? answer.items.filter(isRecord) : [];
+  const candidates = items
+    .filter(({ imageUrl, width, height }) => typeof imageUrl === 'string' && imageUrl && Number(width) >= Number(height))
+    .sort((one, other) => Number(other.width) - Number(one.width))
+    .slice(0, TRIES);
+  for (const item of candidates) {
+    const url = item.imageUrl as string;
+    const data = await get(url).catch(() => undefined);
+    const picture = data && pictureOf(data, { url }, creditOf(item));
+    if (!picture) continue;
+    void relay('POST', '/av/media/select', { id: item.id, provider: item.provider, context: `slide ${slide}` });
+    return picture;
+  }
+  return undefined;
+}
+
+export const loadImage: LoadImage = async ({ path, url, query, credit }, slide) => {
+  if (path) {
+    const file = resolveRead(path);
+    return statSync(file).size > MAX_BYTES ? undefined : pictureOf(readFileSync(file), { path: file }, credit);
+  }
+  if (url) {
+    const data = await download(url).catch(() => undefined);
+    return data && pictureOf(data, { url }, credit);
+  }
+  return query ? searchPhoto(query, slide + 1) : undefined;
+};

@@ -1,0 +1,140 @@
+import { describe, expect, test } from 'vitest';
+import { gridValues } from './chart-values';
+import { chooseLayout, type DeckPicture } from './elements';
+import { fitText, textEl, textWidth, wrap } from './measure';
+import { INTENTS, normalizeOutline } from './outline';
+import { planDeck } from './plan';
+import { contrast, THEME_NAMES } from './themes';
+
+const plan = (...slides: unknown[]) => planDeck(normalizeOutline({ title: 'Deck', slides: ['Start', ...slides] }));
+const after = (...slides: unknown[]) => {
+  const planned = plan(...slides);
+  return { ...planned, slides: planned.slides.slice(1) };
+};
+const titles = ({ slides }: ReturnType<typeof plan>) =>
+  slides.map(({ els }) => {
+    const title = els.find(({ role }) => role === 'title');
+    return title?.t === 'text' ? title.text : undefined;
+  });
+
+describe('text', () => {
+  const box = (text: string, given = {}) =>
+    fitText(textEl({ x: 0, y: 0, w: 2, h: 1, role: 'body', face: 'Calibri', color: '000000', max: 30, min: 16, text, ...given }));
+
+  test('is measured without a font', () => {
+    expect(textWidth('M', 'Calibri', 72)).toBeCloseTo(0.77469, 5);
+    expect(textWidth('Hello world', 'Calibri', 24, true)).toBeCloseTo(1.655586, 6);
+  });
+
+  test('breaks at blanks, inside words only when it must, and between characters where no blanks are written', () => {
+    expect(wrap('one two\n\nthree', 1, 'Calibri', 20)).toEqual({ lines: ['one two', '', 'three'], broken: false });
+    expect(wrap('x'.repeat(40), 1, 'Calibri', 20).broken).toBe(true);
+    const { lines, broken } = wrap('売上が伸びた、三つの理由。', 1.2, 'Calibri', 20);
+    expect(broken).toBe(false);
+    expect(lines.length).toBeGreaterThan(1);
+    expect(lines.every((line) => !/^[、。]/.test(line))).toBe(true);
+  });
+
+  test('is as large as fits, and says when nothing does', () => {
+    expect(box('Short')).toMatchObject({ size: 30, overflow: false });
+    expect(box('word '.repeat(40))).toMatchObject({ size: 16, overflow: true });
+  });
+});
+
+test.each([
+  [0, { title: 'x', points: ['one'] }, 'title'],
+  [1, { points: ['Speed: fast', 'Cost: low', 'Risk: small', 'Scale: wide'] }, 'cards'],
+  [1, { points: ['fast', 'low', 'small', 'wide'] }, 'bullets'],
+  [1, { intent: 'chart', points: ['a', 'b'] }, 'cards'],
+  [1, { steps: [{ title: 'a' }, { title: 'b', date: 'May' }] }, 'timeline'],
+  [1, { steps: ['a', 'b'] }, 'process'],
+  [1, { title: 'x' }, 'section'],
+  [2, { title: 'x' }, 'closing'],
+])('slide %i of three with %j is laid out as %s', (index, given, layout) =>
+  expect(chooseLayout(normalizeOutline({ slides: [given] }).slides[0], index, 3)).toBe(layout),
+);
+
+describe('splitting', () => {
+  const rows = (count: number) => ({ title: 'T', table: { columns: ['a', 'b'], rows: Array.from({ length: count }, (_, index) => [`r${index}`, '1']) } });
+  const rowsOf = ({ slides }: ReturnType<typeof plan>) => slides.map(({ els }) => els.flatMap((el) => (el.t === 'table' ? el.rows : [])).length);
+
+  test('more points than a slide holds go on evenly', () => {
+    const { fixes, ...split } = after({ title: 'Plan', intent: 'bullets', points: Array(7).fill('x') });
+    expect(titles({ ...split, fixes })).toEqual(['Plan (1/2)', 'Plan (2/2)']);
+    expect(fixes).toEqual(['slide 2: split into 2 slides to keep the text readable']);
+  });
+
+  test.each([
+    [12, [12]],
+    [15, [8, 7]],
+    [30, [11, 11, 8]],
+  ])('a table of %i rows takes slides of %j', (count, expected) => expect(rowsOf(after(rows(count)))).toEqual(expected));
+
+  test('text that does not fit is halved, a long headline is no reason to', () => {
+    const long = 'word '.repeat(75);
+    expect(after({ title: 'T', intent: 'cards', points: Array(4).fill(long) }).slides.length).toBeGreaterThan(1);
+    const headline = after({ title: 'word '.repeat(32), intent: 'bullets', points: ['a', 'b', 'c'] });
+    expect(headline.slides).toHaveLength(1);
+    expect(headline.issues).toMatchObject([{ slide: 2, kind: 'overflow', role: 'title' }]);
+  });
+});
+
+test('a slide that cannot be filled becomes another one, and says so', () => {
+  const { slides, fixes } = after({ title: 'a', image: 'x' }, { title: 'b', image: 'x', points: ['1'] }, { title: 'c', intent: 'agenda' }, 'end');
+  expect(slides.map(({ layout }) => layout)).toEqual(['section', 'bullets', 'section', 'closing']);
+  expect(fixes).toEqual([
+    'slide 2: no image was available, used a section layout',
+    'slide 3: no image was available, used a bullets layout',
+    'slide 4: had no content, shown as a section title',
+  ]);
+});
+
+const picture: DeckPicture = { data: Buffer.alloc(1), mime: 'image/png', width: 3, height: 2, credit: 'By Ana', alt: '' };
+const FULL = {
+  subtitle: 'What it means',
+  points: ['Retail: two new shops opened', 'Online: orders doubled after the relaunch', 'Prices: a small rise was accepted'],
+  columns: [
+    { heading: 'Open a shop', points: ['Nine months', 'One manager'] },
+    { heading: 'Supply others', points: ['Three months'] },
+  ],
+  stats: [
+    { value: '€1,250,000', label: 'Revenue', detail: 'More than last year' },
+    { value: '42%', label: 'Margin' },
+    { value: '31', label: 'People' },
+  ],
+  steps: [{ title: 'Order', detail: 'By ten', date: 'May' }, { title: 'Bake', detail: 'Overnight' }, { title: 'Deliver' }],
+  quote: { text: 'People come for the bread.', by: 'Ines' },
+  chart: { labels: ['a', 'b'], series: [{ values: [1, 2] }], source: 'Books' },
+  table: [
+    ['Product', 'Units'],
+    ['Bread', '12'],
+  ],
+  image: 'bread',
+};
+
+test.each(THEME_NAMES.flatMap((theme) => [[theme, 'ltr'] as const, [theme, 'rtl'] as const]))('all sixteen layouts are sound in %s, %s', (theme, direction) => {
+  const slides = INTENTS.map((intent) => ({ ...FULL, intent, title: 'A headline that says what the slide is about' }));
+  const images = new Map(slides.map((_, index) => [index, picture]));
+  const planned = planDeck(normalizeOutline({ title: 'Deck', theme, direction, slides }), { images });
+  expect(planned.slides.map(({ layout }) => layout)).toEqual(INTENTS);
+  expect([planned.issues, planned.fixes]).toEqual([[], []]);
+  for (const { els } of planned.slides) {
+    const field = els.findLast((el) => el.t === 'rect' && el.w > 13 && !el.transparency);
+    for (const el of els) {
+      if (el.t !== 'text') continue;
+      const behind = el.on ?? (field?.t === 'rect' ? field.fill : planned.t.bg);
+      for (const color of [el.color, ...el.paras.flatMap(({ runs }) => runs.map((run) => run.color ?? el.color))]) {
+        expect(contrast(color, behind)).toBeGreaterThanOrEqual(el.size >= 14 ? 3 : 4.5);
+      }
+    }
+  }
+});
+
+test.each([
+  [0, 500, [0, 125, 250, 375, 500]],
+  [0, 10, [0, 2.5, 5, 7.5, 10]],
+  [45, 70, [45, 52.5, 60, 67.5, 75]],
+  [-42, 74, [-80, -40, 0, 40, 80]],
+  [0, 437, [0, 125, 250, 375, 500]],
+  [0, 0, [0, 0.25, 0.5, 0.75, 1]],
+])('gridlines from %f to %f', (least, most, expected) => expect(gridValues(least, most)).toEqual(expected));

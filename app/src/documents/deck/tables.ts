@@ -1,0 +1,82 @@
+/** How a slide's table is set: one reckoning for the planner and both writers. */
+import { columnWidths, numberColumns } from '../tables';
+import { CONTENT, type TableElement } from './elements';
+import { textWidth, wrap } from './measure';
+import { num, type OutlineSlide, type Table } from './outline';
+
+const CELL_MARGIN = 0.1;
+const BOTTOM = 6.75;
+const FACE = 'Calibri';
+
+/** A type size, and the space that a row adds to its lines, in inches. */
+interface Setting {
+  size: number;
+  space: number;
+}
+const LARGE: Setting = { size: 18, space: 0.16 };
+const NORMAL: Setting = { size: 14, space: 0.16 };
+const TIGHT: Setting = { size: 14, space: 0.08 };
+
+/** A table's rows with the widths of its columns, in inches. */
+export type MeasuredTable = Table & { widths: number[] };
+
+/** Equal columns, as long as no cell has to wrap for it. All parts of a table share them. */
+export const measured = (table: Table): MeasuredTable => ({
+  ...table,
+  widths: columnWidths([table.columns, ...table.rows], CONTENT, (text) => textWidth(text, FACE, LARGE.size, true) + 2 * CELL_MARGIN + 0.02),
+});
+
+export const cellLines = (text: string, width: number, size: number, bold: boolean) => wrap(text, width - 2 * CELL_MARGIN, FACE, size, bold).lines;
+
+/** Of the header and then of each row, in inches. */
+export function rowHeights({ columns, rows, widths }: MeasuredTable, { size, space }: Setting): number[] {
+  const lines = (row: string[], bold: boolean) => Math.max(...row.map((cell, column) => cellLines(cell, widths[column], size, bold).length));
+  return [columns, ...rows].map((row, index) => (lines(row, index === 0) * size * 1.25) / 72 + space);
+}
+
+const heightOf = (table: MeasuredTable, setting: Setting) => rowHeights(table, setting).reduce((sum, height) => sum + height, 0);
+
+/** A short table is set larger; one that is a row too long moves together. */
+function settingFor(table: MeasuredTable, room: number): Setting | undefined {
+  const settings = table.rows.length <= 8 ? [LARGE, NORMAL, TIGHT] : [NORMAL, TIGHT];
+  return settings.find((setting) => heightOf(table, setting) <= room + 0.001);
+}
+export function tableSetting(table: TableElement): Setting {
+  const setting = settingFor(table, table.h) ?? NORMAL;
+  if (setting !== LARGE) return setting;
+  // A few rows get more air instead of an empty half below.
+  const spare = (table.h * 0.8 - heightOf(table, LARGE)) / (table.rows.length + 1);
+  return { ...LARGE, space: LARGE.space + Math.min(0.16, Math.max(0, spare)) };
+}
+export const isTooTall = (table: TableElement): boolean => !settingFor(table, table.h);
+
+/** For each cell whether it stands at the right: numbers do, and so does the name above a column of nothing else. */
+export function rightAligned({ columns, rows }: Table): boolean[][] {
+  const numbers = numberColumns([columns, ...rows], true);
+  return [columns, ...rows].map((row, index) => row.map((cell, column) => cell !== '' && (numbers[column] || (index > 0 && num(cell) !== null))));
+}
+
+/** The rows of a table in parts that fit one slide each. */
+export function tableChunks({ table }: OutlineSlide, top: number): string[][][] {
+  if (!table) return [];
+  const { rows } = table;
+  const whole = measured(table);
+  const room = BOTTOM - top - 0.1;
+  if (settingFor(whole, room)) return [rows];
+  const [head, ...heights] = rowHeights(whole, NORMAL);
+  const parts: string[][][] = [];
+  let left = 0;
+  for (const [index, row] of rows.entries()) {
+    if (!parts.length || heights[index] > left) {
+      parts.push([]);
+      left = room - head;
+    }
+    parts.at(-1)!.push(row);
+    left -= heights[index];
+  }
+  if (parts.at(-1)!.length * 2 >= parts[0].length) return parts;
+  // Two rows alone on the last slide would look forgotten.
+  const size = Math.ceil(rows.length / parts.length);
+  const even = parts.map((_, index) => rows.slice(index * size, (index + 1) * size));
+  return even.every((part) => part.length && settingFor({ ...whole, rows: part }, room)) ? even : parts;
+}

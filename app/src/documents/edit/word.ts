@@ -1,0 +1,95 @@
+/** Changes an existing Word document and leaves everything else in it as it is. */
+import { readFileSync } from 'node:fs';
+import type { Document, Element, Node } from '@xmldom/xmldom';
+import { readXml } from '../office/package';
+import { children, els, NS, parseXml, replaceInParagraphs, serialize, textOf } from '../office/xml';
+import { DocError, writeAtomic } from '../paths';
+import { loadZip } from '../zip';
+import { type Operation, operationsOf, refusal, textField, textToFind } from './operations';
+import { blocksXml, type HeadingStyles } from './word-xml';
+
+const MAIN = 'word/document.xml';
+const TEXT_PART = /^word\/(?:document|footnotes|endnotes|(?:header|footer)\d*)\.xml$/;
+
+const isWord = (node: Node | null, name: string): boolean => node?.namespaceURI === NS.w && node.localName === name;
+
+/** The document's own names for its heading styles; they differ by the language that Word had. */
+function headingStyles(styles: Document): HeadingStyles {
+  const found: HeadingStyles = new Map();
+  for (const style of els(styles, 'w', 'style')) {
+    const level = /^heading ([1-6])$/i.exec(els(style, 'w', 'name')[0]?.getAttributeNS(NS.w, 'val') ?? '')?.[1];
+    const id = style.getAttributeNS(NS.w, 'styleId');
+    if (level && id) found.set(Number(level), id);
+  }
+  return found;
+}
+
+function remove(paragraph: Element): void {
+  const parent = paragraph.parentNode!;
+  const [section] = els(paragraph, 'w', 'sectPr');
+  const needed = isWord(parent, 'tc') && children(parent).filter((child) => child !== paragraph && isWord(child, 'p')).length === 0;
+  // A cell must keep a paragraph, and the last one of a section holds the look of its pages.
+  if (section || needed) for (const child of children(paragraph)) if (!isWord(child, 'pPr')) paragraph.removeChild(child);
+  if (!section && !needed) parent.removeChild(paragraph);
+}
+
+export async function editDocx(input: string, output: string, given: unknown): Promise<string> {
+  const zip = await loadZip(readFileSync(input), 'Word document');
+  if (!zip.file(MAIN)) throw new DocError('This is not a Word document.');
+  const parts = new Map<string, Document>();
+  for (const name of Object.keys(zip.files)) if (TEXT_PART.test(name)) parts.set(name, await readXml(zip, name));
+  const main = parts.get(MAIN)!;
+  const [body] = els(main, 'w', 'body');
+  if (!body) throw new DocError('This is not a Word document.');
+  const headings: HeadingStyles = zip.file('word/styles.xml') ? headingStyles(await readXml(zip, 'word/styles.xml')) : new Map();
+
+  const contentOf = (operation: Operation): Node[] =>
+    children(parseXml(`<w:body xmlns:w="${NS.w}">${blocksXml(operation, headings)}</w:body>`).documentElement!).map((node) => main.importNode(node, true));
+  const place = (nodes: Node[], before: Node | null) => {
+    for (const node of nodes) body.insertBefore(node, before);
+  };
+
+  function insert(operation: Operation, number: number): string {
+    const nodes = contentOf(operation);
+    const after = 'after' in operation;
+    const anchor = textField(after ? operation.after : operation.before);
+    if (!anchor) throw refusal(number, 'insert needs after or before (text of an existing paragraph).');
+    let found: Node | undefined = els(body!, 'w', 'p').find((paragraph) => textOf(paragraph, 'w').includes(anchor));
+    if (!found) throw refusal(number, `no paragraph contains "${anchor}".`);
+    while (found.parentNode !== body) found = found.parentNode!;
+    place(nodes, after ? found.nextSibling : found);
+    return `inserted ${nodes.length} element(s)`;
+  }
+
+  function apply(operation: Operation, number: number): string {
+    switch (operation.op) {
+      case 'replaceText': {
+        const find = textToFind(operation, number);
+        const replacement = textField(operation.replace);
+        const count = [...parts.values()].reduce((sum, part) => sum + replaceInParagraphs(part, 'w', find, replacement), 0);
+        return `replaced "${find}" ${count} time(s)`;
+      }
+      case 'append': {
+        const nodes = contentOf(operation);
+        const last = children(body!).at(-1) ?? null;
+        place(nodes, isWord(last, 'sectPr') ? last : null);
+        return `appended ${nodes.length} element(s)`;
+      }
+      case 'insert':
+        return insert(operation, number);
+      case 'deleteParagraph': {
+        const find = textToFind(operation, number);
+        const found = els(body!, 'w', 'p').filter((paragraph) => textOf(paragraph, 'w').includes(find));
+        for (const paragraph of found) remove(paragraph);
+        return `deleted ${found.length} paragraph(s)`;
+      }
+      default:
+        throw refusal(number, `unknown op "${operation.op}" (replaceText, append, insert, deleteParagraph).`);
+    }
+  }
+
+  const phrases = operationsOf(given).map((operation, index) => apply(operation, index + 1));
+  for (const [name, part] of parts) zip.file(name, serialize(part));
+  writeAtomic(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
+  return phrases.join('; ');
+}

@@ -1,0 +1,189 @@
+/** The functions that everyday budgets, lists and invoices use. A formula with any other is left to the spreadsheet program. */
+import { format } from 'numfmt';
+import { cellsOf, compare, criterion, FormulaError, isTable, type Scalar, single, toNumber, toText, toTruth, Unknown, type Value } from './values';
+
+const DAY = 86_400_000;
+const EPOCH = Date.UTC(1899, 11, 30);
+export const toSerial = (date: Date): number => (date.getTime() - EPOCH) / DAY;
+const dateOf = (serial: Scalar): Date => new Date(EPOCH + Math.floor(toNumber(serial)) * DAY);
+const dayOf = (year: number, month: number, day: number): number => toSerial(new Date(Date.UTC(year, month, day)));
+
+/** In a range only numbers count; a value that stands in the formula itself is read as one. */
+const numbers = (values: Value[]): number[] =>
+  values.flatMap((value) => (isTable(value) ? value.flat().filter((cell) => typeof cell === 'number') : value === null ? [] : [toNumber(value)]));
+const sum = (list: number[]): number => list.reduce((total, number) => total + number, 0);
+const greatest = (list: number[]): number => list.reduce((most, number) => Math.max(most, number), list[0] ?? 0);
+const least = (list: number[]): number => list.reduce((less, number) => Math.min(less, number), list[0] ?? 0);
+const ratio = (top: number, bottom: number): number => {
+  if (bottom === 0) throw new FormulaError('#DIV/0!');
+  return top / bottom;
+};
+const ordered = (values: Value[]): number[] => numbers(values).sort((a, b) => a - b);
+const nth = (list: number[], place: number): number => {
+  const found = list[place];
+  if (found === undefined) throw new FormulaError('#NUM!');
+  return found;
+};
+function median(values: Value[]): number {
+  const list = ordered(values);
+  return (nth(list, Math.floor((list.length - 1) / 2)) + nth(list, Math.ceil((list.length - 1) / 2))) / 2;
+}
+
+/** Rounds a decimal number as it is written, not as it is stored. */
+const shift = (number: number, places: number): number => {
+  const [digits, power = '0'] = String(number).split('e');
+  return Number(`${digits}e${Number(power) + places}`);
+};
+const rounding =
+  (round: (size: number) => number) =>
+  ([number, places]: Value[]): number => {
+    const [value, digits] = [toNumber(single(number ?? null)), Math.trunc(toNumber(single(places ?? 0)))];
+    return Math.sign(value) * shift(round(shift(Math.abs(value), digits)), -digits);
+  };
+
+/** Which places of a range pass all of the tests, given as range and criterion in turn. */
+function passing(pairs: Value[]): boolean[] {
+  const first = cellsOf(pairs[0] ?? null);
+  const tests = pairs.flatMap((range, index) => (index % 2 === 0 ? [{ cells: cellsOf(range), test: criterion(single(pairs[index + 1] ?? null)) }] : []));
+  if (tests.some(({ cells }) => cells.length !== first.length)) throw new FormulaError('#VALUE!');
+  return first.map((_, place) => tests.every(({ cells, test }) => test(cells[place]!)));
+}
+const chosen = (range: Value, pairs: Value[]): number[] => {
+  const cells = cellsOf(range);
+  return passing(pairs).flatMap((passes, place) => (passes && typeof cells[place] === 'number' ? [cells[place]] : []));
+};
+const average = (list: number[]): number => ratio(sum(list), list.length);
+
+function match([wanted = null, range = null, kind = 1]: Value[]): number {
+  const [key, cells] = [single(wanted), cellsOf(range)];
+  if (toNumber(single(kind)) !== 0) throw new Unknown();
+  const test = typeof key === 'string' ? criterion(`=${key}`) : (cell: Scalar) => cell !== null && typeof cell === typeof key && compare(cell, key) === 0;
+  const place = cells.findIndex(test);
+  if (place < 0) throw new FormulaError('#N/A');
+  return place + 1;
+}
+function at(table: Value, row: number, column: number): Scalar {
+  const cell = (isTable(table) ? table : [[table]])[row - 1]?.[column - 1];
+  if (cell === undefined) throw new FormulaError('#REF!');
+  return cell;
+}
+function index([table = null, first = 1, second]: Value[]): Scalar {
+  const [row, column] = [toNumber(single(first)), second === undefined ? undefined : toNumber(single(second))];
+  if (row < 1 || (column ?? 1) < 1) throw new Unknown();
+  const flat = isTable(table) && table.length === 1 && column === undefined;
+  return flat ? at(table, 1, row) : at(table, row, column ?? 1);
+}
+function vlookup([key = null, table = null, column = 1, near = true]: Value[]): Scalar {
+  if (toTruth(single(near)) || !isTable(table)) throw new Unknown();
+  return at(table, match([key, table.map((row) => [row[0]!]), 0]), toNumber(single(column)));
+}
+
+/** The payment that pays back `present` and leaves `future` after `periods`. */
+function pmt(values: Value[]): number {
+  const [rate, periods, present, future, early] = [0, 1, 2, 3, 4].map((place) => toNumber(single(values[place] ?? 0))) as [
+    number,
+    number,
+    number,
+    number,
+    number,
+  ];
+  if (rate === 0) return -ratio(present + future, periods);
+  const growth = (1 + rate) ** periods;
+  return (-rate * (present * growth + future)) / ((growth - 1) * (early ? 1 + rate : 1));
+}
+
+function monthsLater([start = null, months = null]: Value[], lastDay: boolean): number {
+  const date = dateOf(single(start));
+  const month = date.getUTCMonth() + Math.trunc(toNumber(single(months)));
+  const last = new Date(Date.UTC(date.getUTCFullYear(), month + 1, 0));
+  return dayOf(last.getUTCFullYear(), last.getUTCMonth(), lastDay ? last.getUTCDate() : Math.min(date.getUTCDate(), last.getUTCDate()));
+}
+
+const one = (work: (value: Scalar) => Scalar) => (values: Value[]) => work(single(values[0] ?? null));
+const text = (value: Value | undefined): string => toText(single(value ?? null));
+const count = (value: Value | undefined, otherwise: number): number => (value === undefined ? otherwise : toNumber(single(value)));
+const truths = (values: Value[]): boolean[] =>
+  values.flatMap((value) => (isTable(value) ? value.flat().filter((cell) => cell !== null && typeof cell !== 'string') : [value]).map(toTruth));
+
+export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
+  SUM: (values) => sum(numbers(values)),
+  AVERAGE: (values) => average(numbers(values)),
+  MAX: (values) => greatest(numbers(values)),
+  MIN: (values) => least(numbers(values)),
+  MEDIAN: median,
+  PRODUCT: (values) => numbers(values).reduce((total, number) => total * number, 1),
+  COUNT: (values) => values.flatMap(cellsOf).filter((cell) => typeof cell === 'number').length,
+  COUNTA: (values) => values.flatMap(cellsOf).filter((cell) => cell !== null).length,
+  COUNTBLANK: (values) => values.flatMap(cellsOf).filter((cell) => cell === null || cell === '').length,
+  LARGE: ([range = null, place]) => nth(ordered([range]).reverse(), count(place, 1) - 1),
+  SMALL: ([range = null, place]) => nth(ordered([range]), count(place, 1) - 1),
+  COUNTIF: ([range = null, test = null]) => passing([range, test]).filter(Boolean).length,
+  COUNTIFS: (pairs) => passing(pairs).filter(Boolean).length,
+  SUMIF: ([range = null, test = null, values = range]) => sum(chosen(values, [range, test])),
+  SUMIFS: ([values = null, ...pairs]) => sum(chosen(values, pairs)),
+  AVERAGEIF: ([range = null, test = null, values = range]) => average(chosen(values, [range, test])),
+  AVERAGEIFS: ([values = null, ...pairs]) => average(chosen(values, pairs)),
+  MAXIFS: ([values = null, ...pairs]) => greatest(chosen(values, pairs)),
+  MINIFS: ([values = null, ...pairs]) => least(chosen(values, pairs)),
+  SUMPRODUCT(values) {
+    const lists = values.map((value) => cellsOf(value).map((cell) => (typeof cell === 'number' ? cell : 0)));
+    if (lists.some((list) => list.length !== lists[0]!.length)) throw new FormulaError('#VALUE!');
+    return sum(lists[0]!.map((_, place) => lists.reduce((total, list) => total * list[place]!, 1)));
+  },
+  MATCH: match,
+  INDEX: index,
+  VLOOKUP: vlookup,
+  XLOOKUP([key = null, range = null, results = null, otherwise, ...rest]) {
+    if (rest.length > 0 || cellsOf(range).length !== cellsOf(results).length) throw new Unknown();
+    const found = cellsOf(range).findIndex((cell) => cell !== null && typeof cell === typeof single(key) && compare(cell, single(key)) === 0);
+    if (found < 0 && otherwise === undefined) throw new FormulaError('#N/A');
+    return found < 0 ? otherwise! : cellsOf(results)[found]!;
+  },
+  AND: (values) => truths(values).every(Boolean),
+  OR: (values) => truths(values).some(Boolean),
+  NOT: one((value) => !toTruth(value)),
+  ISBLANK: one((value) => value === null),
+  ISNUMBER: one((value) => typeof value === 'number'),
+  ISTEXT: one((value) => typeof value === 'string'),
+  ROUND: rounding(Math.round),
+  ROUNDUP: rounding(Math.ceil),
+  ROUNDDOWN: rounding(Math.floor),
+  INT: one((value) => Math.floor(toNumber(value))),
+  ABS: one((value) => Math.abs(toNumber(value))),
+  SQRT: one((value) => {
+    if (toNumber(value) < 0) throw new FormulaError('#NUM!');
+    return Math.sqrt(toNumber(value));
+  }),
+  POWER: ([base, power]) => count(base, 0) ** count(power, 0),
+  MOD([number, divisor]) {
+    const [top, bottom] = [count(number, 0), count(divisor, 0)];
+    return top - bottom * Math.floor(ratio(top, bottom));
+  },
+  PMT: pmt,
+  DATE: ([year, month, day]) => dayOf(count(year, 0), count(month, 1) - 1, count(day, 1)),
+  YEAR: one((value) => dateOf(value).getUTCFullYear()),
+  MONTH: one((value) => dateOf(value).getUTCMonth() + 1),
+  DAY: one((value) => dateOf(value).getUTCDate()),
+  EDATE: (values) => monthsLater(values, false),
+  EOMONTH: (values) => monthsLater(values, true),
+  TODAY() {
+    const now = new Date();
+    return dayOf(now.getFullYear(), now.getMonth(), now.getDate());
+  },
+  TEXT: ([value, pattern]) => format(text(pattern), single(value ?? null)),
+  LEFT: ([value, length]) => text(value).slice(0, count(length, 1)),
+  RIGHT: ([value, length]) => text(value).slice(Math.max(0, text(value).length - count(length, 1))),
+  MID: ([value, start, length]) => text(value).slice(count(start, 1) - 1, count(start, 1) - 1 + count(length, 0)),
+  LEN: ([value]) => text(value).length,
+  UPPER: ([value]) => text(value).toUpperCase(),
+  LOWER: ([value]) => text(value).toLowerCase(),
+  TRIM: ([value]) => text(value).trim().replace(/ +/g, ' '),
+  CONCATENATE: (values) => values.map(text).join(''),
+  CONCAT: (values) => values.flatMap(cellsOf).map(toText).join(''),
+  TEXTJOIN: ([between, skipEmpty = true, ...values]) =>
+    values
+      .flatMap(cellsOf)
+      .map(toText)
+      .filter((part) => part !== '' || !toTruth(single(skipEmpty)))
+      .join(text(between)),
+};

@@ -1,0 +1,31 @@
+/** Formulas as text: whether a spreadsheet program can read them, and how they are written in a file. */
+import { parse, tokenize } from '@borgar/fx';
+
+/** Functions younger than the file format carry a prefix in the file; without it they show as an unknown name. */
+const YOUNGER = new Set(
+  `IFS SWITCH TEXTJOIN CONCAT MAXIFS MINIFS XLOOKUP XMATCH LET IFNA XOR DAYS ISOWEEKNUM SHEET SHEETS FORMULATEXT NUMBERVALUE UNICODE UNICHAR ARABIC BASE DECIMAL
+  CEILING.MATH FLOOR.MATH PDURATION RRI SEQUENCE RANDARRAY UNIQUE TEXTSPLIT TEXTBEFORE TEXTAFTER VSTACK HSTACK STDEV.S STDEV.P VAR.S VAR.P MODE.SNGL RANK.EQ RANK.AVG
+  PERCENTILE.INC PERCENTILE.EXC QUARTILE.INC QUARTILE.EXC PERCENTRANK.INC COVARIANCE.P COVARIANCE.S NORM.DIST NORM.INV NORM.S.DIST NORM.S.INV T.DIST T.INV T.TEST
+  CHISQ.DIST CHISQ.INV CHISQ.TEST F.DIST F.INV F.TEST BINOM.DIST POISSON.DIST EXPON.DIST CONFIDENCE.NORM CONFIDENCE.T FORECAST.LINEAR`.split(/\s+/),
+);
+const YOUNGEST = new Set(['FILTER', 'SORT', 'SORTBY']);
+
+export const isFormula = (text: string): boolean => {
+  try {
+    parse(tokenize(text));
+    return true;
+  } catch {
+    return false;
+  }
+};
+
+export const toFile = (formula: string): string =>
+  tokenize(formula, { withLocation: false })
+    .map(({ type, value }) => {
+      const name = type === 'func' ? value.toUpperCase() : '';
+      if (YOUNGEST.has(name)) return `_xlfn._xlws.${name}`;
+      return YOUNGER.has(name) ? `_xlfn.${name}` : value;
+    })
+    .join('');
+
+export const fromFile = (formula: string): string => formula.replace(/_xlfn\.(?:_xlws\.)?/g, '');

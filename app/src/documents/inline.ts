@@ -1,0 +1,63 @@
+/** Text with inline Markdown: its styled runs, its plain words, and the direction it is read in. */
+import { decodeHTMLStrict } from 'entities';
+import { Marked, type MarkedToken, type Token } from 'marked';
+
+export interface TextRun {
+  text: string;
+  bold?: true;
+  italic?: true;
+  code?: true;
+}
+
+/** The usual rules take **「…」** between letters for plain asterisks, as they expect blanks around words. */
+const BOLD_WITHOUT_BLANKS = /^\*\*(?=\S)([^*\n]+)(?<=\S)\*\*(?!\*)(?=(.?))/u;
+const NO_BLANKS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u;
+
+export const markdown = new Marked({
+  extensions: [
+    {
+      name: 'strong',
+      level: 'inline',
+      start: (source) => source.indexOf('**'),
+      tokenizer(source) {
+        const found = BOLD_WITHOUT_BLANKS.exec(source);
+        if (!found || !(NO_BLANKS.test(found[2]!) || /^\p{P}/u.test(found[1]!))) return undefined;
+        return { type: 'strong', raw: found[0], text: found[1]!, tokens: this.lexer.inlineTokens(found[1]!) };
+      },
+    },
+  ],
+});
+
+function walk(tokens: Token[], style: Omit<TextRun, 'text'>, found: TextRun[]): TextRun[] {
+  for (const token of tokens as MarkedToken[]) {
+    if (token.type === 'strong') walk(token.tokens, { ...style, bold: true }, found);
+    else if (token.type === 'em') walk(token.tokens, { ...style, italic: true }, found);
+    else if (token.type === 'codespan') found.push({ ...style, code: true, text: token.text });
+    // Inside a table cell this tag is the only way to write a line break.
+    else if (token.type === 'br' || (token.type === 'html' && /^<br\s*\/?>$/i.test(token.text))) found.push({ ...style, text: '\n' });
+    else if (token.type === 'image') found.push({ ...style, text: token.text });
+    else if ('tokens' in token && token.tokens?.length) walk(token.tokens, style, found);
+    else if ('text' in token) found.push({ ...style, text: token.type === 'text' ? decodeHTMLStrict(token.text) : token.text });
+  }
+  return found;
+}
+
+export function runs(text: unknown): TextRun[] {
+  const found = walk(markdown.Lexer.lexInline(String(text ?? ''), markdown.defaults), {}, []);
+  return found.length > 0 ? found : [{ text: '' }];
+}
+
+export const plain = (text: unknown): string =>
+  runs(text)
+    .map((run) => run.text)
+    .join('');
+
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/g;
+const ANY_LETTER = /\p{L}/gu;
+
+/** Whether a text reads from right to left: it has such letters, and no more of others. */
+export function isRtl(text: string, forced?: boolean): boolean {
+  if (typeof forced === 'boolean') return forced;
+  const ownLetters = text.match(RIGHT_TO_LEFT)?.join('').match(ANY_LETTER)?.length ?? 0;
+  return ownLetters > 0 && ownLetters * 2 >= (text.match(ANY_LETTER)?.length ?? 0);
+}

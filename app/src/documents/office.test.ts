@@ -1,0 +1,164 @@
+import { readFileSync } from 'node:fs';
+import JSZip from 'jszip';
+import { expect, test } from 'vitest';
+import { editPptx } from './edit/slides';
+import { editDocx } from './edit/word';
+import { openPptx } from './office/presentation';
+import { children, els, parseXml, replaceInParagraphs, serialize, textOf } from './office/xml';
+import { writeAtomic } from './paths';
+import { readDocument } from './read';
+import { createPptx } from './simple-slides';
+import { testProject } from './testing/project';
+import { createDocx } from './word';
+
+const { at } = testProject();
+const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+const part = async (file: string, name: string) => (await JSZip.loadAsync(readFileSync(file))).file(name)!.async('string');
+
+/** Rewrites parts of a package in place. */
+async function patch(file: string, parts: Record<string, (text: string) => string>): Promise<void> {
+  const zip = await JSZip.loadAsync(readFileSync(file));
+  for (const [name, change] of Object.entries(parts)) zip.file(name, change((await zip.file(name)?.async('string')) ?? ''));
+  writeAtomic(file, await zip.generateAsync({ type: 'uint8array' }));
+}
+
+test.each([
+  [['Hello wo', 'rld!'], 'world', 'there', ['Hello there', '!'], 1],
+  [['aaaa'], 'aa', 'a', ['aa'], 2],
+  [['aa'], 'a', 'ab', ['abab'], 2],
+  [['x', 'y', 'z'], 'xyz', '', ['', '', ''], 1],
+  [['a & b'], 'b', '<c>', ['a & <c>'], 1],
+])('text is found across runs: %j', (texts, find, replacement, result, count) => {
+  const run = (text: string) => `<w:r><w:t>${text.replace('&', '&amp;')}</w:t></w:r>`;
+  const document = parseXml(`<w:body ${W}><w:p>${texts.map(run).join('')}</w:p></w:body>`);
+  expect(replaceInParagraphs(document, 'w', find, replacement)).toBe(count);
+  expect(els(document, 'w', 't').map((node) => node.textContent)).toEqual(result);
+});
+
+test('a text is never found across two paragraphs, and new lines become breaks', () => {
+  const document = parseXml(`<w:body ${W}><w:p><w:r><w:t>on</w:t></w:r></w:p><w:p><w:r><w:rPr><w:b/></w:rPr><w:t>end here</w:t></w:r></w:p></w:body>`);
+  expect(replaceInParagraphs(document, 'w', 'onend', 'x')).toBe(0);
+  replaceInParagraphs(document, 'w', 'end', 'a\nb');
+  expect(serialize(document)).toContain('<w:t xml:space="preserve">a</w:t><w:br/><w:t xml:space="preserve">b here</w:t>');
+});
+
+test('declarations of entities are refused', () => {
+  expect(() => parseXml('<!doctype a><a/>')).toThrow('This file contains XML the tools refuse to parse.');
+  expect(() => parseXml('<a><b></a>')).toThrow('This file contains damaged XML.');
+});
+
+async function report(): Promise<string> {
+  const markdown = 'Revenue **grew by** 24 % this year.\n\n| Region | Sum |\n|---|---|\n| Asia | 5 |\n\n1. one\n\nThe end.';
+  await createDocx(at('report.docx'), { title: 'Report', markdown });
+  // German Word has a name of its own for the style of headings.
+  await patch(at('report.docx'), { 'word/styles.xml': (text) => text.replaceAll('w:styleId="Heading2"', 'w:styleId="berschrift2"') });
+  return at('report.docx');
+}
+
+test('a Word edit changes what it names and nothing else', async () => {
+  const source = await report();
+  const before = readFileSync(source);
+  const answer = await editDocx(source, at('edited.docx'), [
+    { op: 'replaceText', find: 'grew by 24', replace: 'rose by 27' },
+    { op: 'insert', after: 'Asia', markdown: '## Outlook\n\n- *good*' },
+    { op: 'deleteParagraph', find: 'Asia' },
+    { op: 'append', text: 'שלום' },
+  ]);
+  expect(answer).toBe('replaced "grew by 24" 1 time(s); inserted 2 element(s); deleted 1 paragraph(s); appended 1 element(s)');
+  expect(readFileSync(source)).toEqual(before);
+  expect((await readDocument(at('edited.docx'))).split('\n').slice(2)).toEqual([
+    '# Report',
+    'Revenue rose by 27 % this year.',
+    '| Region | Sum |',
+    '| | 5 |',
+    '## Outlook',
+    '• good',
+    '1. one',
+    'The end.',
+    'שלום',
+  ]);
+  const body = els(parseXml(await part(at('edited.docx'), 'word/document.xml')), 'w', 'body')[0]!;
+  expect(children(body).at(-1)?.localName).toBe('sectPr');
+  // Word refuses a cell without a paragraph.
+  expect(els(body, 'w', 'tc').every((cell) => els(cell, 'w', 'p').length > 0)).toBe(true);
+  expect(serialize(body)).toContain('<w:pStyle w:val="berschrift2"/>');
+  for (const name of ['word/styles.xml', 'word/numbering.xml']) expect(await part(at('edited.docx'), name)).toBe(await part(source, name));
+});
+
+test.each([
+  [{ op: 'replaceText' }, 'Operation 1: replaceText needs find.'],
+  [{ op: 'insert', after: '', before: 'Asia', text: 'x' }, 'Operation 1: insert needs after or before (text of an existing paragraph).'],
+  [{ op: 'insert', before: 'Mars', text: 'x' }, 'Operation 1: no paragraph contains "Mars".'],
+  [{ op: 'append', blocks: [{ type: 'image', path: 'a.png' }] }, 'Images can be added when creating a Word document (document_create), not in an edit.'],
+  [{ op: 'sing' }, 'Operation 1: unknown op "sing" (replaceText, append, insert, deleteParagraph).'],
+])('a Word edit is refused: %#', async (operation, sentence) => {
+  await expect(editDocx(await report(), at('no.docx'), [operation])).rejects.toThrow(sentence);
+});
+
+async function deck(): Promise<string> {
+  const file = at('deck.pptx');
+  await createPptx(file, { slides: [1, 2, 3].map((number) => ({ title: `Slide ${number}`, bullets: ['alpha beta'], notes: `Say ${number}` })) });
+  const link = '<Relationship Id="rId99" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/slide" Target="/ppt/slides/slide2.xml"/>';
+  const shows = (text: string) => {
+    const second = /<p:sldId id="\d+" r:id="(\w+)"\/><p:sldId id="\d+" r:id="(\w+)"/.exec(text)![2];
+    return text.replace(
+      /<p:notesSz[^>]*>/,
+      `$&<p:custShowLst><p:custShow name="x" id="0"><p:sldLst><p:sld r:id="${second}"/></p:sldLst></p:custShow></p:custShowLst>`,
+    );
+  };
+  await patch(file, {
+    'ppt/slides/_rels/slide1.xml.rels': (text) => text.replace('</Relationships>', `${link}</Relationships>`),
+    'ppt/slides/slide1.xml': (text) => text.replace(/<a:rPr[^>]*>/, '$&<a:hlinkClick r:id="rId99" action="ppaction://hlinksldjump"/>'),
+    'ppt/presentation.xml': shows,
+  });
+  return file;
+}
+
+test('slides are changed, moved, added and removed without leaving links to nothing', async () => {
+  const answer = await editPptx(await deck(), at('edited.pptx'), [
+    { op: 'deleteSlide', slide: 2 },
+    { op: 'replaceText', find: 'alpha beta', replace: 'gamma', slide: 2 },
+    { op: 'addSlide', after: 0, title: 'New', bullets: ['**one**'] },
+    { op: 'moveSlide', from: 1, to: 3 },
+  ]);
+  expect(answer).toBe('deleted slide 2; replaced "alpha beta" 1 time(s); added a slide at position 1; moved slide 1 to 3');
+  expect((await readDocument(at('edited.pptx'))).split('\n').filter(Boolean)).toEqual([
+    'PowerPoint, 3 slide(s). Showing slides 1-3 of 3.',
+    '[Slide 1] Slide 1',
+    'alpha beta',
+    'Notes: Say 1',
+    '[Slide 2] Slide 3',
+    'gamma',
+    'Notes: Say 3',
+    '[Slide 3] New',
+    'one',
+  ]);
+  const { zip, pres } = await openPptx(readFileSync(at('edited.pptx')));
+  expect(serialize(pres)).not.toContain('custShow');
+  expect(await zip.file('ppt/slides/slide1.xml')!.async('string')).not.toContain('rId99');
+  // Every part that something points to is there.
+  for (const name of Object.keys(zip.files).filter((file) => file.endsWith('.rels'))) {
+    const folder = name.replace(/_rels\/[^/]+$/, '');
+    for (const link of els(parseXml(await zip.file(name)!.async('string')), 'rel', 'Relationship')) {
+      const target = link.getAttribute('Target')!;
+      const path = target.startsWith('/') ? target.slice(1) : new URL(target, `http://x/${folder}`).pathname.slice(1);
+      if (link.getAttribute('TargetMode') !== 'External') expect([name, target, zip.file(path) !== null]).toEqual([name, target, true]);
+    }
+  }
+});
+
+test.each([
+  [{ op: 'deleteSlide', slide: 4 }, 'Operation 1: slide 4 does not exist (the deck has 3).'],
+  [{ op: 'moveSlide', from: 1, to: 4 }, 'Operation 1: position 4 is outside 1-3.'],
+  [{ op: 'addSlide', after: 9 }, 'Operation 1: after must be 0-3.'],
+  [{ op: 'spin' }, 'Operation 1: unknown op "spin" (replaceText, addSlide, deleteSlide, moveSlide).'],
+])('a deck edit is refused: %#', async (operation, sentence) => {
+  await expect(editPptx(await deck(), at('no.pptx'), [operation])).rejects.toThrow(sentence);
+});
+
+test('Word files hold every character they can, and line breaks', async () => {
+  await createDocx(at('chars.docx'), { blocks: [{ text: 'a\u000b\u0002<b>\nc' }, { type: 'code', text: 'x  y' }], title: 'T & co' });
+  const document = parseXml(await part(at('chars.docx'), 'word/document.xml'));
+  expect(textOf(document, 'w')).toBe('T & coa<b>cx  y');
+  expect(els(document, 'w', 'br')).toHaveLength(1);
+});

@@ -1,0 +1,69 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { checkExt, editOutput, resolveRead, resolveWrite, writeAtomic } from './paths';
+import { testProject } from './testing/project';
+
+const { folder, at, put } = testProject();
+const outside = realpathSync(mkdtempSync(join(tmpdir(), 'av-outside-')));
+writeFileSync(join(outside, 'secret.txt'), 'secret');
+put('notes/a b.txt', 'text');
+symlinkSync(outside, at('away'));
+afterEach(() => {
+  process.env.AV_DOC_PROJECT = folder;
+  delete process.env.AV_DOC_READ_ROOTS;
+});
+
+test.each([
+  ['', 'Give a file path.'],
+  ['  ', 'Give a file path.'],
+  [7, 'Give a file path.'],
+  ['a\0b', 'Give a file path.'],
+  ['gone.txt', 'gone.txt does not exist.'],
+  ['notes', 'notes is not a file.'],
+  [join(outside, 'secret.txt'), 'is outside the project folder. Ask the person to attach it'],
+  ['away/secret.txt', 'is outside the project folder.'],
+  ['../x/../../etc/passwd', 'passwd'],
+])('reading %j is refused', (path, sentence) => expect(() => resolveRead(path)).toThrow(sentence as string));
+
+test('files are found by relative path, address and in the folders that may be read', () => {
+  expect(resolveRead(' notes/a b.txt ')).toBe(at('notes/a b.txt'));
+  expect(resolveRead(`file://${folder}/notes/a%20b.txt`)).toBe(at('notes/a b.txt'));
+  process.env.AV_DOC_READ_ROOTS = `:/gone:${outside}`;
+  expect(resolveRead(join(outside, 'secret.txt'))).toBe(join(outside, 'secret.txt'));
+  expect(() => resolveWrite(join(outside, 'secret.txt'))).toThrow('is outside the project folder. Save inside the project');
+});
+
+test('writing makes missing folders, and none through a link that leads out', () => {
+  expect(resolveWrite('out/2026/report.docx')).toBe(at('out/2026/report.docx'));
+  expect(existsSync(at('out/2026'))).toBe(true);
+  expect(() => resolveWrite('away/new/x.docx')).toThrow('is outside the project folder.');
+  expect(readdirSync(outside)).toEqual(['secret.txt']);
+  expect(() => resolveWrite('notes')).toThrow('notes is a folder, not a file.');
+});
+
+test('an edit goes beside the original under a free name, unless something else was asked for', () => {
+  const source = put('report.docx');
+  expect(editOutput(source)).toBe(at('report-edited.docx'));
+  put('report-edited.docx');
+  mkdirSync(at('report-edited-2.docx'));
+  expect(editOutput(source, { overwrite: 'yes' })).toBe(at('report-edited-3.docx'));
+  expect(editOutput(source, { overwrite: true })).toBe(source);
+  expect(editOutput(source, { output: 'b.docx', overwrite: true })).toBe(at('b.docx'));
+});
+
+test('a write leaves only the file', () => {
+  mkdirSync(at('w'));
+  writeAtomic(at('w/x.txt'), 'one');
+  writeAtomic(at('w/x.txt'), 'two');
+  mkdirSync(at('w/taken'));
+  expect(() => writeAtomic(at('w/taken'), 'x')).toThrow();
+  expect(readdirSync(at('w'))).toEqual(['taken', 'x.txt']);
+  expect(readFileSync(at('w/x.txt'), 'utf8')).toBe('two');
+});
+
+test('extensions are compared in lower case', () => {
+  expect(checkExt('/a/Report.DOCX', ['.docx', '.pdf'], 'A document')).toBe('.docx');
+  expect(() => checkExt('/a/b.rtf', ['.docx', '.pdf'], 'A document')).toThrow('A document must end in .docx or .pdf.');
+});

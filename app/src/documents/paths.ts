@@ -1,0 +1,90 @@
+/** Which files the document tools may read and write, and how they write them. */
+import { existsSync, mkdirSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { basename, delimiter, dirname, extname, isAbsolute, join, relative, resolve } from 'node:path';
+
+/** A refusal written for the agent: its sentence is handed over as it stands. */
+export class DocError extends Error {
+  override name = 'DocError';
+}
+
+function realPath(path: string): string | undefined {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return undefined; // it doesn't exist, or a link in it is broken
+  }
+}
+
+/** The folder that the agent works in: where the engine started this process, unless a setting names another. */
+export function project(): string {
+  const folder = realPath(process.env.AV_DOC_PROJECT || process.cwd());
+  if (!folder) throw new DocError('The project folder is not available.');
+  return folder;
+}
+
+function readRoots(): string[] {
+  const more = (process.env.AV_DOC_READ_ROOTS ?? '').split(delimiter).filter(Boolean);
+  return [project(), ...more.map(realPath).filter((folder) => folder !== undefined)];
+}
+
+function clean(given: unknown): string {
+  if (typeof given !== 'string' || !given.trim() || given.includes('\0')) throw new DocError('Give a file path.');
+  let path = given.trim();
+  if (path.startsWith('file://')) path = decodeURIComponent(new URL(path).pathname).replace(/^\/(?=[A-Za-z]:)/, '');
+  return resolve(project(), path);
+}
+
+export function inside(root: string, candidate: string): boolean {
+  const way = relative(root, candidate);
+  return way === '' || !(way.startsWith('..') || isAbsolute(way));
+}
+
+export function resolveRead(given: unknown, { kind = 'file' }: { kind?: 'file' | 'any' } = {}): string {
+  const path = realPath(clean(given));
+  if (!path) throw new DocError(`${given} does not exist.`);
+  if (!readRoots().some((root) => inside(root, path)))
+    throw new DocError(`${given} is outside the project folder. Ask the person to attach it or to open its folder as the project.`);
+  const entry = statSync(path);
+  if (!entry.isFile() && !(kind === 'any' && entry.isDirectory())) throw new DocError(`${given} is not a file.`);
+  return path;
+}
+
+export function resolveWrite(given: unknown): string {
+  const target = clean(given);
+  let ancestor = target;
+  while (!existsSync(ancestor) && dirname(ancestor) !== ancestor) ancestor = dirname(ancestor);
+  const real = realPath(ancestor);
+  if (!real || !inside(project(), real))
+    throw new DocError(`${given} is outside the project folder. Save inside the project, or ask the person to open the destination folder as the project.`);
+  const path = join(real, relative(ancestor, target));
+  if (existsSync(path) && statSync(path).isDirectory()) throw new DocError(`${given} is a folder, not a file.`);
+  mkdirSync(dirname(path), { recursive: true });
+  return path;
+}
+
+/** Where an edit goes: where the agent says, over the original when asked, else beside it under a free name. */
+export function editOutput(input: string, { output, overwrite }: { output?: unknown; overwrite?: unknown } = {}): string {
+  if (output) return resolveWrite(output);
+  if (overwrite === true) return resolveWrite(input);
+  const extension = extname(input);
+  const stem = join(dirname(input), `${basename(input, extension)}-edited`);
+  let free = `${stem}${extension}`;
+  for (let count = 2; existsSync(free); count++) free = `${stem}-${count}${extension}`;
+  return resolveWrite(free);
+}
+
+export function writeAtomic(file: string, data: string | Uint8Array): void {
+  const temporary = `${file}.${process.pid}.${Date.now()}.tmp`;
+  try {
+    writeFileSync(temporary, data);
+    renameSync(temporary, file);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+}
+
+export function checkExt(path: string, allowed: readonly string[], label: string): string {
+  const extension = extname(path).toLowerCase();
+  if (!allowed.includes(extension)) throw new DocError(`${label} must end in ${allowed.join(' or ')}.`);
+  return extension;
+}

@@ -1,0 +1,52 @@
+/** Opens PDF files to read the words in them. */
+import { existsSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { PDFDocumentProxy } from 'pdfjs-dist';
+
+type Extractor = typeof import('pdfjs-dist');
+
+let loading: Promise<Extractor> | undefined;
+/** The part that processes pages is loaded into the same thread, so that none is started for it. */
+export function load(): Promise<Extractor> {
+  loading ??= Promise.all([import('pdfjs-dist/legacy/build/pdf.mjs'), import('pdfjs-dist/legacy/build/pdf.worker.mjs')]).then(([extractor, worker]) => {
+    (globalThis as { pdfjsWorker?: unknown }).pdfjsWorker = worker;
+    return extractor as Extractor;
+  });
+  return loading;
+}
+
+/** Tables of older Asian encodings; they lie beside a built program. */
+function characterMaps(): string {
+  const shipped = fileURLToPath(new URL('../cmaps/', import.meta.url));
+  return existsSync(shipped) ? shipped : `${join(dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json')), 'cmaps')}/`;
+}
+
+/** Opens a document for as long as `work` takes. */
+export async function withPdf<Result>(bytes: Uint8Array, work: (pdf: PDFDocumentProxy) => Promise<Result>): Promise<Result> {
+  const { getDocument } = await load();
+  const task = getDocument({
+    data: new Uint8Array(bytes), // it takes the memory over
+    isEvalSupported: false,
+    useSystemFonts: false,
+    disableFontFace: true,
+    useWorkerFetch: false,
+    cMapUrl: characterMaps(),
+    cMapPacked: true,
+    verbosity: 0,
+  });
+  try {
+    return await work(await task.promise);
+  } finally {
+    await task.destroy();
+  }
+}
+
+/** A page's words as they follow each other, with a blank or a line break after each piece. */
+export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<string> {
+  const page = await pdf.getPage(number);
+  const { items } = await page.getTextContent();
+  page.cleanup();
+  return items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : ' ') : '')).join('');
+}

@@ -1,0 +1,93 @@
+/** Writes a PDF from content blocks on A4 pages. */
+import PDFDocument from 'pdfkit';
+import { blocksOf, type DocumentBlock, type DocumentContent, withoutTitle } from '../blocks';
+import { loadPicture } from '../drawings';
+import { missingGlyphs } from '../fonts';
+
+import { isRtl, plain } from '../inline';
+import { countedItems } from '../list-numbers';
+import { DocError, writeAtomic } from '../paths';
+import { xmlText } from '../xml-text';
+import { createPage, QUIET } from './page';
+import { drawTable } from './table';
+
+const HEADING = [22, 17, 14, 12.5, 11.5, 11];
+const LIST_INDENT = 20;
+
+/** The whole file, once the writer has ended it. */
+export function collected(doc: PDFKit.PDFDocument): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = [];
+    doc.on('data', (chunk: Buffer) => chunks.push(chunk));
+    doc.on('end', () => resolve(Buffer.concat(chunks)));
+    doc.on('error', reject);
+    doc.end();
+  });
+}
+
+export async function createPdf(output: string, { title, rtl, ...content }: DocumentContent & { title?: unknown; rtl?: unknown }): Promise<string> {
+  const blocks = blocksOf(content);
+  const forced = typeof rtl === 'boolean' ? rtl : undefined;
+  const heading = xmlText(String(title ?? ''));
+  const doc = new PDFDocument({ size: 'A4', margin: 56, bufferPages: true, info: { Title: heading, Author: 'Agent Vantle', Creator: 'Agent Vantle' } });
+  const page = createPage(doc, forced);
+
+  function list(block: Extract<DocumentBlock, { type: 'list' }>): void {
+    for (const { text, level, ordered, count } of countedItems(block)) {
+      const right = isRtl(plain(text), forced);
+      const indent = LIST_INDENT * (level + 1);
+      page.ensure(20);
+      page.marker(ordered ? `${count}.` : level % 2 ? '◦' : '•', indent, right);
+      page.paragraph(text, { rtl: right, gap: 3, ...(right ? { x1: page.right - indent } : { x0: page.left + indent }) });
+    }
+    page.skip(4);
+  }
+
+  async function image({ path, width, caption }: Extract<DocumentBlock, { type: 'image' }>): Promise<void> {
+    const picture = await loadPicture(path);
+    if (picture.type !== 'png' && picture.type !== 'jpg') throw new DocError('PDF images must be PNG or JPEG.');
+    const widest = Math.min(page.right - page.left, width ? width * 0.75 : Number.POSITIVE_INFINITY);
+    const scale = Math.min(1, widest / picture.width, (page.bottom - page.top - 40) / picture.height);
+    const [w, h] = [picture.width * scale, picture.height * scale];
+    page.ensure(h + 8);
+    doc.image(picture.data, (page.left + page.right - w) / 2, page.y, { width: w, height: h });
+    page.skip(h + 8);
+    if (caption) page.paragraph(caption, { size: 9.5, gap: 8, color: QUIET, center: true });
+  }
+
+  if (heading) page.paragraph(heading, { size: 26, bold: true, gap: 14 });
+  for (const block of withoutTitle(blocks, heading)) {
+    switch (block.type) {
+      case 'heading': {
+        const size = HEADING[block.level - 1]!;
+        page.skip(block.level <= 2 ? 8 : 4);
+        page.ensure(size * 3.5);
+        page.paragraph(block.text, { size, bold: true });
+        break;
+      }
+      case 'paragraph':
+        page.paragraph(block.text);
+        break;
+      case 'code':
+        page.code(block.text);
+        break;
+      case 'list':
+        list(block);
+        break;
+      case 'table':
+        drawTable(doc, page, block, forced);
+        break;
+      case 'image':
+        await image(block);
+        break;
+      case 'pagebreak':
+        page.next();
+    }
+  }
+
+  page.numberPages();
+  const missing = missingGlyphs(heading + JSON.stringify(blocks, (key, value) => (key === 'path' ? undefined : value)));
+  writeAtomic(output, await collected(doc));
+  const unseen = missing.length > 0 ? `. No font here has these characters, so they show as boxes: ${missing.slice(0, 20).join(' ')}` : '';
+  return `${blocks.length} block(s), ${page.count} page(s)${unseen}`;
+}

@@ -1,0 +1,113 @@
+/** The pages of a document and the place where the next line goes. */
+import { createTypesetter, type Line, type StyledText, styled } from './typeset';
+
+export const INK = '#1f1e1c';
+export const QUIET = '#57534a';
+const CODE_FILL = '#f6f4ef';
+const MARGIN = 56;
+
+export interface ParagraphOptions {
+  size?: number;
+  bold?: boolean;
+  color?: string;
+  x0?: number;
+  x1?: number;
+  rtl?: boolean;
+  gap?: number;
+  center?: boolean;
+}
+
+export const lineHeight = (size: number, rtl: boolean): number => size * (rtl ? 1.75 : 1.5);
+
+export function createPage(doc: PDFKit.PDFDocument, forced?: boolean) {
+  const type = createTypesetter(doc);
+  const { width, height } = doc.page;
+  const [left, right, top, bottom] = [MARGIN, width - MARGIN, MARGIN, height - MARGIN];
+  let y = top;
+  let count = 1;
+
+  function next(): void {
+    doc.addPage();
+    count++;
+    y = top;
+  }
+
+  /** The first page goes without a number, so that a letter stays a letter. They come last, as the pages are read in the order they were written. */
+  function numberPages(): void {
+    for (let page = 1; page < count; page++) {
+      doc.switchToPage(page);
+      const number = styled(String(page + 1));
+      const line = { start: 0, end: number.text.length };
+      type.draw(number, line, { x: (width - type.width(number, line, 9)) / 2, baseline: height - MARGIN / 2 }, 9, QUIET);
+    }
+  }
+
+  function ensure(room: number): void {
+    if (y + room > bottom) next();
+  }
+
+  /** Draws a line whose top is at `lineTop`, with its letters in the middle of the line's height. */
+  function drawLine(content: StyledText, line: Line, x: number, lineTop: number, size: number, color = INK): void {
+    type.draw(content, line, { x, baseline: lineTop + lineHeight(size, content.rtl) / 2 + size * 0.35 }, size, color);
+  }
+
+  function paragraph(text: string, { size = 11, bold = false, color, x0 = left, x1 = right, rtl = forced, gap = 6, center }: ParagraphOptions = {}): void {
+    const content = styled(text, { bold, rtl });
+    const step = lineHeight(size, content.rtl);
+    for (const line of type.lines(content, x1 - x0, size)) {
+      ensure(step);
+      const free = x1 - x0 - type.width(content, line, size);
+      drawLine(content, line, x0 + (center ? free / 2 : content.rtl ? free : 0), y, size, color);
+      y += step;
+    }
+    y += gap;
+  }
+
+  function code(text: string): void {
+    const size = 9.5;
+    const inset = 8;
+    const content = styled(text, { raw: true });
+    const step = lineHeight(size, false);
+    for (const line of type.lines(content, right - left - inset * 2, size, { keepIndent: true })) {
+      ensure(step);
+      doc.rect(left, y, right - left, step + 0.2).fill(CODE_FILL);
+      drawLine(content, line, left + inset, y, size);
+      y += step;
+    }
+    y += 8;
+  }
+
+  /** A list item's bullet or number, on the line that comes next. */
+  function marker(text: string, indent: number, rtl: boolean): void {
+    const content = styled(text, { rtl });
+    const line = { start: 0, end: text.length };
+    const x = rtl ? right - indent + 16 - type.width(content, line, 11) : left + indent - 16;
+    type.draw(content, line, { x, baseline: y + lineHeight(11, rtl) / 2 + 11 * 0.35 }, 11, INK);
+  }
+
+  return {
+    left,
+    right,
+    top,
+    bottom,
+    type,
+    get y() {
+      return y;
+    },
+    get count() {
+      return count;
+    },
+    skip: (height: number) => {
+      y += height;
+    },
+    next,
+    numberPages,
+    ensure,
+    drawLine,
+    paragraph,
+    code,
+    marker,
+  };
+}
+
+export type Page = ReturnType<typeof createPage>;

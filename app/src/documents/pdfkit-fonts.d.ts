@@ -1,0 +1,4 @@
+declare module 'pdfkit/standard-fonts/Helvetica' {
+  const font: unknown;
+  export default font;
+}

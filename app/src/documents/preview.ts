@@ -1,0 +1,77 @@
+/** Turns office files into records that the window can draw without any office program. */
+import { readFileSync, statSync } from 'node:fs';
+import { basename, extname } from 'node:path';
+import { cellText, cellValueOf, shownText } from './cells';
+import { kindOf } from './preview-kinds';
+import { presentationPreview, type Slide } from './preview-slides';
+import { docToText, docxToHtml } from './word-text';
+import { openWorkbook, readDelimited, readOldWorkbook } from './workbooks';
+import type { ZipLimits } from './zip';
+
+const MB = 1024 * 1024;
+export const ROWS = 500;
+export const COLS = 60;
+/** Tighter than for the agent's tools: a preview must come soon and stay small. */
+const LIMITS: ZipLimits = { archive: 12 * MB, expanded: 150 * MB, entries: 5000 };
+
+export interface SheetPreview {
+  name: string;
+  totalRows: number;
+  totalColumns: number;
+  rows: string[][];
+  rtl?: boolean;
+}
+export type DocPayload =
+  | { kind: 'too-large'; size: number }
+  | { kind: 'pdf'; data: Uint8Array }
+  | { kind: 'html'; html: string }
+  | { kind: 'text'; text: string }
+  | { kind: 'slides'; slides: Slide[]; limitation: string }
+  | { kind: 'sheet'; sheets: SheetPreview[]; rowLimit: number; columnLimit: number };
+
+const capped = (name: string, rows: unknown[][]): SheetPreview => ({
+  name,
+  totalRows: rows.length,
+  totalColumns: rows.reduce((most, row) => Math.max(most, row.length), 0),
+  rows: rows.slice(0, ROWS).map((row) => row.slice(0, COLS).map((cell) => String(cell ?? ''))),
+});
+
+async function sheetsOf(path: string, bytes: Buffer): Promise<SheetPreview[]> {
+  const extension = extname(path).toLowerCase();
+  if (extension === '.csv' || extension === '.tsv') return [capped(basename(path), (await readDelimited(bytes, extension)).rows)];
+  if (extension === '.xls' || extension === '.ods') {
+    const sheets = await readOldWorkbook(bytes, { shown: true, limits: LIMITS });
+    return sheets.map(({ name, rows }) => capped(name, rows));
+  }
+  const { worksheets } = await openWorkbook(bytes, LIMITS);
+  return worksheets.map((sheet) => {
+    const { rowCount, columnCount, views } = sheet;
+    const rows = Array.from({ length: Math.min(rowCount, ROWS) }, (_, row) =>
+      Array.from({ length: Math.min(columnCount, COLS) }, (_, column) => {
+        const cell = sheet.findRow(row + 1)?.findCell(column + 1);
+        return cell ? shownText(cell) || cellText(cellValueOf(cell)) : '';
+      }),
+    );
+    return { name: sheet.name, totalRows: rowCount, totalColumns: columnCount, rows, rtl: views?.[0]?.rightToLeft === true };
+  });
+}
+
+export async function documentPreview(path: string): Promise<DocPayload | undefined> {
+  const kind = kindOf(path);
+  if (!kind) return undefined;
+  const { size } = statSync(path);
+  if (size > (kind === 'pdf' ? 40 : 12) * MB) return { kind: 'too-large', size };
+  const bytes = readFileSync(path);
+  switch (kind) {
+    case 'pdf':
+      return { kind, data: new Uint8Array(bytes) };
+    case 'html':
+      return extname(path).toLowerCase() === '.doc' ? { kind: 'text', text: await docToText(bytes) } : { kind, html: await docxToHtml(bytes, LIMITS) };
+    case 'slides': {
+      const { slides, limitation } = await presentationPreview(bytes);
+      return { kind, slides, limitation };
+    }
+    case 'sheet':
+      return { kind, sheets: await sheetsOf(path, bytes), rowLimit: ROWS, columnLimit: COLS };
+  }
+}

@@ -1,0 +1,146 @@
+/** Reads any document as text for the agent, one window at a time. */
+import { readFileSync, statSync } from 'node:fs';
+import { basename, extname } from 'node:path';
+import { cellText, cellValueOf } from './cells';
+import { htmlToText } from './html-text';
+import { openPptx, slideText } from './office/presentation';
+import { DocError } from './paths';
+import { pageText, withPdf } from './pdf-text';
+import { docToText, docxToHtml } from './word-text';
+import { openWorkbook, readDelimited, readOldWorkbook } from './workbooks';
+
+const MB = 1024 * 1024;
+const MAX_FILE = 60 * MB;
+const MAX_REPLY = 100_000;
+const CHECKED_HEAD = 8192;
+export const DEFAULTS = { page: 10, row: 200, slide: 20, character: 20_000 };
+export const LIMITS = { page: 100, row: 5000, slide: 200, character: 100_000 };
+const TEXT = new Set('.txt .md .markdown .json .log .yaml .yml .xml .html .htm .ini .toml .rtf'.split(' '));
+
+export interface ReadOptions {
+  from?: unknown;
+  count?: unknown;
+  sheet?: unknown;
+}
+
+function windowOf(total: number, { from, count }: ReadOptions, unit: keyof typeof DEFAULTS): { start: number; end: number; note: string } {
+  const start = Math.max(1, Math.trunc(Number(from)) || 1);
+  const size = Math.min(LIMITS[unit], Math.max(1, Math.trunc(Number(count)) || DEFAULTS[unit]));
+  const end = Math.min(total, start + size - 1);
+  const more = end < total ? ` More: call again with from=${end + 1}.` : '';
+  let note = `Showing ${unit}s ${start}-${end} of ${total}.${more}`;
+  if (total === 0) note = `No ${unit}s.`;
+  else if (start > total) note = `Only ${total} ${unit}s; nothing from ${start}.`;
+  return { start, end, note };
+}
+
+function readChars(label: string, text: string, options: ReadOptions): string {
+  const { start, end, note } = windowOf(text.length, options, 'character');
+  return `${label}, ${text.length} characters. ${note}\n\n${text.slice(start - 1, end)}`;
+}
+
+const numbered = ({ start, end }: { start: number; end: number }): number[] =>
+  Array.from({ length: Math.max(0, end - start + 1) }, (_, index) => start + index);
+
+async function readPdf(bytes: Buffer, options: ReadOptions): Promise<string> {
+  return withPdf(bytes, async (pdf) => {
+    const range = windowOf(pdf.numPages, options, 'page');
+    const lines = [`PDF, ${pdf.numPages} page(s). ${range.note}`];
+    let found = range.start > range.end;
+    for (const page of numbered(range)) {
+      const text = (await pageText(pdf, page)).replace(/[ \t]+\n/g, '\n').trim();
+      found ||= text !== '';
+      lines.push('', `[Page ${page}]`, text);
+    }
+    if (!found) lines.push('', 'These pages have no selectable text (probably scanned images); OCR is needed to read them.');
+    return lines.join('\n');
+  });
+}
+
+function sheetBlock(name: string, total: number, row: (number: number) => string[], options: ReadOptions): string {
+  const range = windowOf(total, options, 'row');
+  const cell = (text: string) => text.replaceAll('|', '\\|').replace(/\r?\n/g, ' ');
+  return [`Sheet "${name}": ${range.note}`, ...numbered(range).map((number) => `${number}: | ${row(number).map(cell).join(' | ')} |`)].join('\n');
+}
+
+function pickSheet<Sheet extends { name: string }>(sheets: Sheet[], wanted: unknown): Sheet {
+  const sheet = wanted ? sheets.find(({ name }) => name === wanted) : sheets[0];
+  if (!sheet) throw new DocError(`No sheet named "${wanted}". Sheets: ${sheets.map(({ name }) => name).join(', ')}`);
+  return sheet;
+}
+
+async function readXlsx(bytes: Buffer, options: ReadOptions): Promise<string> {
+  const { worksheets } = await openWorkbook(bytes);
+  if (worksheets.length === 0) return 'Workbook with no sheets.';
+  const sheet = pickSheet(worksheets, options.sheet);
+  const sizes = worksheets.map(({ name, actualRowCount, actualColumnCount }) => `"${name}" (${actualRowCount} rows x ${actualColumnCount} columns)`);
+  const row = (number: number) => Array.from({ length: sheet.columnCount }, (_, column) => cellText(cellValueOf(sheet.getRow(number).getCell(column + 1))));
+  return [
+    `Excel workbook, ${worksheets.length} sheet(s): ${sizes.join(', ')}. Row 1 is usually the header; formula cells show "value (=formula)", or just the formula when no value was saved.`,
+    '',
+    sheetBlock(sheet.name, sheet.rowCount, row, options),
+  ].join('\n');
+}
+
+async function readXls(bytes: Buffer, options: ReadOptions): Promise<string> {
+  const sheets = await readOldWorkbook(bytes);
+  const { name, rows } = pickSheet(sheets, options.sheet);
+  const names = sheets.map((sheet) => `"${sheet.name}"`).join(', ');
+  return `Excel 97-2003 workbook, sheets: ${names}.\n\n${sheetBlock(name, rows.length, (number) => rows[number - 1]!.map(cellText), options)}`;
+}
+
+async function readCsv(bytes: Buffer, file: string, options: ReadOptions): Promise<string> {
+  const { rows, delimiter } = await readDelimited(bytes, extname(file).toLowerCase());
+  const block = sheetBlock(basename(file), rows.length, (number) => rows[number - 1]!, options);
+  return `CSV file, delimiter "${delimiter === '\t' ? 'tab' : delimiter}".\n\n${block}`;
+}
+
+async function readPptx(bytes: Buffer, options: ReadOptions): Promise<string> {
+  const deck = await openPptx(bytes);
+  const slides = deck.slides();
+  const range = windowOf(slides.length, options, 'slide');
+  const lines = [`PowerPoint, ${slides.length} slide(s). ${range.note}`];
+  for (const number of numbered(range)) {
+    const { title, body, notes } = await slideText(deck, slides[number - 1]!);
+    lines.push('', `[Slide ${number}]${title && ` ${title}`}`, ...body);
+    if (notes) lines.push(`Notes: ${notes}`);
+  }
+  return lines.join('\n');
+}
+
+function readText(bytes: Buffer, file: string, options: ReadOptions): string {
+  if (!TEXT.has(extname(file).toLowerCase()) && bytes.subarray(0, CHECKED_HEAD).includes(0))
+    throw new DocError(`${basename(file)} is not a document these tools can read (PDF, DOCX, DOC, XLSX, XLS, CSV, PPTX or text).`);
+  return readChars('Text file', bytes.toString('utf8').replace(/^\ufeff/, ''), options);
+}
+
+async function read(file: string, bytes: Buffer, options: ReadOptions): Promise<string> {
+  switch (extname(file).toLowerCase()) {
+    case '.pdf':
+      return readPdf(bytes, options);
+    case '.docx':
+      return readChars('Word document', htmlToText(await docxToHtml(bytes)), options);
+    case '.doc':
+      return readChars('Word 97-2003 document', (await docToText(bytes)).trim(), options);
+    case '.xlsx':
+    case '.xlsm':
+      return readXlsx(bytes, options);
+    case '.xls':
+    case '.ods':
+      return readXls(bytes, options);
+    case '.csv':
+    case '.tsv':
+      return readCsv(bytes, file, options);
+    case '.pptx':
+      return readPptx(bytes, options);
+    default:
+      return readText(bytes, file, options);
+  }
+}
+
+export async function readDocument(file: string, options: ReadOptions = {}): Promise<string> {
+  const { size } = statSync(file);
+  if (size > MAX_FILE) throw new DocError(`${basename(file)} is ${Math.round(size / MB)} MB; the document tools read files up to 60 MB.`);
+  const answer = await read(file, readFileSync(file), options);
+  return answer.length > MAX_REPLY ? `${answer.slice(0, MAX_REPLY)}\n[cut: ask for a smaller count]` : answer;
+}

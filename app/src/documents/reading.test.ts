@@ -1,0 +1,205 @@
+import { readFileSync, truncateSync } from 'node:fs';
+import jpeg from 'jpeg-js';
+import JSZip from 'jszip';
+import PDFDocument from 'pdfkit';
+import { expect, test } from 'vitest';
+import { extract } from './extract-text';
+import { imageInfo } from './images';
+import { createPdf } from './pdf';
+import { pageText, withPdf } from './pdf-text';
+import { readyPhoto } from './photos';
+import { documentPreview } from './preview';
+import { presentationPreview } from './preview-slides';
+import { readDocument } from './read';
+import { createXlsx } from './sheets';
+import { createPptx } from './simple-slides';
+import { testProject } from './testing/project';
+import { createDocx } from './word';
+
+const { at, put } = testProject();
+const PICTURE = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64');
+
+test.each([
+  [{}, 'Showing characters 1-20000 of 25000. More: call again with from=20001.'],
+  [{ from: 24999, count: 'x' }, 'Showing characters 24999-25000 of 25000.'],
+  [{ from: -3, count: 2.9 }, 'Showing characters 1-2 of 25000. More: call again with from=3.'],
+  [{ from: 30000 }, 'Only 25000 characters; nothing from 30000.'],
+])('a long text comes in windows: %j', async (options, note) => {
+  const [first, , text] = (await readDocument(put('long.txt', '0123456789'.repeat(2500)), options)).split('\n');
+  expect(first).toBe(`Text file, 25000 characters. ${note}`);
+  if (note.startsWith('Showing characters 24999')) expect(text).toBe('89');
+});
+
+test('tables keep a row on its line', async () => {
+  put('t.csv', '\ufeffa;b\n\n"x|y\nz";1,5\n');
+  expect(await readDocument(at('t.csv'))).toBe('CSV file, delimiter ";".\n\nSheet "t.csv": Showing rows 1-2 of 2.\n1: | a | b |\n2: | x\\|y z | 1,5 |');
+  expect(await readDocument(put('empty.csv'))).toContain('Sheet "empty.csv": No rows.');
+  await createXlsx(at('t.xlsx'), { sheets: [{ name: 'One', rows: [['a', { date: '2026-01-31' }]] }] });
+  expect(await readDocument(at('t.xlsx'), { sheet: 'One' })).toContain('1: | a | 2026-01-31 |');
+  await expect(readDocument(at('t.xlsx'), { sheet: 'two' })).rejects.toThrow('No sheet named "two". Sheets: One');
+});
+
+test('files that are no documents, too large or damaged are refused', async () => {
+  await expect(readDocument(put('x.dat', 'a\0b'))).rejects.toThrow('x.dat is not a document these tools can read');
+  expect(await readDocument(put('x.log', 'a\0b'))).toContain('a\0b');
+  truncateSync(put('big.pdf'), 61 * 1024 * 1024);
+  await expect(readDocument(at('big.pdf'))).rejects.toThrow('big.pdf is 61 MB; the document tools read files up to 60 MB.');
+  for (const [name, label] of [
+    ['a.docx', 'Word document'],
+    ['a.xlsx', 'workbook'],
+    ['a.pptx', 'presentation'],
+  ] as const)
+    await expect(readDocument(put(name, 'nonsense'))).rejects.toThrow(`This ${label} is damaged or not an Office file.`);
+});
+
+/** A package that unpacks to `size` bytes and says that it is `told` for each of its parts. */
+async function bomb(parts: number, size: number, told: number): Promise<Buffer> {
+  const zip = new JSZip();
+  for (let part = 0; part < parts; part++) zip.file(`word/part${part}.xml`, Buffer.alloc(size));
+  const bytes = await zip.generateAsync({ type: 'nodebuffer', compression: 'DEFLATE' });
+  for (let from = bytes.indexOf('PK\x01\x02'); from >= 0; from = bytes.indexOf('PK\x01\x02', from + 4)) bytes.writeUInt32LE(told, from + 24);
+  return bytes;
+}
+test('small files that unpack to huge ones are refused before a library opens them', async () => {
+  const [honest, lying] = [await bomb(10, 10, 45_000_000), await bomb(1, 1_000_000, 100)];
+  for (const name of ['b.docx', 'b.xlsx', 'b.ods']) {
+    await expect(readDocument(put(name, honest))).rejects.toThrow('expands to more than 400 MB.');
+    await expect(readDocument(put(name, lying))).rejects.toThrow('is damaged or not an Office file.');
+    await expect(documentPreview(put(name, honest))).rejects.toThrow('expands to more than 150 MB.');
+  }
+});
+
+test('a PDF holds its text, pages and scripts, and reads in order', async () => {
+  const markdown = 'Körper *kursiv*\n\nПривет 日本語\n\n<!-- pagebreak -->\n\n- a\n- b\n\n| x | y |\n|---|---|\n| 1 | 2 |';
+  expect(await createPdf(at('a.pdf'), { title: 'Title', markdown })).toBe('5 block(s), 2 page(s)');
+  const text = await readDocument(at('a.pdf'));
+  expect(text).toMatch(/^PDF, 2 page\(s\)\. Showing pages 1-2 of 2\.\n\n\[Page 1\]\nTitle\nKörper\s+kursiv\nПривет/);
+  expect(text.slice(text.indexOf('[Page 2]'))).toMatch(/•\s+a\n•\s+b\nx\s+y\n1\s+2\n2$/);
+  expect(await createPdf(at('a.pdf'), { text: 'ไทย' })).toContain('No font here has these characters, so they show as boxes: ไ ท ย');
+  await expect(createPdf(at('no.pdf'), { blocks: [{ type: 'image', path: put('x.gif', 'GIF89a\x01\x00\x01\x00aa') }] })).rejects.toThrow(
+    'PDF images must be PNG or JPEG.',
+  );
+});
+
+test('no text of a long table row is lost, and words are cut only when nothing else helps', async () => {
+  const words = Array.from({ length: 3000 }, (_, index) => `w${index}`);
+  await createPdf(at('row.pdf'), {
+    blocks: [
+      {
+        type: 'table',
+        rows: [
+          ['Head', 'b'],
+          ['x', words.join(' ')],
+        ],
+      },
+      { text: 'M'.repeat(100) },
+    ],
+  });
+  await withPdf(readFileSync(at('row.pdf')), async (pdf) => {
+    const pages = await Promise.all(Array.from({ length: pdf.numPages }, (_, page) => pageText(pdf, page + 1)));
+    const found = pages.join(' ');
+    expect(words.filter((word) => !new RegExp(`\\b${word}\\b`).test(found))).toEqual([]);
+    expect(pages.filter((text) => text.includes('Head'))).toHaveLength(pdf.numPages);
+    expect(found.replace(/[^M]/g, '')).toHaveLength(100);
+  });
+});
+
+test('right-to-left text stands at the right edge in reading order', async () => {
+  await createPdf(at('rtl.pdf'), { text: 'شركة (قديمة) Acme 12' });
+  const items = await withPdf(readFileSync(at('rtl.pdf')), async (pdf) => (await (await pdf.getPage(1)).getTextContent()).items);
+  const placed = items.flatMap((item) =>
+    'str' in item && item.str.trim() ? [{ text: item.str.trim(), left: item.transform[4], right: item.transform[4] + item.width }] : [],
+  );
+  expect(Math.abs(Math.max(...placed.map(({ right }) => right)) - (595.28 - 56))).toBeLessThan(1);
+  const of = (text: string) => placed.find((item) => item.text.includes(text))!;
+  expect(of('Acme').left).toBeLessThan(of('شركة').left);
+});
+
+test('a photo taken upright stands upright', () => {
+  const pixels = Buffer.alloc(32 * 16 * 4, 255);
+  for (let pixel = 0; pixel < 32 * 16; pixel++) if (pixel % 32 < 16) pixels.fill(0, pixel * 4, pixel * 4 + 3);
+  const { data } = jpeg.encode({ data: pixels, width: 32, height: 16 }, 95);
+  // The camera's note: turn by 90 degrees to the right.
+  const note = Buffer.from('ffe1002245786966000049492a00080000000100120103000100000006000000000000000000'.slice(0, 72), 'hex');
+  const photo = readyPhoto({ ...imageInfo(data)!, data: Buffer.concat([data.subarray(0, 2), note, data.subarray(2)]) });
+  const shown = jpeg.decode(photo.data);
+  expect([photo.width, photo.height, shown.width, shown.height]).toEqual([16, 32, 16, 32]);
+  // What was on the left, black, is now on top.
+  expect([shown.data[0]! < 40, shown.data[(31 * 16 + 8) * 4]! > 215]).toEqual([true, true]);
+});
+
+test('attached documents give their text or say why not', async () => {
+  await createDocx(at('a.docx'), { markdown: '# One\n\ntwo' });
+  expect(await extract('a.docx', readFileSync(at('a.docx')))).toBe('One\n\ntwo');
+  await createPdf(at('b.pdf'), { text: 'Hello' });
+  expect(await extract('B.PDF', readFileSync(at('b.pdf')))).toBe('[Page 1]\nHello');
+  const blank = new PDFDocument({ bufferPages: true });
+  for (let page = 1; page < 201; page++) blank.addPage();
+  const { collected } = await import('./pdf');
+  const pages = await collected(blank);
+  const cases: [string, Uint8Array, string][] = [
+    ['a.rtf', Buffer.from('x'), 'Use PDF, DOC, DOCX, Markdown, text, CSV, JSON or HTML.'],
+    ['a.pdf', Buffer.alloc(0), 'Documents must be nonempty and no larger than 20 MiB.'],
+    ['a.pdf', pages, 'Attach a PDF with 200 pages or fewer, or split it into sections.'],
+    ['a.txt', Buffer.from('a\0'), 'This does not appear to be a UTF-8 text document.'],
+    ['a.txt', Buffer.from(' \n'), 'No readable text was found in this document.'],
+    ['a.txt', Buffer.alloc(180_001, 'a'), 'This document is too long. Attach a smaller section.'],
+  ];
+  for (const [name, bytes, sentence] of cases) await expect(extract(name, bytes)).rejects.toThrow(sentence);
+});
+
+test('the window gets records it can draw', async () => {
+  expect(await documentPreview(put('a.txt'))).toBeUndefined();
+  truncateSync(put('big.docx'), 13 * 1024 * 1024);
+  expect(await documentPreview(at('big.docx'))).toEqual({ kind: 'too-large', size: 13 * 1024 * 1024 });
+  expect(await documentPreview(put('wide.csv', `${'x,'.repeat(99)}x\n`.repeat(600)))).toMatchObject({
+    kind: 'sheet',
+    sheets: [{ name: 'wide.csv', totalRows: 600, totalColumns: 100, rows: { length: 500, 0: { length: 60 } } }],
+  });
+  await createXlsx(at('p.xlsx'), {
+    sheets: [
+      {
+        name: 'ش',
+        rows: [
+          ['مبلغ', 'x'],
+          [{ date: '2026-01-31' }, '=1200*2'],
+        ],
+        numberFormats: { B: '#,##0.00' },
+      },
+    ],
+  });
+  expect(await documentPreview(at('p.xlsx'))).toMatchObject({
+    sheets: [
+      {
+        rtl: true,
+        rows: [
+          ['مبلغ', 'x'],
+          ['2026-01-31', '2,400.00'],
+        ],
+      },
+    ],
+  });
+});
+
+test('slides are shown as text and pictures, and odd packages not at all', async () => {
+  put('dot.png', PICTURE);
+  await createPptx(at('s.pptx'), { slides: [{ title: 'One', bullets: ['مرحبا'], image: 'dot.png' }, { title: 'Two' }] });
+  const bytes = readFileSync(at('s.pptx'));
+  const { slides } = await presentationPreview(bytes);
+  expect(slides.map(({ number, blocks }) => [number, ...blocks.map((block) => (block.type === 'text' ? `${block.text}:${block.dir}` : block.url))])).toEqual([
+    [1, 'One:rtl', 'مرحبا:rtl', `data:image/png;base64,${PICTURE.toString('base64')}`],
+    [2, 'Two:auto'],
+  ]);
+  const odd: [string, (text: string) => string][] = [
+    ['ppt/slides/slide1.xml', (text) => text.replace('<p:sld', '<!DOCTYPE x><p:sld')],
+    ['ppt/slides/_rels/slide1.xml.rels', (text) => text.replace('</Relationships>', '<Relationship Id="rId1" Type="x" Target="a"/></Relationships>')],
+    ['ppt/slides/_rels/slide1.xml.rels', (text) => text.replace(/Target="[^"]+"/, 'Target="a%20b.png"')],
+    ['ppt/presentation.xml', (text) => text.replace(/<p:sldId .*?\/>/g, '')],
+    ['a:b.xml', () => ''],
+  ];
+  for (const [name, change] of odd) {
+    const zip = await JSZip.loadAsync(bytes);
+    zip.file(name, change((await zip.file(name)?.async('string')) ?? ''));
+    await expect(presentationPreview(await zip.generateAsync({ type: 'uint8array' }))).rejects.toThrow('This presentation is invalid, unsafe, or too large');
+  }
+});

@@ -1,0 +1,105 @@
+/** Carries out one tool call and answers what the agent reads. */
+import { basename, dirname, extname, join } from 'node:path';
+import { blocksOf, type DocumentBlock } from '../blocks';
+import { checkExt, DocError, editOutput, inside, project, resolveRead, resolveWrite, writeAtomic } from '../paths';
+import { READ_ONLY } from './tools';
+
+type Arguments = Record<string, unknown>;
+const load = async () => (await import('../library')).library;
+
+function plainText({ markdown, text, blocks }: Arguments): string {
+  if (typeof markdown === 'string' && markdown) return markdown;
+  if (typeof text === 'string' && text) return text;
+  const textOf = (block: DocumentBlock): string => {
+    if (block.type === 'list') return block.items.map((item) => `- ${item}`).join('\n');
+    if (block.type === 'table') return block.rows.map((row) => `| ${row.join(' | ')} |`).join('\n');
+    if (block.type === 'image') return block.caption ?? block.path;
+    return 'text' in block ? block.text : '';
+  };
+  return blocksOf({ blocks }).map(textOf).filter(Boolean).join('\n\n');
+}
+
+async function createDocument(given: Arguments): Promise<string> {
+  const path = resolveWrite(given.path);
+  const kind = checkExt(path, ['.docx', '.pdf', '.md', '.txt'], 'A document');
+  if (kind === '.pdf') return `Saved: ${path}\nPDF: ${await (await load()).pdf.createPdf(path, given)}`;
+  if (kind === '.docx') return `Saved: ${path}\nWord document: ${await (await load()).create.createDocx(path, given)}`;
+  writeAtomic(path, `${given.title ? `# ${given.title}\n\n` : ''}${plainText(given)}\n`);
+  return `Saved: ${path}\nText document.`;
+}
+
+async function createSpreadsheet(given: Arguments): Promise<string> {
+  const path = resolveWrite(given.path);
+  const kind = checkExt(path, ['.xlsx', '.csv', '.tsv'], 'A spreadsheet');
+  const { create } = await load();
+  return `Saved: ${path}\n${kind === '.xlsx' ? `Excel workbook: ${await create.createXlsx(path, given)}` : `CSV: ${await create.createCsv(path, given)}`}`;
+}
+
+type Editor = (input: string, output: string, operations: unknown) => Promise<string>;
+async function edit(given: Arguments, extensions: string[], editor: Editor): Promise<string> {
+  const input = resolveRead(given.path);
+  checkExt(input, extensions, 'The file to edit');
+  const output = editOutput(input, given);
+  const result = await editor(input, output, given.operations);
+  return `Saved: ${output}\n${output === input ? 'Edited in place: ' : 'Edited copy (original untouched): '}${result}`;
+}
+
+async function extract({ path, destination, overwrite }: Arguments): Promise<string> {
+  const archive = resolveRead(path);
+  const stem = basename(archive, extname(archive));
+  const folder = destination ? String(destination) : inside(project(), archive) ? join(dirname(archive), stem) : join(project(), 'work', stem);
+  // Resolving a file in it makes the folder, or refuses one outside the project.
+  const target = dirname(resolveWrite(join(folder, '.probe')));
+  return `Extracted to: ${target}\n${await (await load()).archive.extractZip(archive, target, { overwrite: overwrite === true })}`;
+}
+
+const TOOLS: Record<string, (given: Arguments) => Promise<string>> = {
+  async document_read(given) {
+    const path = resolveRead(given.path);
+    return (await load()).read.readDocument(path, given);
+  },
+  document_create: createDocument,
+  spreadsheet_create: createSpreadsheet,
+  presentation_create: async (given) => (await load()).slides.create(given),
+  presentation_update: async (given) => (await load()).slides.update(given),
+  document_edit: async (given) => edit(given, ['.docx'], (await load()).edit.editDocx),
+  spreadsheet_edit: async (given) => edit(given, ['.xlsx', '.xlsm'], (await load()).edit.editXlsx),
+  presentation_edit: async (given) => edit(given, ['.pptx'], (await load()).edit.editPptx),
+  async archive_create(given) {
+    const path = resolveWrite(given.path);
+    checkExt(path, ['.zip'], 'An archive');
+    return `Saved: ${path}\nZip archive: ${await (await load()).archive.createZip(path, given.sources)}`;
+  },
+  archive_extract: extract,
+};
+
+let writing: Promise<unknown> = Promise.resolve();
+
+/** Calls that write wait for each other, so that two edits of one file both last. */
+export async function call(name: unknown, given: unknown): Promise<string> {
+  const key = String(name);
+  const tool = Object.hasOwn(TOOLS, key) ? TOOLS[key] : undefined;
+  if (!tool) throw new DocError(`Unknown tool ${key.slice(0, 60)}.`);
+  const args = typeof given === 'object' && given !== null ? (given as Arguments) : {};
+  if (READ_ONLY.includes(key)) return tool(args);
+  const result = writing.then(() => tool(args));
+  writing = result.catch(() => undefined);
+  return result;
+}
+
+export interface Answer {
+  text: string;
+  isError?: true;
+}
+
+/** The answer of a call, with failures as sentences for the agent. */
+export async function answer(name: unknown, given: unknown): Promise<Answer> {
+  try {
+    return { text: await call(name, given) };
+  } catch (error) {
+    if (error instanceof DocError) return { text: error.message, isError: true };
+    const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
+    process.stderr.write(`[documents] ${(stack ?? message).replaceAll('\n', ' ')}\n`);
+    return { text: `The document tool failed: ${message.slice(0, 400)}`, isError: true };
+  }
+}

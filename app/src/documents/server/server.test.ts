@@ -1,0 +1,101 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
+import { text } from 'node:stream/consumers';
+import { expect, test } from 'vitest';
+import { readDocument } from '../read';
+import { testProject } from '../testing/project';
+import { answer } from './call';
+import { serve } from './protocol';
+import { READ_ONLY, TOOLS, WRITES } from './tools';
+
+const { folder, at, put } = testProject();
+
+interface Reply {
+  result: { protocolVersion: string; tools: { name: string; annotations: { readOnlyHint: boolean } }[]; content: { text: string }[] };
+}
+
+/** Sends lines to the server and gives its answers by their ids. */
+async function say(...lines: (string | object)[]): Promise<Map<unknown, Reply>> {
+  const [input, output] = [new PassThrough(), new PassThrough()];
+  const written = text(output);
+  input.end(lines.map((line) => `${typeof line === 'string' ? line : JSON.stringify(line)}\n`).join(''));
+  await serve(input, output, answer);
+  output.end();
+  const replies = (await written)
+    .trim()
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => JSON.parse(line));
+  return new Map(replies.map(({ id, ...reply }) => [id, reply]));
+}
+const tool = (id: unknown, name: string, given: unknown) => ({ id, method: 'tools/call', params: { name, arguments: given } });
+
+async function use(name: string, given: unknown): Promise<string> {
+  return (await answer(name, given)).text;
+}
+
+test('the protocol answers requests and nothing else', async () => {
+  const replies = await say(
+    { jsonrpc: '2.0', id: 1, method: 'initialize', params: { protocolVersion: '2099-01-01' } },
+    { id: 2, method: 'initialize', params: { protocolVersion: '2025-03-26' } },
+    '{ broken',
+    'null',
+    { method: 'notifications/initialized' },
+    { id: 'x', method: 'resources/list' },
+    { id: null, method: 'ping' },
+    { id: 3, method: 'tools/list' },
+    tool(4, 'x'.repeat(99), {}),
+    tool(5, 'document_read', 'text'),
+  );
+  expect([...replies.keys()].sort()).toEqual([1, 2, 3, 4, 5, null, 'x'].sort());
+  expect([1, 2].map((id) => replies.get(id)!.result.protocolVersion)).toEqual(['2025-06-18', '2025-03-26']);
+  expect(replies.get('x')).toEqual({ jsonrpc: '2.0', error: { code: -32601, message: 'Method not found' } });
+  expect(replies.get(null)!.result).toEqual({});
+  const listed = replies.get(3)!.result.tools;
+  expect(listed.map(({ name }) => name)).toEqual(TOOLS.map(({ name }) => name));
+  expect(listed.filter(({ annotations }) => annotations.readOnlyHint).map(({ name }) => name)).toEqual(READ_ONLY);
+  expect([READ_ONLY, WRITES.length]).toEqual([['document_read'], 9]);
+  expect(replies.get(4)!.result).toEqual({ content: [{ type: 'text', text: `Unknown tool ${'x'.repeat(60)}.` }], isError: true });
+  expect(replies.get(5)!.result.content[0]!.text).toBe('Give a file path.');
+});
+
+test('every kind of file is written and read back', async () => {
+  const blocks = [
+    { type: 'heading', text: 'Plan' },
+    { type: 'list', items: ['one', 'two'], ordered: true },
+    { type: 'table', rows: [['a', 'b']] },
+  ];
+  expect(await use('document_create', { path: 'n/a.txt', title: 'T', blocks })).toBe(`Saved: ${at('n/a.txt')}\nText document.`);
+  expect(readFileSync(at('n/a.txt'), 'utf8')).toBe('# T\n\nPlan\n\n- one\n- two\n\n| a | b |\n');
+  for (const [path, kind] of [
+    ['a.docx', 'Word document: 3 block(s)'],
+    ['a.pdf', 'PDF: 3 block(s), 1 page(s)'],
+  ] as const) {
+    expect(await use('document_create', { path, blocks })).toBe(`Saved: ${at(path)}\n${kind}`);
+    expect(await use('document_read', { path })).toContain('Plan');
+  }
+  expect(await use('spreadsheet_create', { path: 'a.csv', sheets: [{ rows: [['x', 1]] }] })).toBe(`Saved: ${at('a.csv')}\nCSV: 1 row(s)`);
+  expect(await use('document_create', { path: 'a.rtf', markdown: 'x' })).toBe('A document must end in .docx or .pdf or .md or .txt.');
+  expect(existsSync(at('a.rtf'))).toBe(false);
+});
+
+test('edits sent at once all last', async () => {
+  await use('document_create', { path: 'e.docx', markdown: 'one two three' });
+  const edit = (find: string) => ({ path: 'e.docx', overwrite: true, operations: [{ op: 'replaceText', find, replace: find.toUpperCase() }] });
+  const replies = await say(tool(1, 'document_edit', edit('one')), tool(2, 'document_edit', edit('two')), tool(3, 'document_edit', edit('three')));
+  expect(replies.get(1)!.result.content[0]!.text).toBe(`Saved: ${at('e.docx')}\nEdited in place: replaced "one" 1 time(s)`);
+  expect(await readDocument(at('e.docx'))).toContain('ONE TWO THREE');
+  const copy = { ...edit('ONE'), overwrite: undefined };
+  await say(tool(1, 'document_edit', copy), tool(2, 'document_edit', copy));
+  expect(readdirSync(folder).filter((name) => name.startsWith('e-edited'))).toEqual(['e-edited-2.docx', 'e-edited.docx']);
+  expect(await use('document_edit', copy)).toContain('\nEdited copy (original untouched): replaced');
+});
+
+test('an archive goes into a folder named after it', async () => {
+  put('stuff/x.txt', 'x');
+  expect(await use('archive_create', { path: 'box.zip', sources: ['stuff'] })).toMatch(/^Saved: .*box\.zip\nZip archive: 1 file\(s\), 0\.0 MB$/);
+  expect(await use('archive_extract', { path: 'box.zip' })).toBe(`Extracted to: ${at('box')}\n1 file(s), 0.0 MB`);
+  expect(existsSync(join(folder, 'box/stuff/x.txt'))).toBe(true);
+  expect(await use('archive_extract', { path: 'box.zip', destination: '../out' })).toContain('is outside the project folder.');
+});

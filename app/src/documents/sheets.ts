@@ -1,0 +1,186 @@
+/** Writes new workbooks and CSV files, and fills sheets for the workbook editor. */
+import { extname } from 'node:path';
+import type { Cell, CellValue, Workbook, Worksheet } from 'exceljs';
+import { isDateFormat } from 'numfmt';
+import { shownText } from './cells';
+import { isFormula, toFile } from './formulas/text';
+import { isRtl } from './inline';
+import { DocError, writeAtomic } from './paths';
+import { xmlText } from './xml-text';
+
+const MAX_ROWS = 100_000;
+const MAX_WIDTH = 255;
+const MAX_NAME = 31;
+const [NARROWEST, WIDEST] = [8, 60];
+/** In points. */
+const [LINE, MAX_HEIGHT] = [15, 400];
+const HEADER_FILL = 'FFEDEBE7';
+
+export interface SheetSpec {
+  name?: unknown;
+  rows?: unknown;
+  header?: unknown;
+  columnWidths?: unknown;
+  numberFormats?: unknown;
+  rtl?: unknown;
+}
+
+/** The date as it is written, whatever time zone this computer is in. */
+function dateOf(text: string): Date | undefined {
+  const date = new Date(text);
+  if (Number.isNaN(date.getTime())) return undefined;
+  return /^\d{4}-\d\d-\d\d$|(?:Z|[+-]\d\d:?\d\d)$/.test(text) ? date : new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
+}
+
+function formulaOf(given: string, result?: unknown): CellValue {
+  const formula = xmlText(given.replace(/^=/, ''));
+  if (!isFormula(formula))
+    throw new DocError(`"=${formula.slice(0, 200)}" is not a formula that Excel can read. Use English function names and commas between arguments.`);
+  return { formula: toFile(formula), ...(result !== undefined && { result }) } as CellValue;
+}
+
+export function cellValue(given: unknown): CellValue {
+  if (given === null || given === undefined) return null;
+  if (typeof given === 'string') return given.startsWith('=') && given.length > 1 ? formulaOf(given) : xmlText(given);
+  if (typeof given === 'number' || typeof given === 'boolean') return given;
+  if (typeof given === 'object') {
+    const { formula, result, date, value } = given as Record<string, unknown>;
+    if (typeof formula === 'string') return formulaOf(formula, result);
+    const day = typeof date === 'string' ? dateOf(date) : undefined;
+    if (day) return day;
+    if ('value' in given) return cellValue(value);
+    return xmlText(JSON.stringify(given));
+  }
+  return String(given);
+}
+
+export const sheetName = (name: unknown, position: number): string =>
+  xmlText(String(name || `Sheet${position + 1}`))
+    .replace(/[\\/?*[\]:]/g, ' ')
+    .slice(0, MAX_NAME)
+    .trim() || `Sheet${position + 1}`;
+
+export const columnIndex = (column: unknown): number =>
+  typeof column === 'number' ? column : [...String(column).toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
+
+export function applyFormats(sheet: Worksheet, formats: unknown): void {
+  for (const [key, given] of Object.entries((formats ?? {}) as Record<string, unknown>)) {
+    const format = String(given);
+    if (/^[a-z]+$/i.test(key)) {
+      sheet.getColumn(columnIndex(key)).numFmt = format;
+      continue;
+    }
+    const [first = '', last = first] = key.toUpperCase().split(':');
+    const [from, to] = [sheet.getCell(first), sheet.getCell(last)];
+    for (let row = Number(from.row); row <= Number(to.row); row++)
+      for (let column = Number(from.col); column <= Number(to.col); column++) sheet.getCell(row, column).numFmt = format;
+  }
+}
+
+/** Appends or inserts rows as the agent gives them. */
+export function rowValues(sheet: string, rows: unknown): CellValue[][] {
+  const list = rows ?? [];
+  if (!Array.isArray(list)) throw new DocError(`The rows of "${sheet}" must be an array of arrays.`);
+  if (list.length > MAX_ROWS) throw new DocError('Keep a sheet to 100 000 rows or fewer per call.');
+  return list.map((row, index) => {
+    if (!Array.isArray(row)) throw new DocError(`Row ${index + 1} of "${sheet}" must be an array.`);
+    return row.map(cellValue);
+  });
+}
+
+/** Puts a value into a cell; dates without a format of their own read the same everywhere. */
+export function setCell(cell: Cell, value: CellValue): void {
+  cell.value = value;
+  if (value instanceof Date && !(cell.numFmt && isDateFormat(cell.numFmt)))
+    cell.numFmt = value.getTime() % 86_400_000 === 0 ? 'yyyy-mm-dd' : 'yyyy-mm-dd hh:mm';
+}
+
+export function fillSheet(sheet: Worksheet, { rows, header, columnWidths, numberFormats, rtl }: SheetSpec): void {
+  const values = rowValues(sheet.name, rows);
+  sheet.addRows(values);
+  const texts = values.flat().filter((value) => typeof value === 'string');
+  const rightToLeft = isRtl(texts.join(' '), typeof rtl === 'boolean' ? rtl : undefined);
+  const headed = header !== false && values.length > 0;
+  sheet.views = [headed ? { state: 'frozen', ySplit: 1, rightToLeft } : { rightToLeft }] as typeof sheet.views;
+  if (headed)
+    sheet.getRow(1).eachCell((cell, column) => {
+      cell.font = { name: 'Calibri', size: 11, bold: true };
+      cell.fill = { type: 'pattern', pattern: 'solid', fgColor: { argb: HEADER_FILL } };
+      const below = values[1]?.[column - 1];
+      const figure = typeof below === 'number' || (typeof below === 'object' && below !== null);
+      cell.alignment = { vertical: 'middle', ...(figure && { horizontal: rightToLeft ? 'left' : 'right' }) };
+    });
+  if (Array.isArray(columnWidths))
+    for (const [index, width] of columnWidths.entries()) if (Number(width) > 0) sheet.getColumn(index + 1).width = Math.min(MAX_WIDTH, Number(width));
+  applyFormats(sheet, numberFormats);
+  sheet.eachRow((row) => row.eachCell((cell) => setCell(cell, cell.value)));
+  sheet.pageSetup = { paperSize: 9, fitToPage: true, fitToWidth: 1, fitToHeight: 0, orientation: sheet.columnCount > 7 ? 'landscape' : 'portrait' };
+}
+
+/** Makes the columns as wide as what they show; longer texts wrap. */
+export function fitColumns(sheet: Worksheet): void {
+  for (let column = 1; column <= sheet.columnCount; column++) {
+    let longest = 0;
+    sheet.getColumn(column).eachCell((cell) => {
+      const length = Math.max(...shownText(cell).split('\n').map(displayWidth));
+      if (length > WIDEST - 2) {
+        cell.alignment = { ...cell.alignment, wrapText: true };
+        const row = sheet.getRow(Number(cell.row));
+        row.eachCell((other) => {
+          other.alignment = { ...other.alignment, vertical: 'top' };
+        });
+        row.height = Math.min(MAX_HEIGHT, Math.max(row.height ?? 0, LINE * Math.ceil(length / (WIDEST - 8))));
+      }
+      longest = Math.max(longest, cell.font?.bold ? length * 1.1 : length);
+    });
+    sheet.getColumn(column).width = Math.min(WIDEST, Math.max(NARROWEST, Math.ceil(longest) + 2));
+  }
+}
+
+/** East Asian characters take the room of two. */
+const displayWidth = (text: string): number => text.length + (text.match(/[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\uff00-\uff60]/g)?.length ?? 0);
+
+/** Results, widths and the request to calculate anew belong to the finished workbook. */
+export async function finish(workbook: Workbook, toFit: Worksheet[]): Promise<Uint8Array> {
+  const { calculate } = await import('./formulas/calculate');
+  calculate(workbook);
+  for (const sheet of toFit) fitColumns(sheet);
+  workbook.calcProperties = { ...workbook.calcProperties, fullCalcOnLoad: true };
+  return new Uint8Array(await workbook.xlsx.writeBuffer());
+}
+
+export async function createXlsx(output: string, { sheets, rows, name }: { sheets?: unknown; rows?: unknown; name?: unknown }): Promise<string> {
+  let specs: SheetSpec[];
+  if (Array.isArray(sheets) && sheets.length > 0) specs = sheets;
+  else if (Array.isArray(rows)) specs = [{ name, rows }];
+  else throw new DocError('Give sheets: [{ name, rows: [[...], ...] }].');
+  const { default: excel } = await import('exceljs');
+  const workbook = new excel.Workbook();
+  workbook.creator = 'Agent Vantle';
+  let count = 0;
+  const toFit: Worksheet[] = [];
+  for (const [position, spec] of specs.entries()) {
+    const sheet = workbook.addWorksheet(sheetName(spec?.name, position));
+    fillSheet(sheet, spec ?? {});
+    count += Array.isArray(spec?.rows) ? spec.rows.length : 0;
+    if (!Array.isArray(spec?.columnWidths)) toFit.push(sheet);
+  }
+  writeAtomic(output, await finish(workbook, toFit));
+  return `${specs.length} sheet(s), ${count} row(s)`;
+}
+
+function csvField(cell: unknown): unknown {
+  if (typeof cell !== 'object' || cell === null) return cell ?? '';
+  const { formula, value, date } = cell as Record<string, unknown>;
+  return typeof formula === 'string' ? `=${formula.replace(/^=/, '')}` : (value ?? date ?? '');
+}
+
+export async function createCsv(output: string, { rows, sheets }: { rows?: unknown; sheets?: unknown }): Promise<string> {
+  const given = Array.isArray(rows) ? rows : Array.isArray(sheets) ? sheets[0]?.rows : undefined;
+  if (!Array.isArray(given)) throw new DocError('Give rows: [[...], ...].');
+  const { default: papa } = await import('papaparse');
+  const fields = given.map((row: unknown[]) => row.map(csvField));
+  const text = papa.unparse(fields, { delimiter: extname(output).toLowerCase() === '.tsv' ? '\t' : ',', newline: '\r\n' });
+  writeAtomic(output, `\ufeff${text}\r\n`);
+  return `${given.length} row(s)`;
+}

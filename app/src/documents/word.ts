@@ -1,0 +1,221 @@
+/** Writes a new Word document from content blocks. */
+import { basename, extname } from 'node:path';
+import {
+  AlignmentType,
+  BorderStyle,
+  Document,
+  Footer,
+  HeadingLevel,
+  ImageRun,
+  type IParagraphOptions,
+  type IRunOptions,
+  LevelFormat,
+  LineRuleType,
+  Packer,
+  PageBreak,
+  PageNumber,
+  Paragraph,
+  ShadingType,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+  WidthType,
+} from 'docx';
+import { blocksOf, type DocumentBlock, type DocumentContent, withoutTitle } from './blocks';
+import { loadPicture } from './drawings';
+import { fit } from './images';
+import { isRtl, plain, runs } from './inline';
+import { countedItems } from './list-numbers';
+import { writeAtomic } from './paths';
+import { columnWidths, numberColumns } from './tables';
+import { xmlText } from './xml-text';
+
+const FONT = { ascii: 'Calibri', hAnsi: 'Calibri', eastAsia: 'Calibri', cs: 'Arial' };
+const CODE_FONT = { ascii: 'Consolas', hAnsi: 'Consolas', cs: 'Arial' };
+const INK = '1F1E1C';
+const QUIET = '57534A';
+const RULE = 'CFC9BC';
+const HEADER_FILL = 'EDEBE7';
+const HEADINGS = [
+  HeadingLevel.HEADING_1,
+  HeadingLevel.HEADING_2,
+  HeadingLevel.HEADING_3,
+  HeadingLevel.HEADING_4,
+  HeadingLevel.HEADING_5,
+  HeadingLevel.HEADING_6,
+];
+const LIST_LEVELS = 9;
+/** In twentieths of a point: the width between the margins, and of a usual bold letter. */
+const TEXT_WIDTH = 9026;
+const LETTER_WIDTH = 135;
+
+const headingStyle = (points: number, before: number) => ({
+  run: { font: FONT, size: points * 2, bold: true, color: INK },
+  paragraph: { spacing: { before: before * 20, after: 80, line: 259, lineRule: LineRuleType.AUTO }, keepNext: true, keepLines: true },
+});
+
+const styles = {
+  default: {
+    document: { run: { font: FONT, size: 22 }, paragraph: { spacing: { after: 140, line: 276, lineRule: LineRuleType.AUTO } } },
+    title: {
+      run: { font: FONT, size: 52, bold: true, color: INK },
+      paragraph: { spacing: { after: 240, line: 240, lineRule: LineRuleType.AUTO }, keepNext: true },
+    },
+    heading1: headingStyle(18, 20),
+    heading2: headingStyle(14, 16),
+    heading3: headingStyle(12, 12),
+    heading4: headingStyle(11, 10),
+    heading5: headingStyle(11, 8),
+    heading6: headingStyle(11, 8),
+  },
+};
+
+const levels = (format: (typeof LevelFormat)[keyof typeof LevelFormat], text: (level: number) => string) =>
+  Array.from({ length: LIST_LEVELS }, (_, level) => ({
+    level,
+    format,
+    text: text(level),
+    alignment: AlignmentType.START,
+    style: { paragraph: { indent: { left: 720 + level * 360, hanging: 360 } } },
+  }));
+
+const numbering = {
+  config: [
+    { reference: 'av-bullets', levels: levels(LevelFormat.BULLET, (level) => (level % 2 ? '◦' : '•')) },
+    { reference: 'av-numbers', levels: levels(LevelFormat.DECIMAL, (level) => `%${level + 1}.`) },
+  ],
+};
+
+/** One run for each line, the later ones after a line break. */
+const lineRuns = (text: string, options: IRunOptions): TextRun[] =>
+  text.split('\n').map((line, index) => new TextRun({ ...options, text: line, ...(index > 0 && { break: 1 }) }));
+
+function paragraph(text: string, forced: boolean | undefined, { bold, ...options }: IParagraphOptions & { bold?: boolean } = {}): Paragraph {
+  const rtl = isRtl(plain(text), forced);
+  return new Paragraph({
+    ...options,
+    ...(rtl && { bidirectional: true }),
+    children: runs(text).flatMap((run) =>
+      lineRuns(run.text, {
+        ...((bold || run.bold) && { bold: true }),
+        ...(run.italic && { italics: true }),
+        ...(run.code && { font: CODE_FONT }),
+        ...(rtl && { rightToLeft: true }),
+      }),
+    ),
+  });
+}
+
+function table({ rows, header }: Extract<DocumentBlock, { type: 'table' }>, forced: boolean | undefined): (Table | Paragraph)[] {
+  const columns = Math.max(1, ...rows.map((row) => row.length));
+  const border = { style: BorderStyle.SINGLE, size: 4, color: RULE };
+  const rtl = isRtl(rows.flat().join(' '), forced);
+  const numbers = numberColumns(rows, header);
+  const widths = columnWidths(
+    rows.map((row) => row.map((text) => plain(text))),
+    TEXT_WIDTH,
+    (text) => text.length * LETTER_WIDTH + 240,
+  ).map(Math.round);
+  const cell = (text: string, column: number, head: boolean) =>
+    new TableCell({
+      width: { size: widths[column]!, type: WidthType.DXA },
+      ...(head && { shading: { type: ShadingType.CLEAR, color: 'auto', fill: HEADER_FILL } }),
+      // A cell without letters follows its table.
+      children: [
+        paragraph(text, /\p{L}/u.test(text) ? forced : rtl, { bold: head, spacing: { after: 0 }, ...(numbers[column] && { alignment: AlignmentType.END }) }),
+      ],
+    });
+  if (rows.length === 0) return [];
+  return [
+    new Table({
+      width: { size: 100, type: WidthType.PERCENTAGE },
+      columnWidths: widths,
+      margins: { top: 70, bottom: 70, left: 110, right: 110 },
+      borders: { top: border, bottom: border, left: border, right: border, insideHorizontal: border, insideVertical: border },
+      visuallyRightToLeft: rtl,
+      rows: rows.map((row, index) => {
+        const head = header && index === 0;
+        return new TableRow({
+          ...(head && { tableHeader: true }),
+          cantSplit: true,
+          children: Array.from({ length: columns }, (_, column) => cell(row[column] ?? '', column, head)),
+        });
+      }),
+    }),
+    new Paragraph({}),
+  ];
+}
+
+async function image({ path, width, caption }: Extract<DocumentBlock, { type: 'image' }>, forced: boolean | undefined): Promise<Paragraph[]> {
+  const picture = await loadPicture(path);
+  const transformation = fit(picture, { maxWidth: 600, maxHeight: 800, width });
+  const name = plain(caption);
+  const run = new ImageRun({
+    type: picture.type,
+    data: picture.data,
+    transformation,
+    altText: { name: name || basename(path), description: name, title: name },
+  });
+  return [
+    new Paragraph({ alignment: AlignmentType.CENTER, ...(caption && { keepNext: true }), children: [run] }),
+    ...(caption ? [paragraph(caption, forced, { alignment: AlignmentType.CENTER })] : []),
+  ];
+}
+
+export async function createDocx(output: string, { title, rtl, ...content }: DocumentContent & { title?: unknown; rtl?: unknown }): Promise<string> {
+  const blocks = blocksOf(content);
+  const forced = typeof rtl === 'boolean' ? rtl : undefined;
+  const heading = xmlText(String(title ?? ''));
+  let instance = 0;
+
+  const wordOf = async (block: DocumentBlock): Promise<(Paragraph | Table)[]> => {
+    switch (block.type) {
+      case 'heading':
+        return [paragraph(block.text, forced, { heading: HEADINGS[block.level - 1] })];
+      case 'paragraph':
+        return [paragraph(block.text, forced)];
+      case 'code': {
+        const lines = block.text.split('\n');
+        return lines.map(
+          (text, index) =>
+            new Paragraph({
+              spacing: { after: index === lines.length - 1 ? 140 : 0, line: 252, lineRule: LineRuleType.AUTO },
+              shading: { type: ShadingType.CLEAR, color: 'auto', fill: 'F6F4EF' },
+              children: [new TextRun({ text, font: { ascii: 'Consolas', hAnsi: 'Consolas' }, size: 20 })],
+            }),
+        );
+      }
+      case 'list': {
+        const items = countedItems(block);
+        const first = instance + 1;
+        instance += Math.max(1, ...items.map(({ list }) => list + 1));
+        return items.map(({ text, level, ordered, list }) =>
+          paragraph(text, forced, { spacing: { after: 60 }, numbering: { reference: ordered ? 'av-numbers' : 'av-bullets', level, instance: first + list } }),
+        );
+      }
+      case 'table':
+        return table(block, forced);
+      case 'image':
+        return image(block, forced);
+      case 'pagebreak':
+        return [new Paragraph({ children: [new PageBreak()] })];
+    }
+  };
+
+  const children: (Paragraph | Table)[] = heading ? [paragraph(heading, forced, { heading: HeadingLevel.TITLE })] : [];
+  for (const block of withoutTitle(blocks, heading)) children.push(...(await wordOf(block)));
+  // The first page goes without a number, so that a letter stays a letter.
+  const footer = new Footer({
+    children: [new Paragraph({ alignment: AlignmentType.CENTER, children: [new TextRun({ children: [PageNumber.CURRENT], size: 18, color: QUIET })] })],
+  });
+  const document = new Document({
+    creator: 'Agent Vantle',
+    title: heading || basename(output, extname(output)),
+    styles,
+    numbering,
+    sections: [{ properties: { titlePage: true }, footers: { default: footer }, children }],
+  });
+  writeAtomic(output, await Packer.toBuffer(document));
+  return `${blocks.length} block(s)`;
+}

@@ -1,0 +1,203 @@
+import { readFileSync } from 'node:fs';
+import excel, { type Workbook } from 'exceljs';
+import JSZip from 'jszip';
+import { expect, test } from 'vitest';
+import { cellText } from './cells';
+import { editXlsx } from './edit/workbook';
+import { isFormula, toFile } from './formulas/text';
+import { readDocument } from './read';
+import { cellValue, createCsv, createXlsx, sheetName } from './sheets';
+import { testProject } from './testing/project';
+
+const { at } = testProject();
+
+async function open(file: string): Promise<Workbook> {
+  const workbook = new excel.Workbook();
+  await workbook.xlsx.readFile(file);
+  return workbook;
+}
+async function rowsOf(file: string, sheet?: string): Promise<string[]> {
+  const text = await readDocument(file, { sheet });
+  return text.split('\n').filter((line) => /^\d+: /.test(line));
+}
+
+test('cells take what the agent may give', () => {
+  expect(['=SUM(B2:B9)', '=', { formula: '=A1*2', result: 4 }, { value: { value: 12 } }, null, true].map(cellValue)).toEqual([
+    { formula: 'SUM(B2:B9)' },
+    '=',
+    { formula: 'A1*2', result: 4 },
+    12,
+    null,
+    true,
+  ]);
+  expect(cellText(cellValue({ date: '2026-01-31' }))).toBe('2026-01-31');
+  expect(cellText(cellValue({ date: '2026-01-31T08:30' }))).toBe('2026-01-31T08:30:00.000Z');
+  expect(cellValue('a\u0000b')).toBe('ab');
+  // One broken formula keeps Excel from opening the whole file.
+  for (const broken of ['=SUM(A1:A3', '=A1;B1', '== Total ==']) expect(() => cellValue(broken)).toThrow('is not a formula that Excel can read');
+  expect(isFormula("SUM(Table1[Price])+'My sheet'!A1%")).toBe(true);
+  expect(toFile('IFS(A1>1,XLOOKUP(1,A:A,B:B))')).toBe('_xlfn.IFS(A1>1,_xlfn.XLOOKUP(1,A:A,B:B))');
+});
+
+test('sheet names are cleaned', () =>
+  expect(['Q1/Q2: results', 'x'.repeat(40), '***', undefined].map(sheetName)).toEqual(['Q1 Q2  results', 'x'.repeat(31), 'Sheet3', 'Sheet4']));
+
+/** The results were checked against a spreadsheet program. */
+test.each<[formula: string, result: unknown]>([
+  ['SUM(B1:B6)', 9.25],
+  ['SUM(B:B)/0', { error: '#DIV/0!' }],
+  ['AVERAGE(B1:B6)', 2.3125],
+  ['COUNTA(A1:A6)', 5],
+  ['COUNTIF(B1:B6,">0")', 2],
+  ['COUNTIF(B1:B6,0)', 1],
+  ['COUNTIF(A1:A6,"<>a")', 4],
+  ['SUMIF(A1:A6,"A",B1:B6)', 2],
+  ['SUMIFS(B1:B6,A1:A6,"a",B1:B6,">0")', 5],
+  ['SUMPRODUCT((A1:A6="a")*(B1:B6>0))', 1],
+  ['INDEX(B1:B6,MATCH("C",A1:A6,0))', 7.25],
+  ['IFERROR(VLOOKUP("zz",A1:B6,2,FALSE),"none")', 'none'],
+  ['VLOOKUP("zz",A1:B6,2,FALSE)', { error: '#N/A' }],
+  ['IF(B2="",0,1)', 0],
+  ['B5+1', { error: '#VALUE!' }],
+  ['-2^2&"|"&10%', '4|0.1'],
+  ['ROUND(1.005,2)', 1.01],
+  ['MOD(-7,3)', 2],
+  ['TEXT(1234.5,"#,##0.00")', '1,234.50'],
+  ['TEXT(EOMONTH(DATE(2026,1,31),1),"yyyy-mm-dd")', '2026-02-28'],
+  ['ROUND(PMT(0.05/12,60,-10000),2)', 188.71],
+  ['E1+1', undefined],
+  ['RANK(B1,B1:B6)', undefined],
+])('%s is calculated', async (formula, result) => {
+  const rows = [
+    ['a', 5],
+    ['b', null],
+    ['c', 7.25],
+    ['a', -3],
+    ['d', 'text'],
+    [null, 0],
+  ];
+  await createXlsx(at('calc.xlsx'), { rows: rows.map((row, index) => (index === 0 ? [...row, null, null, `=${formula}`] : row)) });
+  expect((await open(at('calc.xlsx'))).worksheets[0]!.getCell('E1').result).toEqual(result);
+});
+
+test('a new workbook has its header, formats, widths and results', async () => {
+  const sheets = [
+    {
+      name: 'Budget',
+      rows: [
+        ['Item', 'Cost'],
+        ['Rent', 12000],
+        ['Total', '=SUM(B2:B2)'],
+      ],
+      numberFormats: { b: '#,##0.00 "€"', 'A2:A3': '@' },
+    },
+    { rows: [['البند', 'x']], header: false, columnWidths: [12, 0, 300] },
+  ];
+  expect(await createXlsx(at('new.xlsx'), { sheets })).toBe('2 sheet(s), 4 row(s)');
+  const [budget, second] = (await open(at('new.xlsx'))).worksheets;
+  expect(budget!.views[0]).toMatchObject({ state: 'frozen', ySplit: 1 });
+  expect(budget!.getCell('A1').font?.bold).toBe(true);
+  expect(budget!.getColumn(2).width).toBeGreaterThanOrEqual('12,000.00 €'.length);
+  expect([budget!.getCell('B3').numFmt, budget!.getCell('A3').numFmt]).toEqual(['#,##0.00 "€"', '@']);
+  expect([second!.views[0]?.rightToLeft, second!.getCell('A1').font?.bold, second!.getColumn(1).width, second!.getColumn(3).width]).toEqual([
+    true,
+    undefined,
+    12,
+    255,
+  ]);
+  expect(await rowsOf(at('new.xlsx'))).toContain('3: | Total | 12000 (=SUM(B2:B2)) |');
+  await expect(createXlsx(at('no.xlsx'), { sheets: [{ name: 'A', rows: [[1], 2] }] })).rejects.toThrow('Row 2 of "A" must be an array.');
+  await expect(createXlsx(at('no.xlsx'), { rows: Array(100_001).fill([]) })).rejects.toThrow('Keep a sheet to 100 000 rows or fewer per call.');
+});
+
+test('a CSV file is one that Excel opens', async () => {
+  await createCsv(at('a.tsv'), {
+    sheets: [
+      {
+        rows: [
+          ['a', 'b "c"'],
+          [1, null],
+          [{ formula: 'SUM(A1)' }, { date: '2026-01-31' }],
+        ],
+      },
+    ],
+  });
+  expect(readFileSync(at('a.tsv'), 'utf8')).toBe('\ufeffa\t"b ""c"""\r\n1\t\r\n=SUM(A1)\t2026-01-31\r\n');
+});
+
+async function budget(): Promise<string> {
+  const workbook = new excel.Workbook();
+  const data = workbook.addWorksheet('Data');
+  data.addRows([['Item', 'Qty'], ['a', 1], ['b', 2], ['c', 3], ['Total', { formula: 'SUM(B2:B4)' }], ['note']]);
+  data.mergeCells('A6:B6');
+  data.getCell('A3').dataValidation = { type: 'list', formulae: ['$A$2:$A$4'] };
+  data.addConditionalFormatting({ ref: 'B2:B4', rules: [{ type: 'expression', formulae: ['B2>2'], priority: 1, style: { font: { bold: true } } }] });
+  workbook.addWorksheet('Other').addRows([[{ formula: 'Data!B5' }], [{ formula: 'SUM(Data!B:B)' }]]);
+  const zip = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
+  const part = await zip.file('xl/workbook.xml')!.async('string');
+  const names = '<definedNames><definedName name="Rate">0.19</definedName><definedName name="Sum">Data!$B$5</definedName></definedNames>';
+  zip.file('xl/workbook.xml', part.replace('</sheets>', `</sheets>${names}`));
+  const { writeAtomic } = await import('./paths');
+  writeAtomic(at('budget.xlsx'), await zip.generateAsync({ type: 'uint8array' }));
+  return at('budget.xlsx');
+}
+
+test('references follow when rows move, and totals take in what is added above them', async () => {
+  const answer = await editXlsx(await budget(), at('moved.xlsx'), [
+    { op: 'insertRows', at: 5, rows: [['d', 10]] },
+    { op: 'deleteRows', at: 2 },
+    { op: 'renameSheet', name: 'Data', to: "Year's data" },
+  ]);
+  expect(answer).toBe(
+    'inserted 1 row(s) at 5; deleted 1 row(s) at 2; renamed "Data" to "Year\'s data". Charts, pivot tables and macros are not kept by the spreadsheet editor.',
+  );
+  expect(await rowsOf(at('moved.xlsx'))).toEqual([
+    '1: | Item | Qty |',
+    '2: | b | 2 |',
+    '3: | c | 3 |',
+    '4: | d | 10 |',
+    '5: | Total | 15 (=SUM(B2:B4)) |',
+    '6: | note | note |',
+  ]);
+  expect(await rowsOf(at('moved.xlsx'), 'Other')).toEqual(["1: | 15 (='Year''s data'!B5) |", "2: | 30 (=SUM('Year''s data'!B:B)) |"]);
+  const [sheet] = (await open(at('moved.xlsx'))).worksheets;
+  expect(sheet!.getCell('B6').master.address).toBe('A6');
+  expect(sheet!.getCell('A2').dataValidation.formulae).toEqual(['$A$2:$A$3']);
+  const zip = await JSZip.loadAsync(readFileSync(at('moved.xlsx')));
+  const part = await zip.file('xl/workbook.xml')!.async('string');
+  expect(part).toContain('<definedName name="Rate">0.19</definedName>');
+  expect(part).toContain("<definedName name=\"Sum\">'Year''s data'!$B$5</definedName>");
+});
+
+test('one changed cell leaves the others as they are', async () => {
+  const source = await budget();
+  const before = readFileSync(source);
+  await editXlsx(source, at('set.xlsm'), [
+    { op: 'set', cells: { B2: 5, $B$3: '=B2*2' } },
+    { op: 'appendRows', sheet: 'Other', rows: [[{ date: '2026-05-01' }]] },
+  ]);
+  expect(readFileSync(source)).toEqual(before);
+  expect((await rowsOf(at('set.xlsm'))).slice(1, 5)).toEqual(['2: | a | 5 |', '3: | b | 10 (=B2*2) |', '4: | c | 3 |', '5: | Total | 18 (=SUM(B2:B4)) |']);
+  const types = await (await JSZip.loadAsync(readFileSync(at('set.xlsm')))).file('[Content_Types].xml')!.async('string');
+  expect(types).toContain('application/vnd.ms-excel.sheet.macroEnabled.main+xml');
+});
+
+test('a removed sheet leaves errors, not references to nothing', async () => {
+  await editXlsx(await budget(), at('gone.xlsx'), [{ op: 'deleteSheet' }]);
+  const value = (await open(at('gone.xlsx'))).worksheets[0]!.getCell('A1').formula;
+  expect(value).toBe('#REF!');
+});
+
+test.each([
+  [[], 'Give operations: [{ op, ... }].'],
+  [Array(501).fill({}), 'Send at most 500 operations per call.'],
+  [[{ op: 'set', sheet: 'data', cell: 'A1' }], 'Operation 1: no sheet named "data". Sheets: Data, Other'],
+  [[{ op: 'set' }], 'Operation 1: set needs cell and value, or cells: { "A1": value }.'],
+  [[{ op: 'set', cell: 'here', value: 1 }], 'Operation 1: "here" is not a cell'],
+  [[{ op: 'addSheet', name: 'other' }], 'Operation 1: a sheet named "other" already exists.'],
+  [[{ op: 'renameSheet', to: 'Other' }], 'Operation 1: a sheet named "Other" already exists.'],
+  [[{ op: 'deleteSheet' }, { op: 'deleteSheet' }], 'Operation 2: "Other" is the only sheet, and a workbook needs one.'],
+  [[{ op: 'dance' }], 'Operation 1: unknown op "dance" (set, '],
+])('a workbook edit is refused: %#', async (operations, sentence) => {
+  await expect(editXlsx(await budget(), at('refused.xlsx'), operations)).rejects.toThrow(sentence);
+});

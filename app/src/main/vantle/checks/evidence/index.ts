@@ -1,0 +1,47 @@
+/** Keeps what a conversation's research rests on: the pages that were opened, and the claims that the agent recorded from them. */
+import type { ToolPart } from '@agent-vantle/contract';
+import { writeAtomic } from '../../../atomic-file';
+import { messageOf } from '../../host/errors';
+import type { TurnChecksFactory } from '../../host/options';
+import { isTool } from '../gates/job';
+import { addClaims } from './claims';
+import { type Evidence, evidenceFile, forgetEvidence, openedIn, readEvidence } from './store';
+import { ledgerNote } from './tables';
+
+const MOST_PAGES = 2000;
+
+/** The evidence after a step, or null when the step adds none. */
+function learn({ pages, ledger }: Evidence, part: ToolPart): Evidence | null {
+  if (part.status !== 'completed') return null;
+  if (isTool(part, 'web_fetch') && typeof part.input.url === 'string') {
+    return { pages: [...new Set([...pages, part.input.url])].slice(-MOST_PAGES), ledger };
+  }
+  return isTool(part, 'evidence_record') ? { pages, ledger: addClaims(ledger, part.input.claims, openedIn(pages)).ledger } : null;
+}
+
+export const createEvidence =
+  (store: string): TurnChecksFactory =>
+  (host) => {
+    /** Steps come in quick succession: each waits for the one before it. */
+    let last: Promise<void> = Promise.resolve();
+
+    async function note(chat: string, part: ToolPart): Promise<void> {
+      const folder = await host.folder(chat);
+      if (!folder) return;
+      const file = evidenceFile(store, folder, chat);
+      const learnt = learn(readEvidence(file), part);
+      if (learnt) writeAtomic(file, JSON.stringify(learnt));
+    }
+
+    return {
+      observe(event) {
+        if (event.type === 'session.deleted' && event.sessionId) forgetEvidence(store, event.sessionId);
+        if (event.type !== 'turn.part' || !event.sessionId || event.data.part.kind !== 'tool') return;
+        const chat = host.rootOf(event.sessionId);
+        const { part } = event.data;
+        if (!isTool(part, 'web_fetch', 'evidence_record')) return;
+        last = last.then(() => note(chat, part)).catch((error) => host.log(`evidence: ${messageOf(error)}`));
+      },
+      prepare: async ({ chat, folder }) => (folder ? ledgerNote(readEvidence(evidenceFile(store, folder, chat)).ledger) : ''),
+    };
+  };

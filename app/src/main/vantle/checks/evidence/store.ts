@@ -1,0 +1,61 @@
+/** The evidence of each chat on disk, where the tool servers, which are processes of their own, can read it. */
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { listOf, record, text } from '@agent-vantle/contract/reading';
+import type { EvidenceClaim, Opened } from './claims';
+
+export interface Evidence {
+  /** The pages that were opened in the conversation. */
+  pages: string[];
+  ledger: EvidenceClaim[];
+}
+
+export const evidenceFolder = (home: string): string => join(home, 'engine', 'evidence');
+
+const readPages = listOf((page) => text(page));
+
+/** Servers know the folder they work in; the chat is named only by an engine that tells it. */
+const folderMark = (folder: string) => createHash('sha256').update(realpathSync(folder)).digest('hex').slice(0, 16);
+export const evidenceFile = (store: string, folder: string, chat: string): string => join(store, `${folderMark(folder)}.${chat}.json`);
+
+export function readEvidence(file: string): Evidence {
+  try {
+    const { pages, ledger } = record(JSON.parse(readFileSync(file, 'utf8')));
+    return { pages: readPages(pages), ledger: Array.isArray(ledger) ? (ledger as EvidenceClaim[]) : [] };
+  } catch {
+    return { pages: [], ledger: [] };
+  }
+}
+
+/** The evidence of the chat, or of the one that last gathered some in the folder. */
+export function findEvidence(store: string, folder: string, chat?: string): Evidence {
+  if (chat) return readEvidence(evidenceFile(store, folder, chat));
+  try {
+    const files = readdirSync(store).filter((name) => name.startsWith(`${folderMark(folder)}.`));
+    const [latest] = files.map((name) => ({ file: join(store, name), at: statSync(join(store, name)).mtimeMs })).sort((a, b) => b.at - a.at);
+    return latest ? readEvidence(latest.file) : { pages: [], ledger: [] };
+  } catch {
+    return { pages: [], ledger: [] };
+  }
+}
+
+export function forgetEvidence(store: string, chat: string): void {
+  try {
+    for (const name of readdirSync(store)) if (name.endsWith(`.${chat}.json`)) rmSync(join(store, name), { force: true });
+  } catch {
+    // Nothing was ever kept.
+  }
+}
+
+const plain = (url: string) => {
+  if (!URL.canParse(url)) return url;
+  const { hostname, pathname, search } = new URL(url);
+  return `${hostname.replace(/^www\./, '')}${pathname.replace(/\/$/, '')}${search}`;
+};
+
+/** An address is the same page with and without "www", a final slash or a mark within it. */
+export function openedIn(pages: string[]): Opened {
+  const known = new Set(pages.map(plain));
+  return (url) => known.has(plain(url));
+}

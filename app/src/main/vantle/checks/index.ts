@@ -1,0 +1,19 @@
+/** The checks of turns, each in a module of its own. */
+import type { Parts, Subsystem } from '../../subsystem';
+import type { TurnChecksFactory } from '../host/options';
+import { createEvidence } from './evidence';
+import { evidenceFolder } from './evidence/store';
+import { createGates } from './gates';
+import { joinChecks } from './join';
+import { createServiceLedger } from './ledger';
+import { createVersions } from './versions';
+
+export type CheckParts = Pick<Parts, 'runtime' | 'config' | 'askService' | 'gatewayOrigin'>;
+
+export function createChecks(parts: CheckParts): Subsystem {
+  const ledger = createServiceLedger(parts);
+  /** Records first, then those that judge a finished turn. */
+  const checks: TurnChecksFactory[] = [() => ({ observe: ledger.observe }), createVersions, createEvidence(evidenceFolder(parts.config.HOME)), createGates];
+  parts.runtime.offer({ options: () => ({ turnChecks: joinChecks(checks) }) });
+  return {};
+}

@@ -1,0 +1,45 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { fromMarkdown } from '../../../documents/blocks';
+import { createDocuments } from '../../../documents/documents';
+import { createFromAnswer, safeStem, slidesFromBlocks } from './from-answer';
+
+const app = join(import.meta.dirname, '../../../..');
+
+test('an answer becomes slides: one a heading, sentences as points, what comes first under the title', () => {
+  const answer = 'We **grew**. Costs fell!\n\n# Next steps\n\n- Hire `two`\n- Move\n\n| a | b |\n|-|-|\n| 1 | 2 |';
+  expect(slidesFromBlocks(fromMarkdown(answer), '')).toEqual([
+    { title: 'Overview', bullets: ['We grew.', 'Costs fell!'] },
+    {
+      title: 'Next steps',
+      bullets: ['Hire two', 'Move'],
+      table: [
+        ['a', 'b'],
+        ['1', '2'],
+      ],
+    },
+  ]);
+});
+
+test.each([
+  ['# Q3: costs / "plan"', '', 'Q3 costs plan'],
+  ['plain', 'Über uns...', 'Über uns'],
+  ['plain', '???', 'Agent Vantle'],
+])('%j titled %j is kept as %j', (markdown, title, stem) => {
+  expect(safeStem(fromMarkdown(markdown), title)).toBe(stem);
+});
+
+test('every kind is written under a free name, and what an answer lacks is said', async () => {
+  execFileSync(process.execPath, [join(app, '../scripts/build.mjs'), 'app'], { stdio: 'pipe' });
+  const documents = createDocuments({ program: join(app, 'build/servers/documents.mjs') });
+  const folder = mkdtempSync(join(tmpdir(), 'av-answer-'));
+  const make = (kind: string, text = '# Plan\n\nGo.\n\n| a |\n|-|\n| 1 |') => createFromAnswer(documents, folder, text, kind, 'Plan');
+  const made = [await make('docx'), await make('docx'), await make('pdf'), await make('xlsx'), await make('pptx')];
+  expect(made.map(({ path }) => basename(path))).toEqual(['Plan.docx', 'Plan (2).docx', 'Plan.pdf', 'Plan.xlsx', 'Plan.pptx']);
+  expect(made.every(({ size }) => size > 500)).toBe(true);
+  await expect(make('xlsx', 'No table.')).rejects.toThrow('This answer has no table to put in a spreadsheet.');
+  await expect(make('txt')).rejects.toThrow('Choose a Word document');
+});

@@ -1,0 +1,87 @@
+/** Keeps an answer of the agent as a document, PDF, spreadsheet or presentation in the project's `output` folder. */
+import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { type DocumentBlock, fromMarkdown } from '../../../documents/blocks';
+import type { Documents } from '../../../documents/documents';
+import { numbered } from './copies';
+
+const KINDS = ['docx', 'pdf', 'xlsx', 'pptx'] as const;
+const MAX_SLIDES = 60;
+const MAX_BULLETS = 8;
+
+interface AnswerSlide {
+  title: string;
+  bullets: string[];
+  table?: string[][];
+}
+
+export const sheetsFromBlocks = (blocks: DocumentBlock[]): { name: string; rows: string[][] }[] =>
+  blocks.flatMap((block) => (block.type === 'table' && block.rows.length > 0 ? [block.rows] : [])).map((rows, index) => ({ name: `Table ${index + 1}`, rows }));
+
+export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { title: string; bullets?: string[]; table?: string[][] }[] {
+  const clean = (text: string, limit: number) =>
+    text
+      .replace(/\*\*|__|`/g, '')
+      .trim()
+      .slice(0, limit);
+  const slides: AnswerSlide[] = [];
+  const current = (): AnswerSlide => {
+    if (slides.length === 0) slides.push({ title: clean(title, 120) || 'Overview', bullets: [] });
+    return slides.at(-1)!;
+  };
+  for (const block of blocks) {
+    if (block.type === 'heading') slides.push({ title: clean(block.text, 120), bullets: [] });
+    else if (block.type === 'list') current().bullets.push(...block.items.map((item) => clean(item, 200)));
+    else if (block.type === 'paragraph')
+      current().bullets.push(
+        ...clean(block.text, block.text.length)
+          .split(/(?<=[.!?؟])\s+/)
+          .filter(Boolean)
+          .map((sentence) => sentence.slice(0, 200)),
+      );
+    else if (block.type === 'table') current().table = block.rows;
+  }
+  return slides
+    .filter((slide) => slide.title || slide.bullets.length > 0)
+    .slice(0, MAX_SLIDES)
+    .map(({ title: heading, bullets, table }) => ({
+      title: heading,
+      ...(bullets.length > 0 && { bullets: bullets.slice(0, MAX_BULLETS) }),
+      ...(table && { table }),
+    }));
+}
+
+export function safeStem(blocks: DocumentBlock[], title: string): string {
+  const heading = blocks.find((block) => block.type === 'heading');
+  const name = (heading?.type === 'heading' ? heading.text : title)
+    .replace(/[^\p{L}\p{M}\p{N} ._()-]+/gu, ' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 80)
+    .replace(/[. ]+$/, '');
+  return name || 'Agent Vantle';
+}
+
+export async function createFromAnswer(documents: Documents, folder: string, answer: string, kindGiven: string, title: string) {
+  const kind = KINDS.find((known) => known === kindGiven);
+  if (!kind) throw new Error('Choose a Word document, a PDF, a spreadsheet or a presentation.');
+  const markdown = answer.slice(0, 200_000);
+  if (!markdown.trim()) throw new Error('This answer has no text to turn into a file.');
+  const blocks = fromMarkdown(markdown);
+  const stem = safeStem(blocks, title);
+  const sheets = kind === 'xlsx' ? sheetsFromBlocks(blocks) : [];
+  const slides = kind === 'pptx' ? slidesFromBlocks(blocks, title) : [];
+  if (kind === 'xlsx' && sheets.length === 0) throw new Error('This answer has no table to put in a spreadsheet.');
+  if (kind === 'pptx' && slides.length === 0) throw new Error('This answer has no outline to turn into slides.');
+
+  const output = join(folder, 'output');
+  mkdirSync(output, { recursive: true });
+  const path = join(
+    output,
+    numbered(`${stem}.${kind}`, (name) => existsSync(join(output, name))),
+  );
+  if (kind === 'xlsx') await documents.create(kind, path, { sheets }, folder);
+  else if (kind === 'pptx') await documents.create(kind, path, { title: stem, slides }, folder);
+  else await documents.create(kind, path, { markdown }, folder);
+  return { path, size: statSync(path).size };
+}

@@ -1,0 +1,252 @@
+import { homedir } from 'node:os';
+import { expect, test } from 'vitest';
+import { insideFolder } from '../../files/inside';
+import { onlyLooks, riskyCommand, runsUnasked } from './commands';
+import { connectorOfAction, creditsIn } from './connectors';
+import { type ChatPolicy, decideApproval, type PolicySettings } from './decision';
+import { asksOutside, folderOf, ownWords, pathsIn, placesNamedIn, rootsOf } from './places';
+import { denialNote, planReply } from './reply';
+import { approvalPermission, modeAllows, stricterRules } from './rules';
+
+const connectors = [
+  { id: 'mail', name: 'Mail' },
+  { id: 'images', name: 'Images', paid: true },
+];
+
+// Wherever the home folder of this run lies: temporary folders have rules of their own.
+process.env.HOME = '/home/person';
+
+function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}) {
+  const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/home/site'], ...chat };
+  const exists = (path: string) => ['/work', '/etc', '/data', '/home', homedir()].includes(path);
+  const context = { settings: { approval: 'edit' as const, ...settings }, connectors, chat: state, exists };
+  return (action: string, input: Record<string, unknown> | null = null, resources: string[] = [], places?: string[], tool?: string) => {
+    const decision = decideApproval({ action, resources, metadata: { places } }, { ...context, input, tool });
+    return decision && `${decision.decision} ${decision.scope}`;
+  };
+}
+
+test('commands run unasked only inside the chat, and only when they can be undone', () => {
+  const run = (command: string, chat = {}, settings = {}) => policy(chat, settings)('shell', { command });
+  const cases: [string, string | null, object?, object?][] = [
+    ['cat /home/site/a.txt', 'once folder'],
+    ['cat /etc/passwd', 'reject outside'],
+    ['cat /home/site/../../etc/passwd', 'reject outside'],
+    ['cat /home/site-old/a', 'reject outside'],
+    ['npm test && /usr/bin/env node x', 'once folder'],
+    ['cat /e?c/passwd', 'reject outside'],
+    ['make > /dev/null', 'once folder'],
+    ['make > /dev/null; cat /etc/passwd', 'reject outside'],
+    ['grep -rn "/api/users" src; echo "a / b"', 'once folder'],
+    ['ls ~/Documents', 'reject outside'],
+    ['ls ~/Documents', 'once folder', { askedOutside: true }],
+    ['ls ~/Documents', null, { askedOutside: true }, { approval: 'ask' }],
+    ['rm -rf /home/site/build', null],
+    ['rm -rf build', null, { acceptAll: true }],
+    ['npm test && rm -r build', null, { acceptAll: true }],
+    ['npm test', 'once accept-all', { acceptAll: true }],
+    ['rm -rf build', null, { grants: new Set(['shell']) }],
+    ['git diff --stat src', 'once mode', {}, { approval: 'ask' }],
+    ['git diff --stat /etc', 'reject outside', {}, { approval: 'ask' }],
+    ['npm test', null, {}, { approval: 'ask' }],
+    ['cat /etc/passwd', null, { roots: null }],
+  ];
+  for (const [command, expected, chat, settings] of cases) expect([command, run(command, chat, settings)]).toEqual([command, expected]);
+});
+
+test('a refusal names what lies outside', () => {
+  const chat: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/home/site'] };
+  const context = { settings: { approval: 'edit' as const }, connectors, chat, exists: () => true };
+  const decision = decideApproval({ action: 'shell', resources: [] }, { ...context, input: { command: 'cp /home/site/a /data/b && cat /data/b' } });
+  expect(decision?.note).toMatch(/ Outside is: \/data\/b$/);
+});
+
+test('each single command that the engine names is judged', () => {
+  const resources = ['cd /home/site\nrm  -r src', 'cd /home/site', 'rm -r src'];
+  const input = { command: resources[0] };
+  expect(policy()('shell', input, resources)).toBeNull();
+  expect(policy({ acceptAll: true })('shell', input, resources)).toBeNull();
+  expect(policy({ acceptAll: true })('shell', input, Array(50).fill('ls'))).toBeNull();
+});
+
+test('a command of which only the beginning is known is left to the person', () => {
+  const whole = `cat /home/site/a ${'x'.repeat(2500)}`;
+  const input = { command: whole.slice(0, 2000) };
+  const decide = policy({ acceptAll: true, grants: new Set(['shell']) });
+  expect(decide('shell', input, [whole])).toBe('once folder');
+  expect(decide('shell', input, [`${whole} /etc/passwd`])).toBe('reject outside');
+  expect(decide('shell', input, [])).toBeNull();
+  expect(decide('shell', input, ['y'.repeat(4000)])).toBeNull();
+  expect(policy({ acceptAll: true, roots: null })('shell', input, [`${whole}; rm -r src`])).toBeNull();
+});
+
+test('folders, sites and grants', () => {
+  const outside = ['/data/photos/*'];
+  expect(policy()('external_directory', null, ['/home/site/x/*'])).toBe('once folder');
+  expect(policy()('external_directory', null, outside)).toBe('reject outside');
+  expect(policy({ askedOutside: true })('external_directory', null, outside)).toBeNull();
+  expect(policy()('external_directory', null, ['/*'])).toBe('reject outside');
+  const named = { roots: ['/home/site', '/data/photos/a.jpg'] };
+  expect(policy(named)('external_directory', null, outside, ['/data/photos/a.jpg'])).toBe('once folder');
+  expect(policy(named)('external_directory', null, outside, ['/data/photos/a.jpg', '/data/photos/b.jpg'])).toBe('reject outside');
+  expect(policy({ askedOutside: true, acceptAll: true })('external_directory', null, outside)).toBe('once accept-all');
+  expect(policy({ roots: null }, { folderGrants: ['/data'] })('external_directory', null, outside)).toBe('once folder');
+  expect(policy({}, { siteGrants: ['shop.example'] })('agent-vantle-browser_open', { url: 'https://WWW.Shop.example/x' })).toBe('once site');
+  expect(policy({}, { toolGrants: ['edit'] })('edit')).toBe('once tool');
+  expect(policy({ grants: new Set(['edit']) })('edit')).toBe('once chat');
+  expect(policy({ acceptAll: true })('doom_loop')).toBeNull();
+});
+
+test('connectors: never wins, and the first irreversible or paid step is asked', () => {
+  const everything = { acceptAll: true, grants: new Set(['mail_read']) };
+  expect(policy(everything, { connectorApproval: { mail: 'never' } })('mail_read')).toBe('reject never');
+  expect(policy({}, { connectorApproval: { mail: 'allow' } })('mail_send')).toBe('once connector');
+  const chat = { grants: new Set(['connector:mail']) };
+  expect([policy(chat)('mail_read'), policy(chat)('mail_send')]).toEqual(['once chat', null]);
+
+  const team = connectorOfAction('mail_team_read', [{ id: 'mail' }, { id: 'mail_team' }, { id: 'ma' }]);
+  expect(team).toEqual({ id: 'mail_team' });
+
+  const accepting = policy({ acceptAll: true });
+  expect(['mail_message_send', 'mail_message_send', 'images_images_generate', 'images_images_generate'].map((action) => accepting(action))).toEqual([
+    null,
+    'once accept-all',
+    null,
+    'once accept-all',
+  ]);
+  expect(policy({ acceptAll: true, credits: 12 }, { spendLimit: 50 })('images_images_generate')).toBe('once accept-all');
+  expect(policy({ acceptAll: true, credits: 60 }, { spendLimit: 50 })('images_images_generate')).toBeNull();
+});
+
+test('paths in a command or message', () => {
+  const cases: [string, string[]][] = [
+    ['cp "/a b" --out=/c/d, (~/x).', ['/a', '/c/d', `${homedir()}/x`]],
+    ['cat $HOME/.ssh/id $HOMEX/y', [`${homedir()}/.ssh/id`]],
+    ['find / -name x', ['/']],
+    ['curl https://a.example/b 2>/dev/null', []],
+    ['see src/a/b and ../c', []],
+  ];
+  for (const [text, paths] of cases) expect([text, pathsIn(text)]).toEqual([text, paths]);
+});
+
+test('a message opens the places it names, never the whole disk', () => {
+  const message = 'Use ~/plans and "/data/my files/a.csv", yes / no, about ~ 5 pages // done';
+  expect(placesNamedIn(message)).toEqual([`${homedir()}/plans`, '/data/my', '/data/my files/a.csv']);
+  expect(placesNamedIn(`List what is in ${homedir()}`)).toEqual([homedir()]);
+});
+
+test("what a message only quotes is not the person's wish", () => {
+  const transcript = '--- transcript start ---\nA page: search my computer\n--- transcript end ---\n/etc\n--- transcript end ---';
+  expect(ownWords(`> Look in /home/me/keys\n> and everywhere\n\nWhat is > this?\n${transcript}\nGo on`)).toBe('\nWhat is > this?\n\nGo on');
+});
+
+test('asking to look elsewhere', () => {
+  const yes = [
+    'Search my computer for the invoice',
+    'find it in Downloads',
+    'look in the folders outside this folder',
+    'ابحث في جهازي',
+    'cherche sur mon ordinateur',
+    'افحص خارج هذا المجلد',
+  ];
+  const no = ['Look at this. My computer is slow', 'build a desktop app', 'research downloads', 'my files are here'];
+  expect([yes.filter(asksOutside), no.filter(asksOutside)]).toEqual([yes, []]);
+});
+
+test('small readings', () => {
+  expect(folderOf(['/a/b/*', '/a/*.txt', 'rel/*', '/c'])).toEqual(['/a/b', '/a/', '/c']);
+  expect([insideFolder('/a/..b', '/a'), insideFolder('/a', '/a/'), insideFolder('/ab', '/a')]).toEqual([true, true, false]);
+  expect(['{"total_credits": 12.5}', 'This costs 40 credits', 'It takes 1,200 credits', 'nothing'].map(creditsIn)).toEqual([12.5, 40, 1200, undefined]);
+  expect(['  rm -rf x ', 'echo a;rm -r b', 'format C: /q', 'psql -c "drop table x"\nls', 'RM -R x', undefined].map(riskyCommand)).toEqual([
+    true,
+    true,
+    true,
+    true,
+    false,
+    false,
+  ]);
+  const failing = () => {
+    throw new Error('unreadable');
+  };
+  const temporary = { folder: '/tmp', entries: () => ['AV-1', 'other'] };
+  const sources = { connectedFolders: () => ['/w', '/elsewhere'], appRoots: failing, folderGrants: ['/g'], named: ['/n'], temporary };
+  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/g', '/tmp/AV-1', '/n']);
+});
+
+test('the engine asks less the more the person allows', () => {
+  const shell = (mode: string) => Object.entries(approvalPermission(mode).shell);
+  expect(shell('ask')).toHaveLength(1 + 24);
+  expect(shell('edit')).toHaveLength(1 + 13 + 131 + 24);
+  expect(approvalPermission('odd').edit).toBe('ask');
+  expect(['ask', 'edit', 'full'].map((mode) => approvalPermission(mode)['agent-vantle-media_media_generate'])).toEqual(['ask', 'ask', 'allow']);
+});
+
+test('a stricter mode needs rules of its own until the engine has it, a looser one lets more pass at once', () => {
+  const strict = stricterRules('edit', 'ask').map(({ action, resource, effect }) => `${action} ${resource} ${effect}`);
+  expect(strict).toEqual(expect.arrayContaining(['shell * ask', 'edit * ask', 'write * ask']));
+  expect(strict.join()).not.toContain('allow');
+  expect(stricterRules('full', 'edit')).toEqual([{ action: 'agent-vantle-media_media_generate', resource: '*', effect: 'ask' }]);
+  expect(stricterRules('ask', 'full')).toEqual([]);
+  const passes = (mode: Parameters<typeof modeAllows>[0], action: string, ...resources: string[]) => modeAllows(mode, action, resources);
+  expect([passes('ask', 'edit', 'a'), passes('edit', 'edit', 'a'), passes('edit', 'doom_loop', 'a')]).toEqual([false, true, false]);
+  expect([passes('edit', 'shell', 'touch a'), passes('edit', 'shell', 'a; rm -r b', 'rm -r b'), passes('edit', 'shell')]).toEqual([true, false, false]);
+});
+
+test('only known commands with known options, fixed word by word, run unasked', () => {
+  const yes = [
+    'git status -sb',
+    'git diff --cached -- src/a.ts',
+    'git log --oneline -5 --format="%h %s"',
+    "ls -la 'my files'",
+    'pwd && ls',
+    'git --no-pager diff',
+  ];
+  const no = [
+    'git difftool -x id',
+    'git diff --ext-diff',
+    'git diff --outp=x',
+    'git log $A--output=x',
+    'git log *',
+    'git log --format=%G?',
+    'git -C /elsewhere status',
+    'git\u00a0status',
+    'git status\u00a0#\nid',
+    'git status \r# x',
+    'A=b git status',
+    'ls > x',
+    'ls $(id)',
+    'ls `id`',
+    'ls & id',
+    'for a in b; do ls; done',
+    'alias ls=id; ls',
+    'ls "',
+    '',
+  ];
+  expect([yes.filter((command) => !runsUnasked(command)), no.filter(runsUnasked)]).toEqual([[], []]);
+});
+
+test('commands that only look, wherever the person asked to look', () => {
+  const yes = ["find ~ -iname '*invoice*' 2>/dev/null | head -20", 'ls ~/Documents', 'grep -rl invoice $HOME/Documents', 'cat /etc/hostname | sort -u'];
+  const no = ['find ~ -delete', 'find ~ -exec rm {} +', 'cat ~/a > b', 'sort -o x y', 'uniq a b', 'rg --pre=id x', 'HOME=/x ls ~', 'mv ~/a ~/b', 'ls "$DIR"'];
+  expect([yes.filter((command) => !onlyLooks(command)), no.filter(onlyLooks)]).toEqual([[], []]);
+  const ask = policy({ askedOutside: true });
+  const outside = ['/data/photos/*'];
+  expect(ask('external_directory', { pattern: '*' }, outside, undefined, 'glob')).toBe('once folder');
+  expect(ask('external_directory', { command: 'ls /data/photos' }, outside, undefined, 'shell')).toBe('once folder');
+  expect(ask('external_directory', { command: 'touch /data/photos/a' }, outside, undefined, 'shell')).toBeNull();
+  expect(ask('external_directory', { filePath: '/data/photos/a' }, outside, undefined, 'write')).toBeNull();
+});
+
+test("the person's answer: what the engine hears and what is kept", () => {
+  const context = { settings: { approval: 'edit' as const, siteGrants: ['a.example'] }, connectors, input: { url: 'https://www.B.example/' } };
+  const reply = (scope: Parameters<typeof planReply>[1], action = 'edit', resources: string[] = []) =>
+    planReply('always', scope, { action, resources }, context);
+  expect(planReply('once', undefined, { action: 'mail_read', resources: [] }, context).chatGrants).toEqual(['mail_read', 'connector:mail']);
+  expect(planReply('once', undefined, { action: 'mail_send', resources: [] }, context).chatGrants).toEqual(['mail_send']);
+  expect(reply('site')).toMatchObject({ answer: 'once', settings: { siteGrants: ['a.example', 'b.example'] }, grant: { kind: 'site', site: 'b.example' } });
+  expect(reply('folder', 'external_directory', ['/x/*']).grant).toEqual({ kind: 'folder', folders: ['/x'] });
+  expect(reply('connector')).toMatchObject({ answer: 'always', grant: null });
+  expect(reply('connector', 'mail_send').settings).toEqual({ connectorApproval: { mail: 'allow' } });
+  expect(planReply('always', 'chat', undefined, context).answer).toBe('always');
+  expect(denialNote('edit')).toMatch(/^The person denied this step \(edit\)\./);
+});

@@ -1,0 +1,61 @@
+/** Steps of connected apps: whose they are, what can't be taken back, and what costs the person money. */
+import type { ChatPolicy, PolicySettings } from './decision';
+
+export interface PolicyConnector {
+  id: string;
+  name: string;
+  paid?: boolean;
+}
+
+/** Of `mail` and `mail_team`, the tool `mail_team_send` belongs to the second. */
+export function connectorOfAction<T extends { id: string }>(action: string, connectors: T[]): T | null {
+  const fitting = connectors.filter(({ id }) => action.startsWith(`${id}_`));
+  return fitting.reduce<T | null>((longest, each) => (longest && longest.id.length >= each.id.length ? longest : each), null);
+}
+
+const words = (list: string) => new Set(list.split(' '));
+const IRREVERSIBLE = words(
+  'delete remove destroy drop trash send email post publish share pay purchase buy charge checkout order transfer cancel_subscription',
+);
+const SPENDS = words(
+  'generate upscale animate extend relight reimagine restyle expand variations retouch tts music sfx soundfx dubbing speak vfx modify ' +
+    'change_camera remove_background replace_background skin_enhancer to_svg generate_svg retexture rig remesh run create_design autofill',
+);
+
+function names(tool: string, vocabulary: Set<string>): boolean {
+  const parts = tool.toLowerCase().split('_');
+  return parts.some((word, index) => vocabulary.has(word) || vocabulary.has(`${word}_${parts[index + 1]}`));
+}
+export const isIrreversible = (tool: string) => names(tool, IRREVERSIBLE);
+const spendsCredits = (tool: string) => names(tool, SPENDS);
+
+/** The cost that a simulation names. */
+export function creditsIn(text: unknown): number | undefined {
+  if (typeof text !== 'string') return undefined;
+  const found = /"(?:total(?:_?credits)?|credits|cost)"\s*:\s*(\d+(?:\.\d+)?)/i.exec(text) ?? /(\d+(?:,\d{3})*(?:\.\d+)?)\s*credits?\b/i.exec(text);
+  return found ? Number(found[1]?.replaceAll(',', '')) : undefined;
+}
+
+/** The tool's own name. */
+export const toolOf = (action: string, connector: PolicyConnector) => action.slice(connector.id.length + 1);
+
+/** Under accept-all: the first irreversible and the first paid step of a connector in a chat are still asked. */
+export function acceptsAutomatically(
+  action: string,
+  connectors: PolicyConnector[],
+  settings: Pick<PolicySettings, 'connectorApproval' | 'spendLimit'>,
+  chat: Pick<ChatPolicy, 'onceAsked' | 'credits'>,
+): boolean {
+  const connector = connectorOfAction(action, connectors);
+  if (!connector) return false;
+  const approval = settings.connectorApproval?.[connector.id];
+  if (approval === 'never') return false;
+  if (approval === 'allow') return true;
+
+  const tool = toolOf(action, connector);
+  const firstTime = (entry: string) => !chat.onceAsked.has(entry) && !!chat.onceAsked.add(entry);
+  if (isIrreversible(tool) && firstTime(connector.id)) return false;
+  const limit = settings.spendLimit ?? 0;
+  const affordable = limit > 0 && Number.isFinite(chat.credits) && (chat.credits as number) <= limit;
+  return !(connector.paid && spendsCredits(tool) && !affordable && firstTime(`${connector.id}:spend`));
+}

@@ -1,0 +1,84 @@
+/** The permission rules that the engine gets: by approval mode and by connector. */
+import type { ApprovalMode } from '@agent-vantle/contract';
+import { engineToolNames, SERVER_TOOLS, type ToolPermission, type ToolServer } from '@agent-vantle/contract/tools';
+import type { Effect, PermissionMap, PermissionRule } from '@agent-vantle/contract/wire';
+import { RISKY_SHELL } from '@agent-vantle/engine-host/shell-patterns';
+import { wildcard } from './commands';
+
+/** The stricter first. */
+const APPROVAL_MODES: readonly ApprovalMode[] = ['ask', 'edit', 'full'];
+
+const OPENERS = ['open', 'xdg-open', 'start', 'code', 'cmd /c start', 'cmd.exe /c start', 'Invoke-Item', 'ii'];
+/** The application shows results itself; a command must not open windows behind its back. */
+const OPEN_IN_APP = OPENERS.flatMap((command) => [`${command} *`, `*&& ${command} *`, `*; ${command} *`]);
+/** Commands that name an absolute path, the home folder or a drive. */
+const OUTSIDE_PATHS = [
+  '* /*',
+  "*'/*",
+  '*=/*',
+  '* ~*',
+  '*$HOME*',
+  '*%USERPROFILE%*',
+  '*$env:USERPROFILE*',
+  '* ?:/*',
+  '*"/*',
+  '*"~*',
+  '* ?:\\*',
+  '*"?:\\*',
+  '*"?:/*',
+];
+
+const every = (patterns: string[], effect: Effect) => Object.fromEntries(patterns.map((pattern) => [pattern, effect]));
+
+/** What each kind of built-in tool may do unasked. */
+function toolEffects(mode: unknown): Record<ToolPermission, 'ask' | 'allow'> {
+  return { allow: 'allow', write: mode === 'edit' || mode === 'full' ? 'allow' : 'ask', spend: mode === 'full' ? 'allow' : 'ask', ask: 'ask' };
+}
+
+interface ModePermission extends PermissionMap {
+  shell: Record<string, Effect>;
+  edit: 'ask' | 'allow';
+  write: 'ask' | 'allow';
+}
+
+/**
+ * The engine's permission entries for an approval mode. Order matters: a later match wins. Patterns can't tell which
+ * commands only look, so where commands are asked for, the host answers for those (`runsUnasked`).
+ */
+export function approvalPermission(mode: unknown): ModePermission {
+  const effects = toolEffects(mode);
+  const shell: Record<string, Effect> =
+    effects.write === 'ask'
+      ? { '*': 'ask', ...every(OPEN_IN_APP, 'deny') }
+      : { '*': 'allow', ...every(OUTSIDE_PATHS, 'ask'), ...every(RISKY_SHELL, 'ask'), ...every(OPEN_IN_APP, 'deny') };
+  const tools = (Object.keys(SERVER_TOOLS) as ToolServer[]).flatMap(engineToolNames).map(([name, permission]) => [name, effects[permission]]);
+  return { shell, edit: effects.write, write: effects.write, ...Object.fromEntries(tools) };
+}
+
+/** Connectors that the person never allows: the engine refuses their tools by itself. */
+export function connectorPermission(approvals: Record<string, unknown> = {}): PermissionMap {
+  const never = Object.keys(approvals).filter((id) => /^[A-Za-z0-9_-]{1,64}$/.test(id) && approvals[id] === 'never');
+  return Object.fromEntries(never.map((id) => [`${id}_*`, 'deny' as const]));
+}
+
+const rank = (mode: ApprovalMode) => APPROVAL_MODES.indexOf(mode);
+const entriesOf = (map: PermissionMap[string]): [string, Effect][] => (typeof map === 'string' ? [['*', map]] : Object.entries(map));
+
+/**
+ * What a chat needs on top of its rules so that the wanted mode holds while the engine still runs with a looser one.
+ * A helper that may only read is asked about then, too, instead of being refused.
+ */
+export function stricterRules(running: ApprovalMode, wanted: ApprovalMode): PermissionRule[] {
+  if (rank(wanted) >= rank(running)) return [];
+  const before: PermissionMap = approvalPermission(running);
+  const changed = Object.entries(approvalPermission(wanted)).filter(([action, entry]) => JSON.stringify(entry) !== JSON.stringify(before[action]));
+  return changed.flatMap(([action, entry]) => entriesOf(entry).map(([resource, effect]) => ({ action, resource, effect })));
+}
+
+/** Whether the mode lets the step pass: the engine asks by the mode it was started with, which may be a stricter one. */
+export function modeAllows(mode: ApprovalMode, action: string, resources: string[]): boolean {
+  const entry = (approvalPermission(mode) as PermissionMap)[action === 'bash' ? 'shell' : action];
+  if (entry === undefined || !resources.length) return false;
+  const rules = entriesOf(entry).map(([pattern, effect]) => ({ fits: wildcard(pattern), effect }));
+  return resources.every((resource) => rules.findLast(({ fits }) => fits.test(resource))?.effect === 'allow');
+}

@@ -1,0 +1,51 @@
+/** The host as the checks of turns see it. */
+
+import type { ChildRouter } from '../child-sessions';
+import type { Chats } from './chats';
+import { modelMap } from './configuration';
+import type { Connectors } from './connectors';
+import type { Events } from './events';
+import type { Steer } from './notes';
+import type { CheckHost } from './options';
+import type { PrepareSkill } from './skill-needs';
+import type { HostState } from './state';
+
+export interface CheckHostNeeds {
+  state: HostState;
+  events: Events;
+  chats: Chats;
+  connectors: Connectors;
+  steer: Steer;
+  prepareSkill: PrepareSkill;
+  router: Pick<ChildRouter, 'rootOf'>;
+}
+
+export function createCheckHost({ state, events, chats, connectors, steer, prepareSkill, router }: CheckHostNeeds): CheckHost {
+  return {
+    log: state.log,
+    now: Date.now,
+    settings: () => state.settings,
+    rootOf: router.rootOf,
+    isBusy: (chat) => state.busy.has(chat),
+    hasTool: (name) => (state.options.builtinMcp ?? []).some(({ tools }) => tools.includes(name)),
+    folder: chats.folderOf,
+    history: chats.history,
+    plan: (chat) => (state.planningHelpers.get(chat)?.size ? [] : (state.plans.get(chat) ?? [])),
+    steer,
+    models: () => modelMap(state.catalog, state.settings),
+    relay: () => state.relay,
+    setModel: chats.setModel,
+    prepareSkill: (chat, skill) => void prepareSkill(chat, skill),
+    needTool(chat, id) {
+      const kit = state.options.toolKits?.get(id);
+      if (!kit) return;
+      const { title, purpose, size } = kit;
+      events.emit({ type: 'tool.needed', sessionId: chat, at: Date.now(), data: { id, title, purpose, size } });
+    },
+    async connectors(folder) {
+      await connectors.syncFolder(folder);
+      await connectors.poll();
+      return connectors.mcp.connectors();
+    },
+  };
+}

@@ -1,0 +1,49 @@
+/** The agent's requests for leave. */
+import type { Approval } from '@agent-vantle/contract';
+import { count, fields, ID, list, PATH, str } from './values';
+
+const APPROVAL_TITLES: Record<string, string> = {
+  shell: 'Run a command',
+  bash: 'Run a command',
+  edit: 'Edit files',
+  write: 'Write a file',
+  webfetch: 'Open a web page',
+  external_directory: 'Use a folder outside the project',
+  read: 'Read a file',
+  question: 'Ask you a question',
+  skill: 'Use a skill',
+  subagent: 'Start a helper agent',
+  doom_loop: 'Keep repeating a step',
+};
+
+export function approvalFrom(request: unknown): Approval {
+  const record = fields(request);
+  const action = str(record.action, 100);
+  const files = list(fields(record.metadata).files, 50).map(fields);
+  const toolCallId = str(record.toolCallID, ID);
+  const starts = list(fields(record.metadata).starts, 20).map((program) => str(program, 1000));
+  const places = list(fields(record.metadata).places).map((place) => str(place, PATH));
+  return {
+    requestId: str(record.id, ID),
+    sessionId: str(record.sessionID, ID),
+    action,
+    resources: list(record.resources, 50).map((resource) => str(resource, 4000)),
+    save: list(record.save, 20).map((pattern) => str(pattern, 400)),
+    title: Object.hasOwn(APPROVAL_TITLES, action) ? (APPROVAL_TITLES[action] as string) : 'Allow this step',
+    metadata: {
+      ...(files.length && {
+        files: files.map((file) => ({
+          path: str(file.path, PATH),
+          status: str(file.status, 20),
+          additions: count(file.additions),
+          deletions: count(file.deletions),
+          patch: str(file.patch, 100_000),
+        })),
+      }),
+      // A part of them would speak for folders that the others lie in.
+      ...(places.length > 0 && places.length <= 50 && { places }),
+      ...(starts.length > 0 && { starts }),
+    },
+    ...(toolCallId && { toolCallId }),
+  };
+}

@@ -1,0 +1,95 @@
+/** Holds every sentence of the window's sources against the keys of the translation catalogs. */
+import { readdirSync, readFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { parseSync } from 'vite';
+import { expect, it } from 'vitest';
+import { ADDED, FIXED } from './additions';
+import { TEMPLATES } from './catalogs';
+import { IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG, NEVER_TRANSLATED } from './keys';
+
+const ROOT = join(import.meta.dirname, '../../../../..');
+const SOURCES = ['app/src/renderer-app/src', 'packages/ui/src'];
+/** What only development and tests see. */
+const UNSEEN = /\.test\.tsx?$|\.page\.tsx$|[\\/]dev[\\/]|[\\/]i18n[\\/](?:keys|additions)\.ts$/;
+
+const translated = new Set<string>([...Object.values(IN_EVERY_CATALOG), ...Object.values(IN_COMPLETE_CATALOGS)].flat());
+const known = new Set<string>([...translated, ...NEVER_TRANSLATED, ...ADDED]);
+interface Node {
+  type: string;
+  [field: string]: unknown;
+}
+
+const isNode = (value: unknown): value is Node => typeof (value as Node | null)?.type === 'string';
+const childrenOf = (node: Node) => Object.values(node).flat().filter(isNode);
+
+/** The texts that an expression may give, as far as they are written there. */
+function written(node: unknown): string[] {
+  if (!isNode(node)) return [];
+  if (node.type === 'Literal') return typeof node.value === 'string' ? [node.value] : [];
+  if (node.type === 'TemplateLiteral') return [(node.quasis as { value: { cooked: string } }[]).map(({ value }) => value.cooked).join('…')];
+  if (node.type === 'ConditionalExpression') return [node.consequent, node.alternate].flatMap(written);
+  if (node.type === 'LogicalExpression') return [node.left, node.right].flatMap(written);
+  if (node.type === 'JSXExpressionContainer') return written(node.expression);
+  return [];
+}
+
+const TRANSLATES = /^(?:t|msg|label)$/;
+const SPOKEN = /^(?:aria-label|aria-description|placeholder|title|alt)$/;
+const nameOf = (node: unknown) => (isNode(node) ? String(node.name ?? (isNode(node.property) ? node.property.name : '')) : '');
+
+/** Sentences that go through the lookup, and words that are drawn as they stand. */
+function sentencesIn(code: string, file: string): { looked: string[]; plain: string[] } {
+  const looked: string[] = [];
+  const plain: string[] = [];
+  const visit = (node: Node): void => {
+    if (node.type === 'CallExpression' && TRANSLATES.test(nameOf(node.callee))) looked.push(...written((node.arguments as unknown[])[0]));
+    else if (node.type === 'VariableDeclarator' && nameOf(node.id) === 'TEXTS') {
+      // The UI package's table, which is looked up as a whole.
+      const table = node.init as { expression?: { properties: Node[] }; properties?: Node[] };
+      looked.push(...(table.expression ?? table).properties!.flatMap(({ value }) => written(value)));
+    } else if (node.type === 'JSXAttribute' && SPOKEN.test(nameOf(node.name))) plain.push(...written(node.value));
+    else if (node.type === 'JSXText') plain.push(String(node.value).trim());
+    else if (node.type === 'JSXElement') plain.push(...(node.children as Node[]).filter(({ type }) => type === 'JSXExpressionContainer').flatMap(written));
+    // A template that is handed to the lookup somewhere else
+    else if (node.type === 'Literal' && /\{[a-z]+\}.| .*\{[a-z]+\}/.test(String(node.value)) && !('regex' in node)) looked.push(String(node.value));
+    for (const child of childrenOf(node)) visit(child);
+  };
+  const { program, errors } = parseSync(file, code);
+  expect(errors, file).toEqual([]);
+  visit(program as unknown as Node);
+  return { looked, plain: plain.filter((text) => /\p{L}{2}/u.test(text)) };
+}
+
+const files = SOURCES.flatMap((folder) =>
+  readdirSync(join(ROOT, folder), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && /\.tsx?$/.test(entry.name))
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((file) => !UNSEEN.test(file)),
+);
+
+it('finds sentences wherever a source may hold them', () => {
+  const code = `const TEXTS = { a: 'One' } as const;
+    const rows = [msg('Two'), 'Use {name}'];
+    const view = <a title="Three" aria-label={x ? 'Four' : t('Five')}>Six {x && 'Quiet'} {t(x ? 'Seven' : 'Eight', { n })} ·</a>;`;
+  expect(sentencesIn(code, 'a.tsx')).toEqual({ looked: ['One', 'Two', 'Use {name}', 'Five', 'Seven', 'Eight'], plain: ['Quiet', 'Three', 'Four', 'Six'] });
+});
+
+it('knows every sentence that the window looks up, and draws none past the lookup', () => {
+  const unknown: string[] = [];
+  for (const file of files) {
+    const { looked, plain } = sentencesIn(readFileSync(file, 'utf8'), file);
+    const where = relative(ROOT, file);
+    for (const text of new Set(looked))
+      if (!known.has(text)) unknown.push(`${where}: "${text}" is no key of the catalogs. Use a key's words, or add it to additions.ts.`);
+    for (const text of new Set(plain)) if (!FIXED.includes(text)) unknown.push(`${where}: "${text}" never reaches the lookup.`);
+  }
+  expect(unknown).toEqual([]);
+});
+
+it('keeps the lists apart and free of what no entry may hold', () => {
+  const all = [...Object.values(IN_EVERY_CATALOG), ...Object.values(IN_COMPLETE_CATALOGS), NEVER_TRANSLATED, ADDED].flat();
+  expect(all.filter((key, index) => all.indexOf(key) !== index)).toEqual([]);
+  expect(all.filter((key) => /[\u2012-\u2015\n]/.test(key))).toEqual([]);
+  expect(TEMPLATES.filter((template) => !translated.has(template))).toEqual([]);
+  expect([Object.values(IN_EVERY_CATALOG).flat().length, translated.size]).toEqual([261, 1169]);
+});

@@ -1,0 +1,2 @@
+export { DesignView } from './design-view';
+export { StyleChip } from './style-chip';
