@@ -10,13 +10,14 @@ const SERVERS = {
   media: 'src/servers/media/main.ts',
   browser: 'src/servers/browser/main.ts',
   github: 'src/servers/github/main.ts',
+  'connection-check': 'src/main/connectors/check-program.ts',
 };
 const here = (path) => existsSync(join(import.meta.dirname, path));
 const servers = Object.entries(SERVERS).filter(([, entry]) => here(entry));
 /** Some bundled libraries ask for Node's modules the old way. */
 const banner = { js: "import { createRequire as __createRequire } from 'node:module'; const require = __createRequire(import.meta.url);" };
 
-const origin = (name) => (process.env[name] ? JSON.stringify(process.env[name]) : 'undefined');
+const setting = (name) => (process.env[name] ? JSON.stringify(process.env[name]) : 'undefined');
 
 export default {
   inputs: [
@@ -30,6 +31,7 @@ export default {
     'app/package.json',
   ],
   outputs: [
+    'app/build/main/start.js',
     'app/build/main/main.js',
     'app/build/servers/documents.mjs',
     'app/build/preload/app.cjs',
@@ -45,9 +47,15 @@ export default {
       logLevel: 'warning',
       external: ['electron'],
       loader: { '.md': 'text' },
-      define: { __AV_SITE_ORIGIN__: origin('AV_SITE_ORIGIN'), __AV_API_ORIGIN__: origin('AV_API_ORIGIN') },
+      define: {
+        __AV_SITE_ORIGIN__: setting('AV_SITE_ORIGIN'),
+        __AV_API_ORIGIN__: setting('AV_API_ORIGIN'),
+        __AV_GITHUB_CLIENT_ID__: setting('AV_GITHUB_CLIENT_ID'),
+      },
     };
     await Promise.all([
+      // Loads main.js itself, once Chromium is on its way.
+      build({ ...node, format: 'esm', entryPoints: [app('src/main/start.ts')], outfile: app('build/main/start.js'), external: ['electron', './main.js'] }),
       build({ ...node, format: 'esm', banner, entryPoints: [app('src/main/main.ts')], outfile: app('build/main/main.js') }),
       build({ ...node, format: 'cjs', entryPoints: [app('src/preload/app.ts')], outfile: app('build/preload/app.cjs') }),
       buildDocuments(app('build'), { ...node, banner }),

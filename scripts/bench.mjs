@@ -1,4 +1,5 @@
 // `npm run bench`: every package's measurements, each with its limit where it has one.
+import './service-settings.mjs';
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';

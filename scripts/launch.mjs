@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { connect } from 'node:tls';
 import { fileURLToPath } from 'node:url';
+import { serviceSettings } from './service-settings.mjs';
 import { electronProgram } from './setup.mjs';
 import { tie } from './tied.mjs';
 
@@ -58,8 +59,9 @@ export async function runningService(data) {
  */
 export async function startService({ data, port, env = {} }) {
   mkdirSync(data, { recursive: true, mode: 0o700 });
-  const args = [join(root, 'platform/service/build/service.mjs'), '--data', data, '--tied', ...(port ? ['--port', String(port)] : [])];
+  const args = [join(root, 'scripts/service.mjs'), '--data', data, '--tied', ...(port ? ['--port', String(port)] : [])];
   const child = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'inherit'], env: { ...process.env, ...env }, detached });
+  child.stdin.write(`${JSON.stringify(serviceSettings)}\n`);
   const lines = createInterface({ input: child.stdout });
   const ready = await new Promise((resolve, reject) => {
     lines.on('line', (line) => {

@@ -100,10 +100,17 @@ function ensurePackages() {
   writeFileSync(stamp, digest);
 }
 
-/** Linux has Chromium; elsewhere the window is Electron's own. */
+/** Linux has Chromium; elsewhere the window is Electron's own. Its package's installer brings it, and checks its sum. */
 function ensureElectron() {
   if (process.platform === 'linux' || electronProgram()) return;
-  throw new Error('Please run "npx install-electron" first, which brings Electron\'s program, then run this again.');
+  console.log("Installing Electron's program ...");
+  const env = { ...process.env };
+  // The sums that came with the package hold, not those of the place that the program comes from.
+  for (const name of Object.keys(env)) if (/electron_use_remote_checksums$/i.test(name)) delete env[name];
+  const { status, error } = spawnSync(process.execPath, [join(root, 'node_modules', 'electron', 'install.js')], { cwd: root, stdio: 'inherit', env });
+  if (error || status !== 0 || !electronProgram()) {
+    throw new Error("Electron's program could not be installed. The lines above say why; it needs a connection to github.com and Node.js 22.12 or later.");
+  }
 }
 
 export function ensureAll({ display = false, tests = false } = {}) {

@@ -1,4 +1,5 @@
 // `npm run smoke`: starts the application headless in an empty home; prints "SMOKE OK" or the reason.
+import './service-settings.mjs';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

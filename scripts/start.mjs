@@ -1,4 +1,5 @@
 // `npm start`: installs what is missing, builds what changed, starts the local service and opens the application's window.
+import './service-settings.mjs';
 import { join } from 'node:path';
 import { ensureAll } from './setup.mjs';
 

@@ -1,4 +1,5 @@
 // `npm test`: every check, side by side where they can be; the journeys in the real window come last.
+import './service-settings.mjs';
 import { spawn } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';

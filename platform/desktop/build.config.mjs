@@ -1,14 +1,29 @@
-import { join } from 'node:path';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { build } from 'esbuild';
 
 const folder = 'platform/desktop';
+/** Applications that find the layer as a package beside their code start without a hook for it; see src/run.ts. */
+const GUESTS = ['app/build', `${folder}/test-app`].map((guest) => `${guest}/node_modules/electron`);
+
+function offerPackage(root, guest) {
+  const place = join(root, guest);
+  const layer = relative(place, join(root, folder, 'build/electron.mjs')).replaceAll('\\', '/');
+  mkdirSync(place, { recursive: true });
+  writeFileSync(join(place, 'package.json'), JSON.stringify({ name: 'electron', version: '0.0.0', type: 'module', exports: './desktop-layer.js' }));
+  writeFileSync(join(place, 'desktop-layer.js'), `export * from '${layer}';\nexport { default } from '${layer}';\n`);
+}
 
 export default {
   inputs: [`${folder}/src`, `${folder}/build.config.mjs`],
-  outputs: ['run.mjs', 'electron.mjs', 'main-world.js', 'bridge-world.js', 'panel.js', 'menu.js'].map((file) => `${folder}/build/${file}`),
+  outputs: [
+    ...['run.mjs', 'electron.mjs', 'main-world.js', 'bridge-world.js', 'panel.js', 'menu.js'].map((file) => `${folder}/build/${file}`),
+    ...GUESTS.map((guest) => `${guest}/package.json`),
+  ],
   async run({ root }) {
     const source = join(root, folder, 'src');
     const outdir = join(root, folder, 'build');
+    for (const guest of GUESTS) offerPackage(root, guest);
     await Promise.all([
       // The launcher and the module that the application imports share one state, so they share their code.
       build({

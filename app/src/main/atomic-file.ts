@@ -9,7 +9,7 @@ export interface AtomicOptions {
   keepDamaged?: boolean;
 }
 
-export function writeAtomic(path: string, text: string, { mode = 0o600, keepDamaged = false }: AtomicOptions = {}): void {
+export function writeAtomic(path: string, text: string | Uint8Array, { mode = 0o600, keepDamaged = false }: AtomicOptions = {}): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const draft = `${path}.${process.pid}.tmp`;
   try {

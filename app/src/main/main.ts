@@ -1,18 +1,21 @@
-/** The order of start-up and shut-down. What happens in each step stands in the module it calls. */
+/** The order of start-up, after start.ts, and of shut-down. What happens in each step stands in the module it calls. */
 import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { APP_SCHEME, type EngineEvent, PRODUCT_NAME, type UsageAlert } from '@agent-vantle/contract';
+import type { EngineEvent, UsageAlert } from '@agent-vantle/contract';
 import { app, BrowserWindow, dialog, ipcMain, Menu, Notification, nativeImage, protocol, safeStorage, shell, Tray, type Tray as TrayIcon } from 'electron';
 import { createDocuments } from '../documents/documents';
 import { createAccount } from './account';
 import { installAccountChannels } from './account-channels';
+import { createAnnouncements } from './announcements';
 import { createBootLog } from './boot-log';
 import { createClientIdentity } from './client-identity';
 import { createConfig, homeFolder } from './config';
+import { createConnectors } from './connectors';
 import { createDeepLinks } from './deep-links';
 import { createDeviceLogin } from './device-login';
 import { createErrorSender, createReporter } from './error-reporter';
 import { installFileChannels } from './file-channels';
+import { createGithub } from './github';
 import { buildMenu, createTray, type MenuActions } from './menus';
 import { createModelCatalog } from './model-catalog';
 import { APP_ID, createNotifications } from './notifications';
@@ -32,7 +35,7 @@ import { createTools } from './tools';
 import { createUsage } from './usage';
 import { createUsageAlerts } from './usage-alerts';
 import { createUsagePoll } from './usage-poll';
-import { createAppProtocol, PRIVILEGES } from './vantle/app-protocol';
+import { createAppProtocol } from './vantle/app-protocol';
 import { createChecks } from './vantle/checks';
 import { skillsFolder } from './vantle/engine';
 import { createVantleRuntime } from './vantle/runtime';
@@ -49,13 +52,9 @@ const POLL_MS = 30_000;
 
 // --- at load: nothing here waits for the desktop to be ready
 if (!DEVTOOLS) app.on('web-contents-created', (_event, page) => page.on('devtools-opened', () => page.closeDevTools()));
-app.setName(PRODUCT_NAME);
 if (process.platform === 'win32') app.setAppUserModelId(APP_ID);
-protocol.registerSchemesAsPrivileged([{ scheme: APP_SCHEME, privileges: PRIVILEGES }]);
 
 const home = homeFolder();
-if (process.env.AV_HOME) app.setPath('userData', join(home, 'desktop'));
-if (!app.requestSingleInstanceLock()) app.exit(0);
 
 const appRoot = app.getAppPath();
 const resourcesDir = app.isPackaged ? process.resourcesPath : resolve(appRoot, '..', 'resources');
@@ -137,25 +136,32 @@ const parts: Parts = {
   log,
 };
 
+const account = createAccount({ config, usage });
 installAccountChannels({
   ...parts,
-  account: createAccount({ config, usage }),
+  account,
   deviceLogin: createDeviceLogin({ config, request: askService, openExternal: shell.openExternal, version: app.getVersion(), log }),
 });
 installPreferenceChannels({ ...parts, engineTag });
-installFileChannels({
-  ...parts,
-  documents,
-  externalOrigins: externalOrigins([SITE, gatewayOrigin, SEARCH_SITE, ...listProviders().map(({ consoleUrl }) => consoleUrl)]),
-});
+const origins = externalOrigins([SITE, gatewayOrigin, SEARCH_SITE, ...listProviders().map(({ consoleUrl }) => consoleUrl)]);
+installFileChannels({ ...parts, documents, externalOrigins: origins });
 
+const conversations = createWebConversations({ site: SITE, identity, key: accountKey });
 const skills = createSkills(parts);
+const github = createGithub(parts);
 /** Each registers its own channels and says what must end with the application. */
-const subsystems: Subsystem[] = [skills, createTools({ ...parts, orphans, skills }), createChecks(parts)];
+const subsystems: Subsystem[] = [
+  skills,
+  createTools({ ...parts, orphans, skills }),
+  createChecks(parts),
+  github,
+  createConnectors({ ...parts, orphans, safeStorage, github }),
+  createAnnouncements({ ...parts, accountStatus: account.status, conversations, origins }),
+];
 requests.refuseRest();
 
 const links = createDeepLinks({
-  conversations: createWebConversations({ site: SITE, identity, key: accountKey }),
+  conversations,
   notifications,
   show: () => {
     mainWindow?.show();
@@ -188,6 +194,7 @@ const smoke = createSmoke({ home, getWindow, runtime, stop: stopAll, exit: (code
 
 const actions: MenuActions = {
   show: () => mainWindow?.show(),
+  openSettings: () => void openSettings('account'),
   restartEngine: () => void runtime.restart(),
   quit: () => {
     quitting = true;

@@ -6,6 +6,7 @@ import type { Menu as DesktopMenu, Tray as DesktopTray, MenuItemConstructorOptio
 
 export interface MenuActions {
   show: () => void;
+  openSettings: () => void;
   restartEngine: () => void;
   quit: () => void;
 }
@@ -29,6 +30,8 @@ export function buildMenu({ Menu, shell, skillsFolder, devtools, actions }: Menu
       {
         label: PRODUCT_NAME,
         submenu: [
+          { label: 'Settings…', accelerator: 'CommandOrControl+,', click: actions.openSettings },
+          separator,
           { label: 'Restart engine', click: actions.restartEngine },
           separator,
           { label: 'Open skills folder', click: openSkills },

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
-import { createWebConversations, preambleFrom } from './web-conversations';
+import { eventsFrom, preambleFrom, scrubPaths } from './conversation-events';
+import { createWebConversations } from './web-conversations';
 
 const ID = '0a1b2c3d-0a1b-2c3d-4e5f-0a1b2c3d4e5f';
 const says = (kind: string, text: string) => ({ kind, content: [{ type: 'text', text }] });
-const transcript = (events: unknown[], title = '') => preambleFrom(events, { title, site: 'site.test' });
+const transcript = (events: unknown[], title = '') => preambleFrom(events, { title, site: 'site.test' }).text;
 const between = (text: string) => text.split('--- transcript start ---\n\n')[1]?.split('\n\n--- transcript end ---')[0];
 
 test('the last twelve messages are taken over, with what the tools did', () => {
@@ -45,6 +46,70 @@ test.each([
       return answer;
     },
   });
-  expect(await conversations.fetchExport(ID)).toEqual({ ok: false, reason });
+  expect(await conversations.fetchExport(ID)).toMatchObject({ ok: false, reason });
   expect(await conversations.fetchExport('../x')).toMatchObject({ ok: false });
+});
+
+test('what leaves this computer says nothing of its folders', () => {
+  expect(scrubPaths('C:\\Users\\sam\\a.txt \\\\server\\share\\b.txt "/home/sam/c.txt" https://x.test/home/y')).toBe(
+    'a.txt b.txt "c.txt" https://x.test/home/y',
+  );
+  const chat = [
+    { type: 'user/message', time: 0, data: { content: 'Sum up /home/sam/plan.md' } },
+    { type: 'tool/call', data: { name: 'read', callId: 'a', arguments: { path: '/tmp/x/plan.md' } } },
+    {
+      type: 'tool/result',
+      data: {
+        message: {
+          source: { callId: 'a' },
+          content: [
+            { type: 'text', text: 'no' },
+            { isError: true, content: 'gone' },
+          ],
+        },
+      },
+    },
+    {
+      type: 'assistant/message',
+      data: {
+        message: {
+          content: [
+            { type: 'reasoning', text: 'hm' },
+            { type: 'text', text: 'Done.' },
+          ],
+        },
+      },
+    },
+    { type: 'turn/ended' },
+  ];
+  const { events, dropped, bytes } = eventsFrom(chat);
+  expect(events).toEqual([
+    { seq: 1, kind: 'user', role: 'user', content: [{ type: 'text', text: 'Sum up plan.md' }], at: '1970-01-01T00:00:00.000Z' },
+    { seq: 2, kind: 'tool_call', role: 'assistant', content: { callId: 'a', name: 'read', arguments: '{"path":"plan.md"}' }, at: null },
+    { seq: 3, kind: 'tool_result', role: 'tool', content: { callId: 'a', status: 'error', result: 'no\ngone' }, at: null },
+    { seq: 4, kind: 'assistant', role: 'assistant', content: [{ type: 'text', text: 'Done.' }], at: null },
+  ]);
+  expect([dropped, bytes]).toEqual([0, Buffer.byteLength(JSON.stringify(events.map(({ seq: _seq, ...event }) => event)))]);
+  expect(eventsFrom(chat, { maxBody: 300 })).toMatchObject({ dropped: 2, events: [{ seq: 1, kind: 'tool_result' }, { seq: 2 }] });
+});
+
+test('a published chat is found again, at an address of the web site only', async () => {
+  const answers: [number, object][] = [
+    [201, { conversation: { id: 'c1' }, url: 'https://site.test.evil.example/app' }],
+    [409, { conversation: { id: 'c0' } }],
+    [409, {}],
+  ];
+  const conversations = createWebConversations({
+    site: 'https://site.test',
+    identity: { headersFor: (_url, headers = {}) => headers, noteResponseHeaders: () => {} },
+    key: () => 'av_key',
+    fetch: async () => {
+      const [status, body] = answers.shift()!;
+      return Response.json(body, { status });
+    },
+  });
+  const chat = { desktopSessionId: 'chat-1', title: 'Tides', events: eventsFrom([{ type: 'user/message', data: { content: 'Hi' } }]).events };
+  expect(await conversations.publish(chat)).toMatchObject({ ok: true, url: 'https://site.test/app?conversation=c1' });
+  expect(await conversations.publish(chat)).toMatchObject({ ok: true, id: 'c0', existing: true });
+  expect(await conversations.publish(chat)).toMatchObject({ ok: false, reason: 'This conversation is already open somewhere else.' });
 });

@@ -92,9 +92,29 @@ export interface GithubStatus {
   ok: boolean;
   connected?: boolean;
   login?: string | null;
-  pending?: unknown;
+  /** The person has to enter this code on GitHub's page. */
+  pending?: { userCode: string; verificationUri: string; expiresAt: number } | null;
   error?: string | null;
 }
+
+/** One of the person's own tool servers. Pages see each value of `env` and `headers` as `********`, and may send it back so. */
+export interface McpServerConfig {
+  transport: 'stdio' | 'streamable-http';
+  disabled: boolean;
+  /** The app whose sign-in this server belongs to. */
+  oauthProvider?: string;
+  command?: string;
+  args?: string[];
+  cwd?: string;
+  url?: string;
+  env?: Record<string, string>;
+  headers?: Record<string, string>;
+}
+
+export type OAuthStart =
+  | { ok: true; tools: number; activated: boolean }
+  /** `superseded`: the person has started another sign-in; there is nothing to say. */
+  | { ok: false; error?: string; code?: 'registration-refused'; reason?: string; superseded?: true };
 
 export interface SkillProposal {
   name: string;
@@ -177,7 +197,7 @@ export const HOST_CHANNELS = {
     error: 'Not available here.',
   }),
   'dictation:cancel': asked<() => Outcome>()('dictationCancel', [], { ok: false }),
-  'mcp:oauth:start': asked<(id: string) => Outcome<{ tools: number; activated: boolean }>>()('mcpOAuthStart', [id], { ok: false }),
+  'mcp:oauth:start': asked<(id: string) => OAuthStart>()('mcpOAuthStart', [id], { ok: false }),
   'mcp:oauth:status': asked<() => Outcome<{ services: Record<string, { authorized: boolean; signingIn: boolean; expired: boolean }> }>>()(
     'mcpOAuthStatus',
     [],
@@ -186,17 +206,18 @@ export const HOST_CHANNELS = {
   'mcp:oauth:cancel': asked<(id: string) => Outcome>()('mcpOAuthCancel', [id], { ok: false }),
   'mcp:oauth:disconnect': asked<(id: string) => Outcome<{ activated: boolean }>>()('mcpOAuthDisconnect', [id], { ok: false }),
   'mcp:test': asked<(name: string) => Outcome<{ tools: string[] }>>()('mcpTest', [id], { ok: false }),
-  'mcp:get': asked<() => Outcome<{ mcpServers: Servers; activated: boolean }>>()('mcpGet', [], { ok: false }),
+  'mcp:get': asked<() => Outcome<{ mcpServers: Record<string, McpServerConfig>; activated: boolean }>>()('mcpGet', [], { ok: false }),
   'mcp:save': asked<(document: { mcpServers: Servers }) => Outcome<{ activated: boolean }>>()(
     'mcpSave',
-    [(value) => ({ mcpServers: record(record(value).mcpServers) })],
+    // What is no list of servers must reach its handler, which refuses it: read as an empty one it would remove them all.
+    [(value) => ({ mcpServers: record(value).mcpServers as Servers })],
     { ok: false },
   ),
   'connect-banner': asked<(dismiss?: boolean) => { ok: boolean; show: boolean }>()('connectBanner', [flag], { ok: false, show: false }),
   'github:status': asked<() => GithubStatus>()('githubStatus', [], { ok: false }),
-  'github:start': asked<() => Outcome>()('githubStart', [], { ok: false }),
-  'github:cancel': asked<() => Outcome>()('githubCancel', [], { ok: false }),
-  'github:disconnect': asked<() => Outcome>()('githubDisconnect', [], { ok: false }),
+  'github:start': asked<() => GithubStatus>()('githubStart', [], { ok: false }),
+  'github:cancel': asked<() => GithubStatus>()('githubCancel', [], { ok: false }),
+  'github:disconnect': asked<() => GithubStatus & { revoked?: boolean }>()('githubDisconnect', [], { ok: false }),
   'preview:open': asked<(source: string, sessionId?: string) => Outcome<{ kind: string }>>()('previewOpen', [path, maybeId], { ok: false }),
   'preview:close': asked<() => Outcome>()({ app: 'previewClose', preview: 'close' }, [], { ok: false }),
   'preview:pick': asked<() => Outcome<{ kind: string }>>()('previewPick', [], { ok: false }),

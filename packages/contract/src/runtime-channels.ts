@@ -14,6 +14,7 @@ import type {
   ModelRow,
   PreviewPayload,
   Question,
+  RunningProgram,
   Session,
   StepLine,
   Todo,
@@ -135,6 +136,8 @@ export const ENGINE_CHANNELS = {
     id,
     textOf(20_000),
   ]),
+  'vantle:run:list': wrapped<(id: string) => RunningProgram[]>()('programs', [id]),
+  'vantle:run:end': wrapped<(id: string, program: string) => unknown>()('endProgram', [id, id]),
   'vantle:approvals:list': wrapped<(id: string) => Approval[]>()('approvals', [id]),
   'vantle:approvals:reply': wrapped<(id: string, requestId: string, decision: ApprovalDecision, message?: string, scope?: ApprovalScope) => unknown>()(
     'reply',

@@ -39,6 +39,15 @@ export const SERVER_TOOLS = {
     compose_image: 'write',
     connector_upload: 'write',
   },
+  github: {
+    github_repositories: 'allow',
+    github_read: 'allow',
+    github_issues: 'allow',
+    github_issue: 'allow',
+    github_pull_requests: 'allow',
+    github_pull_request: 'allow',
+    github_search: 'allow',
+  },
   browser: { page_check: 'allow', render_pdf: 'allow', brand_analyze: 'allow', brand_book: 'write' },
 } as const satisfies Record<string, Record<string, ToolPermission>>;
 

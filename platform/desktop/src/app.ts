@@ -1,6 +1,7 @@
 // The application's life: its name and folders, one instance, ready, and the order in which it ends.
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
+import { blankPage } from './blank-page';
 import { createBrowsers } from './browsers';
 import { allowed, cancellable } from './events';
 import { createInstanceLock } from './instance-lock';
@@ -105,7 +106,10 @@ class App extends EventEmitter {
   setAppUserModelId(_id: string): void {}
 
   requestSingleInstanceLock(data?: unknown): boolean {
-    return this.lock.take({ argv: process.argv, cwd: process.cwd(), data });
+    const taken = this.lock.take({ argv: process.argv, cwd: process.cwd(), data });
+    // By then the application has said where its data lies. Chromium starts while the rest of the code is read.
+    if (taken && !this.ready) queueMicrotask(() => this.ending || this.browsers.begin(blankPage(this.name, '#ffffff')));
+    return taken;
   }
 
   hasSingleInstanceLock = () => this.lock.held();

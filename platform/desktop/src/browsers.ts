@@ -12,8 +12,11 @@ import { standInHosts } from './schemes';
 export interface Browsers {
   /** Throws when no window could be opened here. */
   check(): void;
+  /** Starts Chromium with the window that will be asked for in a moment. */
+  begin(blank: string): void;
   main(): Browser;
-  partition(name: string, proxy: string): Browser;
+  /** Started with these settings unless it runs. */
+  partition(name: string, settings: { proxy: string; onEnded(): void }): Browser;
   hidden(): Browser;
   running(): Browser[];
   close(): Promise<void>;
@@ -86,17 +89,31 @@ export function createBrowsers({ env, name, profile, downloads, onLost }: Settin
   };
   const others = () => [hidden, ...partitions.values()].filter((browser) => browser !== undefined);
 
+  function check(): void {
+    locateChromium(env);
+    if (drawsNoWindows(env) || process.platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return;
+    throw new Error('There is no display to open a window on. Set DISPLAY, or AV_HEADLESS=1 to run without windows.');
+  }
+
   return {
-    check() {
-      locateChromium(env);
-      if (drawsNoWindows(env) || process.platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return;
-      throw new Error('There is no display to open a window on. Set DISPLAY, or AV_HEADLESS=1 to run without windows.');
+    check,
+    begin(blank) {
+      try {
+        check();
+      } catch {
+        // Said when the application is ready.
+        return;
+      }
+      if (!shared) main().begin(blank);
     },
     main,
-    partition(partition, proxy) {
+    partition(partition, { proxy, onEnded }) {
       const known = partitions.get(partition);
       if (known) return known;
-      const forget = () => partitions.get(partition) === browser && partitions.delete(partition);
+      const forget = () => {
+        if (partitions.get(partition) === browser) partitions.delete(partition);
+        onEnded();
+      };
       const browser = launchScratch(false, { windowGroup: name(), proxy }, forget);
       // Chromium would end on its own, but could still be asked for another window while it does.
       browser.onEmpty(() => {

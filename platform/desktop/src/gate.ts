@@ -12,6 +12,7 @@ export interface Gate {
   address: Promise<string>;
   /** The rules have let a page request something from there. */
   pass(url: string): void;
+  readonly closed: boolean;
   close(): void;
 }
 
@@ -83,10 +84,15 @@ export function createGate(mayReach: (url: string) => Promise<boolean>): Gate {
   address.catch(() => undefined);
   server.unref();
 
+  let closed = false;
   return {
+    get closed() {
+      return closed;
+    },
     address,
     pass: (url) => void passed.add(placeOf(url)),
     close() {
+      closed = true;
       server.close();
       for (const socket of sockets) socket.destroy();
     },

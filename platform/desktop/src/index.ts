@@ -1,5 +1,6 @@
 // What `import ... from 'electron'` gives when the application runs on this layer. Each system service has a file of its
 // own under services/; one that can't work here throws or answers "not available", as Electron does on such a system.
+import { EventEmitter } from 'node:events';
 import { app } from './app';
 import { WebContents } from './contents/contents';
 import { ipcMain } from './ipc-main';
@@ -28,6 +29,9 @@ const protocol = {
   },
 };
 
+/** Consent and trust are asked for on macOS only; elsewhere Electron has none of these functions either. */
+const systemPreferences = new EventEmitter();
+
 const electron = {
   app,
   BrowserWindow,
@@ -46,6 +50,7 @@ const electron = {
   screen,
   session,
   shell,
+  systemPreferences,
   Tray,
   View,
   WebContentsView,
@@ -71,6 +76,7 @@ export {
   screen,
   session,
   shell,
+  systemPreferences,
   Tray,
   View,
   WebContents as webContents,

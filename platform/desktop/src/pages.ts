@@ -1,6 +1,7 @@
 // Opens the page behind a window or an embedded view in the right Chromium, and finds its window on the screen.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { app } from './app';
+import { blankPage } from './blank-page';
 import { drawsNoWindows } from './browsers';
 import type { Page, PageOptions } from './chromium/browser';
 import { claimNativeWindow, findNativeWindow, type NativeWindow } from './chromium/x11-window';
@@ -29,9 +30,6 @@ export interface OpenedPage {
 /** A window that has not shown itself by then came in another way, and is looked for. */
 const CLAIMING_MS = 2000;
 
-const blankPage = (title: string, color: string) =>
-  `data:text/html,${encodeURIComponent(`<title>${title.replace(/[<&]/g, '')}</title><body style="background:${color.replace(/[^#\w(),.% ]/g, '')}">`)}`;
-
 const onX11 = () => !drawsNoWindows(process.env) && process.platform === 'linux' && Boolean(process.env.DISPLAY);
 
 export async function findNative({ windowClass }: Page): Promise<NativeWindow | undefined> {
@@ -41,7 +39,14 @@ export async function findNative({ windowClass }: Page): Promise<NativeWindow | 
 async function browserFor({ session, forProgram }: PageWish) {
   const { partition } = session;
   if (partition === '') return { browser: forProgram ? app.browsers.hidden() : app.browsers.main() };
-  if (!forProgram && !drawsNoWindows(process.env)) return { browser: app.browsers.partition(partition, await session.gate().address) };
+  if (!forProgram && !drawsNoWindows(process.env)) {
+    for (;;) {
+      const gate = session.gate();
+      const proxy = await gate.address;
+      // The partition's last browser may just have ended, and its gate with it.
+      if (!gate.closed) return { browser: app.browsers.partition(partition, { proxy, onEnded: gate.close }) };
+    }
+  }
   // One invisible browser has room for any number of partitions.
   const browser = app.browsers.hidden();
   return { browser, contextId: await session.context(browser) };

@@ -1,7 +1,7 @@
 // Starts an application folder: `node run.mjs <folder> [arguments]`. Its code finds this layer under the name `electron`.
 import { readFileSync } from 'node:fs';
-import { register } from 'node:module';
-import { join, resolve } from 'node:path';
+import { createRequire, register } from 'node:module';
+import { basename, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { app } from './app';
 import { startServices } from './services/start';
@@ -10,6 +10,16 @@ const HOOK = `export const resolve = (name, context, next) =>
   name === 'electron' || name === 'electron/main'
     ? { url: ${JSON.stringify(new URL('./electron.mjs', import.meta.url).href)}, shortCircuit: true }
     : next(name, context);`;
+
+/** A hook starts a thread of its own, which costs as much as the rest of this layer. */
+function findsLayer(entry: string): boolean {
+  try {
+    return basename(createRequire(entry).resolve('electron')) === 'desktop-layer.js';
+  } catch {
+    // Its own package may be there, without the program.
+    return false;
+  }
+}
 
 /** One broken handler doesn't take the windows away, unless the application wants it otherwise. */
 function surviveFaults() {
@@ -32,8 +42,9 @@ async function run(folderName: string | undefined) {
   Object.assign(process, { defaultApp: true, type: 'browser' });
   app.configure({ folder, launcher, name: manifest.productName ?? manifest.name, version: manifest.version ?? '0.0.0' });
   const services = startServices();
-  register(`data:text/javascript,${encodeURIComponent(HOOK)}`);
-  await import(pathToFileURL(join(folder, manifest.main ?? 'index.js')).href);
+  const entry = join(folder, manifest.main ?? 'index.js');
+  if (!findsLayer(entry)) register(`data:text/javascript,${encodeURIComponent(HOOK)}`);
+  await import(pathToFileURL(entry).href);
   surviveFaults();
   await services;
   app.start();

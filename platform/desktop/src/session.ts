@@ -145,7 +145,8 @@ export class Session extends EventEmitter {
 
   /** The way of a partition's pages to the network. */
   gate(): Gate {
-    this.guard ??= createGate(async (url) => {
+    if (this.guard && !this.guard.closed) return this.guard;
+    this.guard = createGate(async (url) => {
       const resourceType = url.startsWith('ws') ? 'webSocket' : 'other';
       const unknown = { webContentsId: undefined, webContents: undefined, frame: null, referrer: '', requestHeaders: {} };
       const { cancel, redirectURL } = await this.ask('beforeRequest', {
@@ -181,20 +182,16 @@ export class Session extends EventEmitter {
   }
 
   async clearStorageData(): Promise<void> {
-    const [page] = this.pages;
-    if (page) {
-      await page.send('Network.clearBrowserCookies');
-      await page.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' });
-      return;
+    for (const page of this.pages) {
+      const cleared = page.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' }).then(() => page.send('Network.clearBrowserCookies'));
+      // One that is just closing answers no more.
+      if (await cleared.catch(() => undefined)) return;
     }
-    // Its browser, or its part of one, goes with it.
+    if (!this.store) return;
+    const { browser, id } = this.store;
+    this.store = undefined;
     this.guard?.close();
-    this.guard = undefined;
-    if (this.store) {
-      const { browser, id } = this.store;
-      this.store = undefined;
-      await browser.root.send('Target.disposeBrowserContext', { browserContextId: await id });
-    }
+    await browser.root.send('Target.disposeBrowserContext', { browserContextId: await id });
   }
 
   /** Answers a request for one of the application's own schemes. */

@@ -38,6 +38,11 @@ function play(
   return part;
 }
 
+const KEEPERS = [
+  ['org.freedesktop.ScreenSaver', '/org/freedesktop/ScreenSaver'],
+  ['org.freedesktop.PowerManagement.Inhibit', '/org/freedesktop/PowerManagement/Inhibit'],
+] as const;
+
 let notifications: ReturnType<typeof play>;
 let login: ReturnType<typeof play>;
 
@@ -78,9 +83,16 @@ beforeAll(async () => {
   );
   play('org.kde.StatusNotifierWatcher', '/StatusNotifierWatcher', { RegisterStatusNotifierItem: { inSignature: 's' } });
   play('org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', { ShowItems: { inSignature: 'ass' } });
+  for (const [name, path] of KEEPERS) play(name, path, { Inhibit: { inSignature: 'ss', outSignature: 'u', answer: 5 }, UnInhibit: { inSignature: 'u' } });
   login = play('org.freedesktop.login1.Manager', '/org/freedesktop/login1', {}, { PrepareForSleep: 'b' });
   bus.export('/org/freedesktop/login1/session/auto', loginSession);
-  for (const name of ['org.freedesktop.login1', 'org.freedesktop.Notifications', 'org.kde.StatusNotifierWatcher', 'org.freedesktop.FileManager1'])
+  for (const name of [
+    'org.freedesktop.login1',
+    'org.freedesktop.Notifications',
+    'org.kde.StatusNotifierWatcher',
+    'org.freedesktop.FileManager1',
+    ...KEEPERS.map(([name]) => name),
+  ])
     await bus.requestName(name, 0);
   app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: address, DBUS_SYSTEM_BUS_ADDRESS: address } });
 });
@@ -152,4 +164,19 @@ it.runIf(available)('tells of sleep, lock and idle time', async () => {
   loginSession.LockedHint = true;
   dbus.interface.Interface.emitPropertiesChanged(loginSession, { LockedHint: true }, []);
   await app.heard('lock-screen');
+});
+
+it.runIf(available).each(['prevent-display-sleep', 'prevent-app-suspension'])('keeps the computer awake until it is told to stop: %s', async (kind) => {
+  const forget = () => {
+    heard.Inhibit = heard.UnInhibit = [];
+  };
+  forget();
+  const id = await app.main(`return powerSaveBlocker.start('${kind}')`);
+  expect(await until(() => heard.Inhibit[0] === 'Desktop Test')).toBe(true);
+  expect(await app.main(`return [powerSaveBlocker.isStarted(${id}), powerSaveBlocker.stop(${id}), powerSaveBlocker.isStarted(${id})]`)).toEqual([
+    true,
+    true,
+    false,
+  ]);
+  expect(await until(() => heard.UnInhibit[0] === 5)).toBe(true);
 });

@@ -1,4 +1,8 @@
 // What only a window on a screen shows. The screen is a virtual one without a window manager.
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import x11, { type Client } from 'x11';
@@ -34,6 +38,95 @@ async function windowNamed(title: string): Promise<number | undefined> {
   const names = await Promise.all(children.map((window) => read(0, window, name, 0, 0, 100)));
   return children[names.findIndex(({ data }) => data.toString() === title)];
 }
+
+/** What stands on the screen: the colours at these places. */
+const colors = (...places: [number, number][]) =>
+  app.main(`
+    const { size } = screen.getPrimaryDisplay();
+    const [{ thumbnail }] = await desktopCapturer.getSources({ types: ['screen'], thumbnailSize: size });
+    const pixels = thumbnail.toBitmap();
+    return ${JSON.stringify(places)}.map(([x, y]) => [2, 1, 0].map((part) => pixels[(y * size.width + x) * 4 + part]).join())`);
+const [WHITE, PINK, GOLD, BLUE] = ['255,255,255', '255,192,203', '255,215,0', '0,0,255'];
+const page = (color: string) => `data:text/html,<body style="background:${color}"><input autofocus>`;
+
+it('holds other pages in its window, each where it was put, with a bridge and a store of its own', async () => {
+  await app.main(`
+    window.setBounds({ x: 100, y: 100, width: 900, height: 600 });
+    const [panel, web] = globalThis.views = [new WebContentsView({ webPreferences: { preload } }), new WebContentsView({ webPreferences: { partition: 'web' } })];
+    for (const view of views) window.contentView.addChildView(view);
+    panel.setBounds({ x: 500, y: 0, width: 400, height: 600 });
+    web.setBounds({ x: 520, y: 100, width: 300, height: 300 });
+    await Promise.all([panel.webContents.loadURL('test-app://app/index.html?panel'), web.webContents.loadURL('${page('gold')}')]);
+    await panel.webContents.executeJavaScript('document.body.style.background = "pink"; 0')`);
+  const look = () => colors([300, 400], [850, 650], [700, 300]);
+  await expect.poll(look).toEqual([WHITE, PINK, GOLD]);
+  const read = `return Promise.all(views.map(({ webContents }) => webContents.executeJavaScript('[innerWidth, innerHeight, typeof bridge, document.visibilityState]')))`;
+  expect(await app.main(read)).toEqual([
+    [400, 600, 'object', 'visible'],
+    [300, 300, 'undefined', 'visible'],
+  ]);
+  // The one that is added again comes to the front; a hidden one leaves what is behind it.
+  await app.main('window.contentView.addChildView(views[0])');
+  await expect.poll(look).toEqual([WHITE, PINK, PINK]);
+  await app.main('views[0].setVisible(false)');
+  await expect.poll(look).toEqual([WHITE, WHITE, GOLD]);
+  // A page outlives the window that it stood in.
+  await app.main(`
+    const other = globalThis.other = new BrowserWindow({ x: 100, y: 100, width: 400, height: 300 });
+    await other.loadURL('${page('blue')}');
+    other.contentView.addChildView(views[1]);
+    other.close()`);
+  await expect.poll(() => app.main('return other.isDestroyed()')).toBe(true);
+  await app.main('window.contentView.addChildView(views[1])');
+  await expect.poll(look).toEqual([WHITE, WHITE, GOLD]);
+  await app.main('for (const { webContents } of views) webContents.close()');
+  await expect.poll(look).toEqual([WHITE, WHITE, WHITE]);
+});
+
+it('shows a bar without a frame when it is told to, and gives its page the screen that the application names', async () => {
+  const file = join(app.home, 'bar.html');
+  writeFileSync(file, '<body style="background:blue">');
+  const before = await app.main(`
+    const session = electron.session.fromPartition('bar');
+    session.setPermissionRequestHandler((contents, permission, answer, { mediaTypes }) => answer(contents === bar.webContents && permission === 'media' && mediaTypes.join() === 'video'));
+    const bar = globalThis.bar = new BrowserWindow({ x: 100, y: 8, width: 420, height: 52, show: false, frame: false, resizable: false, alwaysOnTop: true, webPreferences: { session } });
+    await bar.loadFile(${JSON.stringify(file)});
+    return bar.isVisible()`);
+  expect([before, await colors([110, 12])]).toEqual([false, ['0,0,0']]);
+  await app.main('bar.showInactive()');
+  await expect.poll(() => colors([110, 55], [500, 12])).toEqual([BLUE, BLUE]);
+  const capture = (source: string) =>
+    app.main(`
+      const [{ id }] = await desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width: 0, height: 0 } });
+      const wish = { audio: false, video: { mandatory: { chromeMediaSource: 'desktop', chromeMediaSourceId: ${source}, maxWidth: 800, maxHeight: 500 } } };
+      return bar.webContents.executeJavaScript(\`(async () => {
+        const video = document.createElement('video');
+        video.srcObject = await navigator.mediaDevices.getUserMedia(\${JSON.stringify(wish)});
+        await video.play();
+        return [video.videoWidth, video.videoHeight];
+      })().catch(({ name }) => name)\`)`);
+  expect(await capture('id')).toEqual([800, 500]);
+  expect(await capture('"screen:0:9"')).toBe('NotAllowedError');
+  const ask = (where: string) =>
+    app.main(`return ${where}.webContents.executeJavaScript('navigator.mediaDevices.getDisplayMedia().then(() => "shown", ({ name }) => name)')`);
+  expect(await ask('bar')).toBe('NotSupportedError');
+  await app.main(`
+    const [video] = await desktopCapturer.getSources({ types: ['screen'] });
+    session.defaultSession.setDisplayMediaRequestHandler((request, answer) => answer(request.frame === webContents.mainFrame ? { video } : {}))`);
+  expect(await ask('window')).toBe('shown');
+
+  // A stranger in a frame is never asked about, whatever the page around it permits.
+  const stranger = createServer((_request, response) =>
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<script>
+      navigator.mediaDevices.getDisplayMedia().then(() => 'shown', ({ name }) => name).then((text) => parent.postMessage(text, '*'))</script>`),
+  );
+  await new Promise<void>((done) => stranger.listen(0, '127.0.0.1', done));
+  const { port } = stranger.address() as AddressInfo;
+  const frame = `const frame = document.createElement('iframe'); frame.allow = 'display-capture'; frame.src = 'http://127.0.0.1:${port}/'; document.body.append(frame)`;
+  expect(await app.page(`${frame}; return new Promise((done) => addEventListener('message', ({ data }) => done(data)))`)).toBe('NotAllowedError');
+  stranger.close();
+  await app.main('bar.destroy()');
+});
 
 it('keeps its title, and asks the application before it closes', async () => {
   await app.main(`

@@ -57,7 +57,7 @@ app.whenReady().then(async () => {
   const { webContents } = window;
   await window.loadURL('test-app://app/index.html?start=1');
   const { default: all } = electron;
-  const scope = { ...all, window, webContents, requests, files, preload, say };
+  const scope = { ...all, electron: all, window, webContents, requests, files, preload, say };
   // Its driver has gone, and nobody else would end it.
   process.stdin.on('end', () => app.exit(1));
   createInterface({ input: process.stdin }).on('line', async (line) => {

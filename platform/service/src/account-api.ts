@@ -43,7 +43,9 @@ export function accountApi({ accounts, store, context, now = Date.now }: Account
 
   return {
     'GET /v1/models': signedIn((account) => ({ json: { object: 'list', data: modelRows(account, context) } })),
-    'GET /v1/usage': signedIn((account) => ({ json: usageAnswer(account, accounts.stateOf(account), now()) })),
+    'GET /v1/usage': signedIn((account, { request }) => ({
+      json: usageAnswer(account, accounts.stateOf(account), now(), `https://${request.headers.host}`),
+    })),
     'GET /v1/media/quota': signedIn((account) => ({ json: imageQuota(account, accounts.stateOf(account), periodEnd(account, now())) })),
     'GET /v1/memory': signedIn((account) => {
       const { memory } = accounts.stateOf(account);

@@ -15,6 +15,10 @@ export interface Account {
   startsAt: number;
   /** Signing in works, then every call is refused. */
   revoked?: boolean;
+  /** Has bought more, which is used once the allowance is gone. */
+  toppedUp?: true;
+  /** The last payment failed. */
+  unpaid?: true;
 }
 
 export const ACCOUNTS: Account[] = [
@@ -67,6 +71,28 @@ export const ACCOUNTS: Account[] = [
     about: 'Flash plan whose allowance is used up.',
     kind: 'monthly',
     startsAt: 100,
+  },
+  {
+    id: 'topped-up',
+    name: 'Ida Moreau',
+    email: 'ida@vantle.test',
+    plan: { id: 'plus', name: 'Plus' },
+    managedAccess: false,
+    about: 'Plus plan that is used up; a top-up pays now.',
+    kind: 'monthly',
+    startsAt: 100,
+    toppedUp: true,
+  },
+  {
+    id: 'unpaid',
+    name: 'Ugo Conti',
+    email: 'ugo@vantle.test',
+    plan: { id: 'flash', name: 'Flash' },
+    managedAccess: false,
+    about: 'Flash plan whose last payment failed.',
+    kind: 'monthly',
+    startsAt: 20,
+    unpaid: true,
   },
   {
     id: 'revoked',

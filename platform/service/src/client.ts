@@ -4,6 +4,7 @@ import { request } from 'node:https';
 import type { Fault } from './controls';
 import type { SeenRequest } from './gateway/gateway';
 import type { ScriptTarget } from './gateway/script';
+import type { StandInChange } from './stand-ins';
 
 export type ServiceControls = ReturnType<typeof createControls>;
 
@@ -35,6 +36,8 @@ export function createControls(address: string, caFile: string) {
     /** `answer` holds fields that replace those of the usage answer. */
     usage: (account: string, change: { used?: number; answer?: Record<string, unknown>; memory?: string }) => ask('POST', '/usage', { account, ...change }),
     announcements: (items: object[]) => ask('POST', '/announcements', { items }),
+    /** How the stand-ins of outside apps behave from now on. */
+    standIns: (change: StandInChange) => ask('POST', '/stand-ins', change),
     fault: (fault: Fault) => ask('POST', '/fault', fault),
     clearFaults: () => ask('DELETE', '/fault'),
     /** The model's next turns, in the language of `gateway/script.ts`. */

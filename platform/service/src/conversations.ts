@@ -1,7 +1,8 @@
 /** Conversations of the web app, as every test account has them. */
+import { randomUUID } from 'node:crypto';
 import { accountOf } from './account-api';
 import type { Accounts } from './accounts';
-import type { Handler } from './http';
+import { type Call, type Handler, Refused } from './http';
 import { html, page } from './pages';
 
 interface Event {
@@ -28,6 +29,37 @@ const CONVERSATIONS: { id: string; title: string; startedAt: string; events: Eve
 
 const MINUTE = 60_000;
 
+/** The other way: chats of a computer that become conversations here. They are remembered as long as the service runs. */
+function publishing(accounts: Accounts): Record<string, Handler> {
+  const published = new Map<string, { id: string; title: string }>();
+  const links = CONVERSATIONS.map(({ id, title }): [string, Handler] => [
+    `POST /api/chat/conversations/${id}/link`,
+    async (call) => {
+      accountOf(accounts, call);
+      const { desktopSessionId } = (await call.json()) as { desktopSessionId?: unknown };
+      return { json: { conversation: { id, title, desktopSessionId } } };
+    },
+  ]);
+  return {
+    ...Object.fromEntries(links),
+    async 'POST /api/chat/conversations/import'(call: Call) {
+      const account = accountOf(accounts, call);
+      const { desktopSessionId, title, events } = (await call.json()) as { desktopSessionId?: string; title?: string; events?: unknown };
+      if (!desktopSessionId || !Array.isArray(events) || events.length === 0 || events.length > 2000) throw new Refused(400, 'conversation_invalid');
+      const key = `${account.id}/${desktopSessionId}`;
+      const known = published.get(key);
+      if (known) return { status: 409, json: { error: 'conversation_exists', conversation: known } };
+      const conversation = { id: randomUUID(), title: title ?? '' };
+      published.set(key, conversation);
+      return { status: 201, json: { conversation, accepted: events.length } };
+    },
+    'GET /api/chat/preferences'(call: Call) {
+      accountOf(accounts, call);
+      return { json: { storeConversations: true, retentionDays: 30 } };
+    },
+  };
+}
+
 export function conversationRoutes(accounts: Accounts): Record<string, Handler> {
   const exports = CONVERSATIONS.map(({ id, title, startedAt, events }): [string, Handler] => [
     `GET /api/chat/conversations/${id}/export`,
@@ -45,5 +77,5 @@ export function conversationRoutes(accounts: Accounts): Record<string, Handler> 
     html`<p>Every test account has these. On the real site a person talks to the agent here.</p>
       <ul>${CONVERSATIONS.map(({ id, title }) => html`<li><a href="agentvantle://open?conversation=${id}">${title}</a>: continue in the application</li>`)}</ul>`,
   );
-  return { ...Object.fromEntries(exports), 'GET /app': () => ({ html: view }) };
+  return { ...Object.fromEntries(exports), ...publishing(accounts), 'GET /app': () => ({ html: view }) };
 }

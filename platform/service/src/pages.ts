@@ -42,6 +42,8 @@ fieldset { border: 0; padding: 0; margin: 0; } legend { padding: 0; margin-botto
 .actions { display: flex; gap: 12px; margin-top: 24px; }
 button { font: inherit; padding: 8px 20px; border-radius: 8px; border: 1px solid var(--accent); background: var(--accent); color: var(--on); cursor: pointer; }
 button.quiet { background: none; color: var(--text); border-color: var(--strong); }
+a.button { padding: 8px 20px; border-radius: 8px; border: 1px solid var(--accent); background: var(--accent); color: var(--on); text-decoration: none; }
+a.button.quiet { background: none; color: var(--text); border-color: var(--strong); }
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 .notice { border-left: 3px solid var(--warn); padding-left: 12px; }
 table { width: 100%; border-collapse: collapse; font-size: 14px; } th, td { text-align: start; padding: 8px 8px 8px 0; border-bottom: 1px solid var(--line); }

@@ -18,6 +18,7 @@ import { createScripts } from './gateway/script';
 import { type Call, callOf, type Handler, Refused, send } from './http';
 import { sitePages } from './pages';
 import { type OwnSearch, searchHandler } from './search';
+import { createStandIns } from './stand-ins';
 import { openStore } from './state';
 import { toolVersionRoutes } from './tool-versions';
 
@@ -49,6 +50,7 @@ export async function startService({ data, port = 0, own = null, search = null }
   let origin = '';
   const device = createDeviceSignIn({ accounts, origin: () => origin });
   const gateway = createModelGateway({ accounts, scripts, own });
+  const standIns = createStandIns({ data, accounts, origin: () => origin });
   const secretPath = `/controls/${randomBytes(18).toString('base64url')}`;
 
   const routes = new Map<string, Handler>(
@@ -63,9 +65,12 @@ export async function startService({ data, port = 0, own = null, search = null }
       ...sitePages(accounts),
       ...conversationRoutes(accounts),
       ...toolVersionRoutes(data),
+      ...standIns.routes,
     }),
   );
-  const controls = new Map(Object.entries(controlRoutes({ accounts, store, device, scripts, faults, seen: gateway.seen })));
+  const controls = new Map<string, Handler>(
+    Object.entries({ ...controlRoutes({ accounts, store, device, scripts, faults, seen: gateway.seen }), ...standIns.controls }),
+  );
 
   async function answer(call: Call): Promise<void> {
     const { pathname } = call.url;
@@ -78,7 +83,9 @@ export async function startService({ data, port = 0, own = null, search = null }
         return send(call.response, { status: fault.status, json: errorFor(pathname, fault.code ?? '', 'Refused on request of a test.'), headers });
       }
     }
-    const handler = controlled ? controls.get(`${call.method} ${pathname.slice(secretPath.length)}`) : routes.get(`${call.method} ${pathname}`);
+    const handler = controlled
+      ? controls.get(`${call.method} ${pathname.slice(secretPath.length)}`)
+      : (routes.get(`${call.method} ${pathname}`) ?? standIns.handlerOf(pathname));
     if (!handler) throw new Refused(404, 'not_found', 'Nothing is here.');
     const result = await handler(call);
     if (result) send(call.response, result);

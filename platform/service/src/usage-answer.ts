@@ -59,11 +59,13 @@ function notices({ reached, used }: AccountState) {
   return [{ id: `allowance-${threshold}`, level: spent ? 'critical' : 'warning', threshold, percentUsed: used, message, at: reached[threshold] }];
 }
 
-export function usageAnswer(account: Account, state: AccountState, now: number) {
+export function usageAnswer(account: Account, state: AccountState, now: number, site: string) {
   const resetsAt = periodEnd(account, now);
   const used = state.used;
+  const topUpDay = new Date(now - 48 * HOUR).toISOString();
   const daily = Object.entries(state.daily).map(([day, percent]) => ({ day, percent }));
-  const blocked = used >= 100;
+  const spent = used >= 100;
+  const blocked = spent && !account.toppedUp;
   const answer = {
     quotaVersion: 2,
     weeklyOnly: false,
@@ -92,12 +94,13 @@ export function usageAnswer(account: Account, state: AccountState, now: number) 
         leftPercent: 100 - used,
         usedPercent: used,
         resetsAt: account.kind === 'trial' ? null : resetsAt,
-        awaitingPayment: false,
+        awaitingPayment: account.unpaid === true,
       },
-      topUp: null,
+      topUp: account.toppedUp ? { remainingPercent: 72, state: spent ? 'active' : 'idle', active: spent, purchases: 2, lastPurchasedAt: topUpDay } : null,
     },
     split: { surfaces: { web: 0, desktop: used ? 100 : 0, cli: 0, other: 0 }, daily },
-    topUpDaily: null,
+    topUpDaily: account.toppedUp ? [{ day: topUpDay.slice(0, 10), percent: 28 }] : null,
+    ...(account.unpaid && { paymentIssue: { url: `${site}/dashboard/billing` } }),
     notices: notices(state),
     images: imageQuota(account, state, resetsAt),
     ...(blocked && {

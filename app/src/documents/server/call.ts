@@ -2,6 +2,7 @@
 import { basename, dirname, extname, join } from 'node:path';
 import { blocksOf, type DocumentBlock } from '../blocks';
 import { checkExt, DocError, editOutput, inside, project, resolveRead, resolveWrite, writeAtomic } from '../paths';
+import { withEvidence } from './evidence';
 import { READ_ONLY } from './tools';
 
 type Arguments = Record<string, unknown>;
@@ -73,14 +74,17 @@ const TOOLS: Record<string, (given: Arguments) => Promise<string>> = {
   archive_extract: extract,
 };
 
+const ASKS_FOR_EVIDENCE = ['document_create', 'spreadsheet_create'];
+
 let writing: Promise<unknown> = Promise.resolve();
 
 /** Calls that write wait for each other, so that two edits of one file both last. */
-export async function call(name: unknown, given: unknown): Promise<string> {
+export async function call(name: unknown, given: unknown, chat?: string): Promise<string> {
   const key = String(name);
   const tool = Object.hasOwn(TOOLS, key) ? TOOLS[key] : undefined;
   if (!tool) throw new DocError(`Unknown tool ${key.slice(0, 60)}.`);
-  const args = typeof given === 'object' && given !== null ? (given as Arguments) : {};
+  const plain = typeof given === 'object' && given !== null ? (given as Arguments) : {};
+  const args = ASKS_FOR_EVIDENCE.includes(key) ? withEvidence(plain, chat) : plain;
   if (READ_ONLY.includes(key)) return tool(args);
   const result = writing.then(() => tool(args));
   writing = result.catch(() => undefined);
@@ -93,9 +97,9 @@ export interface Answer {
 }
 
 /** The answer of a call, with failures as sentences for the agent. */
-export async function answer(name: unknown, given: unknown): Promise<Answer> {
+export async function answer(name: unknown, given: unknown, chat?: string): Promise<Answer> {
   try {
-    return { text: await call(name, given) };
+    return { text: await call(name, given, chat) };
   } catch (error) {
     if (error instanceof DocError) return { text: error.message, isError: true };
     const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };

@@ -10,9 +10,9 @@ const VERSIONS = ['2025-06-18', '2025-03-26', '2024-11-05'];
 interface Request {
   id: unknown;
   method?: unknown;
-  params?: { protocolVersion?: unknown; name?: unknown; arguments?: unknown };
+  params?: { protocolVersion?: unknown; name?: unknown; arguments?: unknown; _meta?: Record<string, unknown> };
 }
-type CallTool = (name: unknown, given: unknown) => Promise<Answer>;
+type CallTool = (name: unknown, given: unknown, chat?: string) => Promise<Answer>;
 
 /** The result of a request, or nothing for a method that isn't offered. */
 export async function handle({ method, params }: Request, callTool: CallTool): Promise<object | undefined> {
@@ -26,7 +26,9 @@ export async function handle({ method, params }: Request, callTool: CallTool): P
     case 'tools/list':
       return { tools: TOOLS.map(({ readOnly, ...tool }) => ({ ...tool, annotations: { readOnlyHint: readOnly } })) };
     case 'tools/call': {
-      const { text, isError } = await callTool(params?.name, params?.arguments);
+      // Which chat asks; the engine says so to the application's own servers.
+      const chat = params?._meta?.['agent-vantle/chat'];
+      const { text, isError } = await callTool(params?.name, params?.arguments, typeof chat === 'string' ? chat : undefined);
       return { content: [{ type: 'text', text }], ...(isError && { isError }) };
     }
     default:

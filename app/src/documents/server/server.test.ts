@@ -1,8 +1,11 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
+import { addClaims } from '../../main/vantle/checks/evidence/claims';
+import { evidenceFile } from '../../main/vantle/checks/evidence/store';
 import { readDocument } from '../read';
 import { testProject } from '../testing/project';
 import { answer } from './call';
@@ -98,4 +101,18 @@ test('an archive goes into a folder named after it', async () => {
   expect(await use('archive_extract', { path: 'box.zip' })).toBe(`Extracted to: ${at('box')}\n1 file(s), 0.0 MB`);
   expect(existsSync(join(folder, 'box/stuff/x.txt'))).toBe(true);
   expect(await use('archive_extract', { path: 'box.zip', destination: '../out' })).toContain('is outside the project folder.');
+});
+
+test("a ledger block becomes the asking chat's own evidence", async () => {
+  const store = mkdtempSync(join(tmpdir(), 'av-evidence-'));
+  process.env.AV_EVIDENCE = store;
+  for (const chat of ['ses_a', 'ses_b']) {
+    const { ledger } = addClaims([], [{ entity: 'Acme', metric: `price in ${chat}`, claim: 'It costs.' }], () => false);
+    writeFileSync(evidenceFile(store, folder, chat), JSON.stringify({ pages: [], ledger }));
+  }
+  const { text } = await answer('document_create', { path: 'found.md', blocks: [{ type: 'ledger' }] }, 'ses_a');
+  expect(text).toMatch(/^Saved/);
+  const written = readFileSync(at('found.md'), 'utf8');
+  expect([written.includes('price in ses_a'), written.includes('price in ses_b')]).toEqual([true, false]);
+  delete process.env.AV_EVIDENCE;
 });

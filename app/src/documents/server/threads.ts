@@ -10,6 +10,7 @@ interface Call {
   id: number;
   name: unknown;
   given: unknown;
+  chat?: string;
 }
 
 /** Calls tools in a thread that runs `program`; it starts with the first call and stays. */
@@ -40,12 +41,12 @@ export function createToolThread(program: URL) {
   }
 
   return {
-    callTool(name: unknown, given: unknown): Promise<Answer> {
+    callTool(name: unknown, given: unknown, chat?: string): Promise<Answer> {
       worker ??= start();
       const id = ++calls;
       return new Promise((resolve) => {
         pending.set(id, resolve);
-        worker!.postMessage({ id, name, given } satisfies Call);
+        worker!.postMessage({ id, name, given, chat } satisfies Call);
       });
     },
     stop: async () => {
@@ -57,5 +58,5 @@ export function createToolThread(program: URL) {
 /** The other side: answers calls in the order in which they are done. */
 export function answerCalls(): void {
   const port = parentPort!;
-  port.on('message', async ({ id, name, given }: Call) => port.postMessage({ id, result: await answer(name, given) }));
+  port.on('message', async ({ id, name, given, chat }: Call) => port.postMessage({ id, result: await answer(name, given, chat) }));
 }

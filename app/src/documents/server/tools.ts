@@ -27,7 +27,7 @@ const block = told(
   'One block: {type:"heading",level,text} | {type:"paragraph",text} | {type:"list",items,ordered} | {type:"table",rows,header} | {type:"image",path,width,caption} | {type:"code",text} | {type:"pagebreak"}. Text may use **bold** and *italic*.',
   object(
     {
-      type: { type: 'string', enum: ['heading', 'paragraph', 'list', 'table', 'image', 'code', 'pagebreak'] },
+      type: { type: 'string', enum: ['heading', 'paragraph', 'list', 'table', 'image', 'code', 'pagebreak', 'ledger'] },
       text: string,
       level: { type: 'integer', minimum: 1, maximum: 6 },
       items: array(string),

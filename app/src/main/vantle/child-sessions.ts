@@ -3,7 +3,7 @@ import type { EngineEvent, Todo } from '@agent-vantle/contract';
 
 export const HELPERS_DONE =
   'Your helpers are done. Read what each of them returned, check the files they made, and finish anything that is still open. ' +
-  'Then deliver the final files to the person in this chat, each saved path on its own line.';
+  'Then hand over the finished files and write the final answer, without a word about the helpers.';
 
 /** Whether the event ends a turn. */
 export const ENDED = (event: EngineEvent): boolean =>

@@ -85,7 +85,10 @@ export const ownServers = (appRoot: string, home: string): BuiltinServer[] => [
     env: { AV_EVIDENCE: evidenceFolder(home) },
   }),
   webServer(appRoot, null),
-  builtinServer(appRoot, 'documents', { tools: Object.keys(SERVER_TOOLS.documents), env: { AV_DOC_READ_ROOTS: join(home, 'attachments') } }),
+  builtinServer(appRoot, 'documents', {
+    tools: Object.keys(SERVER_TOOLS.documents),
+    env: { AV_DOC_READ_ROOTS: join(home, 'attachments'), AV_EVIDENCE: evidenceFolder(home) },
+  }),
 ];
 
 /** Where the person's skills live, shared with other agents on this computer. */

@@ -1,6 +1,10 @@
-/** The apps that the window knows by name, from the catalog that ships with the main process. */
-import type { Connector } from './connectors';
+/** The apps that the window knows by name. */
+import type { ConnectorCategory } from '@agent-vantle/contract/connector-catalog';
+import { SITE } from './bridge';
 
-const files = import.meta.glob<Connector[]>('../../main/**/connector-catalog.json', { eager: true, import: 'default' });
+export { CONNECTOR_CATALOG as CONNECTORS } from '@agent-vantle/contract/connector-catalog';
 
-export const CONNECTORS: readonly Connector[] = Object.values(files)[0] ?? [];
+export const CATEGORIES: readonly ConnectorCategory[] = ['creative', 'productivity', 'google', 'payments', 'marketing', 'developer'];
+
+/** Google's apps are connected there, through the web application's own client. */
+export const WEB_CONNECTORS_URL = `${SITE}/app/settings/connectors`;

@@ -11,7 +11,8 @@ export const EVIDENCE_RECORD = {
   description:
     'Records the facts that your research found, one claim per item, before you write the answer or the files. The application labels each one: FACT from an official or the ' +
     "vendor's own page that you opened, ESTIMATE from other opened pages, INFERENCE without an opened page. It also writes numbers and currencies alike and shows where sources disagree. " +
-    'Quote values and labels exactly as they are recorded.',
+    'Quote values and labels exactly as they are recorded. ' +
+    'A block {"type":"ledger"} in document_create, or a sheet {"ledger":true} in spreadsheet_create, becomes the whole table of them.',
   inputSchema: z.strictObject({
     claims: z.array(
       z.strictObject({

@@ -124,11 +124,15 @@ function useVersions(earlier: readonly string[], text: string) {
   }, [earlier, count, text, picked]);
 }
 
-const FIRST_DRAWN = 2;
+/** What fills a view. */
+const FIRST_TURNS = 4;
 
 /** The first stretch that is drawn: a long thread's end shows first, the rest follows upwards, one by one. */
-function useFirstDrawn(first: number, last: number): number {
-  const [drawn, setDrawn] = useState(last - FIRST_DRAWN + 1);
+function useFirstDrawn(parts: readonly { number: number; rows: readonly UiRow[] }[]): number {
+  const first = parts[0]?.number ?? 0;
+  const end = parts.at(-1);
+  const last = end?.number ?? 0;
+  const [drawn, setDrawn] = useState(() => (end && end.rows.filter((row) => row.kind === 'user').length < FIRST_TURNS ? last - 1 : last));
   useEffect(() => {
     if (drawn <= first) return;
     const timer = setTimeout(() => setDrawn(drawn - 1));
@@ -240,7 +244,7 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
   }, []);
 
   const parts = stretches(rows, anchor.current);
-  const drawn = useFirstDrawn(parts[0]?.number ?? 0, parts.at(-1)?.number ?? 0);
+  const drawn = useFirstDrawn(parts);
   const edge = useEarlierRows(rows[0]?.id, drawn <= (parts[0]?.number ?? 0) ? onEarlier : undefined);
   const retry = busy ? undefined : onRegenerate;
   const atEnd = { busy, waitingForYou, runProgress, onRegenerate: retry };

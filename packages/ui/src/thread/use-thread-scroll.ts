@@ -47,16 +47,14 @@ const AHEAD = 1_500;
 export function useEarlierRows(first: string | undefined, onEarlier: (() => void) | undefined) {
   const edge = useRef<HTMLDivElement>(null);
   const wasFirst = useRef<{ id: string | undefined; element: Element | null }>({ id: undefined, element: null });
+  // At each drawing: the element of a stretch is another one once it is drawn.
   useLayoutEffect(() => {
-    const content = edge.current?.parentElement;
-    const area = content && areaOf(content);
-    const { element } = wasFirst.current;
+    const { id, element } = wasFirst.current;
+    const area = first !== id && element?.isConnected && areaOf(edge.current!);
     // At its very top, the browser would not keep the view in its place.
-    if (area && area.scrollTop === 0 && element?.isConnected && first !== wasFirst.current.id) {
-      area.scrollTop = element.getBoundingClientRect().top - edge.current!.getBoundingClientRect().top;
-    }
-    wasFirst.current = { id: first, element: edge.current?.nextElementSibling ?? null };
-  }, [first]);
+    if (area && area.scrollTop === 0) area.scrollTop = element.getBoundingClientRect().top - edge.current!.getBoundingClientRect().top;
+    wasFirst.current = { id: first, element: edge.current!.nextElementSibling };
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: with a new first row the next page is wanted, if that is still near
   useEffect(() => {
     if (!edge.current || !onEarlier || typeof IntersectionObserver === 'undefined') return;

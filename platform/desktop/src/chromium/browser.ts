@@ -35,6 +35,8 @@ export interface Browser {
   readonly headless: boolean;
   readonly pid: number | undefined;
   readonly root: Session;
+  /** Starts with a window at once; it is given to whoever asks for the first one. */
+  begin(blank: string): void;
   openPage(options: PageOptions): Promise<Page>;
   hasPages(): boolean;
   /** The last page has gone, and none is on its way. */
@@ -151,16 +153,18 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     if (corner) await browser.root.send('Browser.setWindowBounds', { windowId, bounds: corner });
   }
 
-  async function open({ width, height, x, y, blank, contextId, claim }: PageOptions): Promise<Page> {
+  async function open({ width, height, x, y, blank, contextId, claim }: Omit<PageOptions, 'width' | 'height'> & Partial<PageOptions>): Promise<Page> {
     const windowClass = `window=${process.pid}-${++serial}`;
     const url = blank.replace('data:text/html', `data:text/html;${windowClass}`);
-    await claim?.(windowClass);
-    const commands = [`--app=${url}`, `--window-size=${width},${height}`];
+    if (claim) await claim(windowClass);
+    const commands = [`--app=${url}`];
+    if (width !== undefined) commands.push(`--window-size=${width},${height}`);
     if (x !== undefined && y !== undefined) commands.push(`--window-position=${x},${y}`);
 
-    const page = await awaitPage(windowClass, async () => {
+    return awaitPage(windowClass, async () => {
       if (!root && !contextId) {
-        await freeProfile(options.profile);
+        const freed = freeProfile(options.profile);
+        if (freed) await freed;
         start(commands);
       } else if (options.headless) {
         await browser.root.send('Target.createTarget', { url, width, height, newWindow: true, browserContextId: contextId });
@@ -176,6 +180,26 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
         endListeners.push(() => messenger.kill('SIGKILL'));
       }
     });
+  }
+
+  /** The window that stood before anyone asked for it. */
+  let first: Promise<Page> | undefined;
+  function takeFirst({ claim, contextId }: PageOptions): Promise<Page> | undefined {
+    if (!first || contextId) return undefined;
+    const taken = first;
+    first = undefined;
+    if (!claim) return taken;
+    // Everyone could have seen it.
+    taken.then(
+      ({ session, targetId }) => session.post('Target.closeTarget', { targetId }),
+      () => undefined,
+    );
+    return undefined;
+  }
+
+  async function openPlaced(wish: PageOptions): Promise<Page> {
+    const { width, height, x, y, claim } = wish;
+    const page = await (takeFirst(wish) ?? open(wish));
     // Chromium would rather give a window the place that it had the last time. Its page can load meanwhile.
     const placed = place(page.targetId, { width, height }, x === undefined || y === undefined ? undefined : { left: x, top: y }).catch(() => {
       // The window is already gone.
@@ -193,10 +217,15 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
     get root() {
       return root ?? start(['--no-startup-window']);
     },
+    begin(blank) {
+      first = open({ blank });
+      // Whoever asks for the window hears why there is none.
+      opening = first.catch(() => undefined);
+    },
     openPage(page) {
       // One at a time, so that an arriving page belongs to whoever asked last.
       waitingPages++;
-      const opened = opening.then(() => open(page)).finally(() => waitingPages--);
+      const opened = opening.then(() => openPlaced(page)).finally(() => waitingPages--);
       opening = opened.catch(() => undefined);
       return opened;
     },

@@ -17,16 +17,25 @@ function isUsedBy(pid: number, profile: string): boolean {
   }
 }
 
-/** Resolves when nobody uses the folder any more. The application's own lock keeps a second one of it away. */
-export async function freeProfile(profile: string): Promise<void> {
+/** Takes away a mark that nobody stands behind. True when the folder is free. */
+function tryToFree(profile: string): boolean {
   const mark = join(profile, 'SingletonLock');
-  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(20)) {
-    let holder: string;
-    try {
-      holder = readlinkSync(mark);
-    } catch {
-      return;
-    }
-    if (!isUsedBy(Number(holder.split('-').at(-1)), profile)) return rmSync(mark, { force: true });
+  let holder: string;
+  try {
+    holder = readlinkSync(mark);
+  } catch {
+    return true;
   }
+  if (isUsedBy(Number(holder.split('-').at(-1)), profile)) return false;
+  rmSync(mark, { force: true });
+  return true;
+}
+
+/** Resolves when nobody uses the folder any more; undefined when that is so already. The application's own lock keeps a second one of it away. */
+export function freeProfile(profile: string): Promise<void> | undefined {
+  if (tryToFree(profile)) return undefined;
+  const wait = async () => {
+    for (const end = Date.now() + PATIENCE_MS; Date.now() < end && !tryToFree(profile); ) await sleep(20);
+  };
+  return wait();
 }

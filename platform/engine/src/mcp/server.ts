@@ -5,7 +5,7 @@ import type { WireMcpServer, WireMcpStatus } from '@agent-vantle/contract/wire';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { Tool as ServerTool } from '@modelcontextprotocol/sdk/types.js';
-import { type Tool, ToolError } from '../tool';
+import { type Tool, type ToolContext, ToolError } from '../tool';
 import type { OutputFolder } from '../tools/output';
 import { endProcesses, MARK } from '../tools/processes';
 import { orInterrupted } from '../turn/interruption';
@@ -251,7 +251,7 @@ export function connectServer(options: Options): Server {
             await context.permit({ action: fullName, resources: ['*'], save: ['*'] });
             calls++;
             try {
-              return await toolResult(await call(tool.name, input, context.signal), fullName, output);
+              return await toolResult(await call(tool.name, input, context), fullName, output);
             } finally {
               calls--;
             }
@@ -260,12 +260,15 @@ export function connectServer(options: Options): Server {
       }),
   };
 
-  async function call(tool: string, input: Record<string, unknown>, signal: AbortSignal, again = true) {
+  async function call(tool: string, input: Record<string, unknown>, context: Pick<ToolContext, 'signal' | 'sessionID'>, again = true) {
+    const { signal, sessionID } = context;
     if (resting) server.start();
     if (status.status === 'pending') await orInterrupted(ready, signal);
     if (!connection) throw new ToolError(`The tool server ${name} is not running${status.error ? `: ${status.error}` : '.'}`, 'server_gone');
     try {
-      return await connection.client.request({ method: 'tools/call', params: { name: tool, arguments: input } }, connection.library.CallToolResultSchema, {
+      // The application's own servers keep some things by chat; to others it is none of their business.
+      const params = { name: tool, arguments: input, ...(name.startsWith('agent-vantle-') && { _meta: { 'agent-vantle/chat': sessionID } }) };
+      return await connection.client.request({ method: 'tools/call', params }, connection.library.CallToolResultSchema, {
         signal,
         timeout: CALL_LIMIT,
         maxTotalTimeout: LONGEST_CALL,
@@ -278,7 +281,7 @@ export function connectServer(options: Options): Server {
       if (again && (error as { code?: unknown }).code === 404) {
         server.start();
         await ready;
-        return call(tool, input, signal, false);
+        return call(tool, input, context, false);
       }
       throw new ToolError(status.error ?? withoutSecrets(reasonOf(error as Error)), 'server_error');
     }

@@ -30,7 +30,7 @@ interface Gateway {
 
 function checkAllowance(account: Account, accounts: Accounts, model: string): void {
   if (model === 'vantle-ultra' && !planModels(account.plan.id).includes(model)) throw new Refused(403, 'model_not_permitted');
-  if (accounts.stateOf(account).used < 100) return;
+  if (account.toppedUp || accounts.stateOf(account).used < 100) return;
   throw new Refused(402, account.kind === 'trial' ? 'trial_quota_exceeded' : 'weekly_quota_exceeded');
 }
 

@@ -2,6 +2,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { readdir, rmdir } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
+import type { Session } from '@agent-vantle/contract';
 import type { Requests } from '../../requests';
 import { type ChatFiles, chatFolder } from '../files/chat-files';
 import type { EngineHost } from '../host/options';
@@ -38,8 +39,9 @@ function newFolder(project: string, name: string): string {
 }
 
 export function installChatChannels({ requests: { handleRuntime }, host, index, files }: ChatChannelsOptions): void {
-  handleRuntime('vantle:sessions:list', async ({ archived = false } = {}) => {
-    return index.decorate(await host().sessions.list()).filter((session) => Boolean(session.archived) === archived);
+  handleRuntime('vantle:sessions:list', async ({ archived = false, before } = {}) => {
+    const only = ({ id }: Session) => Boolean(index.get(id)?.archived) === archived;
+    return index.decorate(await host().sessions.list({ only, ...(before !== undefined && { before }) }));
   });
 
   handleRuntime('vantle:sessions:create', async (options) => {
@@ -103,6 +105,8 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
     index.upsert(chat, { directory, project: directory });
   });
   handleRuntime('vantle:run:output', (chat, command) => host().sessions.runOutput(chat, command));
+  handleRuntime('vantle:run:list', (chat) => host().sessions.programs(chat));
+  handleRuntime('vantle:run:end', (chat, program) => host().sessions.endProgram(chat, program));
 
   handleRuntime('vantle:approvals:list', (chat) => host().approvals.list(chat));
   handleRuntime('vantle:approvals:reply', (chat, request, decision, message, scope) => host().approvals.reply(chat, request, decision, message, scope));

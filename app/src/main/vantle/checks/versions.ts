@@ -113,6 +113,17 @@ export async function keepVersions(folder: string, files: string[]): Promise<str
   return copies;
 }
 
+/** The finished film that a video job's plan names. */
+function plannedFilm(folder: string): string[] {
+  try {
+    const { final } = record(record(JSON.parse(readFileSync(join(folder, 'work', 'video-plan.json'), 'utf8'))).delivery);
+    return typeof final === 'string' ? [final] : [];
+  } catch {
+    // No film is planned here.
+    return [];
+  }
+}
+
 export const createVersions: TurnChecksFactory = (host) => {
   /** What each chat has delivered, read once and followed from then on. */
   const delivered = new Map<string, Set<string>>();
@@ -139,7 +150,7 @@ export const createVersions: TurnChecksFactory = (host) => {
       try {
         const known = delivered.get(chat) ?? new Set(deliveredFiles(await allMessages(chat)));
         delivered.set(chat, known);
-        const copies = await keepVersions(folder, [...known]);
+        const copies = await keepVersions(folder, [...known, ...plannedFilm(folder)]);
         if (copies.length) host.log(`versions kept: ${copies.join(', ')}`);
       } catch (error) {
         host.log(`versions: ${messageOf(error)}`);

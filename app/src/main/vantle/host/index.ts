@@ -1,5 +1,6 @@
 /** The engine host: the one object through which the main process drives the agent engine. */
 import { createScopeGuard } from '../agents/scope';
+import { withoutReplaced } from '../checks/gates/delivery';
 import { createChildRouter, createHelperWait } from '../child-sessions';
 import { createSessionMemory } from '../memory';
 import { HIDDEN_SKILLS } from './abilities';
@@ -147,9 +148,9 @@ export function createEngineHost(options: HostOptions): EngineHost {
         async history(chat: string, before?: string) {
           const page = await chats.history(chat, before);
           if (!before && !page.earlier) recall.learn(chat, page.messages);
-          return page;
+          return { ...page, messages: withoutReplaced(page.messages) };
         },
-        messages: chats.messages,
+        messages: async (chat: string) => withoutReplaced(await chats.messages(chat)),
         todos: async (chat: string) => state.mergedPlans.get(chat) ?? plans.of(chat),
         async remove(chat: string) {
           await chats.remove(chat);

@@ -36,6 +36,8 @@ export interface McpServerEntry {
   id: string;
   type?: 'local' | 'remote';
   command?: string[];
+  /** Without it a program starts in the chat's folder. */
+  cwd?: string;
   env?: Record<string, string>;
   url?: string;
   headers?: Record<string, string>;
@@ -178,6 +180,8 @@ export interface SentPrompt {
 export interface TurnVerdict {
   /** Sends the agent back with a hidden note. For the person the task simply goes on. */
   note?: string;
+  /** The message whose answer no longer counts: the next one takes its place. */
+  replaced?: string;
 }
 
 /** A part that judges finished turns or keeps records of them: gates, ledger, versions, video. Each takes only the moments it needs. */

@@ -18,7 +18,7 @@ export interface Questions extends QuestionOperations {
 
 const DEFAULT_WAIT_MS = 600_000;
 
-export const withoutKeys = ({ keys: _keys, ...question }: Question): Question => question;
+const withoutKeys = ({ keys: _keys, ...question }: Question): Question => question;
 
 export function createQuestions(state: HostState, { call, data }: Calls, steps: StepLog, router: ChildRouter): Questions {
   const timers = new Map<string, NodeJS.Timeout>();

@@ -24,7 +24,7 @@ const accountMessage = (code: string): string => (Object.hasOwn(ACCOUNT_MESSAGES
 export const clientName = ({ options }: HostState): string => `${options.surface ?? 'desktop'}/${options.clientVersion ?? '0.0.0'}`;
 
 /** How far a chat's job is, as the gateway's routing wants to know it; null when the account routes nothing. */
-export function taskRecord(state: HostState, chat: string, purpose?: string): TaskRecord | null {
+function taskRecord(state: HostState, chat: string, purpose?: string): TaskRecord | null {
   const { mode, workRouting } = state.settings;
   if ((mode !== 'auto' && !workRouting) || !/^[A-Za-z0-9_-]{8,128}$/.test(chat)) return null;
   const shared = { version: 2, sessionId: chat, consentReference: null } as const;

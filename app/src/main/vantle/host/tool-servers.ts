@@ -41,7 +41,8 @@ export function compileServers(builtin: BuiltinServer[], own: McpServerEntry[]):
       servers[entry.id] = { type: 'remote', url: entry.url, ...(entry.headers && { headers: hideAll(`${prefix}_H`, entry.headers) }), codemode: false };
     } else if (Array.isArray(entry.command) && entry.command.length) {
       const environment = entry.env && hideAll(prefix, entry.env);
-      servers[entry.id] = { type: 'local', command: entry.command.map(String), ...(environment && { environment }), codemode: false };
+      const place = entry.cwd && { cwd: entry.cwd };
+      servers[entry.id] = { type: 'local', command: entry.command.map(String), ...place, ...(environment && { environment }), codemode: false };
     }
   }
   return { servers, secrets };

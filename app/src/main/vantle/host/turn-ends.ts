@@ -5,8 +5,11 @@
 import type { EngineEvent } from '@agent-vantle/contract';
 import { messageOf } from './errors';
 import type { Steer } from './notes';
-import type { TurnChecks } from './options';
+import type { TurnChecks, TurnVerdict } from './options';
 import type { HostState } from './state';
+
+/** The window takes a chat that is silent for long for one that hangs. */
+const SIGN_OF_LIFE_MS = 60_000;
 
 interface HeldEnd {
   /** The agent is being sent back; its next turn has not begun yet. */
@@ -37,9 +40,11 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
   const ends = new Map<string, HeldEnd>();
 
   /** Whether the agent works on. */
-  async function sendBack(chat: string, note: string, held: HeldEnd): Promise<boolean> {
+  async function sendBack(chat: string, { note, replaced }: TurnVerdict & { note: string }, held: HeldEnd): Promise<boolean> {
     held.sent = true;
     try {
+      const at = Date.now();
+      if (replaced) emit({ type: 'turn.failed', sessionId: chat, at, data: { error: { code: 'replaced', message: '' }, step: true, messageId: replaced } });
       await steer(chat, note);
       // Stopped while the note was on its way.
       if (held.stopped) await interrupt(chat);
@@ -51,10 +56,15 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
   }
 
   async function decide(event: EngineEvent, chat: string, held: HeldEnd): Promise<void> {
+    const alive = setInterval(
+      () => emit({ type: 'session.updated', sessionId: chat, at: Date.now(), data: { session: { id: chat } } }),
+      SIGN_OF_LIFE_MS,
+    ).unref();
     const verdict = await checks?.completed?.(chat).catch((error) => void state.log(`turn check: ${messageOf(error)}`));
+    clearInterval(alive);
     const isCurrent = () => ends.get(chat) === held;
     if (!isCurrent()) return;
-    if (verdict?.note && (await sendBack(chat, verdict.note, held))) return;
+    if (verdict?.note && (await sendBack(chat, { ...verdict, note: verdict.note }, held))) return;
     if (!isCurrent()) return;
     ends.delete(chat);
     emit(event);

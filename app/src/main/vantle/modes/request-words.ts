@@ -64,24 +64,26 @@ export const OUTCOMES = ['write_copy', 'storyboard_text', 'design_spec', 'genera
 export type Outcome = (typeof OUTCOMES)[number];
 
 /** At most so many characters of the same sentence; with `without`, none of those words begins among them. */
-const within = (most: number, without = '', ends = '.?!\\n') => `(?:${without && `(?!${without})`}[^${ends}]){0,${most}}`;
+export const within = (most: number, without = '', ends = '.?!\\n') => `(?:${without && `(?!${without})`}[^${ends}]){0,${most}}`;
 
 const EDITING = '\\b(?:edit|cut|trim|re-?render|recut|(?<!\\b(?:an?|the|some)\\s)(?:caption|subtitle))\\b';
 const FOOTAGE = '\\b(?:videos?|clips?|footage|reels?|recordings?)\\b';
 
 /** What is written about a video or a picture: "make a video script" asks for words. */
-const WRITING =
+export const WRITING =
   '\\b(?:(?:script|caption|title|description|idea|hook|outline|plan|brief|storyboard|concept|transcript|translation|text|name|thumbnail)s?|summar(?:y|ies)|copy)\\b';
 const MEDIA =
   '\\b(?:explainer video|video|reel|clip|short|animation|montage|trailer|image|picture|photo|poster|thumbnail|graphic|logo|banner|illustration)s?\\b';
 
-const MAKING = [
-  `\\b(?:make|create|render|produce|generate|animate|assemble|turn)\\b${within(60, WRITING)}${MEDIA}(?!\\s+${WRITING})`,
+/** To make a film, said in other languages. */
+export const MAKING_ABROAD = [
   '(?:اصنع|اعمل|سوي|سوّي|أنشئ|انشئ|أنتج|انتج|حضر|حضّر|ولد|ولّد|ركب|ركّب|حرر|حرّر|عدل|عدّل|صمم|صمّم|مونتاج|منتج)' +
     `${within(40, '(?:سكريبت|سيناريو|نص|عنوان|وصف|فكر|تعليق|كابشن|ترجم|ملخص)', '.?!\\n؟')}فيديو`,
   '(?:^|\\s)(?:fais|faire|crée|créer|génère|générer|monte|réalise|édite|éditer|produis|produire)' +
     `${within(60, '(?:script|scénario|légende|titre|description|idée|texte|résumé|traduction)')}vidéo`,
 ];
+
+const MAKING = [`\\b(?:make|create|render|produce|generate|animate|assemble|turn)\\b${within(60, WRITING)}${MEDIA}(?!\\s+${WRITING})`, ...MAKING_ABROAD];
 
 /** The first that matches decides; a request that matches none asks for words. */
 export const OUTCOME_WORDS: readonly { outcome: Outcome; words: RegExp }[] = [

@@ -5,7 +5,7 @@ import { fields, ID, list, str } from './values';
 
 const RECOMMENDED = /\s*\(\s*recommended\s*\)\s*$/i;
 
-export function questionOptions(options: unknown): QuestionOption[] {
+function questionOptions(options: unknown): QuestionOption[] {
   const rows = list(options, 20)
     .map(fields)
     .map((option) => {

@@ -122,6 +122,7 @@ function operationsOf(engine: FakeEngine): EngineOperations {
     setModel: (id, model) => Object.assign(engine.chatOf(id).session, { model }),
     diff: (id) => engine.chatOf(id).changes,
     todos: (id) => engine.chatOf(id).plan,
+    programs: () => [],
     steps: (id) => engine.chatOf(id).steps,
     approvals: (id) => engine.chatOf(id).approvals,
     questions: (id) => engine.chatOf(id).questions,

@@ -3,6 +3,7 @@ import { Toast, UiStringsProvider } from '@agent-vantle/ui';
 import { type RefObject, useEffect, useMemo, useRef } from 'react';
 import { ChatLayout } from '../chat';
 import { detectLanguage, setLanguage, uiStrings, useLanguage } from '../i18n';
+import { SettingsView } from '../settings';
 import { setState, type Theme, useStore } from '../store';
 import { DesignView } from '../styles-screen';
 import { ErrorBoundary } from './error-boundary';
@@ -38,7 +39,7 @@ function useShortcuts(search: RefObject<HTMLInputElement | null>): void {
 export function App() {
   const ready = useStore((state) => state.ready);
   const signedOut = useStore((state) => state.account?.signedIn === false);
-  const view = useStore((state) => state.view.name);
+  const view = useStore((state) => state.view);
   const toast = useStore((state) => state.toast);
   const textSize = useStore((state) => state.settings?.textSize);
   const savedLanguage = useStore((state) => state.settings?.language ?? null);
@@ -56,7 +57,12 @@ export function App() {
   }, [ready]);
   const strings = useMemo(uiStrings, [language]);
 
-  const screen = !ready ? <Splash /> : signedOut ? <SignIn /> : view === 'design' ? <DesignView /> : <ChatLayout search={search} />;
+  const screens = {
+    chat: () => <ChatLayout search={search} />,
+    settings: () => <SettingsView page={view.name === 'settings' ? view.page : ''} />,
+    design: () => <DesignView />,
+  };
+  const screen = !ready ? <Splash /> : signedOut ? <SignIn /> : screens[view.name]();
   return (
     <UiStringsProvider strings={strings}>
       {ready && <UpdateBanner />}

@@ -1,5 +1,5 @@
 /** The window's keys. The first row that matches acts. */
-import { chatOf, getState, newChat, stop } from '../store';
+import { chatOf, getState, newChat, setState, stop } from '../store';
 
 const isTyping = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('input, textarea, [contenteditable]:not([contenteditable="false"])') !== null;
@@ -25,6 +25,8 @@ export function handleShortcut(event: KeyboardEvent, search: () => HTMLElement |
       newChat();
       requestAnimationFrame(() => document.getElementById('av-prompt')?.focus());
     });
+  } else if (mod && key === ',') {
+    act(() => setState({ view: { name: 'settings', page: 'account' } }));
   } else if (mod && key.toLowerCase() === 'k') {
     act(() => searchChats(search()));
   } else if (mod && key === '/') {
@@ -32,6 +34,9 @@ export function handleShortcut(event: KeyboardEvent, search: () => HTMLElement |
   } else if (key === '/' && !mod && !isTyping(event.target)) {
     act(() => searchChats(search()));
   } else if (key === 'Escape' && !isTyping(event.target) && !document.querySelector('dialog[open]')) {
-    if (chatOf(getState(), getState().activeId).busy) void stop();
+    const { view, activeId } = getState();
+    // Whoever can't see the work can't mean to stop it.
+    if (view.name !== 'chat') setState({ view: { name: 'chat' } });
+    else if (chatOf(getState(), activeId).busy) void stop();
   }
 }

@@ -19,6 +19,15 @@ export const ADDED: readonly string[] = [
   '1 more line',
   'Inspired by {site}',
   'A page in the {style} style',
+  'A developer copy (version {v}) is connected and never updates itself. In Chrome, open chrome://extensions, remove Agent Vantle, then install it from the Chrome Web Store.',
+  'Version {v} is connected; {latest} is out. Chrome updates it within a few hours. To update now, open chrome://extensions, turn on Developer mode and press Update.',
+  'Another connection has this name.',
+  'Install the skill {name}?',
+  'Replace the skill {name}?',
+  'Replace',
+  'The installed skill of this name gives way to it.',
+  'A skill can have the agent run commands. Install only what you trust.',
+  'Attach it to the message instead',
 ];
 
 /** Drawn as they stand, in every language. An ellipsis is where a value stands. */
@@ -34,4 +43,12 @@ export const FIXED: readonly string[] = [
   'Aa',
   'build a landing page',
   '&gt;',
+  'Day',
+  'Share of monthly allowance',
+  'Model',
+  'Share of usage',
+  'Requests',
+  'Monthly allowance: …',
+  'npx -y @modelcontextprotocol/server-memory',
+  'https://example.com/mcp',
 ];

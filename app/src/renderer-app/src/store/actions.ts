@@ -127,6 +127,9 @@ export interface CoreActions {
   toast(message: string, action?: string, onAction?: () => void): void;
   refreshSessions(): Promise<void>;
   loadOlderChats(): Promise<void>;
+  /** What a chat's commands left running. */
+  loadPrograms(chatId: string): Promise<void>;
+  endProgram(chatId: string, id: string): Promise<void>;
   refreshFolders(): Promise<void>;
   refreshModels(force?: boolean): Promise<void>;
   refreshAccount(): Promise<void>;

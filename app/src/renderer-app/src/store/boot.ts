@@ -51,15 +51,20 @@ export interface BootParts {
 export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, words, waiting, handleEvent, onEngineReady }: BootParts) {
   const { getState, setState, ask, host } = page;
   return async function boot(): Promise<void> {
-    await words.recover();
-    waiting.restore();
     page.boot();
-    host().engine.onEvent(handleEvent);
+    // What comes before the waiting messages are back is dealt with after them.
+    const early: EngineEvent[] = [];
+    let apply = (event: EngineEvent): void => void early.push(event);
+    host().engine.onEvent((event) => apply(event));
     host().engine.onApp((app) => setState({ app }));
     host().onUsageAlert((alert) => setState({ usageAlert: usageAlertOf(alert) }));
     host().onDeviceLogin((update) => void account.onDeviceLogin(update));
 
+    await words.recover();
+    waiting.restore();
     const { health: before, underway } = getState();
+    apply = handleEvent;
+    for (const event of early) handleEvent(event);
     const appearance = host()
       .themeGet()
       .catch(() => undefined);

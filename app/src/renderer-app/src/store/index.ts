@@ -42,6 +42,8 @@ export const {
   toast,
   refreshSessions,
   loadOlderChats,
+  loadPrograms,
+  endProgram,
   refreshFolders,
   refreshModels,
   refreshAccount,

@@ -11,6 +11,7 @@ import { createFolders } from './folders';
 import { createHealthReports } from './health-reports';
 import { createKeptWords } from './kept-words';
 import { createPage, type Page, type PageParts } from './page';
+import { createPrograms } from './programs';
 import { createQueue } from './queue';
 import { createRefreshes } from './refreshes';
 import { createRetries } from './retries';
@@ -36,6 +37,7 @@ export function createWindowStore({ connectors, ...parts }: StoreParts): WindowS
   const health = createHealthReports(page);
   const refreshes = createRefreshes(page, turns);
   createRetries(page, refreshes);
+  const programs = createPrograms(page);
   const folders = createFolders(page, refreshes);
   const choices = createChoices(page);
   const chats = createChats(page, refreshes, drafts, folders.useFolder);
@@ -62,6 +64,7 @@ export function createWindowStore({ connectors, ...parts }: StoreParts): WindowS
     boot,
     handleEvent,
     ...refreshes,
+    ...programs,
     ...folders,
     ...choices,
     ...chats,

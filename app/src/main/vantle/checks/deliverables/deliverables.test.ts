@@ -61,9 +61,11 @@ describe('a request', () => {
     ['Write a script that converts docx to pdf', ''],
     ['Add PDF export to the app', ''],
     ['Add a zip code field to the form', ''],
+    ['Make a landing page for my bakery', 'website'],
+    ['Make the header of my website blue', ''],
   ])('%j wants %j to be made', (text, kinds) => {
     const checklist = wanted(text, parseDeliverables(text));
-    expect((['document', 'spreadsheet', 'zip', 'images'] as const).filter((kind) => checklist[kind]).join(' ')).toBe(kinds);
+    expect((['document', 'spreadsheet', 'zip', 'website', 'images'] as const).filter((kind) => checklist[kind]).join(' ')).toBe(kinds);
   });
 });
 

@@ -29,6 +29,7 @@ export interface TurnCheckResult {
 }
 
 const TEXT_WORK = /\b(?:translat\w*|tradu\w*|caption|posts?|carousel|scripts?|blog|article|landing|website|site|ad copy|newsletter|brochure|flyer)\b|ترجم/i;
+const APP_FILE = /\.(?:jsx|tsx|vue|svelte|astro|php)$/i;
 const WITH_TEXT = new Set<ManifestEntry['kind']>(['website', 'document', 'zip']);
 
 async function measure(paths: string[], root: string): Promise<ManifestEntry[]> {
@@ -49,8 +50,10 @@ function inventedIn({ name, kind, text }: ManifestEntry, known: string): string[
 }
 
 /** Null when the request asks for no file that could be checked. */
-export async function turnCheck({ request, reply, root, since, named, given = [], known = '' }: TurnCheckInput): Promise<TurnCheckResult | null> {
-  const checklist = wanted(request, parseDeliverables(request));
+export async function turnCheck({ request, reply, root, since, named = [], given = [], known = '' }: TurnCheckInput): Promise<TurnCheckResult | null> {
+  const asked = wanted(request, parseDeliverables(request));
+  // An app has its pages made when it is built or run.
+  const checklist = { ...asked, website: asked.website && !named.some((path) => APP_FILE.test(path)) };
   if (isEmptyChecklist(checklist) || !root) return null;
   const paths = (await changedFiles(root, since, { named })).filter((path) => !given.includes(path));
   const manifest = await measure(paths, root);

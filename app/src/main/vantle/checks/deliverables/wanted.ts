@@ -8,6 +8,7 @@ const NAMES = {
   zip: /\bzip\b/gi,
   document: /\b(?:docx|word document|word file|pdf|downloadable document|document|report)\b/gi,
   spreadsheet: /\b(?:spreadsheet|xlsx|excel)\b/gi,
+  website: /\b(?:website|landing page|web page|one-page site)\b/gi,
 } as const;
 
 const any = (...words: string[]) => words.join('|');
@@ -76,6 +77,7 @@ export function wanted(request: string, checklist: Checklist): Checklist {
     zip: checklist.zip && isWanted(NAMES.zip),
     document: checklist.document && isWanted(NAMES.document),
     spreadsheet: checklist.spreadsheet && isWanted(NAMES.spreadsheet),
+    website: checklist.website && isWanted(NAMES.website),
     images: onlyAsks ? 0 : checklist.images,
   };
 }

@@ -3,16 +3,17 @@ import { readdir } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Message, ToolPart } from '@agent-vantle/contract';
 import { NOTE_CLOSE, NOTE_OPEN } from '../../harness-notes';
-import type { CheckHost, SentPrompt } from '../../host/options';
+import type { CheckHost, SentPrompt, TurnVerdict } from '../../host/options';
 import { filesClaimed } from '../deliverables/claims';
 import { manifestNote } from '../deliverables/findings';
 import { parseDeliverables } from '../deliverables/request';
 import { type TurnCheckResult, turnCheck } from '../deliverables/turn-check';
-import { askedPerson, isTool, type Job, onlyPlans, textOf, toolsOf } from './job';
+import { askedPerson, isAnswer, isTool, type Job, onlyPlans, textOf, toolsOf } from './job';
 import { knownTexts } from './known';
 
 const MOST_FOLLOW_UPS = 3;
 const LONGEST_NOTE = 200_000;
+const OPENING = `${NOTE_OPEN}System note, not from the person: the turn cannot end yet.`;
 
 export interface DeliveryJob {
   request: string;
@@ -27,10 +28,26 @@ export const openJob = ({ text, files }: SentPrompt, since: number): DeliveryJob
 /** A long file list loses its end, never the closing marker. */
 export function followUpText({ checklist, manifest, findings }: TurnCheckResult): string {
   const note =
-    `${NOTE_OPEN}System note, not from the person: the turn cannot end yet. Still to fix: ${findings.join('; ')}. ` +
+    `${OPENING} Still to fix: ${findings.join('; ')}. ` +
     'Fix these in the files now, in the same folder and under the same names. Then write the final reply from the measured list of files, whole, ' +
     `as if it were your first.\n${manifestNote(checklist, manifest)}`;
   return note.slice(0, LONGEST_NOTE - NOTE_CLOSE.length) + NOTE_CLOSE;
+}
+
+/**
+ * The messages as the person reads them: an answer that was sent back has been replaced by the next one, and would only
+ * contradict it.
+ */
+export function withoutReplaced(messages: Message[]): Message[] {
+  const isReplaced = (index: number) => {
+    const next = messages.slice(index + 1).find(({ role }) => role !== 'system');
+    return next?.role === 'user' && next.text.startsWith(OPENING);
+  };
+  return messages.flatMap((message, index) => {
+    if (!isAnswer(message) || !isReplaced(index)) return [message];
+    const parts = message.parts.filter(({ kind }) => kind !== 'text');
+    return parts.length ? [{ ...message, parts }] : [];
+  });
 }
 
 /** Says that something can't be done, in the languages of the window. */
@@ -48,7 +65,7 @@ const ENDS_ASKING = /[?؟？]\s*$/;
 const workOf = (messages: Message[]): ToolPart[] =>
   toolsOf(messages).filter((part) => part.status === 'completed' && !part.exit && !isTool(part, 'todo_update', 'question', 'ask_user'));
 
-const PATHS = /[^\s"'`<>|;&()]+\.[a-z]{3,4}\b/gi;
+const PATHS = /[^\s"'`<>|;&()]+\.[a-z]{3,6}\b/gi;
 
 function pathsIn(work: ToolPart[]): string[] {
   const texts = work.flatMap(({ input, output = '' }) => [...Object.values(input).filter((value) => typeof value === 'string'), output]);
@@ -66,8 +83,8 @@ async function falseClaims(reply: string, root: string, work: ToolPart[]): Promi
     .map((name) => `the reply says that ${name} was made, but there is no such file`);
 }
 
-/** The note that sends the agent back, or null when the job is done. */
-export async function checkDelivery(host: CheckHost, chat: string, delivery: DeliveryJob, { messages, before }: Job): Promise<string | null> {
+/** Sends the agent back, or null when the job is done. */
+export async function checkDelivery(host: CheckHost, chat: string, delivery: DeliveryJob, { messages, before }: Job): Promise<TurnVerdict | null> {
   const root = await host.folder(chat);
   if (!root || !messages || askedPerson(messages) || onlyPlans(messages)) return null;
   const { request, given, since } = delivery;
@@ -89,5 +106,6 @@ export async function checkDelivery(host: CheckHost, chat: string, delivery: Del
   }
   delivery.followUps += 1;
   host.log(`delivery check: follow-up ${delivery.followUps} (${findings.length} gaps)`);
-  return followUpText({ checklist: parseDeliverables(''), manifest: [], ...result, findings });
+  const replaced = latest.findLast(isAnswer)?.id;
+  return { note: followUpText({ checklist: parseDeliverables(''), manifest: [], ...result, findings }), ...(replaced && { replaced }) };
 }

@@ -4,7 +4,7 @@
  */
 import type { Todo } from '@agent-vantle/contract';
 import { messageOf } from '../../host/errors';
-import type { TurnChecksFactory } from '../../host/options';
+import type { TurnChecksFactory, TurnVerdict } from '../../host/options';
 import { checkDelivery, type DeliveryJob, openJob } from './delivery';
 import { type Job, readJob } from './job';
 import { FINISH_NOTE, lacksAnswer, pageNote, pagesToCheck, planNote, stepsLeft } from './unfinished';
@@ -29,15 +29,15 @@ export const createGates: TurnChecksFactory = (host) => {
   const planNotes = new Map<string, PlanNotes>();
   const answerNotes = new Map<string, number>();
 
-  async function delivery(chat: string, job: Job): Promise<string | null> {
+  async function delivery(chat: string, job: Job): Promise<TurnVerdict | null> {
     const open = deliveries.get(chat);
     if (!open) return null;
-    const note = await checkDelivery(host, chat, open, job).catch((error) => {
+    const verdict = await checkDelivery(host, chat, open, job).catch((error) => {
       host.log(`delivery check skipped: ${messageOf(error)}`);
       return null;
     });
-    if (!note) deliveries.delete(chat);
-    return note;
+    if (!verdict) deliveries.delete(chat);
+    return verdict;
   }
 
   function pages(chat: string, job: Job): string | null {
@@ -87,7 +87,9 @@ export const createGates: TurnChecksFactory = (host) => {
     async completed(chat) {
       if (host.isBusy(chat)) return undefined;
       const job = await readJob((before) => host.history(chat, before));
-      const note = (await delivery(chat, job)) ?? pages(chat, job) ?? plan(chat, stepsLeft(job.messages, host.plan(chat))) ?? answer(chat, job);
+      const verdict = await delivery(chat, job);
+      if (verdict) return verdict;
+      const note = pages(chat, job) ?? plan(chat, stepsLeft(job.messages, host.plan(chat))) ?? answer(chat, job);
       return note ? { note } : undefined;
     },
   };

@@ -3,7 +3,8 @@ import type { Approval, ToolPart } from '@agent-vantle/contract';
 import { ActionCard, ApprovalCard, ApprovalLine, clock, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
 import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
-import { host } from '../../bridge';
+import { useConnectCards } from '../../connect/connect-cards';
+import { serviceName, signInFromChat } from '../../connect/connections';
 import { CONNECTORS } from '../../connector-catalog';
 import { t } from '../../i18n';
 import {
@@ -16,7 +17,6 @@ import {
   replyApproval,
   setAcceptAll,
   setState,
-  toast,
   useChat,
   useStore,
 } from '../../store';
@@ -147,27 +147,14 @@ function ImageChoice({ approval }: { approval: Approval }) {
 
 const forget = (id: string) => setState(({ reconnect }) => ({ reconnect: reconnect.filter((other) => other !== id) }));
 
-async function reconnectApp(id: string, name: string): Promise<void> {
-  const answer = await host()
-    .mcpOAuthStart(id)
-    .catch(() => ({ ok: false as const, error: '' }));
-  if ('superseded' in answer && answer.superseded) return;
-  if (!answer.ok) {
-    toast(answer.error || t('That did not work.'));
-    return;
-  }
-  forget(id);
-  toast(t('Finish signing in to {name} in your browser. This page updates when you are done.', { name }));
-}
-
 function ReconnectCard({ id }: { id: string }) {
-  const name = CONNECTORS.find((connector) => connector.id === id)?.name ?? id;
+  const name = serviceName(id);
   return (
     <ActionCard
       icon="shield"
       title={t('Reconnect {name}', { name })}
       message={t('The {name} sign-in expired or was revoked, so its tools cannot run. Reconnect to keep using your own {name} account.', { name })}
-      primary={{ label: t('Reconnect'), onClick: () => void reconnectApp(id, name) }}
+      primary={{ label: t('Reconnect'), onClick: () => void signInFromChat(id).then((connected) => connected && forget(id)) }}
       secondary={{ label: t('Not now'), onClick: () => forget(id) }}
     />
   );
@@ -187,6 +174,7 @@ export function timeUntilQuestion(rows: readonly ThreadRow[]): string | undefine
 export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomRow[] {
   const { approvals, questions } = useChat(chatId, ({ approvals, questions }) => ({ approvals, questions }));
   const reconnect = useStore((state) => state.reconnect);
+  const connect = useConnectCards(chatId);
   const elapsed = questions.length > 0 ? timeUntilQuestion(rows) : undefined;
   return useMemo(
     () => [
@@ -194,6 +182,7 @@ export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomR
         .filter(isImageApproval)
         .map((approval): CustomRow => ({ kind: 'custom', id: `approval:${approval.requestId}`, node: <ImageChoice approval={approval} /> })),
       ...reconnect.map((id): CustomRow => ({ kind: 'custom', id: `reconnect:${id}`, node: <ReconnectCard id={id} /> })),
+      ...connect,
       ...questions.map((question): CustomRow => {
         const { questionId } = question;
         const node = (
@@ -207,6 +196,6 @@ export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomR
         return { kind: 'custom', id: `question:${questionId}`, node };
       }),
     ],
-    [chatId, approvals, reconnect, questions, elapsed],
+    [chatId, approvals, reconnect, connect, questions, elapsed],
   );
 }

@@ -10,6 +10,7 @@ import { useComposerHandlers } from './attachments';
 import { ContextMeter } from './context-meter';
 import { ModelPicker } from './model-picker';
 import { AllowanceNotice, StartingLine } from './notices';
+import { RunningPrograms } from './programs';
 import { SendQueue } from './send-queue';
 import { TeamHint, TeamToggle } from './team-toggle';
 import { HeldTopic } from './topic-card';
@@ -80,6 +81,7 @@ function ChatDock({ composer, large = false }: DockProps) {
 
   return (
     <section className={large ? 'av-dock is-large' : 'av-dock'} aria-label={t('Message text')}>
+      {chatId && <RunningPrograms chatId={chatId} />}
       <SendQueue />
       {!large && <AllowanceNotice />}
       <HeldTopic />

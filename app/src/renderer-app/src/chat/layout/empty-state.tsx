@@ -1,6 +1,7 @@
 /** The screen of the next new chat: first a folder to work in, then the first words. */
 import { type ComposerHandle, Icon, type IconName, Mark } from '@agent-vantle/ui';
 import type { RefObject } from 'react';
+import { useConnectApps } from '../../connect/connect-apps';
 import { basename, greeting } from '../../format';
 import { msg, t } from '../../i18n';
 import { chooseFolder, setState, useFolder, useStore } from '../../store';
@@ -54,6 +55,7 @@ function ConnectFolder() {
 
 export function EmptyState({ composer }: { composer: RefObject<ComposerHandle | null> }) {
   const hasFolder = useStore((state) => Boolean(state.folder));
+  const { banner, popup } = useConnectApps(hasFolder);
   return (
     <div className="av-start">
       <div className="av-start__column">
@@ -63,7 +65,11 @@ export function EmptyState({ composer }: { composer: RefObject<ComposerHandle | 
         </h1>
         {hasFolder ? (
           <>
-            <Dock large composer={composer} />
+            <div className="av-start__dock">
+              {banner}
+              <Dock large composer={composer} />
+            </div>
+            {popup}
             <ul className="av-start__points">
               {STARTING_POINTS.map(({ icon, label, text }) => (
                 <li key={label}>

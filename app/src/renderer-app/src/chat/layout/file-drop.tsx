@@ -1,12 +1,21 @@
 /** Files dragged anywhere onto the window are attached to the message being written. */
 import { type ComposerHandle, DropOverlay } from '@agent-vantle/ui';
-import { type RefObject, useEffect, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import { t } from '../../i18n';
+import { skillCandidate, useSkillDrop } from '../../settings/skill-drop';
 
 const holdsFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') ?? false;
 
 export function FileDrop({ composer }: { composer: RefObject<ComposerHandle | null> }) {
   const [dragging, setDragging] = useState(false);
+  const { ask, dialog } = useSkillDrop();
+  const take = useEffectEvent(async (transfer: DataTransfer) => {
+    const files = [...transfer.files];
+    const attach = () => composer.current?.attach(files);
+    const candidate = skillCandidate(transfer);
+    // What is no skill is a file like others.
+    if (!candidate || (await ask(candidate, { label: t('Attach it to the message instead'), act: attach }))) attach();
+  });
   useEffect(() => {
     // The next element is entered before the last one is left, so leaving the newest leaves the window.
     // Counting them would go wrong where an answer redraws: an element that is gone reports no leaving.
@@ -26,15 +35,22 @@ export function FileDrop({ composer }: { composer: RefObject<ComposerHandle | nu
       // Otherwise the window would open the file in place of this page.
       event.preventDefault();
       setDragging(false);
-      if (event.dataTransfer?.files.length) composer.current?.attach([...event.dataTransfer.files]);
+      if (event.dataTransfer?.files.length) void take(event.dataTransfer);
     };
     const listeners = { dragenter: enter, dragleave: leave, dragover: over, drop };
     for (const [type, listener] of Object.entries(listeners)) window.addEventListener(type, listener as EventListener);
     return () => {
       for (const [type, listener] of Object.entries(listeners)) window.removeEventListener(type, listener as EventListener);
     };
-  }, [composer]);
+  }, []);
   return (
-    <DropOverlay visible={dragging} title={t('Drop files to attach')} detail={t('Documents are read on this computer. Nothing is uploaded until you send.')} />
+    <>
+      <DropOverlay
+        visible={dragging}
+        title={t('Drop files to attach')}
+        detail={t('Documents are read on this computer. Nothing is uploaded until you send.')}
+      />
+      {dialog}
+    </>
   );
 }

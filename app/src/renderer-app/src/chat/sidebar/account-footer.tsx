@@ -1,17 +1,22 @@
 import { type AccountLink, AccountMenu } from '@agent-vantle/ui';
 import { host, LINKS } from '../../bridge';
-import { allowance, formatDate } from '../../format';
+import { allowance, formatDate, shortcut } from '../../format';
 import { t } from '../../i18n';
 import { setState, signOut, useStore } from '../../store';
+import { chooseTheme } from '../../theme';
 
 const browse = (address: string) => () => void host().openExternal(address);
+const settings = (page: string) => () => setState({ view: { name: 'settings', page } });
 
 export function AccountFooter({ collapsed }: { collapsed: boolean }) {
   const account = useStore((state) => state.account);
   const theme = useStore((state) => state.theme);
   const { left, resets } = allowance(account);
   const topUp = account?.allowance?.topUp;
-  const links: AccountLink[] = [{ label: t('Usage and plan'), icon: 'gauge', onSelect: browse(LINKS.dashboard) }];
+  const links: AccountLink[] = [
+    { label: t('Settings'), icon: 'settings', shortcut: shortcut(host().platform, ','), onSelect: settings('account') },
+    { label: t('Usage and plan'), icon: 'gauge', onSelect: settings('usage') },
+  ];
   return (
     <AccountMenu
       name={account?.email?.split('@')[0] || 'Agent Vantle'}
@@ -25,12 +30,7 @@ export function AccountFooter({ collapsed }: { collapsed: boolean }) {
       collapsed={collapsed}
       links={links}
       theme={theme}
-      onTheme={(choice) => {
-        setState({ theme: choice });
-        host()
-          .themeSet({ appearance: choice })
-          .catch(() => undefined); // this window keeps the choice for now
-      }}
+      onTheme={chooseTheme}
       onTopUp={browse(LINKS.billing)}
       onSignOut={() => void signOut()}
     />

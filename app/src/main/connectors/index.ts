@@ -1,0 +1,137 @@
+/**
+ * Connectors: the person's own tool servers and the apps they have signed in to. Their list stands in one file; the engine is
+ * given it before each start and again whenever it changes.
+ */
+import { join } from 'node:path';
+import { CONNECTOR_CATALOG } from '@agent-vantle/contract/connector-catalog';
+import type { GithubForAgent } from '../github';
+import type { Orphans } from '../orphans';
+import { testPlatformOrigin } from '../providers';
+import { messageOf } from '../requests';
+import type { Parts, Subsystem } from '../subsystem';
+import { nodeRuntime } from '../vantle/engine';
+import type { ConfigureResult, HostSettings } from '../vantle/host/options';
+import { installConnectorChannels } from './channels';
+import { createConnectionCheck } from './connection-check';
+import { createEngineServers, serverOf } from './engine-servers';
+import { createMcpOAuth, type McpOAuth, type OAuthProxyRow } from './oauth';
+import type { SafeStorage } from './oauth/store';
+import { createServerList, type ServerList } from './server-list';
+import { wayToApps } from './stand-in';
+
+export interface ConnectorParts extends Parts {
+  orphans: Pick<Orphans, 'adopt' | 'kill'>;
+  safeStorage: SafeStorage;
+  github: GithubForAgent;
+}
+
+export interface Connectors extends Subsystem {
+  servers: ServerList;
+  /** Has the engine take up the connectors as they are now. */
+  activate(): Promise<void>;
+  /** A manager of sign-ins with a folder of its own. */
+  createOAuth(home: string): McpOAuth;
+  /** The account's tools say here which servers are theirs. */
+  protect(owned: (name: string) => boolean): void;
+}
+
+function outcomeOf({ live, restarted, pending }: ConfigureResult): string {
+  if (live) return 'applied to the running engine';
+  if (restarted) return 'engine restarted with the new servers';
+  return pending ? 'other settings apply when the current task ends' : 'no change for the engine';
+}
+
+export function createConnectors(parts: ConnectorParts): Connectors {
+  const { app, appRoot, config, requests, resourcesDir, runtime, safeStorage, shell, site, log, orphans, github } = parts;
+  const servers = createServerList({ home: config.HOME });
+  const engineServers = createEngineServers({ home: config.HOME, resourcesDir });
+  const checkConnection = createConnectionCheck({ program: join(appRoot, 'build', 'servers', 'connection-check.mjs'), node: nodeRuntime(), orphans });
+  const apps = wayToApps(process.env.AV_TEST_APPS === '1' ? testPlatformOrigin() : null, shell.openExternal);
+
+  const createOAuth = (home: string, onAuthFailure?: (id: string) => void): McpOAuth =>
+    createMcpOAuth({ home, safeStorage: () => safeStorage, version: app.getVersion(), site: new URL(site).hostname, onAuthFailure, ...apps });
+  const oauth = createOAuth(config.HOME, (id) => {
+    log(`Connector sign-in expired or revoked: ${id}`);
+    runtime.host?.mcp.authExpired(id);
+    requests.push('vantle:event', { type: 'connector.auth_required', at: Date.now(), data: { id } });
+  });
+
+  /** As last looked up. */
+  let signedIn: Record<string, OAuthProxyRow> = {};
+  let owned = (_name: string): boolean => false;
+
+  async function restoreSignIns(): Promise<void> {
+    try {
+      signedIn = await oauth.restore();
+    } catch (error) {
+      log(`Connector sign-ins could not be restored: ${messageOf(error)}`);
+      signedIn = {};
+    }
+  }
+
+  /** Throws while the list can't be read. */
+  function settings(): Pick<HostSettings, 'mcpServers' | 'gitEnv'> {
+    const { server, gitEnv } = github.forAgent();
+    return { mcpServers: [...engineServers.entries(servers.read().mcpServers, signedIn), ...(server ? [server] : [])], gitEnv };
+  }
+
+  async function activate(): Promise<void> {
+    await restoreSignIns();
+    try {
+      const patch = settings();
+      // One that is still starting takes the change too.
+      if (!runtime.host) return runtime.configure(patch);
+      log(`MCP settings changed: ${outcomeOf(await runtime.host.configure(patch))}`);
+    } catch (error) {
+      log(`MCP: ${messageOf(error)}`);
+    }
+  }
+
+  github.onChange(activate);
+  runtime.offer({
+    settings() {
+      // The engine's start can't wait for the sign-ins; it gets them a moment later.
+      void restoreSignIns().then(() => {
+        if (Object.keys(signedIn).length > 0) void activate();
+      });
+      try {
+        return settings();
+      } catch (error) {
+        log(`MCP settings could not be read: ${messageOf(error)}`);
+        const { server, gitEnv } = github.forAgent();
+        return { mcpServers: server ? [server] : [], gitEnv };
+      }
+    },
+    options: () => ({
+      connectorCatalog: CONNECTOR_CATALOG.map(({ id, name, aliases = [], paid = false }) => ({ id, name, aliases: [...aliases], paid })),
+      listTools: (entry) => checkConnection(serverOf(entry)),
+    }),
+  });
+
+  installConnectorChannels({
+    requests,
+    servers,
+    oauth,
+    activate,
+    reconnect: async (id) => runtime.host?.mcp.reconnect(id),
+    async check(name) {
+      const { mcpServers } = servers.read();
+      const server = Object.hasOwn(mcpServers, name) ? mcpServers[name] : undefined;
+      if (!server) return { ok: false, error: 'Unknown server.' };
+      if (server.oauthProvider) await restoreSignIns();
+      const resolved = engineServers.resolve(server, signedIn);
+      return resolved ? checkConnection(resolved) : { ok: false, error: 'Sign in from Plugins to connect this service.' };
+    },
+    owned: (name) => owned(name),
+  });
+
+  return {
+    servers,
+    activate,
+    createOAuth: (home) => createOAuth(home),
+    protect(next) {
+      owned = next;
+    },
+    stop: oauth.close,
+  };
+}

@@ -1,0 +1,99 @@
+/** The skills on this computer. */
+import type { Outcome, SkillRow } from '@agent-vantle/contract';
+import { Icon, IconButton, SettingsBlock } from '@agent-vantle/ui';
+import { type DragEvent, useEffect, useEffectEvent, useState } from 'react';
+import { call, host } from '../bridge';
+import { t } from '../i18n';
+import { toast, useStore } from '../store';
+import { Switch } from './controls';
+import { tryIt } from './preferences';
+import { useSkillDrop } from './skill-drop';
+
+type Act = (answer: Promise<Outcome>, done?: string) => Promise<void>;
+
+function Skill({ skill: { name, description, enabled, source }, act }: { skill: SkillRow; act: Act }) {
+  return (
+    <li className="av-setitem">
+      <Icon name="book" />
+      <div className="av-grow">
+        <b dir="auto">{name}</b> {source === 'bundled' && <span className="av-badge">{t('Included')}</span>}
+        {description && (
+          <p dir="auto" className="av-skilltext" title={description}>
+            {description}
+          </p>
+        )}
+      </div>
+      {source !== 'bundled' && (
+        <IconButton icon="trash" label={t('Remove {name}', { name })} onClick={() => void act(host().skillsRemove(name), t('Skill removed.'))} />
+      )}
+      <IconButton icon="folder" label={t('Open the {name} folder', { name })} onClick={() => void host().skillsOpenFolder(name)} />
+      <Switch label={t('Enable {name}', { name })} checked={enabled} onChange={(on) => void act(host().skillsSetEnabled(name, on))} />
+    </li>
+  );
+}
+
+export function SkillsPage() {
+  const folder = useStore((state) => state.folder);
+  const [skills, setSkills] = useState<SkillRow[] | null>(null);
+  const [seen, setSeen] = useState<number | null>(null);
+
+  async function load(): Promise<void> {
+    setSkills(
+      await host()
+        .skillsList()
+        .catch(() => []),
+    );
+    setSeen(
+      await call(host().engine.skills(folder ?? undefined)).then(
+        ({ length }) => length,
+        () => null,
+      ),
+    );
+  }
+  const reload = useEffectEvent(() => void load());
+  useEffect(() => reload(), [folder]);
+
+  const act: Act = async (answer, done) => {
+    await tryIt(answer, done);
+    await load();
+  };
+  const { ask, dialog } = useSkillDrop(() => void load());
+  const onDrop = (event: DragEvent) => {
+    event.preventDefault();
+    const [file] = event.dataTransfer.files;
+    if (file) void ask(file).then((refusal) => refusal && toast(refusal));
+  };
+  return (
+    <div onDragOver={(event) => event.preventDefault()} onDrop={onDrop}>
+      <SettingsBlock
+        title={t('Your skills')}
+        hint={seen !== null && t('The engine sees {n} skills.', { n: seen })}
+        action={
+          <div className="av-row is-wrapping">
+            <button type="button" className="av-btn" onClick={() => void act(host().skillsInstallPickFolder(), t('Skill installed.'))}>
+              {t('Install from folder')}
+            </button>
+            <button type="button" className="av-btn" onClick={() => void act(host().skillsInstallPickFile(), t('Skill installed.'))}>
+              {t('Install from file')}
+            </button>
+          </div>
+        }
+      >
+        {!skills ? (
+          <p role="status" className="av-muted">
+            {t('Loading')}
+          </p>
+        ) : skills.length === 0 ? (
+          <p className="av-muted">{t('No skills installed.')}</p>
+        ) : (
+          <ul className="av-setcard" aria-label={t('Your skills')}>
+            {skills.map((skill) => (
+              <Skill key={skill.name} skill={skill} act={act} />
+            ))}
+          </ul>
+        )}
+      </SettingsBlock>
+      {dialog}
+    </div>
+  );
+}

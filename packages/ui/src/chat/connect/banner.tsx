@@ -1,0 +1,26 @@
+import { IconButton } from '../../icon-button';
+import { AppLogoRotator } from './app-logo';
+import { BANNER_MAX_CONNECTED, type ConnectApp, formatPlaceholders, popularFirst, type Wording } from './apps';
+
+interface BannerProps {
+  apps: readonly ConnectApp[];
+  onConnect(): void;
+  onDismiss(): void;
+  t?: Wording;
+}
+
+/** Invites whoever has few apps connected. */
+export function ConnectBanner({ apps, onConnect, onDismiss, t = formatPlaceholders }: BannerProps) {
+  const open = apps.filter(({ state }) => state === 'not-connected');
+  if (open.length === 0 || apps.filter(({ state }) => state === 'connected').length >= BANNER_MAX_CONNECTED) return null;
+  return (
+    <section className="av-connectbanner" aria-label={t('Connect your apps')}>
+      <AppLogoRotator apps={popularFirst(open)} />
+      <span className="av-grow">{t('Work mode is better with your apps connected')}</span>
+      <button type="button" className="av-btn is-small" onClick={onConnect}>
+        {t('Connect')}
+      </button>
+      <IconButton icon="x" label={t('Dismiss')} className="is-small" onClick={onDismiss} />
+    </section>
+  );
+}

@@ -1,0 +1,3 @@
+export * from './percent';
+export * from './shell';
+export * from './usage';
