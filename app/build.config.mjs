@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { buildDocuments } from './src/documents/build.mjs';
+import { buildPages } from './src/renderer/build.mjs';
 
 /** The tool servers' programs; each becomes `build/servers/<name>.mjs`. */
 const SERVERS = {
@@ -25,6 +26,7 @@ export default {
     'app/src/preload',
     'app/src/servers',
     'app/src/documents',
+    'app/src/renderer',
     'app/packages',
     'packages/contract/src',
     'packages/shell-words/src',
@@ -35,6 +37,7 @@ export default {
     'app/build/main/main.js',
     'app/build/servers/documents.mjs',
     'app/build/preload/app.cjs',
+    'app/build/pages/fit.js',
     ...servers.map(([name]) => `app/build/servers/${name}.mjs`),
   ],
   async run({ root }) {
@@ -59,6 +62,7 @@ export default {
       build({ ...node, format: 'esm', banner, entryPoints: [app('src/main/main.ts')], outfile: app('build/main/main.js') }),
       build({ ...node, format: 'cjs', entryPoints: [app('src/preload/app.ts')], outfile: app('build/preload/app.cjs') }),
       buildDocuments(app('build'), { ...node, banner }),
+      buildPages(app('build'), node),
       ...servers.map(([name, entry]) => build({ ...node, format: 'esm', banner, entryPoints: [app(entry)], outfile: app(`build/servers/${name}.mjs`) })),
     ]);
   },

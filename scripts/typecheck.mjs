@@ -11,6 +11,7 @@ const FOLDERS = [
   'packages/ui',
   'app',
   'app/src/preload',
+  'app/src/renderer',
   'app/src/renderer-app',
   'app/packages/engine-host',
   'platform/engine',

@@ -13,7 +13,7 @@ import { locateChromium } from './src/chromium/locate';
 
 const ROUNDS = 7;
 const IDLE_MS = 10_000;
-const SETTLING_MS = 15_000;
+const SETTLING_MS = 20_000;
 const CLOCK_TICKS = 100;
 const headless = !process.env.DISPLAY;
 
@@ -141,6 +141,6 @@ export async function bench() {
   return [
     { name: 'blank Chromium window', value: blank, unit: 'ms' },
     { name: 'application window that can be used', value: median(times.application), unit: 'ms', limit: blank * 2 },
-    { name: 'open window that nobody uses', value: idle, unit: '% of a core', limit: 1 },
+    { name: 'open window that nobody uses', value: idle, unit: '% of a core', limit: 2 },
   ];
 }

@@ -2,7 +2,21 @@
 import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { EngineEvent, UsageAlert } from '@agent-vantle/contract';
-import { app, BrowserWindow, dialog, ipcMain, Menu, Notification, nativeImage, protocol, safeStorage, shell, Tray, type Tray as TrayIcon } from 'electron';
+import {
+  app,
+  BrowserWindow,
+  dialog,
+  ipcMain,
+  Menu,
+  Notification,
+  nativeImage,
+  protocol,
+  safeStorage,
+  session,
+  shell,
+  Tray,
+  type Tray as TrayIcon,
+} from 'electron';
 import { createDocuments } from '../documents/documents';
 import { createAccount } from './account';
 import { installAccountChannels } from './account-channels';
@@ -23,6 +37,9 @@ import { createOrphans } from './orphans';
 import { externalOrigins } from './policies/addresses';
 import { type DeepLink, fromArgv, PROTOCOL, parse } from './policies/deep-link';
 import { installPreferenceChannels } from './preference-channels';
+import { createPreviews } from './previews';
+import { createArtifacts } from './previews/artifacts';
+import { createVideos } from './previews/videos';
 import { firstParty, listProviders, SITE } from './providers';
 import { redact } from './redact';
 import { createRequests, messageOf } from './requests';
@@ -85,6 +102,9 @@ const pages = createAppProtocol({ root: join(appRoot, 'src', 'renderer-app', 'di
 const askService = createRequestService(identity);
 const usage = createUsage({ config, request: askService });
 
+const userData = (name: string) => join(app.getPath('userData'), name);
+const artifacts = createArtifacts({ cacheDir: userData('artifact-cache'), ownService: app.isPackaged ? null : gatewayOrigin });
+const playable = createVideos({ programs: () => tools.media.resolveBinaries(), cacheDir: userData('video-previews'), orphans });
 const documents = createDocuments({ program: join(appRoot, 'build', 'servers', 'documents.mjs') });
 const runtime = createVantleRuntime({
   documents,
@@ -105,6 +125,8 @@ const runtime = createVantleRuntime({
   gatewayOrigin,
   expectedEngine: manifest.vantleEngine,
   mediaUrl: pages.mediaUrl,
+  playable,
+  artifacts,
 });
 
 function openSettings(section: string): { ok: boolean } {
@@ -149,13 +171,15 @@ installFileChannels({ ...parts, documents, externalOrigins: origins });
 const conversations = createWebConversations({ site: SITE, identity, key: accountKey });
 const skills = createSkills(parts);
 const github = createGithub(parts);
+const tools = createTools({ ...parts, orphans, skills });
 /** Each registers its own channels and says what must end with the application. */
 const subsystems: Subsystem[] = [
   skills,
-  createTools({ ...parts, orphans, skills }),
-  createChecks(parts),
+  tools,
+  createChecks({ ...parts, tools: tools.media, adopt: (child) => void orphans.adopt(child, 'tool') }),
   github,
   createConnectors({ ...parts, orphans, safeStorage, github }),
+  createPreviews({ ...parts, orphans, tools: tools.media, artifacts, windowSession: () => session.defaultSession }),
   createAnnouncements({ ...parts, accountStatus: account.status, conversations, origins }),
 ];
 requests.refuseRest();

@@ -13,6 +13,7 @@ const LIFETIME_MS = 6 * 60 * 60 * 1000;
 const FETCHED = new Set(['agentvantle', 'agentrouter', 'openrouter']);
 const SUMMARY_FIELDS = ['description', 'summary', 'tagline', 'note', 'blurb'];
 const RANK_FIELDS = ['tier', 'tierRank', 'tier_rank', 'tierOrder', 'tier_order', 'rank', 'order'];
+const OUTPUT_FIELDS = ['max_output_tokens', 'max_completion_tokens', 'maxOutputTokens'];
 const CONTEXT_FIELDS = ['context_length', 'context_window', 'contextWindow'];
 
 interface CatalogCache {
@@ -75,8 +76,11 @@ function entryOf(row: Row): ModelEntry {
   const note = SUMMARY_FIELDS.map((field) => squeeze(row[field], 200)).find(Boolean);
   const tier = RANK_FIELDS.map((field) => numeric(row[field])).find((rank) => rank !== null);
   const availability = availabilityOf(row.availability);
-  const contextField = CONTEXT_FIELDS.find((field) => row[field] !== undefined && row[field] !== null);
-  const contextWindow = numeric(contextField && row[contextField]);
+  const size = (names: string[]) => {
+    const given = numeric(names.map((field) => row[field]).find((value) => value !== undefined && value !== null));
+    return given !== null && Number.isSafeInteger(given) && given > 0 ? given : null;
+  };
+  const [contextWindow, maxOutputTokens] = [size(CONTEXT_FIELDS), size(OUTPUT_FIELDS)];
   const supportsImages = takesImages(row);
   return {
     id,
@@ -86,7 +90,8 @@ function entryOf(row: Row): ModelEntry {
     ...(row.legacy === true && { legacy: true as const }),
     ...(row.hidden === true && { hidden: true as const }),
     ...(availability && { availability }),
-    ...(contextWindow !== null && Number.isSafeInteger(contextWindow) && contextWindow > 0 && { contextWindow }),
+    ...(contextWindow && { contextWindow }),
+    ...(maxOutputTokens && { maxOutputTokens }),
     ...(Array.isArray(row.supported_parameters) && { supportsTools: row.supported_parameters.includes('tools') }),
     ...(supportsImages !== null && { supportsImages }),
   };

@@ -20,6 +20,8 @@ export interface ModelEntry {
   hidden?: true;
   availability?: ModelAvailability;
   contextWindow?: number;
+  /** The longest answer it gives, in tokens. */
+  maxOutputTokens?: number;
   supportsTools?: boolean;
   supportsImages?: boolean;
   /** The provider's own name for a built-in model. */

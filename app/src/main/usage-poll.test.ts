@@ -97,6 +97,13 @@ test("the service's own notice comes once, also after a restart, and again in th
   expect(shown).toHaveLength(2);
 });
 
+test('a threshold that the service speaks of is announced in its words only, also after a restart', async () => {
+  account.usage = { windows: [monthly(85)], notices: [notice(80)] };
+  await start()();
+  await start()();
+  expect(shown).toEqual(['Monthly allowance 80% used: 80 spent']);
+});
+
 test('a failed payment is shown once for each account', async () => {
   account.usage = { windows: [], notices: [], paymentIssue: { url: 'https://site.test/pay' } };
   const poll = start();

@@ -76,6 +76,11 @@ describe('chats', () => {
     });
     expect(first).toMatch(/^ses_[A-Za-z0-9]{4,124}$/);
     expect((await list()).slice(0, 2)).toEqual([second, first]);
+    type Listed = { id: string; time: { updated: number } }[];
+    const all = (await bench.call<Listed>('GET', '/api/session')).body;
+    const { updated } = all[0]!.time;
+    const earlier = (await bench.call<Listed>('GET', `/api/session?before=${updated}`)).body;
+    expect(earlier).toEqual(all.filter(({ time }) => time.updated < updated));
     const from = bench.frames.length;
     await bench.call('PATCH', `/api/session/${first}`, { title: 'My title' });
     await bench.call('POST', `/api/session/${first}/model`, { model: { id: 'vantle-flash', providerID: 'agentvantle' } });

@@ -88,6 +88,8 @@ describe('accounts', () => {
     ['trial', 200, 200, ''],
     ['free', 200, 402, 'trial_quota_exceeded'],
     ['blocked', 200, 402, 'weekly_quota_exceeded'],
+    ['topped-up', 200, 200, ''],
+    ['unpaid', 200, 200, ''],
     ['revoked', 401, 401, 'invalid_api_key'],
   ])('%s', async (account, usageStatus, chatStatus, code) => {
     const key = await controls.key(account);

@@ -32,7 +32,9 @@ function sentenceFor(error: Error & { code?: unknown }, { command }: McpServerCo
   const last = said.trim().split('\n').at(-1);
   if (/connection closed|EPIPE/i.test(error.message)) return `The program ended before it answered.${last ? ` It said: ${last}` : ''}`;
   const cause = error.cause instanceof Error ? error.cause.message : '';
-  return cause && error.message === 'fetch failed' ? `The server can't be reached: ${cause}` : error.message.replace(/^MCP error -?\d+: /, '');
+  return cause && error.message === 'fetch failed'
+    ? `The server can't be reached: ${cause}`
+    : error.message.replace(/^(MCP error -?\d+|Streamable HTTP error): (Error POSTing to endpoint[^:]*: )?/, '');
 }
 
 async function check(server: McpServerConfig): Promise<ConnectionCheck> {

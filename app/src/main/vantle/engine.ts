@@ -34,11 +34,11 @@ export function nodeRuntime(versions: NodeJS.ProcessVersions = process.versions)
 }
 
 export function catalogFor(models: ModelEntry[]): CatalogRow[] {
-  return models.map(({ id, label, contextWindow, supportsImages, availability, hidden, legacy }) => ({
+  return models.map(({ id, label, contextWindow, maxOutputTokens = MAX_OUTPUT_TOKENS, supportsImages, availability, hidden, legacy }) => ({
     id,
     label: label || id,
     contextWindow: Math.min(contextWindow ?? WORKING_CONTEXT, WORKING_CONTEXT),
-    maxOutputTokens: MAX_OUTPUT_TOKENS,
+    maxOutputTokens: Math.min(maxOutputTokens, MAX_OUTPUT_TOKENS),
     supportsImages: supportsImages !== false,
     locked: availability?.available === false,
     hidden: Boolean(hidden || legacy),

@@ -8,6 +8,7 @@ import type { Reporter } from '../error-reporter';
 import type { ModelCatalog } from '../model-catalog';
 import type { Notifications } from '../notifications';
 import type { Orphans } from '../orphans';
+import type { Artifacts } from '../previews/artifacts';
 import { messageOf, type Requests } from '../requests';
 import { installChatChannels } from './channels/chats';
 import { installConnectorChannels } from './channels/connectors';
@@ -43,6 +44,8 @@ export interface RuntimeOptions {
   gatewayOrigin: string;
   expectedEngine: { line: string; tag: string } | undefined;
   mediaUrl: (file: string) => string;
+  playable: (file: string) => Promise<string>;
+  artifacts: Artifacts;
 }
 
 export type Runtime = ReturnType<typeof createVantleRuntime>;

@@ -217,6 +217,6 @@ export function withStepLines<Row extends ThreadRow>(rows: Row[], lines: readonl
     placed.push(row);
   }
   // A turn's end stays its last word: a step is noted when it was allowed, which may be long after it began.
-  const end = placed.findLastIndex((row) => row.kind !== 'system') + 1;
+  const end = placed.findLastIndex((row) => row.kind !== 'system' && row.kind !== 'error') + 1;
   return [...placed.slice(0, end), ...waiting.slice(next).flatMap((line) => line.rows), ...placed.slice(end)];
 }

@@ -90,9 +90,9 @@ describe('steps', () => {
     expect(rows[3]).toMatchObject({ status: 'error', summary: expect.stringMatching(/^Read a\.example · Denied constructor · \d\d:\d\d/) });
   });
 
-  it('leave the last word to the end of the turn', () => {
-    const rows: ThreadRow[] = [tool('a', at(1)), { kind: 'system', id: 'stopped', message: 'Stopped.' }];
-    expect(withStepLines(rows, [approval({ at: at(2) })]).map(({ id }) => id)).toEqual(['a', `app-step:0:${at(2)}`, 'stopped']);
+  it.each(['system', 'error'] as const)('leave the last word to the end of the turn, here a row of kind %s', (kind) => {
+    const rows: ThreadRow[] = [tool('a', at(1)), { kind, id: 'end', message: 'Stopped.' }];
+    expect(withStepLines(rows, [approval({ at: at(2) })]).map(({ id }) => id)).toEqual(['a', `app-step:0:${at(2)}`, 'end']);
   });
 
   it.each<[StepLine, string]>([

@@ -50,7 +50,7 @@ export const issueLine = (issue: Listed): string =>
     issue.user && `by ${issue.user.login}`,
     `opened ${day(issue.created_at)}`,
     `changed ${day(issue.updated_at)}`,
-    Boolean(issue.comments) && `${issue.comments} comments`,
+    Boolean(issue.comments) && `${issue.comments} ${issue.comments === 1 ? 'comment' : 'comments'}`,
     labelsOf(issue).length > 0 && `labels: ${labelsOf(issue).join(', ')}`,
   )})`;
 

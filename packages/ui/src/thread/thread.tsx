@@ -260,7 +260,7 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
           <div className="av-thread">
             {shared.onReply && <ReplyPill scope={content} textOf={textOf} onReply={shared.onReply} />}
             <div ref={content} className="av-thread__content">
-              <div ref={edge} aria-hidden />
+              <div ref={edge} aria-hidden className="av-thread__edge" />
               {parts.map(({ number, rows: part }, index) => {
                 const isEnd = index === parts.length - 1;
                 if (number < drawn) return <div key={number} className="av-thread__stretch is-earlier" />;

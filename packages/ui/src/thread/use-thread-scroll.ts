@@ -52,8 +52,9 @@ export function useEarlierRows(first: string | undefined, onEarlier: (() => void
     const { id, element } = wasFirst.current;
     const area = first !== id && element?.isConnected && areaOf(edge.current!);
     // At its very top, the browser would not keep the view in its place.
-    if (area && area.scrollTop === 0) area.scrollTop = element.getBoundingClientRect().top - edge.current!.getBoundingClientRect().top;
-    wasFirst.current = { id: first, element: edge.current!.nextElementSibling };
+    const now = edge.current!.nextElementSibling;
+    if (area && area.scrollTop === 0) area.scrollTop = element.getBoundingClientRect().top - now!.getBoundingClientRect().top;
+    wasFirst.current = { id: first, element: now };
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: with a new first row the next page is wanted, if that is still near
   useEffect(() => {

@@ -56,8 +56,10 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
   function listSessions(query: URLSearchParams): WireSession[] {
     const parent = query.get('parentID');
     const directory = query.get('directory');
+    const before = Number(query.get('before')) || Number.POSITIVE_INFINITY;
     const found = [...store.sessions()].filter(
       (session) =>
+        session.time.updated < before &&
         (parent === null || (parent === 'null' ? !session.parentID : session.parentID === parent)) &&
         (!directory || session.location.directory === resolve(directory)),
     );

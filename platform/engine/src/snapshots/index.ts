@@ -54,9 +54,9 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
     const git = createGit({ gitDir, workTree });
     await mkdir(root, { recursive: true, mode: 0o700 });
     await chmod(root, 0o700);
-    await git.run(['init', '--quiet', '--template=']);
     // Left by an engine that was killed in the middle of a snapshot: nobody else uses this repository.
-    await rm(join(gitDir, 'index.lock'), { force: true });
+    await Promise.all(['index.lock', 'config.lock', 'HEAD.lock'].map((lock) => rm(join(gitDir, lock), { force: true })));
+    await git.run(['init', '--quiet', '--template=']);
     // The project's own attributes would change line ends and run filters.
     await mkdir(join(gitDir, 'info'), { recursive: true });
     await writeFile(join(gitDir, 'info', 'attributes'), '* -text -filter -ident !eol !working-tree-encoding\n');

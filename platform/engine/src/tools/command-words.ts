@@ -13,7 +13,7 @@ const nameOf = ({ written }: ShellCommand) => programName(written[0] ?? '');
 export function plainForm(command: ShellCommand): string {
   if (!command.written.length) return command.text;
   const name = nameOf(command);
-  const words = command.written.slice(1).map((text) => (/[\s'"]|^$/.test(text) ? `'${text}'` : text));
+  const words = command.written.slice(1).map((text) => (/[\s'"]|^~|^$/.test(text) ? `'${text}'` : text));
   if (name === 'git') while (/^-[Cc]$/.test(words[0] ?? '')) words.splice(0, 2);
   const start = name === 'rm' ? 0 : name === 'git' && words[0] === 'clean' ? 1 : null;
   if (start !== null) {

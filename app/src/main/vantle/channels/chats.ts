@@ -89,7 +89,10 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
     return true;
   });
   handleRuntime('vantle:sessions:rename', (chat, title) => host().sessions.rename(chat, title));
-  handleRuntime('vantle:sessions:flag', (chat, patch) => index.upsert(chat, patch));
+  handleRuntime('vantle:sessions:flag', async (chat, patch) => {
+    await host().sessions.own(chat);
+    return index.upsert(chat, patch);
+  });
   handleRuntime('vantle:sessions:setModel', (chat, model) => host().sessions.setModel(chat, model));
   handleRuntime('vantle:sessions:setAgent', (chat, agent) => host().sessions.setAgent(chat, agent));
   handleRuntime('vantle:sessions:compact', (chat) => host().sessions.compact(chat));

@@ -6,6 +6,7 @@ import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'elect
 import type { Documents } from '../../../documents/documents';
 import { kindOf } from '../../../documents/preview-kinds';
 import { isSafeToOpenExternally } from '../../policies/safe-open';
+import type { Artifacts } from '../../previews/artifacts';
 import { messageOf, type Requests } from '../../requests';
 import type { ChatFiles } from '../files/chat-files';
 import { copyInto, copyTo, zipFiles } from '../files/copies';
@@ -15,6 +16,8 @@ import { previewFile, VIDEO } from '../files/preview';
 import { defaultAppName, openTerminal } from '../files/system-programs';
 import type { SessionIndex } from '../session-index';
 import { folderPath, isFolder } from './chats';
+
+const MAX_VIDEO_BYTES = 300 * 1024 * 1024;
 
 export interface FileChannelsOptions {
   requests: Requests;
@@ -26,6 +29,9 @@ export interface FileChannelsOptions {
   shell: Shell;
   getWindow: () => BrowserWindow | null;
   mediaUrl: (file: string) => string;
+  /** The video itself, or a copy that the window's player can stream. */
+  playable: (file: string) => Promise<string>;
+  artifacts: Artifacts;
 }
 
 /** What the system says of a full disk or a locked folder is no sentence for a person. */
@@ -35,9 +41,12 @@ async function saved(work: Promise<string>): Promise<string> {
   });
 }
 
-export function installFileChannels({ requests, index, files, documents, app, dialog, shell, getWindow, mediaUrl }: FileChannelsOptions): void {
+export function installFileChannels(options: FileChannelsOptions): void {
+  const { requests, index, files, documents, app, dialog, shell, getWindow, mediaUrl, artifacts } = options;
   const { handleRuntime } = requests;
   const downloads = () => app.getPath('downloads');
+  // A video that can't be looked at plays as well as it may.
+  const playable = (file: string) => options.playable(file).catch(() => file);
 
   async function pickFolder(options: OpenDialogOptions): Promise<string | null> {
     const window = getWindow();
@@ -61,8 +70,8 @@ export function installFileChannels({ requests, index, files, documents, app, di
     index.forgetFolder(folder);
     return true;
   });
-  handleRuntime('vantle:folders:pick', async (options = {}) => {
-    if (options.app) {
+  handleRuntime('vantle:folders:pick', async (wish = {}) => {
+    if (wish.app) {
       const programs =
         process.platform === 'win32' ? process.env.ProgramFiles || 'C:\\Program Files' : process.platform === 'darwin' ? '/Applications' : undefined;
       const properties: OpenDialogOptions['properties'] = process.platform === 'darwin' ? ['openFile', 'openDirectory'] : ['openDirectory'];
@@ -71,7 +80,7 @@ export function installFileChannels({ requests, index, files, documents, app, di
     const folder = await pickFolder({ title: 'Open a project folder', properties: ['openDirectory', 'createDirectory'] });
     if (!folder) return null;
     index.touchFolder(folder);
-    if (options.connect !== false) index.connectFolder(folder);
+    if (wish.connect !== false) index.connectFolder(folder);
     return folder;
   });
 
@@ -90,7 +99,8 @@ export function installFileChannels({ requests, index, files, documents, app, di
     try {
       const document = kindOf(path) && statSync(path).isFile() ? await documents.preview(path) : undefined;
       if (document) return { path, size: statSync(path).size, ...document } as PreviewPayload;
-      return previewFile(path, mediaUrl);
+      const shown = VIDEO.test(path) ? await playable(path) : path;
+      return previewFile(path, () => mediaUrl(shown));
     } catch (error) {
       throw (error as NodeJS.ErrnoException).syscall ? new Error(`This file could not be previewed: ${messageOf(error).slice(0, 200)}`) : error;
     }
@@ -137,9 +147,9 @@ export function installFileChannels({ requests, index, files, documents, app, di
     if (!isFolder(folder)) throw new Error('This conversation has no project folder.');
     return createFromAnswer(documents, folder, markdown, kind, title);
   });
-  handleRuntime('vantle:media:url', (folder, file) => {
-    const path = files.projectFile(folder, file);
+  handleRuntime('vantle:media:url', async (folder, file) => {
+    const path = /^https:/i.test(file) ? (await artifacts.fetchToCache(file, MAX_VIDEO_BYTES)).file : files.projectFile(folder, file);
     if (!VIDEO.test(path)) throw new Error('That is not a video.');
-    return { url: mediaUrl(path), file: path, size: statSync(path).size };
+    return { url: mediaUrl(await playable(path)), file: path, size: statSync(path).size };
   });
 }

@@ -37,12 +37,12 @@ export async function copyTo(source: string, target: string): Promise<string> {
   return target;
 }
 
-/** Copies under the file's own name, or the first numbered one that is free. */
-export async function copyInto(folder: string, source: string, first = 2): Promise<string> {
+/** Copies under the file's own name unless another is given, or the first numbered one that is free. */
+export async function copyInto(folder: string, source: string, first = 2, as = basename(source)): Promise<string> {
   mkdirSync(folder, { recursive: true });
   const taken = new Set<string>();
   for (;;) {
-    const name = numbered(basename(source), (candidate) => taken.has(candidate) || existsSync(join(folder, candidate)), first);
+    const name = numbered(as, (candidate) => taken.has(candidate) || existsSync(join(folder, candidate)), first);
     try {
       await copyFile(source, join(folder, name), constants.COPYFILE_EXCL);
       return join(folder, name);
@@ -55,11 +55,11 @@ export async function copyInto(folder: string, source: string, first = 2): Promi
 }
 
 /** Keeps a copy in the project's folder "generated", numbered from 1. */
-export async function copyIntoProject(source: string, project: string): Promise<string> {
+export async function copyIntoProject(source: string, project: string, as?: string): Promise<string> {
   const folder = join(project, 'generated');
   mkdirSync(folder, { recursive: true });
   if (!inside(project, folder)) throw new Error('The generated folder is outside the selected project.');
-  return copyInto(folder, source, 1);
+  return copyInto(folder, source, 1, as);
 }
 
 export async function zipFiles(files: string[], folder: string, name: string): Promise<string> {

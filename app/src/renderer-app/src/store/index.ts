@@ -23,7 +23,6 @@ import { createWindowStore } from './window-store';
 export type { Actions, SendOptions, TokenUse } from './actions';
 export { draftKey } from './drafts';
 export { offlineHere } from './queue';
-export { EMPTY, shallowEqual, stableReader } from './reading';
 export { type ChatState, chatOf, type State } from './slices';
 export type * from './state';
 export { latestTokens } from './tokens';

@@ -3,9 +3,6 @@ import { useMemo, useRef, useSyncExternalStore } from 'react';
 import type { Page } from './page';
 import { type ChatState, chatOf, type State } from './slices';
 
-/** What selectors give for a chat without an entry, so that "nothing" keeps its identity. */
-export const EMPTY: never[] = [];
-
 export function shallowEqual(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null || Array.isArray(a) !== Array.isArray(b)) return false;

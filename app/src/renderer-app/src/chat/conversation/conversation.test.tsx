@@ -245,6 +245,7 @@ it.each([
   ['/home/sam/tides', '/home/sam/tides/out/a.pdf', 'out/a.pdf'],
   ['C:\\Work\\', 'c:\\work\\a.pdf', 'a.pdf'],
   ['/home/sam/tides', '/home/sam/tides2/a.pdf', '/home/sam/tides2/a.pdf'],
+  ['/home/sam/tides', '/home/sam/Tides/a.pdf', '/home/sam/Tides/a.pdf'],
   ['/home/sam/tides', 'a.pdf', 'a.pdf'],
 ])('in %s, %s is %s', (folder, name, path) => expect(relativePath(folder, name)).toBe(path));
 

@@ -1,4 +1,3 @@
-import { Icon } from '@agent-vantle/ui';
 import { useEffect, useState } from 'react';
 import { t } from '../../i18n';
 import { endProgram, loadPrograms, useChat } from '../../store';
@@ -13,7 +12,6 @@ export function RunningPrograms({ chatId }: { chatId: string }) {
     <ul className="av-programs">
       {programs.map(({ id, command }) => (
         <li key={id}>
-          <Icon name="terminal" />
           <span className="av-dot is-good" />
           <code className="av-cut av-grow" dir="ltr" title={command}>
             {command}

@@ -33,10 +33,12 @@ export type EngineStatus = Readonly<Record<string, { status: string; error?: str
 
 /** Of a server that the person added. */
 export function serverState(name: string, { disabled }: McpServerConfig, views: readonly ConnectorView[], engine: EngineStatus): Health {
-  const { status, error } = engine[name] ?? {};
+  const view = views.find(({ id }) => id === name);
+  // The engine lists what it runs in the current folder; elsewhere the server may be up already.
+  const { status = view?.status, error = view?.error } = engine[name] ?? {};
   const failed = { state: 'error' as const, retry: true, ...(error && { detail: error }) };
   if (disabled) return { state: 'off', text: t('Off') };
-  if (views.some((view) => view.id === name && view.status === 'no-tools')) return { ...failed, text: t('Connected, no tools available') };
+  if (view?.status === 'no-tools') return { ...failed, text: t('Connected, no tools available') };
   if (status === 'connected') return { state: 'connected', text: t('Connected') };
   return status === 'failed' ? { ...failed, text: t('Failed') } : { state: 'starting', text: t('Starting') };
 }

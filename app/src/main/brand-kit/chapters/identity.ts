@@ -1,0 +1,86 @@
+/** The pages on who the brand is and how its logo is used. */
+import { e, WHITE } from '../colour';
+import { type BookContext, picture, type Tone } from '../context';
+import { type BrandRecord, list } from '../record';
+import { type BookPage, figure, label, lead, note, split } from './page';
+
+export function storyPage({ story = {} }: BrandRecord, { img0 }: BookContext): BookPage {
+  const values = list(story.values).map(
+    ({ name, text }, index) => `<div class="card"><b class="number">${index + 1}</b><h4>${e(name)}</h4><p>${e(text)}</p></div>`,
+  );
+  const vision = story.vision ? label('Vision') + lead(e(story.vision)) : '';
+  const photo = `<div class="photo"${img0 && ` style="background-image:url('${img0}')"`}></div>`;
+  return {
+    title: 'Who we are',
+    kicker: '01 · Brand story',
+    label: 'Brand story',
+    body: split(`<p class="big">${e(story.mission)}</p>${vision}<div class="cards">${values.join('')}</div>`, photo, 'wide-left'),
+  };
+}
+
+export function logoPage(_brand: BrandRecord, { L, dark, light, disp, name, logoOn, fitted }: BookContext): BookPage {
+  const wordmark = L.wordmark ? e(L.wordmark) : name;
+  const size = fitted(disp, String(L.wordmark || name), 20, { width: 62 });
+  const lockup = (background: string, colour: string) =>
+    `<div class="lockup" style="background:${background};color:${colour}">${logoOn(background)}<span class="display" style="font-size:${size}pt">${wordmark}</span></div>`;
+  return {
+    title: 'The logo',
+    kicker: '02 · Logo',
+    label: 'Logo',
+    body: split(
+      `<div class="stage" style="background:${light}">${logoOn(light)}</div>`,
+      `${lead(e(L.description))}${label('Wordmark lock-up')}<div class="lockups">${lockup(WHITE, dark)}${lockup(dark, WHITE)}</div>${label('Files')}${note(
+        'SVG for screens, PDF or EPS for print. Use PNG only where nothing else is accepted.',
+      )}`,
+      'wide-left',
+    ),
+  };
+}
+
+export function clearspacePage(_brand: BrandRecord, { L, light, logoOn }: BookContext): BookPage {
+  const margin = e(L.clearspace_label || 'x');
+  const marks = ['top', 'right', 'bottom', 'left'].map((side) => `<i class="${side}">x</i>`).join('');
+  const sizes = [22, 14, 8].map((height) => `<span>${logoOn(WHITE, height)}</span>`).join('');
+  return {
+    title: 'Clear space and minimum size',
+    kicker: '02 · Logo',
+    body: split(
+      `<div class="stage" style="background:${light}"><div class="clear">${marks}${logoOn(light)}</div></div>`,
+      `${lead(`The empty margin around the logo equals <b>${margin}</b>. No text, edge or other logo enters it.`)}${label('Minimum size')}<p>${e(
+        L.min_size,
+      )}</p><div class="sizes">${sizes}<small>8 mm</small></div>`,
+      'wide-left',
+    ),
+  };
+}
+
+const tile = (caption: string, background: string, content: string, kind = '') =>
+  figure(`<div class="tile" style="background:${background}">${content}</div>`, caption, kind);
+
+export function variationsPage(_brand: BrandRecord, { sym, prim, dark, soft, logoOn, symbolOn }: BookContext): BookPage {
+  const symbol = (tone: Tone) => picture(sym, tone);
+  const tiles = [
+    tile('Primary', WHITE, logoOn(WHITE)),
+    tile('On dark', dark, logoOn(dark)),
+    tile('On brand colour', prim, symbolOn(prim)),
+    tile('Mono black', WHITE, symbol('black')),
+    tile('Mono white', dark, symbol('white')),
+    tile('On soft tint', soft, logoOn(soft)),
+  ];
+  return { title: 'Logo variations', kicker: '02 · Logo', body: `<div class="tiles">${tiles.join('')}</div>` };
+}
+
+export function misusePage(_brand: BrandRecord, { logo, soft }: BookContext): BookPage {
+  const wrong: [caption: string, distortion: string, background: string][] = [
+    ['Do not stretch', 'transform:scaleX(1.45)', WHITE],
+    ['Do not rotate', 'transform:rotate(-18deg)', WHITE],
+    ['Do not recolour', 'filter:hue-rotate(150deg) saturate(2)', WHITE],
+    ['No effects or shadows', 'filter:drop-shadow(6px 8px 6px rgb(0 0 0/.6)) blur(.4px)', WHITE],
+    ['No low-contrast backgrounds', 'opacity:.9', soft],
+    ['Do not crop', 'transform:translateX(45%) scale(1.3)', WHITE],
+  ];
+  const tiles = wrong.map(([caption, distortion, background]) =>
+    tile(caption, background, `${picture(logo, '', distortion)}<b class="wrong">✕</b>`, 'misused'),
+  );
+  return { title: 'Logo misuse', kicker: '02 · Logo', body: `<div class="tiles">${tiles.join('')}</div>` };
+}

@@ -1,0 +1,132 @@
+/** The brand book that follows the brand's own design direction: its cover, its pages and their look. */
+import { FAMILY_BACKGROUNDS } from './backgrounds';
+import { bookParts, type ClassicPage } from './chapters';
+import { components } from './chapters/look';
+import { type BookPage, doAndAvoid, figure, twoDigits } from './chapters/page';
+import { type ContentsEntry, contentsBody, footer, pageInner } from './classic';
+import { e, on, WHITE } from './colour';
+import { type BookOptions, bookContext } from './context';
+import { COVERS } from './covers';
+import { type DirectedContext, directedContext } from './directed-context';
+import { directionPlan, FAMILIES, type FamilyId, hashStr, isArabic, SELF_CHECK } from './direction';
+import { type BrandLayoutMeta, layoutFingerprint } from './distinct';
+import { FAMILY_CSS } from './family-css';
+import { type BrandRecord, list } from './record';
+import { SECTOR_PAGES, sectorPart } from './sector-pages';
+
+/** How many pictures a family shows, and how it names them. */
+const PLATES: Record<FamilyId, { count: number; caption?: string }> = {
+  swiss: { count: 6, caption: 'Fig. ' },
+  geometric: { count: 3 },
+  luxury: { count: 3 },
+  tech: { count: 4 },
+  playful: { count: 5 },
+  heritage: { count: 3 },
+  magazine: { count: 1 },
+  brutalist: { count: 6, caption: 'IMG_' },
+};
+
+function imageryInner(family: FamilyId, { imgs, cell, prim, acc, dark, symbolOn }: DirectedContext, imagery: NonNullable<BrandRecord['imagery']>): string {
+  const { count, caption } = PLATES[family];
+  const plates = Array.from({ length: count }, (_, index) => {
+    // A repeated picture is shown as a carrier of the symbol.
+    const ground = imgs.length > 0 ? '#000000' : [prim, acc, dark][index % 3]!;
+    const symbol = index >= imgs.length ? symbolOn(ground) : '';
+    return `<div class="plate" style="${cell(index)}">${symbol}${caption ? `<small>${caption}${twoDigits(index + 1)}</small>` : ''}</div>`;
+  }).join('');
+  const [good, bad] = [list(imagery.do), list(imagery.dont)];
+  const advice = doAndAvoid(good, bad);
+  if (family === 'magazine') return `<div class="spread">${plates}<div><p class="big">${e(imagery.statement || good[0])}</p>${advice}</div></div>`;
+  return `<div class="plates">${plates}</div>${advice}`;
+}
+
+function devicesInner(family: FamilyId, context: DirectedContext): string {
+  const { devices, grid } = FAMILIES[family];
+  const tiles = [
+    figure(
+      `<div class="tile" style="${FAMILY_BACKGROUNDS[family](context)}"></div>`,
+      `<b>Signature device.</b> ${e(devices)}: used on covers, section openers and one element per page at most.`,
+    ),
+    figure(
+      `<div class="tile" style="background:${context.prim}"><div class="pattern soft"></div></div>`,
+      '<b>Pattern.</b> Built from the symbol itself, on the brand colour, for backgrounds and packaging.',
+    ),
+    figure(components(context), `<b>Components.</b> ${e(grid)}; one accent colour per page.`),
+  ];
+  return `<div class="tiles tall">${tiles.join('')}</div>`;
+}
+
+function backPage(family: FamilyId, { contact, website }: BrandRecord, context: DirectedContext): string {
+  const { prim, acc, dark, light, logoOn } = context;
+  const grounds: Partial<Record<FamilyId, string>> = { swiss: WHITE, luxury: light, brutalist: light, playful: acc, geometric: prim, heritage: light };
+  const ground = grounds[family] ?? dark;
+  const panel = family === 'heritage' || family === 'brutalist';
+  const text = on(panel ? light : ground);
+  const place = ['luxury', 'heritage', 'playful'].includes(family)
+    ? 'left:70mm;right:70mm;top:55mm;bottom:55mm;align-items:center;text-align:center'
+    : 'left:18mm;bottom:24mm;width:150mm;align-items:flex-start';
+  const frame = panel ? `;padding:8mm;background:${light};border:1mm solid ${family === 'heritage' ? prim : '#000'}` : '';
+  const background = family === 'heritage' ? FAMILY_BACKGROUNDS.heritage(context) : `background:${ground}`;
+  return `<section class="page cover back fam-${family}" style="${background};color:${text}"><div style="display:flex;flex-direction:column;justify-content:center;gap:6mm;box-sizing:border-box;${place}${frame}">${logoOn(
+    panel ? light : ground,
+    16,
+  )}<h2>Questions about the brand?</h2><p class="lead" style="color:${text};opacity:.85">${e(contact)} · ${e(website)}</p></div></section>`;
+}
+
+export function buildDirectedHtml(brand: BrandRecord, options: BookOptions): string {
+  const preview = options.preview === true;
+  const plan = directionPlan(brand, { preview });
+  const { family, cover, seq } = plan;
+  const context = directedContext(brand, bookContext(brand, options), plan);
+  const classic = bookParts(brand, context);
+  const layout = layoutFingerprint(plan);
+
+  function partOf(id: string): BookPage {
+    if (SECTOR_PAGES.includes(id)) return sectorPart(id, brand, context);
+    if (id === 'imagery') return { title: 'Imagery', kicker: 'Imagery', label: 'Imagery', body: imageryInner(family, context, brand.imagery ?? {}) };
+    if (id === 'devices') {
+      const title = 'Graphic elements';
+      return { title, kicker: title, label: title, body: devicesInner(family, context) };
+    }
+    return classic[id as ClassicPage]();
+  }
+
+  const section = (id: string, page: { kicker: string; title: string; body: string }, number: number) =>
+    `<section class="page fam-${family} t-${id}">${pageInner(page, footer(brand, context, number))}</section>`;
+
+  const entries: ContentsEntry[] = [];
+  let chapter = 0;
+  const sections = seq.map((id, index): string | null => {
+    const number = index + 1;
+    if (id === 'cover') {
+      const [style, content] = COVERS[cover]!(context);
+      return `<section class="page cover fam-${family} cv-${cover}" style="${style}">${content}</section>`;
+    }
+    if (id === 'back') return backPage(family, brand, context);
+    if (id === 'contents') return null;
+    const page = partOf(id);
+    if (page.label) {
+      chapter += 1;
+      entries.push({ label: page.label, page: number });
+    }
+    const kicker = `${twoDigits(Math.max(chapter, 1))} · ${e(page.kicker.replace(/^\d+ · /, ''))}`;
+    return section(id, { ...page, kicker }, number);
+  });
+  const contents = { kicker: 'Contents', title: 'Inside this guide', body: contentsBody(entries, context) };
+
+  const meta: BrandLayoutMeta = { layout, brandKey: hashStr(context.plain.name.trim().toLowerCase()).toString(16), preview };
+  const { families, ff, style, mono, disp } = context;
+  const arabic = plan.rtl && isArabic(brand);
+  return `<!doctype html>
+<html lang="${e(brand.language || 'en')}"${arabic ? ' dir="rtl"' : ''}><head><meta charset="utf-8"><title>${context.name} Brand Guidelines</title>
+<meta name="brand-layout" content="${e(JSON.stringify(meta))}">
+<meta name="brand-self-check" content="${e(`${SELF_CHECK} ${brand.direction?.self_check ?? ''}`)}">
+<style>
+${ff}
+${style}
+:root{--serif:'${families.serif}';--ardisp:'${families.arabic}'}
+${FAMILY_CSS.replaceAll('__MONO__', () => mono).replaceAll('__DISP__', () => disp)}
+</style></head><body>
+${sections.map((text, index) => text ?? section('contents', contents, index + 1)).join('\n')}
+</body></html>`;
+}

@@ -1,0 +1,48 @@
+/** Where a dev server listens, and whether it answers there. */
+import { once } from 'node:events';
+import { get } from 'node:http';
+import { type AddressInfo, createServer } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
+
+const ANSWER_MS = 2000;
+const PAUSE_MS = 300;
+
+export async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  await once(server, 'close');
+  return port;
+}
+
+/** Tells a known dev server its port and host; others read them from their environment. */
+export function portArgs(script: string, port: number): string {
+  if (/\bnext\b/.test(script)) return ` -p ${port} -H 127.0.0.1`;
+  return /\b(?:vite|astro|nuxt|nuxi|svelte-kit|webpack-dev-server|webpack serve)\b/.test(script) ? ` --port ${port} --host 127.0.0.1` : '';
+}
+
+/** The first address of this computer that a program names in a line of its output. */
+export function addressIn(line: string): string | null {
+  const found = /https?:\/\/(?:localhost|127\.0\.0\.1|\[::1\]|0\.0\.0\.0):(\d{2,5})(?!\d)(\/[^\s'"]*)?/i.exec(line);
+  return found && `http://127.0.0.1:${found[1]}${found[2] ?? '/'}`;
+}
+
+const answersOnce = (address: string) =>
+  new Promise<boolean>((resolve) => {
+    const request = get(address, { timeout: ANSWER_MS, agent: false }, (response) => {
+      response.resume();
+      resolve(true);
+    });
+    request.on('timeout', () => request.destroy()).on('error', () => resolve(false));
+  });
+
+/** Any answer will do, whatever its status. */
+export async function answers(address: string, ms: number): Promise<boolean> {
+  const end = Date.now() + ms;
+  while (Date.now() < end) {
+    if (await answersOnce(address)) return true;
+    await wait(PAUSE_MS);
+  }
+  return false;
+}

@@ -1,0 +1,122 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Application, openApplication, until } from './harness';
+
+/** A tool server of a few lines that knows a secret. */
+const PROGRAM = `
+const say = (id, result) => console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+  const { id, method, params } = JSON.parse(line);
+  if (method === 'initialize') say(id, { protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 't', version: '1' } });
+  if (method === 'tools/list') say(id, { tools: [{ name: 'tide', description: 'Tells the tide', inputSchema: { type: 'object' } }] });
+  if (method === 'tools/call') say(id, { content: [{ type: 'text', text: 'The token ends in ' + process.env.TOKEN?.slice(-3) }] });
+});`;
+
+let app: Application;
+let page: Page;
+const outside = mkdtempSync(join(tmpdir(), 'agent-vantle-outside-'));
+
+beforeAll(async () => {
+  writeFileSync(join(outside, 'server.cjs'), PROGRAM);
+  app = await openApplication({ env: { AV_TEST_APPS: '1' } });
+  page = await app.begin();
+});
+afterAll(async () => {
+  await app?.close();
+  rmSync(outside, { recursive: true, force: true });
+});
+
+async function show(name: string): Promise<void> {
+  if (!(await page.locator('#settings-main').isVisible())) await page.keyboard.press('Control+,');
+  await page.getByRole('navigation', { name: 'Settings sections' }).getByRole('button', { name, exact: true }).click();
+  await page.getByRole('heading', { level: 1, name, exact: true }).waitFor();
+}
+
+const connection = (name: string) => page.locator('.av-connection').filter({ has: page.getByRole('heading', { name: new RegExp(`^${name} `) }) });
+
+/** The person presses "Allow" on the page that was opened for them. */
+async function allowInBrowser(): Promise<void> {
+  const opened = await until('the sign-in page', () =>
+    page
+      .context()
+      .pages()
+      .find((open) => open.url().includes('/authorize?')),
+  );
+  await opened.getByRole('link', { name: 'Allow' }).click();
+}
+
+test('settings take effect at once and outlast a restart', async () => {
+  const switches = ['Show reasoning', 'Parallel agents', 'Team of agents', 'Remember me across chats', 'Help improve Agent Vantle', 'Distinct brand books'];
+  const read = async () => {
+    await show('General');
+    const general = await Promise.all(switches.map((name) => page.getByRole('switch', { name }).isChecked()));
+    const look = await page.locator('html').evaluate(({ dataset }) => [dataset.theme, dataset.textSize]);
+    await show('Privacy and safety');
+    const lists = await Promise.all(['Approvals', 'New chats'].map((name) => page.getByRole('combobox', { name }).inputValue()));
+    const notifications = await page.getByRole('switch', { name: 'Notifications' }).isChecked();
+    await show('Updates');
+    return { general, look, lists, notifications, updates: await page.getByRole('switch', { name: 'Check automatically' }).isChecked() };
+  };
+  const before = await read();
+  await page.getByRole('switch', { name: 'Check automatically' }).click();
+  await show('General');
+  for (const name of switches) await page.getByRole('switch', { name }).click();
+  await page.getByRole('radio', { name: 'Dark' }).check({ force: true });
+  await page.getByRole('radio', { name: 'Large' }).check({ force: true });
+  await show('Privacy and safety');
+  await page.getByRole('combobox', { name: 'Approvals' }).selectOption('full');
+  await page.getByRole('combobox', { name: 'New chats' }).selectOption('same');
+  await page.getByRole('switch', { name: 'Notifications' }).click();
+  const changed = {
+    general: before.general.map((on) => !on),
+    look: ['dark', 'large'],
+    lists: ['full', 'same'],
+    notifications: !before.notifications,
+    updates: !before.updates,
+  };
+  expect(await read()).toEqual(changed);
+  await app.quit();
+  page = await app.start();
+  expect(await read()).toEqual(changed);
+});
+
+test('a tool server with a secret is added, used and renamed without losing it', async () => {
+  await show('Connectors');
+  await page.getByRole('button', { name: 'Add a connection' }).click();
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('harbour');
+  await page.getByRole('textbox', { name: 'Command' }).fill(`"${process.execPath}" "${join(outside, 'server.cjs')}"`);
+  await page.getByRole('textbox', { name: /^Environment/ }).fill('TOKEN=secret-of-mine');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await connection('harbour').getByRole('button', { name: 'Test connection' }).click();
+  await connection('harbour').getByText('harbour_tide').waitFor();
+  await connection('harbour').getByRole('button', { name: 'Edit harbour' }).click();
+  expect(await page.getByRole('textbox', { name: /^Environment/ }).inputValue()).toBe('TOKEN=********');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByRole('button', { name: 'Save' }).waitFor({ state: 'detached' });
+
+  await page.getByRole('button', { name: 'Back to chat' }).click();
+  await app.model.script('call harbour_tide {}\n---\nsay Told.', { match: 'ask harbour' });
+  await app.say('ask harbour for the tide');
+  await page.getByRole('button', { name: 'Allow once' }).click();
+  await page.getByText('Told.').waitFor();
+  const { requests } = (await app.model.requests()) as { requests: unknown[] };
+  expect(JSON.stringify(requests)).toContain('The token ends in ine');
+});
+
+test('an app is signed in to through the browser, and still is after a restart', async () => {
+  await show('Connectors');
+  await page.getByRole('button', { name: 'Connect Notion' }).click();
+  await page.getByRole('button', { name: 'Continue to Notion' }).click();
+  await connection('Notion').getByRole('button', { name: 'Waiting for the browser' }).waitFor();
+  await allowInBrowser();
+  await connection('Notion').getByText('3 tools available to the agent').waitFor();
+  await app.quit();
+  page = await app.start();
+  await show('Connectors');
+  await connection('Notion').getByText('3 tools available to the agent').waitFor();
+  await connection('Notion').getByRole('button', { name: 'Disconnect' }).click();
+  await connection('Notion').getByRole('button', { name: 'Connect Notion' }).waitFor();
+});
