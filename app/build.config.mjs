@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { buildDocuments } from './src/documents/build.mjs';
+import { buildBrandFonts } from './src/main/brand-kit/build-fonts.mjs';
 import { buildPages } from './src/renderer/build.mjs';
 
 /** The tool servers' programs; each becomes `build/servers/<name>.mjs`. */
@@ -62,6 +63,7 @@ export default {
       build({ ...node, format: 'esm', banner, entryPoints: [app('src/main/main.ts')], outfile: app('build/main/main.js') }),
       build({ ...node, format: 'cjs', entryPoints: [app('src/preload/app.ts')], outfile: app('build/preload/app.cjs') }),
       buildDocuments(app('build'), { ...node, banner }),
+      buildBrandFonts(app('build/brand-fonts')),
       buildPages(app('build'), node),
       ...servers.map(([name, entry]) => build({ ...node, format: 'esm', banner, entryPoints: [app(entry)], outfile: app(`build/servers/${name}.mjs`) })),
     ]);

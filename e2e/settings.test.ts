@@ -83,7 +83,7 @@ test('settings take effect at once and outlast a restart', async () => {
   expect(await read()).toEqual(changed);
 });
 
-test('a tool server with a secret is added, used and renamed without losing it', async () => {
+test('a tool server with a secret is added, edited and used without losing it', async () => {
   await show('Connectors');
   await page.getByRole('button', { name: 'Add a connection' }).click();
   await page.getByRole('textbox', { name: 'Name', exact: true }).fill('harbour');
@@ -119,4 +119,27 @@ test('an app is signed in to through the browser, and still is after a restart',
   await connection('Notion').getByText('3 tools available to the agent').waitFor();
   await connection('Notion').getByRole('button', { name: 'Disconnect' }).click();
   await connection('Notion').getByRole('button', { name: 'Connect Notion' }).waitFor();
+});
+
+test('GitHub is connected by its code, and the agent reads the open issues', async () => {
+  await show('Connectors');
+  await page.getByRole('button', { name: 'Connect GitHub' }).click();
+  await page.getByRole('button', { name: 'Continue to GitHub' }).click();
+  const code = await connection('GitHub').locator('output').innerText();
+  const opened = await until('the code page', () =>
+    page
+      .context()
+      .pages()
+      .find((open) => open.url().endsWith('/login/device')),
+  );
+  await opened.getByRole('textbox').fill(code);
+  await opened.getByRole('button', { name: 'Authorize' }).click();
+  await connection('GitHub').getByText('Signed in as sam-rivera').waitFor();
+
+  await page.getByRole('button', { name: 'Back to chat' }).click();
+  await app.model.script('call agent-vantle-github_github_issues {"repo": "sam-rivera/tide-tables"}\n---\nsay Listed.', { match: 'open issues' });
+  await app.say('my open issues on GitHub');
+  await page.getByText('Listed.').waitFor();
+  const { requests } = await app.model.requests();
+  expect(JSON.stringify(requests)).toContain('Print two months on one page');
 });

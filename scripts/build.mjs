@@ -34,7 +34,7 @@ async function buildTarget(name, force) {
   if (!existsSync(config)) return false;
   const { default: target } = await import(pathToFileURL(config).href);
   const hash = createHash('sha256').update(process.version);
-  for (const key of ['AV_SITE_ORIGIN', 'AV_API_ORIGIN']) hash.update(`${key}=${process.env[key] ?? ''}`);
+  for (const key of ['AV_SITE_ORIGIN', 'AV_API_ORIGIN', 'AV_GITHUB_CLIENT_ID']) hash.update(`${key}=${process.env[key] ?? ''}`);
   for (const input of [...target.inputs, 'package-lock.json']) {
     const path = join(root, input);
     if (input.includes('.')) hash.update(readFileSync(path));

@@ -13,7 +13,7 @@ export default {
       format: 'esm',
       target: 'node20',
       // The certificate library is CommonJS and asks for Node's own modules.
-      banner: { js: "import { createRequire } from 'node:module';\nconst require = createRequire(import.meta.url);" },
+      banner: { js: "import { createRequire as __createRequire } from 'node:module';\nconst require = __createRequire(import.meta.url);" },
       logLevel: 'warning',
     });
   },

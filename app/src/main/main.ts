@@ -10,6 +10,7 @@ import {
   Menu,
   Notification,
   nativeImage,
+  powerMonitor,
   protocol,
   safeStorage,
   session,
@@ -49,6 +50,7 @@ import { createSkills } from './skills';
 import { createSmoke } from './smoke';
 import type { Parts, Subsystem } from './subsystem';
 import { createTools } from './tools';
+import { createUpdates } from './update';
 import { createUsage } from './usage';
 import { createUsageAlerts } from './usage-alerts';
 import { createUsagePoll } from './usage-poll';
@@ -180,6 +182,7 @@ const subsystems: Subsystem[] = [
   github,
   createConnectors({ ...parts, orphans, safeStorage, github }),
   createPreviews({ ...parts, orphans, tools: tools.media, artifacts, windowSession: () => session.defaultSession }),
+  createUpdates({ ...parts, orphans, powerMonitor }),
   createAnnouncements({ ...parts, accountStatus: account.status, conversations, origins }),
 ];
 requests.refuseRest();

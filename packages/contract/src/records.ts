@@ -278,6 +278,21 @@ export interface AppState {
   log?: string[];
 }
 
+/** Of an office file, the words and pictures of a slide. */
+export interface PreviewSlide {
+  number: number;
+  blocks: ({ type: 'text'; text: string; dir: 'rtl' | 'auto' } | { type: 'image'; url: string; alt: string })[];
+}
+
+/** Of an office file, the first rows and columns of a sheet. */
+export interface PreviewSheet {
+  name: string;
+  rows: string[][];
+  totalRows: number;
+  totalColumns: number;
+  rtl?: boolean;
+}
+
 export type PreviewPayload = { path: string; size: number } & (
   | { kind: 'web' | 'text'; text: string; truncated?: boolean }
   | { kind: 'video'; url: string }
@@ -285,8 +300,8 @@ export type PreviewPayload = { path: string; size: number } & (
   | { kind: 'too-large' | 'binary' }
   | { kind: 'pdf'; data: Uint8Array }
   | { kind: 'html'; html: string }
-  | { kind: 'slides'; slides: unknown[]; limitation?: string }
-  | { kind: 'sheet'; sheets: unknown[]; rowLimit: number; columnLimit: number }
+  | { kind: 'slides'; slides: PreviewSlide[]; limitation?: string }
+  | { kind: 'sheet'; sheets: PreviewSheet[]; rowLimit: number; columnLimit: number }
 );
 
 /** The answer of every runtime request channel. */

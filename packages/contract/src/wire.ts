@@ -29,7 +29,7 @@ export interface WireModelConfig {
 
 export type WireMcpServer =
   | { type: 'local'; command: string[]; environment?: Record<string, string>; cwd?: string; codemode?: false; disabled?: boolean; timeout?: unknown }
-  | { type: 'remote'; url: string; headers?: Record<string, string>; codemode?: false; disabled?: boolean; timeout?: unknown };
+  | { type: 'remote'; url: string; headers?: Record<string, string>; oauth?: false; codemode?: false; disabled?: boolean; timeout?: unknown };
 
 export interface WireAgent {
   system?: string;
@@ -59,6 +59,41 @@ export interface EngineConfig {
   agents?: Record<string, WireAgent>;
   plugins?: string[];
   [extra: string]: unknown;
+}
+
+/** The stand-alone host's dialect of the document. */
+export interface PackageConfig {
+  model: { providerID: string; model: string };
+  default_agent: string;
+  update: 'disable';
+  share: 'disabled';
+  snapshots: boolean;
+  providers: Record<
+    string,
+    {
+      name: string;
+      package: string;
+      settings: { timeout: number; baseURL: string; apiKey: string };
+      models: Record<
+        string,
+        {
+          name: string;
+          compatibility?: { reasoningField: string };
+          capabilities: { tools: boolean; input: string[]; output: string[] };
+          limit: { context: number; output: number };
+        }
+      >;
+    }
+  >;
+  experimental: { policies: PermissionRule[] };
+  permissions: PermissionRule[];
+  agents: Record<string, WireAgent>;
+  skills: string[];
+  plugins: (string | { package: string; options: object })[];
+  compaction: { auto: boolean };
+  tool_output: { max_bytes: number; max_lines: number };
+  mcp?: { servers: Record<string, WireMcpServer> };
+  shell?: string;
 }
 
 // --- stored records ------------------------------------------------------------------------

@@ -34,6 +34,7 @@ export * from './markdown/parse';
 export * from './markdown/paths';
 export * from './modal';
 export * from './motion';
+export * from './panel';
 export * from './popover';
 export * from './read-aloud';
 export * from './rows';

@@ -3,9 +3,9 @@ import { EventEmitter } from 'node:events';
 import { app, type ClosableWindow } from './app';
 import { drawsNoWindows } from './browsers';
 import type { Page } from './chromium/browser';
-import type { NativeWindow } from './chromium/x11-window';
+import type { NativeWindow, Size } from './chromium/x11-window';
 import { type Rectangle, WebContents, type WebPreferences } from './contents/contents';
-import { displays, readDisplays } from './displays';
+import { displayScale, displays, readDisplays } from './displays';
 import { allowed, cancellable } from './events';
 import { openPage } from './pages';
 import { createPlacement, type Placement, type Shape } from './placement';
@@ -136,7 +136,8 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
   private limitSize() {
     const { smallest, largest, bounds } = this;
     const [least, most] = this.resizable ? [smallest, largest] : [bounds, bounds];
-    this.placement.reach((native) => native.setSizeLimits(least, most));
+    const inPixels = ({ width, height }: Size) => ({ width: Math.round(width * displayScale()), height: Math.round(height * displayScale()) });
+    this.placement.reach((native) => native.setSizeLimits(inPixels(least), inPixels(most)));
   }
 
   private release(active: boolean) {

@@ -62,6 +62,15 @@ describe('control socket', () => {
     expect(statSync(join(app.home, 'shell/control.sock')).mode & 0o777).toBe(0o600);
   });
 
+  it('runs scripts in any page', async () => {
+    await app.main(
+      `globalThis.view = new WebContentsView({ webPreferences: { partition: 'other' } }); await view.webContents.loadURL('data:text/html,<title>inside')`,
+    );
+    expect(await control.inPage('<title>inside', 'Promise.resolve(document.title)')).toBe('inside');
+    await expect(control.inPage('nowhere', '1')).rejects.toThrow('No page at "nowhere"');
+    await app.main('view.webContents.close()');
+  });
+
   it('answers dialogs before and while they are shown', async () => {
     await control.answerNextDialog({ paths: [folder] });
     expect(await app.main(`return dialog.showOpenDialog(window, { title: 'Pick', properties: ['openDirectory'] })`)).toEqual({

@@ -16,7 +16,10 @@ import { createModelGateway } from './gateway/gateway';
 import { errorAnswer } from './gateway/play';
 import { createScripts } from './gateway/script';
 import { type Call, callOf, type Handler, Refused, send } from './http';
+import { createMedia } from './media';
 import { sitePages } from './pages';
+import { preferenceRoutes } from './preferences';
+import { releaseFiles } from './releases';
 import { type OwnSearch, searchHandler } from './search';
 import { createStandIns } from './stand-ins';
 import { openStore } from './state';
@@ -50,7 +53,9 @@ export async function startService({ data, port = 0, own = null, search = null }
   let origin = '';
   const device = createDeviceSignIn({ accounts, origin: () => origin });
   const gateway = createModelGateway({ accounts, scripts, own });
+  const releases = releaseFiles(data);
   const standIns = createStandIns({ data, accounts, origin: () => origin });
+  const media = createMedia(accounts);
   const secretPath = `/controls/${randomBytes(18).toString('base64url')}`;
 
   const routes = new Map<string, Handler>(
@@ -62,9 +67,11 @@ export async function startService({ data, port = 0, own = null, search = null }
       'POST /v1/chat/completions': gateway.complete,
       'GET /v1/search': searchHandler(accounts, search),
       ...accountApi({ accounts, store, context: own?.context }),
+      ...media.routes,
       ...sitePages(accounts),
       ...conversationRoutes(accounts),
       ...toolVersionRoutes(data),
+      ...preferenceRoutes(accounts, data),
       ...standIns.routes,
     }),
   );
@@ -85,7 +92,7 @@ export async function startService({ data, port = 0, own = null, search = null }
     }
     const handler = controlled
       ? controls.get(`${call.method} ${pathname.slice(secretPath.length)}`)
-      : (routes.get(`${call.method} ${pathname}`) ?? standIns.handlerOf(pathname));
+      : (routes.get(`${call.method} ${pathname}`) ?? releases(pathname) ?? standIns.handlerOf(pathname) ?? media.handlerOf(pathname));
     if (!handler) throw new Refused(404, 'not_found', 'Nothing is here.');
     const result = await handler(call);
     if (result) send(call.response, result);

@@ -18,6 +18,8 @@ export interface AccountState {
   reached: Record<string, string>;
   memory: string;
   bannerDismissed: boolean;
+  /** Pictures made this month. */
+  images?: number;
   /** Fields that replace those of the usage answer. */
   usage: Record<string, unknown>;
 }

@@ -38,7 +38,7 @@ export function modelRows(account: Account, context = CONTEXT) {
 
 export function imageQuota(account: Account, state: AccountState, resetsAt: string) {
   const limit = account.plan.id === 'free' ? 3 : 50;
-  return { used: Math.min(limit, Math.round((state.used / 100) * limit)), limit, resetsAt };
+  return { used: Math.min(limit, Math.round((state.used / 100) * limit) + (state.images ?? 0)), limit, resetsAt };
 }
 
 export function periodEnd(account: Account, now: number): string {

@@ -16,10 +16,12 @@ body{margin:0;font:10pt/1.5 var(--body),sans-serif;color:var(--dark);background:
 h1,h2,h3,h4,p,ul,ol,figure{margin:0;padding:0}
 ul,ol{list-style:none}
 img{display:block;max-width:100%}
-img.white{filter:brightness(0) invert(1)}
-img.black{filter:brightness(0)}
+img.white,div.white{filter:brightness(0) invert(1)}
+img.black,div.black{filter:brightness(0)}
 [dir=rtl] :is(p,h1,h2,h3,h4,li,span,b,figcaption){unicode-bidi:plaintext}
-[dir=rtl] :is(p,h1,h2,h3,h4,li,figcaption){text-align:right}
+[dir=rtl] .page:not(.cover) :is(p,h1,h2,h3,h4,li,figcaption){text-align:right}
+/* Covers are composed for one side; only their lines run the other way. */
+[dir=rtl] .cover{direction:ltr}
 
 .page{position:relative;display:flex;flex-direction:column;width:297mm;height:210mm;padding:15mm 18mm 16mm;overflow:hidden;break-after:page;background:#fff}
 .page:last-child{break-after:auto}
@@ -43,10 +45,10 @@ li{padding:.6mm 0}
 .cover{padding:0;color:inherit}
 .cover .pattern{position:absolute;inset:0;opacity:.08}
 .pattern{position:absolute;inset:0;background:url('__SYM__') 0 0/22mm 22mm;opacity:.08;filter:brightness(0) invert(1)}
-.cover .kicker{color:inherit}
+.cover .kicker{margin-bottom:4mm;font-size:10pt;color:inherit}
 .cover h1,.cover h2{font-family:var(--disp),sans-serif;font-weight:800;line-height:1.02;letter-spacing:-1.2pt;text-wrap:balance}
 .cover h2{font-size:34pt}
-.cover .lead{margin-top:4mm;font-size:14pt;text-wrap:pretty}
+.cover .lead{margin-top:5mm;font-size:17pt;line-height:1.3;text-wrap:pretty}
 .cover-logo{position:absolute;left:18mm;top:18mm}
 .cover-logo img{height:20mm}
 .cover-text{position:absolute;left:18mm;right:40mm;bottom:26mm}

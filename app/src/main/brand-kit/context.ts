@@ -13,7 +13,7 @@ export interface BookOptions {
   /** The colours that the main logo is made of; where one of them would vanish, the logo is shown in one colour. */
   logoColours?: string[];
   /** How wide a text is in ems of a typeface; estimated when absent. */
-  textWidth?: (family: string, text: string) => number;
+  textWidth?: (family: string, text: string) => number | undefined;
 }
 
 /** A way to show a logo: as it is, or as a silhouette. */
@@ -44,6 +44,10 @@ export interface BookContext {
   style: string;
   /** The main logo at a height in millimetres, so shown that it can be seen on the background. */
   logoOn: (background: string, height?: number) => string;
+  /** The symbol in its own colours, or the logo of a brand without one: for places that say the name themselves. */
+  markOn: (background: string, height: number) => string;
+  /** The silhouette that can be seen on a background. */
+  toneOf: (background: string) => Tone;
   /** The symbol as a white silhouette, or a black one where white would vanish. */
   symbolOn: (background: string, style?: string) => string;
   /** The greatest type size, up to `size`, at which the text fits into a box of millimetres. */
@@ -87,8 +91,7 @@ const LETTER_WIDTHS: [RegExp, number][] = [
   [/\p{Lu}|\d/u, 0.7],
 ];
 
-const estimatedWidth = (_family: string, text: string) =>
-  [...text].reduce((sum, sign) => sum + (LETTER_WIDTHS.find(([signs]) => signs.test(sign))?.[1] ?? 0.6), 0);
+const estimatedWidth = (text: string) => [...text].reduce((sum, sign) => sum + (LETTER_WIDTHS.find(([signs]) => signs.test(sign))?.[1] ?? 0.6), 0);
 
 /** A shape with less contrast than this is hard to see. */
 const VANISHES = 1.7;
@@ -106,12 +109,12 @@ function linesFor(widths: number[], space: number, width: number): number {
   return lines;
 }
 
-function createFitted(textWidth: NonNullable<BookOptions['textWidth']>): BookContext['fitted'] {
+function createFitted(textWidth: BookOptions['textWidth']): BookContext['fitted'] {
   return (family, given, size, { width, lines = 1, spacing = 0, capitals = false }) => {
     const text = capitals ? given.toUpperCase() : given;
     const words = text.split(/\s+/).filter(Boolean);
     const fits = (points: number) => {
-      const ems = words.map((word) => textWidth(family, word) + ([...word].length * spacing) / size);
+      const ems = words.map((word) => (textWidth?.(family, word) ?? estimatedWidth(word)) + ([...word].length * spacing) / size);
       return linesFor(ems, 0.28 + spacing / size, width / (points * POINT)) <= lines;
     };
     let points = size;
@@ -124,7 +127,7 @@ const lastBy = (entries: ColourEntry[], isBetter: (one: number, best: number) =>
   entries.length === 0 ? otherwise : entries.reduce((best, entry) => (isBetter(lum(entry.hex), lum(best.hex)) ? entry : best)).hex;
 
 export function bookContext(brand: BrandRecord, options: BookOptions): BookContext {
-  const { css, fontUrl = (file) => `fonts/${file}`, assetUrl = (path) => path, logoColours = [], textWidth = estimatedWidth } = options;
+  const { css, fontUrl = (file) => `fonts/${file}`, assetUrl = (path) => path, logoColours = [], textWidth } = options;
   const asset = (path: unknown) => address(assetUrl(String(path)));
   const { palette: P = {}, fonts: F = {}, logo: L = {}, applications } = brand;
   const prim = P.primary![0]!.hex;
@@ -152,6 +155,7 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
     MONO: mono,
     SYM: sym,
   };
+  const toneOf = (background: string): Tone => (contrast(background, WHITE) < VANISHES ? 'black' : 'white');
   const toneOn = (background: string): Tone => {
     if (logoColours.every((hex) => contrast(hex, background) >= VANISHES)) return '';
     return on(background) === WHITE ? 'white' : 'black';
@@ -179,7 +183,9 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
     name: e(brand.name),
     style: Object.entries(values).reduce((text, [name, value]) => text.replaceAll(`__${name}__`, () => value), css),
     logoOn: (background, height) => picture(logo, toneOn(background), height === undefined ? '' : `height:${height}mm`),
-    symbolOn: (background, style) => picture(sym, contrast(background, WHITE) < VANISHES ? 'black' : 'white', style),
+    markOn: (background, height) => picture(sym, toneOn(background), `height:${height}mm`),
+    toneOf,
+    symbolOn: (background, style) => picture(sym, toneOf(background), style),
     fitted: createFitted(textWidth),
   };
 }

@@ -11,7 +11,7 @@ const kicker = ({ kick }: DirectedContext, style = '') => `<p class="kicker"${st
 const tagline = ({ tag }: DirectedContext, style = '') => (tag ? `<p class="lead"${style && ` style="${style}"`}>${tag}</p>` : '');
 const centred = 'display:flex;flex-direction:column;align-items:center;justify-content:center;text-align:center';
 
-const FACES = { disp: 'inherit', serif: 'var(--serif),var(--disp)', mono: 'var(--mono)', arabic: 'var(--ardisp),var(--disp)' };
+const FACES = { disp: 'var(--disp)', serif: 'var(--serif),var(--disp)', mono: 'var(--mono)', arabic: 'var(--ardisp),var(--disp)' };
 
 interface Title extends TextBox {
   size?: number;
@@ -24,16 +24,31 @@ interface Title extends TextBox {
 /** The brand's name as large as asked, or as large as it fits. */
 function title(context: DirectedContext, { size = 64, face = 'disp', style = '', arabic = false, lines = 2, spacing = 0, ...box }: Title): string {
   const text = arabic ? context.plain.arname : context.plain.name;
-  // Arabic letters join: space between them would tear words apart.
-  const apart = /\p{Script=Arabic}/u.test(text) ? 0 : spacing;
+  // Arabic letters join, so space between them would tear words apart, and they reach further up and down.
+  const joined = /\p{Script=Arabic}/u.test(text);
+  const apart = joined ? 0 : spacing;
   const points = context.fitted(context.families[face], text, size, { ...box, lines, spacing: apart });
   const capitals = box.capitals ? ';text-transform:uppercase' : '';
-  return `<h1 style="font-family:${FACES[face]};font-size:${points}pt;letter-spacing:${apart}pt${capitals};${style}">${e(text)}</h1>`;
+  return `<h1 style="font-family:${FACES[face]};font-size:${points}pt;letter-spacing:${apart}pt${capitals};${style}${joined ? ';line-height:1.5' : ''}">${e(text)}</h1>`;
 }
 
-/** Alternate eighths of a turn, repeated: the rays meet as eight-pointed stars. */
-export const stars = ({ prim, acc }: DirectedContext, tile: number) =>
-  `repeating-conic-gradient(from 22.5deg,${prim} 0 12.5%,transparent 0 25%) 0 0/${tile}mm ${tile}mm,repeating-conic-gradient(${acc} 0 12.5%,transparent 0 25%) ${tile / 2}mm ${tile / 2}mm/${tile}mm ${tile}mm`;
+/** An eight-pointed star whose points are alternately strong and pale, in a tile of 100 units. */
+function star(colour: string, radius: number, turn: number): string {
+  const at = (eighth: number, reach: number) => {
+    const angle = ((eighth * 45 + turn) * Math.PI) / 180;
+    return `${(50 + reach * Math.sin(angle)).toFixed(2)} ${(50 - reach * Math.cos(angle)).toFixed(2)}`;
+  };
+  const point = (eighth: number) => `M50 50L${at(eighth - 0.5, radius * 0.765)}L${at(eighth, radius)}L${at(eighth + 0.5, radius * 0.765)}Z`;
+  const points = (first: number) => [0, 2, 4, 6].map((eighth) => point(first + eighth)).join('');
+  return `<path d="${points(0)}" fill="${colour}"/><path d="${points(1)}" fill="${colour}" fill-opacity=".55"/>`;
+}
+
+/** Two fields of stars, one in the gaps of the other. */
+export function stars({ prim, acc }: DirectedContext, tile: number): string {
+  const layer = (drawing: string, shift: number) =>
+    `url('data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">${drawing}</svg>`).replaceAll("'", '%27')}') ${shift}mm ${shift}mm/${tile}mm ${tile}mm`;
+  return `${layer(star(prim, 50, 0), 0)},${layer(star(acc, 20, 22.5), tile / 2)}`;
+}
 
 export const dots = (share: number, tile: number) => `radial-gradient(circle,rgb(255 255 255/${share}%) .35mm,transparent .4mm) 0 0/${tile}mm ${tile}mm`;
 
@@ -52,14 +67,17 @@ const swiss: Record<string, Cover> = {
       page(c.prim, text),
       // A broad symbol starts beside the text and bleeds further off the page.
       block('left:152mm;right:-50mm;top:-20mm;display:flex;justify-content:safe flex-end', c.symbolOn(c.prim, 'height:250mm;max-width:none;opacity:.92')) +
-        block('left:18mm;bottom:22mm;width:130mm', kicker(c, `color:${text};opacity:.8`) + title(c, { width: 128, lines: 3 }) + tagline(c, `color:${text}`)),
+        block(
+          'left:18mm;bottom:22mm;max-width:130mm',
+          kicker(c, `color:${text};opacity:.8`) + title(c, { width: 128, lines: 3 }) + tagline(c, `color:${text}`),
+        ),
     ];
   },
   index: (c) => [
     page(c.dark, WHITE),
     block('left:18mm;top:18mm', c.logoOn(c.dark, 14)) +
       block('left:18mm;top:50mm;font:800 22pt/1.35 var(--disp);opacity:.92', c.index) +
-      block('right:18mm;bottom:22mm;width:140mm;text-align:right', title(c, { width: 138, lines: 3 }) + tagline(c, 'color:#cfd6d6')),
+      block('right:18mm;bottom:22mm;max-width:140mm;text-align:right', title(c, { width: 138, lines: 3 }) + tagline(c, 'color:#cfd6d6')),
   ],
 };
 
@@ -71,16 +89,19 @@ const geometric: Record<string, Cover> = {
       block(`left:150mm;top:-30mm;width:200mm;height:200mm;border-radius:50%;background:${c.acc}`) +
         block('left:175mm;top:30mm', c.symbolOn(c.acc, 'height:110mm;max-width:none')) +
         block(`left:0;bottom:0;width:120mm;height:40mm;background:${c.dark}`) +
-        block('left:18mm;top:30mm;width:140mm', title(c, { size: 76, spacing: -3, width: 128, lines: 3 }) + tagline(c, `color:${text};max-width:124mm`)),
+        block('left:18mm;top:30mm;max-width:140mm', title(c, { size: 76, spacing: -3, width: 128, lines: 3 }) + tagline(c, `color:${text};max-width:124mm`)),
     ];
   },
   'shape-field': (c) => {
     const copies = Array.from({ length: 8 }, (_, i) => {
       const [column, row] = [i % 4, Math.floor(i / 4)];
-      const place = `left:${120 + 44 * column}mm;top:${12 + 92 * row + 20 * (i % 2)}mm;height:${30 + ((13 * i) % 50)}mm;transform:rotate(${(47 * i) % 90}deg);max-width:none`;
+      const place = `left:${120 + 44 * column}mm;top:${12 + 92 * row + 20 * (i % 2)}mm;height:${30 + ((13 * i) % 50)}mm;max-width:46mm;object-fit:contain;transform:rotate(${(47 * i) % 90}deg)`;
       return [0, 3, 6].includes(i) ? picture(c.sym, 'black', `${place};opacity:.85`) : picture(c.sym, '', place);
     });
-    return [page(c.light, c.dark), copies.join('') + block('left:18mm;bottom:24mm;width:110mm', kicker(c) + title(c, { width: 100, lines: 3 }) + tagline(c))];
+    return [
+      page(c.light, c.dark),
+      copies.join('') + block('left:18mm;bottom:24mm;max-width:110mm', kicker(c) + title(c, { width: 100, lines: 3 }) + tagline(c)),
+    ];
   },
   'colour-blocks': (c) => {
     const [first, second, third] = c.swatches as [string, string, string];
@@ -90,7 +111,7 @@ const geometric: Record<string, Cover> = {
       page(c.light, c.dark),
       block('inset:0;display:flex', band(first, 2) + band(second, 1) + band(third, 1)) +
         block(
-          `left:18mm;bottom:24mm;width:124mm;color:${text}`,
+          `left:18mm;bottom:24mm;max-width:124mm;color:${text}`,
           picture(c.sym, text === WHITE ? 'white' : 'black', 'height:22mm;margin-bottom:8mm') +
             title(c, { width: 122, lines: 3 }) +
             tagline(c, `color:${text}`),
@@ -104,7 +125,7 @@ const luxury: Record<string, Cover> = {
     page(c.light, c.dark),
     block(
       `inset:0;${centred}`,
-      c.logoOn(c.light, 30).replace('style="', 'style="margin-bottom:12mm;') +
+      c.markOn(c.light, 30).replace('style="', 'style="margin-bottom:12mm;') +
         title(c, { size: 26, spacing: 12, capitals: true, width: 230, lines: 1, style: 'margin-right:-12pt' }) +
         block('width:24mm;height:.4mm;margin:8mm 0;background:currentColor') +
         kicker(c, 'color:inherit;letter-spacing:5pt;margin-right:-5pt'),
@@ -134,19 +155,20 @@ const tech: Record<string, Cover> = {
     page(`${dots(12, 6)},${c.dark}`, WHITE),
     block(`right:-30mm;top:-40mm;width:220mm;height:220mm;background:radial-gradient(closest-side,${c.prim},transparent 65%);opacity:.75`) +
       block('left:18mm;top:18mm', c.logoOn(c.dark, 14)) +
-      block('left:18mm;bottom:26mm;width:160mm', kicker(c, `color:${readable(c.acc, c.dark)}`) + title(c, { width: 158 }) + tagline(c, 'color:#cfd6d6')) +
+      block('left:18mm;bottom:26mm;max-width:160mm', kicker(c, `color:${readable(c.acc, c.dark)}`) + title(c, { width: 158 }) + tagline(c, 'color:#cfd6d6')) +
       block('right:18mm;bottom:26mm;font:8pt/1.9 var(--mono);color:#9fb0b0;text-align:right', c.specs),
   ],
   'glow-mark': (c) => [
     page(c.dark, WHITE),
     block(`left:73.5mm;top:15mm;width:150mm;height:150mm;background:radial-gradient(closest-side,${c.prim},transparent 70%)`) +
-      block('left:0;right:0;top:57mm;text-align:center', c.symbolOn(c.dark, 'height:64mm')) +
+      block('left:0;right:0;top:57mm', c.symbolOn(c.dark, 'height:64mm;margin:0 auto')) +
       block('left:30mm;right:30mm;bottom:30mm;text-align:center', title(c, { size: 46, width: 236, lines: 1 }) + tagline(c, 'color:#cfd6d6')),
   ],
   'spec-sheet': (c) => {
     const line = '.3mm solid rgb(255 255 255/25%)';
     const swatches = c.swatches.map(
-      (hex) => `<i style="display:inline-block;width:5mm;height:5mm;margin-right:4mm;vertical-align:-1mm;background:${hex}"></i>${hex}<br>`,
+      (hex) =>
+        `<i style="display:inline-block;width:5mm;height:5mm;margin-right:4mm;vertical-align:-1mm;box-shadow:0 0 0 .2mm rgb(255 255 255/35%);background:${hex}"></i>${hex}<br>`,
     );
     return [
       page(c.dark, WHITE),
@@ -155,7 +177,7 @@ const tech: Record<string, Cover> = {
         block(
           'display:flex;flex-direction:column;justify-content:space-between;padding:12mm',
           c.logoOn(c.dark, 16).replace('style="', 'style="align-self:start;') + block('', title(c, { width: 120, lines: 3 }) + tagline(c, 'color:#cfd6d6')),
-        ) + block(`padding:12mm;border-left:${line};font:9pt/2.2 var(--mono)`, `${swatches.join('')}<br>${c.specs}`),
+        ) + block(`padding:12mm;border-left:${line};font:9pt/2.2 var(--mono)`, `${swatches.join('')}<br>${c.specs.split('<br>').at(-1)}`),
       ),
     ];
   },
@@ -171,16 +193,16 @@ const playful: Record<string, Cover> = {
         `left:160mm;top:22mm;width:110mm;height:110mm;transform:rotate(-12deg);border-radius:50%;background:${c.prim};box-shadow:0 4mm 0 ${c.dark};${centred}`,
         c.symbolOn(c.prim, 'height:60mm;max-width:86mm;object-fit:contain'),
       ) +
-        block(`left:18mm;top:40mm;width:150mm;transform:rotate(-3deg);color:${c.dark}`, title(c, { size: 72, width: 136, lines: 3, style: words })) +
-        block('left:18mm;bottom:24mm;width:150mm', tagline(c, `font-size:15pt;color:${text}`)),
+        block(`left:18mm;top:40mm;max-width:150mm;transform:rotate(-3deg);color:${c.dark}`, title(c, { size: 72, width: 136, lines: 3, style: words })) +
+        block('left:18mm;bottom:24mm;max-width:150mm', tagline(c, `font-size:15pt;color:${text}`)),
     ];
   },
   'symbol-pattern': (c) => [
     page(c.prim, on(c.prim)),
-    block(`inset:0;background:url('${c.sym}') 0 0/30mm 30mm;opacity:.35;transform:rotate(-8deg) scale(1.3)`) +
+    `<div class="${c.toneOf(c.prim)}" style="inset:0;background:url('${c.sym}') 0 0/30mm 30mm;opacity:.35;transform:rotate(-8deg) scale(1.3)"></div>` +
       block(
         `left:50mm;right:50mm;top:55mm;bottom:55mm;border-radius:14mm;background:#fff;color:${c.dark};${centred}`,
-        c.logoOn(WHITE, 22) + title(c, { size: 46, width: 180, lines: 2 }) + tagline(c),
+        c.markOn(WHITE, 22) + title(c, { size: 46, width: 180, lines: 2 }) + tagline(c),
       ),
   ],
   wave: (c) => [
@@ -188,7 +210,7 @@ const playful: Record<string, Cover> = {
     block(`left:-20mm;right:-20mm;bottom:-60mm;height:150mm;border-radius:50% 50% 0 0;background:${c.prim}`) +
       block(`left:120mm;right:-40mm;bottom:-90mm;height:150mm;border-radius:50%;background:${c.acc}`) +
       block('right:24mm;top:20mm;transform:rotate(14deg)', picture(c.sym, '', 'height:46mm')) +
-      block('left:18mm;top:26mm;width:170mm', title(c, { size: 70, width: 166 }) + tagline(c)),
+      block('left:18mm;top:26mm;max-width:170mm', title(c, { size: 70, width: 166 }) + tagline(c)),
   ],
 };
 
@@ -199,7 +221,7 @@ const heritage: Record<string, Cover> = {
       `right:24mm;top:16mm;bottom:16mm;width:110mm;box-sizing:border-box;border:1.4mm solid ${c.prim};border-radius:55mm 55mm 0 0;background-size:cover;background-position:center;${c.cell(0)}`,
     ) +
       block(
-        'left:20mm;bottom:28mm;width:140mm',
+        'left:20mm;bottom:28mm;max-width:140mm',
         c.logoOn(c.light, 18).replace('style="', 'style="margin-bottom:8mm;') + title(c, { face: 'arabic', arabic: true, width: 136, lines: 2 }) + tagline(c),
       ),
   ],
@@ -253,7 +275,7 @@ const magazine: Record<string, Cover> = {
     block(`inset:0;background-size:cover;background-position:center;${c.cell(0)}`) +
       block('inset:0;background:linear-gradient(90deg,rgb(0 0 0/72%),transparent 70%)') +
       block(
-        'left:20mm;bottom:24mm;width:150mm',
+        'left:20mm;bottom:24mm;max-width:150mm',
         kicker(c, 'color:#fff') + title(c, { face: 'serif', width: 148, lines: 3, style: 'font-weight:400' }) + tagline(c, 'color:#e6eaea'),
       ),
   ],
@@ -280,7 +302,7 @@ const brutalist: Record<string, Cover> = {
       block('inset:10mm;display:grid;grid-template:repeat(3,1fr)/repeat(4,1fr);border:1.2mm solid #000', cells.join('')) +
         block('left:16mm;top:16mm', c.logoOn(WHITE, 20)) +
         block(
-          'left:16mm;bottom:16mm;font-family:var(--mono);text-transform:uppercase',
+          'left:16mm;bottom:16mm;max-width:128mm;padding-right:3mm;background:#fff;font-family:var(--mono);text-transform:uppercase',
           title(c, { size: 56, face: 'mono', capitals: true, width: 126, lines: 2 }) + kicker(c, 'margin:0;font:10pt var(--mono);color:inherit'),
         ),
     ];
@@ -288,7 +310,7 @@ const brutalist: Record<string, Cover> = {
   stamp: (c) => [
     page(c.light, '#000'),
     block(
-      `left:48.5mm;top:60mm;width:200mm;box-sizing:border-box;padding:8mm;transform:rotate(-9deg);border:2mm solid ${c.prim};color:${c.prim};text-align:center;text-transform:uppercase`,
+      `left:48.5mm;top:60mm;width:200mm;box-sizing:border-box;padding:8mm;transform:rotate(-9deg);border:2mm solid ${c.prim};color:${readable(c.prim, c.light, 3)};text-align:center;text-transform:uppercase`,
       title(c, { size: 58, face: 'mono', capitals: true, width: 176 }) + kicker(c, 'margin:3mm 0 0;font:12pt var(--mono);color:inherit'),
     ) + block('left:14mm;top:14mm;padding:2mm;border:1mm solid #000;background:#fff;line-height:0', c.logoOn(WHITE, 16)),
   ],

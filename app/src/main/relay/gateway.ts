@@ -9,6 +9,7 @@ import type { AddressInfo } from 'node:net';
 import { Agent, fetch as modelFetch } from 'undici';
 import type { ClientIdentity } from '../client-identity';
 import { createAnswerStream } from './answer-stream';
+import { createMediaCalls } from './media';
 import { errorBody, type Refusal, refusal, refusalOf } from './refusals';
 import { createSearch, type RelaySearch } from './search';
 import { tokensOf, type UsageEntry } from './usage-log';
@@ -48,6 +49,8 @@ export interface RelayHandle {
   origin: string;
   token: string;
   search: RelaySearch;
+  /** Opens the picture calls that cost something, below `/av/media/`. */
+  mediaKey: string;
   /** An answer will be asked for in a moment. */
   warm(): void;
   close(): Promise<void>;
@@ -212,16 +215,19 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     else response.destroy();
   }
 
-  const search = createSearch({
+  const onAccount = {
     origin: options.origin.replace(/\/$/, ''),
     key: () => (account.expiresAt() > Date.now() ? account.apiKey() : ''),
-    headersFor: (address, headers) => clientIdentity?.headersFor(address, headers) ?? headers,
+    headersFor: (address: string, headers: Record<string, string>) => clientIdentity?.headersFor(address, headers) ?? headers,
     send,
-  });
+  };
+  const search = createSearch(onAccount);
+  const media = createMediaCalls(onAccount);
 
   const server = createServer((request, response) => {
-    if (search.accepts(request)) {
-      search.answer(request, response).catch(() => breakOff(response));
+    const own = [search, media].find((calls) => calls.accepts(request));
+    if (own) {
+      own.answer(request, response).catch(() => breakOff(response));
       return;
     }
     const given = Buffer.from(request.headers.authorization ?? '');
@@ -244,6 +250,7 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     origin,
     token,
     search: { url: `${origin}${search.path}`, available: search.available },
+    mediaKey: media.mediaKey,
     warm: warmth.wake,
     async close() {
       warmth.stop();

@@ -4,11 +4,13 @@ import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { SERVER_TOOLS } from '@agent-vantle/contract';
 import type { App } from 'electron';
+import { writeAtomic } from '../atomic-file';
 import type { ClientIdentity } from '../client-identity';
 import type { Config } from '../config';
 import type { ModelCatalog } from '../model-catalog';
 import type { ModelEntry } from '../providers';
 import { createGateway, usageLog } from '../relay';
+import { messageOf } from '../requests';
 import { evidenceFolder } from './checks/evidence/store';
 import { locate, verify } from './engine-binary';
 import { createEngineHost } from './host';
@@ -77,17 +79,19 @@ const webServer = (appRoot: string, searchUrl: string | null): BuiltinServer =>
     ? builtinServer(appRoot, 'web', { tools: ['web_search', 'web_fetch'], env: { AV_SEARCH_URL: searchUrl } })
     : builtinServer(appRoot, 'web', { tools: ['web_fetch'] });
 
+/** Where picture calls are answered: tool servers read it, as the address is new with each start of the engine. */
+export const mediaStateFile = (app: Pick<App, 'getPath'>): string => join(app.getPath('userData'), 'media-relay-vantle.json');
+
 /** The tool servers that need no other part of the application. */
-export const ownServers = (appRoot: string, home: string): BuiltinServer[] => [
-  // `skill_propose` joins them with the card that saves a proposed skill.
+export const ownServers = (appRoot: string, home: string, mediaState = ''): BuiltinServer[] => [
   builtinServer(appRoot, 'tasks', {
-    tools: ['todo_update', 'deliverables', 'show_images', 'text_check', 'evidence_record'],
+    tools: Object.keys(SERVER_TOOLS.tasks),
     env: { AV_EVIDENCE: evidenceFolder(home) },
   }),
   webServer(appRoot, null),
   builtinServer(appRoot, 'documents', {
     tools: Object.keys(SERVER_TOOLS.documents),
-    env: { AV_DOC_READ_ROOTS: join(home, 'attachments'), AV_EVIDENCE: evidenceFolder(home) },
+    env: { AV_DOC_READ_ROOTS: join(home, 'attachments'), AV_MEDIA_STATE: mediaState, AV_EVIDENCE: evidenceFolder(home) },
   }),
 ];
 
@@ -122,7 +126,7 @@ function initialSettings(config: Config): Partial<HostSettings> {
 }
 
 export interface VantleEngineOptions {
-  app: Pick<App, 'getVersion' | 'getAppPath' | 'isPackaged'>;
+  app: Pick<App, 'getVersion' | 'getAppPath' | 'getPath' | 'isPackaged'>;
   config: Config;
   resourcesDir: string;
   log: (text: string) => void;
@@ -145,10 +149,16 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
   const { manifest, cached } = checked;
   log(`Vantle engine ${manifest.engineTag} (${target}, ${Math.round(manifest.bytes / 1_048_576)} MB, ${cached ? 'verified earlier' : 'verified'})`);
 
-  const builtinMcp = [...ownServers(appRoot, config.HOME), ...offers.flatMap(({ servers }) => servers?.() ?? [])];
+  const mediaState = mediaStateFile(app);
+  const builtinMcp = [...ownServers(appRoot, config.HOME, mediaState), ...offers.flatMap(({ servers }) => servers?.() ?? [])];
   const startRelay = async ({ account, client, usageFile, taskState, onTerminal }: RelayRequest) => {
     const contract = { client, taskState, onTerminal };
     const relay = await createGateway(account, { origin: gatewayOrigin, contract, clientIdentity: identity, onUsage: usageLog(usageFile, log) });
+    try {
+      writeAtomic(mediaState, JSON.stringify({ proxy: relay.origin, key: relay.mediaKey }));
+    } catch (error) {
+      log(`Media tools: ${messageOf(error)}`);
+    }
     // Search goes through the relay, whose address is new with each start; the agent hears of it only where there is one.
     const web = webServer(appRoot, (await relay.search.available()) ? relay.search.url : null);
     builtinMcp.splice(

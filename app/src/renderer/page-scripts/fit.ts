@@ -17,9 +17,11 @@ function findArtboard(): HTMLElement | null {
 function start(): void {
   const board = findArtboard();
   if (!board) return;
-  const box = board.getBoundingClientRect();
-  const w = Math.round(board.offsetWidth || box.width);
-  const h = Math.round(board.offsetHeight || box.height);
+  const measure = () => {
+    const box = board.getBoundingClientRect();
+    return [Math.round(board.offsetWidth || box.width), Math.round(board.offsetHeight || box.height)] as const;
+  };
+  let [w, h] = measure();
   if (w < 300 || h < 300 || h > 6000) return;
   const view = root.clientWidth;
   if (!board.hasAttribute('data-artboard') && (Math.abs(w - view) < 24 || (w <= view && h <= innerHeight))) return;
@@ -29,6 +31,8 @@ function start(): void {
     board.style.margin = '0';
   }
   board.style.flex = 'none';
+  // A flex layout may have squeezed it.
+  [w, h] = measure();
   const button = document.createElement('button');
   button.title = 'Fit to window / 100%';
   button.style.cssText =

@@ -1,5 +1,5 @@
 import type { FileChange } from '@agent-vantle/contract';
-import { type ReactNode, useId, useMemo, useState } from 'react';
+import { useId, useMemo, useState } from 'react';
 import { Icon } from '../icon';
 import { IconButton } from '../icon-button';
 import { useUiStrings } from '../strings';
@@ -41,12 +41,10 @@ interface DiffListProps {
   files: FileChange[];
   compact?: boolean;
   onOpen?(file: FileChange): void;
-  /** Extra controls at the end of a file's line. */
-  actions?(file: FileChange): ReactNode;
 }
 
 /** Changed files, one line each; a line opens to the file's diff. */
-export function DiffList({ files, compact, onOpen, actions }: DiffListProps) {
+export function DiffList({ files, compact, onOpen }: DiffListProps) {
   const strings = useUiStrings();
   const id = useId();
   const [open, setOpen] = useState<string | null>(compact && files.length === 1 ? files[0]!.path : null);
@@ -79,8 +77,9 @@ export function DiffList({ files, compact, onOpen, actions }: DiffListProps) {
               <span className="av-changes__counts av-number" dir="ltr">
                 <span className="is-add">+{file.additions}</span> <span className="is-del">-{file.deletions}</span>
               </span>
-              {onOpen && <IconButton icon="external" label={strings.preview(file.path)} className="is-small" onClick={() => onOpen(file)} />}
-              {actions?.(file)}
+              {onOpen && file.status !== 'deleted' && (
+                <IconButton icon="external" label={strings.preview(file.path)} className="is-small" onClick={() => onOpen(file)} />
+              )}
             </div>
             {isOpen && (
               <div id={`${id}-${index}`}>

@@ -110,10 +110,10 @@ export function MediaTile({ file, href, onOpen }: { file: UiFile; href: string; 
         aria-label={isVideo ? strings.playVideo(name) : strings.viewImage(name)}
         onClick={onOpen}
       >
-        {isVideo && <Icon name="play" />}
-        {!isVideo && href && (
+        {href && (!isVideo || href.startsWith('data:image/')) && (
           <img src={href} alt="" loading="lazy" onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => setWide(naturalWidth > naturalHeight)} />
         )}
+        {isVideo && <Icon name="play" />}
         <span className="av-tile__name" dir="ltr">
           {shortenMiddle(name, 16)}
         </span>

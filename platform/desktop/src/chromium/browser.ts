@@ -1,5 +1,6 @@
 // One running Chromium: its start, the pages it opens, and its end.
 import { type ChildProcess, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import type { Readable, Writable } from 'node:stream';
 import { explain } from './complaint';
 import { createConnection, type Session } from './connection';
@@ -57,8 +58,9 @@ interface Target {
   targetInfo: { targetId: string; type: string; url: string; openerId?: string };
 }
 
-/** Other browsers, and other applications, have windows on the same screen. */
 let serial = 0;
+/** Other applications have windows on the same screen. The same at every start: Chromium keeps the last place for each name. */
+const markOf = (profile: string) => Number.parseInt(createHash('sha256').update(profile).digest('hex').slice(0, 8), 16);
 
 export function launchBrowser(program: string, options: LaunchOptions): Browser {
   let child: ChildProcess | undefined;
@@ -68,6 +70,7 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
   const pages = new Set<string>();
   let opening: Promise<unknown> = Promise.resolve();
   const switches = chromiumSwitches(options);
+  const mark = markOf(options.profile);
   /** The window being opened; there is only one at a time. */
   let expected: { windowClass: string; resolve(page: Page): void; reject(error: Error): void } | undefined;
   let waitingPages = 0;
@@ -154,7 +157,7 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
   }
 
   async function open({ width, height, x, y, blank, contextId, claim }: Omit<PageOptions, 'width' | 'height'> & Partial<PageOptions>): Promise<Page> {
-    const windowClass = `window=${process.pid}-${++serial}`;
+    const windowClass = `window=${mark}-${++serial}`;
     const url = blank.replace('data:text/html', `data:text/html;${windowClass}`);
     if (claim) await claim(windowClass);
     const commands = [`--app=${url}`];

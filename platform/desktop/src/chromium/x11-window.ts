@@ -39,7 +39,7 @@ export interface NativeWindow {
   setShownInside(on: boolean): void;
 }
 
-interface Size {
+export interface Size {
   width: number;
   height: number;
 }

@@ -43,6 +43,8 @@ export interface WindowEntry {
 
 export interface ControlRequests {
   windows(): WindowEntry[];
+  /** Runs in the page whose address contains this text: also in one that has a browser of its own, such as a view. */
+  inPage(address: string, script: string): unknown;
   menu(): MenuEntry[];
   /** Labels from the menu bar down, such as `['View', 'Reload']`. */
   pressMenu(labels: string[]): void;
@@ -65,6 +67,8 @@ export interface ControlRequests {
 }
 
 export type ControlName = keyof ControlRequests;
-export type Control = { [Name in ControlName]: (...args: Parameters<ControlRequests[Name]>) => Promise<ReturnType<ControlRequests[Name]>> } & { close(): void };
+export type Control = { [Name in ControlName]: (...args: Parameters<ControlRequests[Name]>) => Promise<Awaited<ReturnType<ControlRequests[Name]>>> } & {
+  close(): void;
+};
 
 export const SOCKET_NAME = 'control.sock';

@@ -22,12 +22,12 @@ export function serveControl(path: string, requests: ControlRequests): () => voi
 
   function serve(socket: Socket) {
     socket.on('error', () => socket.destroy());
-    createInterface({ input: socket }).on('line', (line) => {
+    createInterface({ input: socket }).on('line', async (line) => {
       const { id, name, args } = JSON.parse(line) as { id: number; name: string; args: never[] };
       try {
         const handler = handlers.get(name);
         if (!handler) throw new Error(`There is no request "${name}".`);
-        socket.write(`${JSON.stringify({ id, value: handler(...args) })}\n`);
+        socket.write(`${JSON.stringify({ id, value: await handler(...args) })}\n`);
       } catch (error) {
         socket.write(`${JSON.stringify({ id, error: (error as Error).message })}\n`);
       }

@@ -2,6 +2,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from '../app';
+import { WebContents } from '../contents/contents';
 import { cancellable } from '../events';
 import { dialogAnswers } from '../services/dialogs/answers';
 import { Menu } from '../services/menu';
@@ -31,6 +32,11 @@ export function startControl(): void {
 
   const remove = serveControl(join(app.getPath('userData'), SOCKET_NAME), {
     windows: () => BrowserWindow.getAllWindows().map((window) => ({ title: window.getTitle(), visible: window.isVisible(), focused: window.isFocused() })),
+    inPage(address, script) {
+      const page = WebContents.getAllWebContents().find((contents) => contents.getURL().includes(address));
+      if (!page) throw new Error(`No page at "${address}" is open.`);
+      return page.executeJavaScript(script, true);
+    },
     menu: () => Menu.getApplicationMenu()?.describe() ?? [],
     pressMenu(labels) {
       const menu = Menu.getApplicationMenu();

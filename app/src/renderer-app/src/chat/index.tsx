@@ -1,15 +1,18 @@
 /** The working screen: the chats, the open one, and what stands beside it. */
 import { type ComposerHandle, ConfirmDialog } from '@agent-vantle/ui';
-import { type RefObject, useRef, useState } from 'react';
+import { lazy, type RefObject, Suspense, useRef, useState } from 'react';
 import { t } from '../i18n';
+import { SidePanel } from '../panel/side-panel';
 import { deleteSession, useStore } from '../store';
 import { Conversation } from './conversation';
 import { useDrawer } from './layout/drawer';
 import { EmptyState } from './layout/empty-state';
 import { FileDrop } from './layout/file-drop';
-import { SidePanel } from './layout/side-panel';
 import { ChatSidebar } from './sidebar';
 import { EngineBanner, Topbar } from './top-bar';
+
+/** Its emulator is large, and many never open it. */
+const TerminalPanel = lazy(() => import('../panel/terminal-panel').then((module) => ({ default: module.TerminalPanel })));
 
 /** `search` is filled with the box that searches the chats. */
 export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | null> }) {
@@ -18,6 +21,7 @@ export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | nu
     return sessions.find(isOpen) ?? archived?.find(isOpen) ?? null;
   });
   const canWrite = useStore((state) => chat !== null || state.folder !== null);
+  const terminalOpen = useStore((state) => state.terminalOpen);
   const composer = useRef<ComposerHandle>(null);
   const drawer = useDrawer();
   const [toDelete, setToDelete] = useState<string | null>(null);
@@ -34,6 +38,11 @@ export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | nu
         <Topbar chat={chat} onOpenChats={drawer.show} />
         <EngineBanner />
         {chat ? <Conversation key={chat.id} session={chat} composer={composer} /> : <EmptyState composer={composer} />}
+        {terminalOpen && (
+          <Suspense>
+            <TerminalPanel />
+          </Suspense>
+        )}
       </main>
       <SidePanel chat={chat} />
       <FileDrop composer={composer} />

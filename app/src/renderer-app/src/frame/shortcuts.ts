@@ -29,6 +29,8 @@ export function handleShortcut(event: KeyboardEvent, search: () => HTMLElement |
     act(() => setState({ view: { name: 'settings', page: 'account' } }));
   } else if (mod && key.toLowerCase() === 'k') {
     act(() => searchChats(search()));
+  } else if (mod && key === '`') {
+    act(() => setState(({ terminalOpen }) => ({ terminalOpen: !terminalOpen })));
   } else if (mod && key === '/') {
     act(() => document.querySelector<HTMLElement>('.av-sb-collapse')?.click());
   } else if (key === '/' && !mod && !isTyping(event.target)) {

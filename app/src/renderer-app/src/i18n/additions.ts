@@ -28,6 +28,8 @@ export const ADDED: readonly string[] = [
   'The installed skill of this name gives way to it.',
   'A skill can have the agent run commands. Install only what you trust.',
   'Attach it to the message instead',
+  'Drop a skill to install it',
+  'You are asked before anything is installed.',
 ];
 
 /** Drawn as they stand, in every language. An ellipsis is where a value stands. */

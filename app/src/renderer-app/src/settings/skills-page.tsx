@@ -1,8 +1,9 @@
 /** The skills on this computer. */
 import type { Outcome, SkillRow } from '@agent-vantle/contract';
-import { Icon, IconButton, SettingsBlock } from '@agent-vantle/ui';
-import { type DragEvent, useEffect, useEffectEvent, useState } from 'react';
+import { DropOverlay, Icon, IconButton, SettingsBlock } from '@agent-vantle/ui';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { call, host } from '../bridge';
+import { useFileDrag } from '../file-drag';
 import { t } from '../i18n';
 import { toast, useStore } from '../store';
 import { Switch } from './controls';
@@ -58,13 +59,11 @@ export function SkillsPage() {
     await load();
   };
   const { ask, dialog } = useSkillDrop(() => void load());
-  const onDrop = (event: DragEvent) => {
-    event.preventDefault();
-    const [file] = event.dataTransfer.files;
+  const dragging = useFileDrag(({ files: [file] }) => {
     if (file) void ask(file).then((refusal) => refusal && toast(refusal));
-  };
+  });
   return (
-    <div onDragOver={(event) => event.preventDefault()} onDrop={onDrop}>
+    <>
       <SettingsBlock
         title={t('Your skills')}
         hint={seen !== null && t('The engine sees {n} skills.', { n: seen })}
@@ -93,7 +92,8 @@ export function SkillsPage() {
           </ul>
         )}
       </SettingsBlock>
+      <DropOverlay visible={dragging} title={t('Drop a skill to install it')} detail={t('You are asked before anything is installed.')} />
       {dialog}
-    </div>
+    </>
   );
 }

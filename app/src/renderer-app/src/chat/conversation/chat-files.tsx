@@ -1,43 +1,17 @@
 /** Everything a person can do with the files of a chat. Each operation ends in the main process; a refusal is told as a toast. */
-import type { EngineApi, Session, Wrapped } from '@agent-vantle/contract';
-import { baseName, copyText, DownloadMenu, extensionOf, FileCard, type FileHref, type ViewerHost } from '@agent-vantle/ui';
-import type { UiFile } from '@agent-vantle/ui/rows';
+import type { Session } from '@agent-vantle/contract';
+import { baseName, copyText, DownloadMenu, extensionOf, type FileHref, type ViewerHost } from '@agent-vantle/ui';
+import type { ToolRow, UiFile } from '@agent-vantle/ui/rows';
 import { useCallback, useMemo, useState } from 'react';
 import { call, host } from '../../bridge';
 import { drawnPicture } from '../../drawings';
-import { hostErrorText } from '../../host-errors';
+import { attempt, saveCopy, saveFromWeb } from '../../file-actions';
 import { t } from '../../i18n';
 import { useRemoteImages } from '../../images';
-import { getState, toast } from '../../store';
+import { ChatVideo } from '../../panel/chat-video';
+import { runResultFor } from '../../panel/run-result';
+import { getState, openPreview, toast } from '../../store';
 import { fullPath, isInProject, isWebAddress, relativePath } from './project-paths';
-
-function tellFailure(error: unknown): void {
-  toast((error instanceof Error && error.message && hostErrorText(error.message)) || t('Something went wrong.'));
-}
-
-/** The answer, or undefined after the person was told why there is none. */
-export async function attempt<T>(operation: (engine: EngineApi) => Promise<Wrapped<T>>): Promise<T | undefined> {
-  try {
-    return await call(operation(host().engine));
-  } catch (error) {
-    tellFailure(error);
-    return undefined;
-  }
-}
-
-async function saveCopy(folder: string, path: string, choose: boolean): Promise<void> {
-  const copy = await attempt((engine) => engine.saveFileCopy(folder, path, choose));
-  if (copy) toast(t('Saved a copy to {path}', { path: copy }));
-}
-
-async function saveFromWeb(address: string, chatId?: string): Promise<void> {
-  try {
-    const answer = await host().fileDownload(address, chatId, true);
-    if (!answer.ok && answer.error) toast(answer.error);
-  } catch (error) {
-    tellFailure(error);
-  }
-}
 
 /** The program that opens a kind of file, by extension. Asked for once in the window's life. */
 const appNames = new Map<string, string>();
@@ -73,21 +47,13 @@ export function FileMenu({ file, folder, path }: { file: UiFile; folder: string;
   return <DownloadMenu name={name} onDownload={() => void saveCopy(folder, path, false)} items={items} onOpenMenu={() => void learnApp()} />;
 }
 
-/** Opens a file with the system's program for it. */
-const openFile = (folder: string, file: UiFile) =>
-  void (isWebAddress(file.url) ? host().openExternal(file.url) : attempt((engine) => engine.openFile(folder, relativePath(folder, file.name))));
+/** Shows a file beside the conversation; one on the web opens there. */
+function openFile(folder: string, file: UiFile): void {
+  if (isWebAddress(file.url)) void host().openExternal(file.url);
+  else openPreview({ directory: folder, path: relativePath(folder, file.name), name: baseName(file.name) });
+}
 
 const menuOf = (folder: string, file: UiFile) => <FileMenu file={file} folder={folder} path={relativePath(folder, file.name)} />;
-
-export function FileCards({ files, folder }: { files: UiFile[]; folder: string }) {
-  return (
-    <div className="av-outputs">
-      {files.map((file) => (
-        <FileCard key={file.id} file={file} onOpen={() => openFile(folder, file)} actions={() => menuOf(folder, file)} />
-      ))}
-    </div>
-  );
-}
 
 function usePictureAddress(folder: string): FileHref {
   const addressOf = useRemoteImages(folder);
@@ -109,6 +75,7 @@ function viewerHostOf(folder: string, chatId: string, title: string): ViewerHost
       if (archive) toast(t('Saved a copy to {path}', { path: archive }));
     },
     reveal: (file) => void attempt((engine) => engine.revealFile(folder, pathOf(file))),
+    openInPanel: (file) => openFile(folder, file),
   };
 }
 
@@ -131,6 +98,8 @@ export function useChatFiles({ id, directory, title: given }: Session) {
     () => ({
       onOpenFile: (file: UiFile) => openFile(directory, file),
       fileActions: (file: UiFile) => menuOf(directory, file),
+      videoCard: (file: UiFile) => <ChatVideo key={file.id} file={file} chat={{ id, directory }} path={relativePath(directory, file.name)} />,
+      toolExtra: (row: ToolRow) => runResultFor(row, directory),
       onPath: (path: string) => void attempt((engine) => engine.revealFile(directory, path)),
       onDownloadAll: (files: UiFile[]) => zipTurn(directory, title, files),
       viewerHost: viewerHostOf(directory, id, title),

@@ -1,15 +1,19 @@
 /** The rows of a chat as the thread shows them, with the lines that the application wrote among the agent's steps. */
 import { type Message, RELAY_SENTENCES, type Session, type StepLine } from '@agent-vantle/contract';
-import type { DeckRow, ThreadRow, UiRow } from '@agent-vantle/ui/rows';
-import { useMemo } from 'react';
+import type { ThreadRow, UiRow } from '@agent-vantle/ui/rows';
+import { type ReactNode, useMemo } from 'react';
 import { CONNECTORS } from '../../connector-catalog';
+import { basename } from '../../format';
 import { t, useLanguage } from '../../i18n';
 import { imageEta, useImageTiming } from '../../images';
 import { useNewerVersion } from '../../newer-version';
+import { DeckPanel } from '../../panel/deck-panel';
+import { ImageGallery, parseGallery } from '../../panel/image-gallery';
+import { parseSkill, SkillCard } from '../../panel/skill-card';
 import { gatewayErrorText, withStepLines, withUpdate } from '../../step-words';
-import { useChat, useStore } from '../../store';
+import { openPreview, send, useChat, useStore } from '../../store';
 import { createRowBuilder, isHarnessNote } from '../../thread';
-import { FileCards } from './chat-files';
+import { relativePath } from './project-paths';
 
 /** Whether the turn that the person asked for last has ended in a failure. */
 export function lastTurnFailed(history: readonly Message[]): boolean {
@@ -17,10 +21,34 @@ export function lastTurnFailed(history: readonly Message[]): boolean {
   return failed > history.findLastIndex((message) => message.role === 'user' && !isHarnessNote(message.text));
 }
 
-/** A finished deck shows as the files it was saved in; while it is made, the steps tell. */
-function deckRows(row: DeckRow, folder: string): UiRow[] {
-  const files = [row.pptx, row.pdf].flatMap((name) => (name ? [{ id: `${row.id}:${name}`, name, url: '' }] : []));
-  return files.length > 0 ? [{ kind: 'custom', id: row.id, node: <FileCards files={files} folder={folder} /> }] : [];
+const sendAsPerson = (text: string) => void send(text);
+
+/** What a step has for the person to look at and decide on; nothing for any other row. */
+function cardOf(row: ThreadRow, folder: string): ReactNode {
+  const seenFromFolder = (name: string | undefined) => name && relativePath(folder, name);
+  if (row.kind === 'deck') return <DeckPanel row={{ ...row, pptx: seenFromFolder(row.pptx), pdf: seenFromFolder(row.pdf) }} folder={folder} />;
+  if (row.kind !== 'tool' || row.status !== 'ok' || !row.source) return null;
+  if (row.name === 'show_images') {
+    const list = parseGallery(row.source);
+    const open = (name: string) => openPreview({ directory: folder, path: relativePath(folder, name), name: basename(name) });
+    return list && <ImageGallery list={list} onSend={sendAsPerson} onOpen={open} />;
+  }
+  const skill = parseSkill(row.source);
+  return skill && <SkillCard skill={skill} />;
+}
+
+/** Puts cards in the place of the steps that have one. A step that stays the same keeps its card, so that nothing is drawn again. */
+export function createCards(folder: string): (row: ThreadRow) => UiRow {
+  const made = new WeakMap<ThreadRow, UiRow>();
+  return (row) => {
+    let shown = made.get(row);
+    if (!shown) {
+      const node = cardOf(row, folder);
+      shown = node || row.kind === 'deck' ? { kind: 'custom', id: row.id, node } : row;
+      made.set(row, shown);
+    }
+    return shown;
+  };
 }
 
 /** Where no app can be connected yet, that none is connected says nothing. */
@@ -76,12 +104,8 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
     [buildRows, history, live, showReasoning, parallelAgents, isTold, error, answers, directory, labels],
   );
   useImageTiming(built);
-  const rows = useMemo(
-    () =>
-      withStepLines(withAutomatic(built, steps), steps.filter(isWorthTelling), CONNECTORS).flatMap((row) =>
-        row.kind === 'deck' ? deckRows(row, directory) : [row],
-      ),
-    [built, steps, directory],
-  );
+  // Again with the language, whose words stand on the cards.
+  const withCard = useMemo(() => createCards(directory), [directory, language]);
+  const rows = useMemo(() => withStepLines(withAutomatic(built, steps), steps.filter(isWorthTelling), CONNECTORS).map(withCard), [built, steps, withCard]);
   return { built, rows, error: isTold ? null : error };
 }

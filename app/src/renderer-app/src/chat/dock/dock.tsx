@@ -3,6 +3,7 @@ import { Composer, type ComposerHandle, Icon, type SlashItem } from '@agent-vant
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { host } from '../../bridge';
 import { t } from '../../i18n';
+import { RunBar } from '../../panel/run-bar';
 import { chatOf, chooseFolder, draftKey, getState, setChat, setState, stop, useComposerSend, useStore, workRouted } from '../../store';
 import { StyleChip } from '../../styles-screen';
 import { ApprovalPicker } from './approval-picker';
@@ -62,6 +63,7 @@ function usePlaceholder(busy: boolean, hasPlace: boolean, hasSlashList: boolean)
 
 function ChatDock({ composer, large = false }: DockProps) {
   const chatId = useStore((state) => state.activeId);
+  const chat = useStore(({ sessions }) => (large ? undefined : sessions.find(({ id }) => id === chatId)));
   const busy = useStore((state) => chatOf(state, state.activeId).busy);
   const hasPlace = useStore((state) => Boolean(state.activeId ?? state.folder));
   const key = useStore((state) => draftKey(state, state.activeId));
@@ -84,6 +86,7 @@ function ChatDock({ composer, large = false }: DockProps) {
       {chatId && <RunningPrograms chatId={chatId} />}
       <SendQueue />
       {!large && <AllowanceNotice />}
+      {chat && <RunBar key={chat.id} chat={chat} />}
       <HeldTopic />
       <StyleChip />
       <Composer

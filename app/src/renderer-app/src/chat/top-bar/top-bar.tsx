@@ -2,7 +2,7 @@
 import type { Session, Todo } from '@agent-vantle/contract';
 import { Icon, IconButton, type IconName, useRename } from '@agent-vantle/ui';
 import { t } from '../../i18n';
-import { compact, renameSession, setPanel, useChat, useStore } from '../../store';
+import { compact, renameSession, setPanel, setState, useChat, useStore } from '../../store';
 import { HeaderFolderChip } from './folder-chip';
 import { planStep } from './plan-step';
 
@@ -44,6 +44,7 @@ function PanelSwitch({ panel, icon, label, disabled, news }: { panel: 'plan' | '
 export function Topbar({ chat, onOpenChats }: { chat: Session | null; onOpenChats(): void }) {
   const id = chat?.id ?? '';
   const folder = useStore((state) => chat?.directory || state.folder);
+  const terminalOpen = useStore((state) => state.terminalOpen);
   const plan = useChat(id, (chat) => chat.plan);
   const changed = useChat(id, (chat) => chat.changes.length > 0);
   const busy = useChat(id, (chat) => chat.busy);
@@ -56,6 +57,13 @@ export function Topbar({ chat, onOpenChats }: { chat: Session | null; onOpenChat
       <span className="av-grow" />
       <PanelSwitch panel="plan" icon="list" label={t('Plan')} disabled={!chat} news={plan.length > 0} />
       <PanelSwitch panel="changes" icon="code" label={t('Changes')} disabled={!chat} news={changed} />
+      <IconButton
+        icon="terminal"
+        label={t('Terminal')}
+        aria-pressed={terminalOpen}
+        disabled={!folder}
+        onClick={() => setState({ terminalOpen: !terminalOpen })}
+      />
       {chat && <IconButton icon="compress" label={t('Compact conversation')} disabled={busy} onClick={() => void compact(chat.id)} />}
     </header>
   );

@@ -1,0 +1,107 @@
+/** Makes a project's brand file into a book: a page of HTML with its typefaces beside it, ready to be printed. */
+import { mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import { basename, dirname, extname, join, relative } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { writeAtomic } from '../atomic-file';
+import { buildGuidelinesHtml } from './book';
+import { BOOK_CSS } from './book-css';
+import { SERIF } from './directed-context';
+import { checkDirection, directionPlan, FAMILIES } from './direction';
+import { bookFonts, readShelf } from './fonts';
+import { lookAtLogo } from './logo-check';
+import { isFile, readable, writable } from './project-files';
+import { type BrandRecord, checkBrand, list } from './record';
+import { recordForm } from './record-form';
+
+export interface BookRequest {
+  brand: string;
+  out?: string;
+  preview?: boolean;
+}
+
+export interface BookAnswer {
+  ok: boolean;
+  text: string;
+}
+
+const problemList = (problems: string[]) => problems.map((problem) => `- ${problem}`).join('\n');
+
+/** The path from a page to a file, as an address. */
+function addressFrom(folder: string, file: string): string {
+  const from = pathToFileURL(`${folder}/`).pathname.split('/');
+  const to = pathToFileURL(file).pathname.split('/');
+  let shared = 0;
+  while (from[shared] === to[shared] && shared < from.length - 1) shared += 1;
+  return [...from.slice(shared, -1).map(() => '..'), ...to.slice(shared)].join('/');
+}
+
+export async function makeBrandBook({ brand: path, out, preview = false }: BookRequest, projectFolder: string, fontsFolder: string): Promise<BookAnswer> {
+  const project = realpathSync(projectFolder);
+  const refuse = (text: string) => ({ ok: false, text });
+
+  const find = (file: unknown) => {
+    const found = readable(project, String(file));
+    return isFile(found) ? found : null;
+  };
+
+  const brandFile = find(path);
+  if (!brandFile)
+    return refuse(`There is no ${path} in the project folder. Write it in this form, then call again:\n${recordForm(Object.keys(readShelf(fontsFolder)))}`);
+  let given: BrandRecord;
+  try {
+    given = JSON.parse(readFileSync(brandFile, 'utf8')) as BrandRecord;
+  } catch (error) {
+    return refuse(`${path} is not valid JSON: ${(error as Error).message}`);
+  }
+
+  const isRecord = given !== null && typeof given === 'object';
+  const fonts = isRecord ? bookFonts(given, { folder: fontsFolder, always: given.direction ? [SERIF] : [], find }) : null;
+  const brand = fonts?.brand ?? given;
+  const problems = checkBrand(brand);
+  if (isRecord) {
+    const shipped = new Set(Object.values(readShelf(fontsFolder)).flatMap((faces) => faces.map(({ file }) => file)));
+    const named = [
+      brand.logo?.primary,
+      brand.logo?.symbol,
+      ...list(brand.imagery?.images),
+      ...Object.values(brand.fonts ?? {}).flatMap((font) => [font?.file, font?.file_bold]),
+    ];
+    for (const file of new Set(named.filter(Boolean))) if (!shipped.has(file!) && !find(file)) problems.push(`${file} is not in the project folder`);
+    if (brand.direction) problems.push(...checkDirection(brand, { preview }));
+  }
+  if (problems.length > 0 || !fonts) return refuse(`No book was made. Correct these in ${path} and call again:\n${problemList(problems)}`);
+
+  const target = writable(project, out || `work/brand/${basename(brandFile, extname(brandFile))}/${preview ? 'preview' : 'guidelines'}.html`);
+  if (!target || !/\.html?$/i.test(target)) return refuse('"out" must be an .html file inside the project folder.');
+  const folder = dirname(target);
+  const [logo, symbol] = await Promise.all([brand.logo!.primary, brand.logo!.symbol || brand.logo!.primary].map((file) => lookAtLogo(find(file)!)));
+  const html = buildGuidelinesHtml(brand, {
+    css: `${fonts.css}\n${BOOK_CSS}`,
+    assetUrl: (file) => addressFrom(folder, find(file)!),
+    fontUrl: (file) => (find(file) ? addressFrom(folder, find(file)!) : `fonts/${file}`),
+    directions: true,
+    preview,
+    textWidth: fonts.textWidth,
+    ...(logo && { logoColours: logo.colours }),
+  });
+  mkdirSync(folder, { recursive: true });
+  fonts.copyTo(join(folder, 'fonts'));
+  writeAtomic(target, html, { mode: 0o644 });
+
+  const shown = relative(project, target).split('\\').join('/');
+  const notes = [`Made ${shown}. Print it with render_pdf and look at every page before you hand it over.`];
+  if (symbol?.boxed)
+    notes.push('The symbol has a background, so its white and black versions are plain boxes: make a copy without one and name it in logo.symbol.');
+  if (brand.direction) {
+    const { family, name, cover, sector, seq, ranked } = directionPlan(brand, { preview });
+    const others = FAMILIES[family].covers.filter((one) => one !== cover).join(' or ');
+    notes.push(
+      `Design family ${family} (${name}), cover ${cover}, sector ${sector}, ${seq.length} pages: ${seq.join(', ')}.`,
+      `For another look set direction.cover to ${others}, or direction.family; the next closest are ${ranked
+        .filter((id) => id !== family)
+        .slice(0, 3)
+        .join(', ')}.`,
+    );
+  }
+  return { ok: true, text: notes.join('\n') };
+}

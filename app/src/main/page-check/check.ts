@@ -1,0 +1,143 @@
+/** Looks at a page that the agent has built as people will meet it: four widths, both themes, with and without motion. */
+import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import type { BrowserWindow as DesktopWindow, Session } from 'electron';
+import { insideFolder } from '../vantle/files/inside';
+import { guard } from './guard';
+import { DARK_HINT, type PageScripts, type Rendering, type RenderOptions, render, type Target } from './render';
+import type { PageCheckResult, PageProblem, WidthResult } from './results';
+
+const BUDGET_MS = 100_000;
+/** Renderings side by side; more would only slow each other down. */
+const SIDE_BY_SIDE = 3;
+const LOCAL_APP = /^http:\/\/(?:localhost|127\.0\.0\.1|\[::1\]):\d{2,5}(?:\/|$)/i;
+const DARK_KINDS = /^(?:contrast|hidden-content|image-broken|vqa-(?:contrast|field|theme).*)$/;
+
+interface Look extends RenderOptions {
+  width: number;
+}
+
+const WIDTHS: Look[] = [
+  { width: 360, screenshot: true, audit: true },
+  { width: 768, audit: true },
+  { width: 1280, screenshot: true, audit: true, clickThrough: true },
+  { width: 1920 },
+];
+
+export interface CheckParts {
+  BrowserWindow: typeof DesktopWindow;
+  session: () => Session;
+  scripts: () => PageScripts;
+}
+
+function realFile(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    throw new Error('That page does not exist.');
+  }
+}
+
+function pageIn(root: string, file: string): string {
+  const path = realFile(resolve(root, file));
+  if (!/\.html?$/i.test(path) || !insideFolder(path, root)) throw new Error('Only HTML files inside the open project folder can be checked.');
+  return path;
+}
+
+/** Pages that a page of the project leads to, and that nobody has made. */
+function deadFiles({ result }: Rendering): PageProblem[] {
+  const dead = (result.links ?? []).filter(({ address }) => {
+    try {
+      return !existsSync(fileURLToPath(address.replace(/[?#].*$/, '')));
+    } catch {
+      // An address of another computer.
+      return false;
+    }
+  });
+  const items = dead.slice(0, 8).map(({ address, selector }) => ({ selector, detail: `${decodeURI(address.split('/').pop() ?? '')} does not exist` }));
+  return dead.length > 0 ? [{ kind: 'link-file', message: 'Links lead to files that do not exist.', count: dead.length, items }] : [];
+}
+
+export function createPageCheck({ BrowserWindow, session, scripts }: CheckParts) {
+  let last: Promise<unknown> = Promise.resolve();
+
+  async function check(file: string, folder: string, app: string | null): Promise<PageCheckResult> {
+    const root = realpathSync(folder);
+    if (app !== null && !LOCAL_APP.test(app)) throw new Error('Only an app running on this computer can be checked: http://localhost:PORT/...');
+    const path = app === null ? pageIn(root, file) : null;
+    const address = app ?? pathToFileURL(path!).href;
+    const target: Target = { BrowserWindow, session: guard(session(), root, app), address, app: app !== null, scripts: scripts() };
+
+    const end = Date.now() + BUDGET_MS;
+    /** Null for a look that failed or had no time left. */
+    async function look(looks: Look[]): Promise<(Rendering | null)[]> {
+      const found: (Rendering | null)[] = looks.map(() => null);
+      const waiting = [...looks.keys()];
+      const work = async () => {
+        for (let index = waiting.shift(); index !== undefined; index = waiting.shift()) {
+          const { width, ...options } = looks[index]!;
+          if (Date.now() < end) found[index] = await render(target, width, options).catch(() => null);
+        }
+      };
+      await Promise.all(Array.from({ length: SIDE_BY_SIDE }, work));
+      return found;
+    }
+
+    const darkLooks = [360, 1280].map((width): Look => ({ width, audit: true, dark: true }));
+    const darkFile = path !== null && DARK_HINT.test(readFileSync(path, 'utf8'));
+    const quiet = WIDTHS.filter(({ clickThrough }) => !clickThrough);
+    const still: Look = { width: 360, reducedMotion: true };
+    const seen = await look([...quiet, still, ...(darkFile ? darkLooks : [])]);
+    // Clicking changes what an app has stored, so it waits until the others have looked.
+    const [clicked = null] = await look(WIDTHS.filter(({ clickThrough }) => clickThrough));
+    const dark = darkFile ? seen.slice(quiet.length + 1) : clicked?.hasDarkTheme ? await look(darkLooks) : [];
+
+    const renderings = WIDTHS.map((wanted) => (wanted.clickThrough ? clicked : seen[quiet.indexOf(wanted)]) ?? null);
+    const results = renderings.flatMap((rendering) => (rendering ? [rendering.result] : []));
+    const [first] = results;
+    if (!first) {
+      throw new Error(
+        'The page was too slow to check: it did not finish rendering at any width. Make it lighter (fewer effects running at once) and check again.',
+      );
+    }
+
+    const dead = renderings.find((rendering) => rendering !== null);
+    if (dead) first.problems.push(...deadFiles(dead));
+    const reduced = seen[quiet.length]?.result;
+    const hidden = reduced?.problems.find(({ kind }) => kind === 'hidden-content');
+    if (hidden) first.problems.push({ ...hidden, kind: 'reduced-motion', message: 'With reduced motion on, content stays invisible.' });
+    if (reduced?.advice?.length) first.advice = [...(first.advice ?? []), ...reduced.advice];
+
+    darkLooks.forEach(({ width }, index) => {
+      const found = dark[index]?.result;
+      const result = results.find((entry) => entry.width === width);
+      if (!found || !result) return;
+      const problems = found.problems.filter(({ kind }) => DARK_KINDS.test(kind));
+      result.problems.push(...problems.map((entry) => ({ ...entry, kind: `dark-${entry.kind}`, message: `Dark theme: ${entry.message}` })));
+      const advice = (found.advice ?? []).filter(({ kind }) => DARK_KINDS.test(kind));
+      result.advice = [...(result.advice ?? []), ...advice.map((entry) => ({ ...entry, kind: `dark-${entry.kind}` }))];
+    });
+
+    const missed = WIDTHS.filter((_wanted, index) => !renderings[index]);
+    if (missed.length > 0) {
+      first.problems.push({
+        kind: 'not-checked',
+        message: 'The page was too slow to check at these widths; nothing is known about them.',
+        count: missed.length,
+        items: missed.map(({ width }) => ({ selector: `${width} px`, detail: 'not checked' })),
+      });
+    }
+    const shot = (width: number) => renderings[WIDTHS.findIndex((wanted) => wanted.width === width)]?.screenshot;
+    const [mobile, desktop] = [shot(360), shot(1280)];
+    const widths = results.map(({ links: _links, ...result }): WidthResult => result);
+    return { widths, screenshots: { ...(mobile !== undefined && { mobile }), ...(desktop !== undefined && { desktop }) } };
+  }
+
+  /** One page at a time: the rules of what may be loaded are those of its project. */
+  return function checkPageFile(file: string, folder: string, app: string | null = null): Promise<PageCheckResult> {
+    const work = last.then(() => check(file, folder, app));
+    last = work.catch(() => {});
+    return work;
+  };
+}

@@ -1,0 +1,68 @@
+/**
+ * How tool servers reach what only the application can do, such as drawing a page: one loopback address, and a key that
+ * stands in a file of the person's own and opens nothing but the named jobs.
+ */
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { writeAtomic } from '../atomic-file';
+import { messageOf } from '../requests';
+
+const BODY_LIMIT = 64 * 1024 * 1024;
+
+export type Job = (request: Record<string, unknown>) => Promise<unknown>;
+
+export type ToolDoor = ReturnType<typeof createToolDoor>;
+
+export function createToolDoor({ file, log }: { file: string; log: (text: string) => void }) {
+  const key = randomBytes(24).toString('base64url');
+  const jobs = new Map<string, Job>();
+
+  function knows({ headers, socket }: IncomingMessage): boolean {
+    const given = Buffer.from(String(headers['x-av-door'] ?? ''));
+    return headers.host === `127.0.0.1:${socket.localPort}` && given.length === key.length && timingSafeEqual(given, Buffer.from(key));
+  }
+
+  async function read(request: IncomingMessage): Promise<Record<string, unknown>> {
+    const chunks: Buffer[] = [];
+    let size = 0;
+    for await (const chunk of request as AsyncIterable<Buffer>) {
+      size += chunk.length;
+      if (size > BODY_LIMIT) throw new Error('That is too much for one request.');
+      chunks.push(chunk);
+    }
+    return JSON.parse(Buffer.concat(chunks).toString('utf8'));
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const say = (status: number, body: object) => void response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
+    if (!knows(request)) return say(403, { error: 'Not available here.' });
+    const job = request.method === 'POST' ? jobs.get((request.url ?? '').slice(1)) : undefined;
+    if (!job) return say(404, { error: 'Not available here.' });
+    try {
+      say(200, { value: (await job(await read(request))) ?? null });
+    } catch (error) {
+      say(200, { error: messageOf(error).slice(0, 500) || 'That did not work.' });
+    }
+  }
+
+  const server = createServer((request, response) => void answer(request, response).catch(() => response.destroy()));
+  server.requestTimeout = 0;
+  server.unref();
+  server.on('error', (error) => log(`Tool door: ${messageOf(error)}`));
+
+  return {
+    file,
+    handle: (name: string, job: Job) => void jobs.set(name, job),
+    async open(): Promise<void> {
+      server.listen(0, '127.0.0.1');
+      await once(server, 'listening');
+      writeAtomic(file, JSON.stringify({ origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, key }));
+    },
+    close(): void {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

@@ -1,0 +1,87 @@
+/** A window that nobody sees, with one page of a project in it. */
+import type { BrowserWindow as DesktopWindow, Session } from 'electron';
+
+const CLOSE_MS = 3000;
+
+export interface HiddenPageOptions {
+  BrowserWindow: typeof DesktopWindow;
+  session: Session;
+  width: number;
+  height: number;
+  offscreen?: boolean;
+}
+
+export interface Shot {
+  width: number;
+  height: number;
+  x?: number;
+  y?: number;
+  type?: 'png' | 'jpeg';
+  scale?: number;
+}
+
+/** Null for an answer that comes too late. */
+export async function within<T>(ms: number, work: Promise<T>): Promise<T | null> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<null>((done) => {
+    timer = setTimeout(() => done(null), ms);
+  });
+  try {
+    return await Promise.race([work, late]);
+  } finally {
+    clearTimeout(timer);
+    work.catch(() => {}); // whoever waited has gone on
+  }
+}
+
+export type HiddenPage = ReturnType<typeof openHiddenPage>;
+
+export function openHiddenPage({ BrowserWindow, session, width, height, offscreen = false }: HiddenPageOptions) {
+  const window = new BrowserWindow({
+    show: false,
+    width,
+    height,
+    useContentSize: true,
+    enableLargerThanScreen: true,
+    paintWhenInitiallyHidden: true,
+    webPreferences: { session, sandbox: true, contextIsolation: true, nodeIntegration: false, backgroundThrottling: false, offscreen },
+  });
+  const { webContents } = window;
+  let closing = false;
+  webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
+  webContents.on('will-navigate', (event) => event.preventDefault());
+  // A page may hold on to itself while it is tried out, not afterwards.
+  webContents.on('will-prevent-unload', (event) => closing && event.preventDefault());
+
+  async function command(method: string, params?: object) {
+    if (!webContents.debugger.isAttached()) webContents.debugger.attach('1.3');
+    return webContents.debugger.sendCommand(method, params);
+  }
+
+  return {
+    window,
+    webContents,
+    command,
+    /** Runs in the page, with the rights that a person's click gives. */
+    run: <T>(code: string, ms: number): Promise<T | null> => within(ms, webContents.executeJavaScript(code, true) as Promise<T>),
+    load: (address: string, ms: number) =>
+      within(
+        ms,
+        webContents.loadURL(address).catch(() => {}),
+      ), // a page that loads in part is looked at as far as it came
+    /** A picture of a part of the page, also below the window's edge, in Base64. The page isn't laid out anew for it. */
+    async capture({ x = 0, y = 0, width: w, height: h, type = 'png', scale = 1 }: Shot): Promise<string> {
+      const clip = { x, y, width: w, height: h, scale };
+      const { data } = await command('Page.captureScreenshot', { format: type, ...(type === 'jpeg' && { quality: 70 }), clip, captureBeyondViewport: true });
+      return data;
+    },
+    async close(): Promise<void> {
+      if (window.isDestroyed()) return;
+      closing = true;
+      const gone = new Promise<void>((done) => window.once('closed', () => done()));
+      window.close();
+      await within(CLOSE_MS, gone);
+      if (!window.isDestroyed()) window.destroy();
+    },
+  };
+}

@@ -1,0 +1,66 @@
+import { useEffect, useRef, useState } from 'react';
+import { t } from '../../i18n';
+import { type OpenPdf, openPdf, pageCanvas } from './pdf';
+
+export const PDF_PAGES = 30;
+const NARROWEST = 240;
+
+interface Opened {
+  count: number;
+  error?: string;
+}
+
+export function PdfView({ data }: { data: Uint8Array }) {
+  const box = useRef<HTMLDivElement>(null);
+  const [opened, setOpened] = useState<Opened | null>(null);
+  useEffect(() => {
+    const pages = box.current!;
+    let wanted = true;
+    let pdf: OpenPdf | undefined;
+    pages.replaceChildren();
+    setOpened(null);
+    const draw = async () => {
+      pdf = await openPdf(data);
+      if (!wanted) return pdf.close();
+      const document = await pdf.document;
+      const count = document.numPages;
+      if (!wanted) return;
+      setOpened({ count });
+      const width = Math.max(NARROWEST, pages.clientWidth - 2);
+      const ratio = devicePixelRatio || 1;
+      for (let number = 1; number <= Math.min(count, PDF_PAGES) && wanted; number++) {
+        const page = await document.getPage(number);
+        if (!wanted) return;
+        const { canvas, drawn } = pageCanvas(page, width, ratio);
+        canvas.style.inlineSize = `${Math.trunc(canvas.width / ratio)}px`;
+        canvas.setAttribute('role', 'img');
+        canvas.setAttribute('aria-label', t('Page {n}', { n: number }));
+        pages.append(canvas);
+        await drawn;
+      }
+    };
+    draw().catch((error: unknown) => {
+      if (wanted) setOpened((now) => ({ count: now?.count ?? 0, error: error instanceof Error ? error.message : String(error) }));
+    });
+    return () => {
+      wanted = false;
+      pdf?.close();
+    };
+  }, [data]);
+  return (
+    <>
+      {!opened && (
+        <p role="status" className="av-preview__state">
+          {t('Loading')}
+        </p>
+      )}
+      {opened?.error !== undefined && (
+        <p role="alert" className="av-preview__state">
+          {`${t('This PDF could not be shown.')} ${opened.error}`}
+        </p>
+      )}
+      <div ref={box} className="av-pages" />
+      {opened && opened.count > PDF_PAGES && <p className="av-hint">{t('Showing the first {n} pages. Open the file to see the rest.', { n: PDF_PAGES })}</p>}
+    </>
+  );
+}

@@ -1,0 +1,171 @@
+/** One file of a chat as the person would want to see it; a web page or app runs. */
+import type { PreviewPayload } from '@agent-vantle/contract';
+import { CodeBlock, copyText, formatSize, IconButton, ImageViewer, Markdown, PreviewPanel, useImageViewer, useUiStrings, viewerCopy } from '@agent-vantle/ui';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { call, host } from '../bridge';
+import { drawnPicture } from '../drawings';
+import { attempt, saveCopy, tellFailure } from '../file-actions';
+import { failureText } from '../host-errors';
+import { t } from '../i18n';
+import { type PreviewTarget, setState, toast, useStore } from '../store';
+import { AppPreview } from './app-preview';
+import { DocPreview, isDocKind } from './documents/doc-preview';
+import { reportPanelError } from './panel-errors';
+
+const COPIED_MS = 1500;
+
+type Loaded = { state: 'loading' } | { state: 'error'; message: string } | { state: 'app' } | { state: 'shown'; record: PreviewPayload };
+
+function useRecord({ directory, path, app }: PreviewTarget): Loaded {
+  const [loaded, setLoaded] = useState<Loaded>({ state: 'loading' });
+  useEffect(() => {
+    if (app) return setLoaded({ state: 'app' });
+    let wanted = true;
+    setLoaded({ state: 'loading' });
+    call(host().engine.previewFile(directory, path)).then(
+      (record) => wanted && setLoaded({ state: 'shown', record }),
+      (error: Error) => {
+        if (!wanted) return;
+        reportPanelError('file_preview_failed', error.message, path);
+        setLoaded({ state: 'error', message: failureText(error) });
+      },
+    );
+    return () => {
+      wanted = false;
+    };
+  }, [directory, path, app]);
+  return loaded;
+}
+
+function PanelImageButton({ src, name }: { src: string; name: string }) {
+  const strings = useUiStrings();
+  const open = useImageViewer();
+  return (
+    <button
+      type="button"
+      className="av-preview__picture"
+      aria-label={strings.viewImage(name)}
+      onClick={() => open?.([{ file: { id: name, name, url: '' }, src }], 0)}
+    >
+      <img src={src} alt={name} />
+    </button>
+  );
+}
+
+export function PanelImage({ src, name }: { src: string; name: string }) {
+  return (
+    <ImageViewer copy={viewerCopy(useUiStrings())}>
+      <PanelImageButton src={src} name={name} />
+    </ImageViewer>
+  );
+}
+
+function TextView({ name, text }: { name: string; text: string }) {
+  const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
+  if (['md', 'markdown', 'mdx'].includes(extension)) return <Markdown text={text} />;
+  if (['', 'txt', 'text', 'log'].includes(extension)) {
+    return (
+      <pre className="av-preview__text" dir="auto">
+        {text}
+      </pre>
+    );
+  }
+  return <CodeBlock language={extension} text={text} />;
+}
+
+interface BodyProps {
+  target: PreviewTarget;
+  loaded: Loaded;
+  source: boolean;
+}
+
+const State = ({ role, children }: { role?: 'status' | 'alert'; children: ReactNode }) => (
+  <p role={role} className="av-preview__state">
+    {children}
+  </p>
+);
+
+function Body({ target, loaded, source }: BodyProps) {
+  const { directory, path, name } = target;
+  if (loaded.state === 'loading') return <State role="status">{t('Loading')}</State>;
+  if (loaded.state === 'error') return <State role="alert">{loaded.message}</State>;
+  const live = <AppPreview folder={directory} hint={path} onNothing={() => setState({ preview: { ...target, app: false } })} />;
+  if (loaded.state === 'app') return live;
+  const { record } = loaded;
+  if (isDocKind(record)) return <DocPreview record={record} />;
+  switch (record.kind) {
+    case 'web':
+      return source ? <CodeBlock language="html" text={record.text} /> : live;
+    case 'image':
+      return <PanelImage src={drawnPicture(record.dataUrl)} name={name} />;
+    case 'video':
+      // biome-ignore lint/a11y/useMediaCaption: the agent's videos carry their own
+      return <video className="av-preview__video" src={record.url} controls playsInline preload="metadata" aria-label={name} />;
+    case 'text':
+      return (
+        <>
+          <TextView name={name} text={record.text} />
+          {record.truncated && <p className="av-hint">{t('Showing the first 2 MB.')}</p>}
+        </>
+      );
+    case 'too-large':
+      return <State>{t('This file is too large to preview.')}</State>;
+    default:
+      return <State>{t('This file cannot be previewed. Open it in its app instead.')}</State>;
+  }
+}
+
+function CopyButton({ text }: { text: string }) {
+  const [copied, setCopied] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const copy = async () => {
+    try {
+      await copyText(text);
+    } catch {
+      return toast(t('That did not work.'));
+    }
+    clearTimeout(timer.current);
+    setCopied(true);
+    timer.current = setTimeout(() => setCopied(false), COPIED_MS);
+  };
+  return <IconButton icon={copied ? 'check' : 'copy'} label={copied ? t('Copied') : t('Copy')} onClick={() => void copy()} />;
+}
+
+const close = () => setState({ preview: null, panel: null });
+
+export function FilePreview() {
+  const target = useStore((state) => state.preview);
+  return target && <Preview target={target} />;
+}
+
+function Preview({ target }: { target: PreviewTarget }) {
+  const { directory, path, name } = target;
+  const loaded = useRecord(target);
+  const [source, setSource] = useState(false);
+  const record = loaded.state === 'shown' ? loaded.record : undefined;
+  const text = record && 'text' in record ? record.text : '';
+  const isPage = record?.kind === 'web';
+  const isRunning = loaded.state === 'app' || (isPage && !source);
+  const actions = (
+    <>
+      <IconButton icon="external" label={t('Open in the default app')} onClick={() => void call(host().engine.openFile(directory, path)).catch(tellFailure)} />
+      <IconButton icon="folder" label={t('Show in folder')} onClick={() => void attempt((engine) => engine.revealFile(directory, path))} />
+      <IconButton icon="download" label={t('Download a copy')} onClick={() => void saveCopy(directory, path, false)} />
+      <IconButton icon="save" label={t('Save a copy as')} onClick={() => void saveCopy(directory, path, true)} />
+      {text && <CopyButton text={text} />}
+      {isPage && text && (
+        <button type="button" className="av-btn is-small" aria-pressed={source} onClick={() => setSource(!source)}>
+          {source ? t('Preview') : t('Source')}
+        </button>
+      )}
+    </>
+  );
+  return (
+    <PreviewPanel title={name} meta={[path !== name && path, formatSize(record?.size)].filter(Boolean).join(' · ')} onClose={close} actions={actions}>
+      <div className={isRunning ? 'av-preview__live' : 'av-preview__page'}>
+        <Body target={target} loaded={loaded} source={source} />
+      </div>
+    </PreviewPanel>
+  );
+}

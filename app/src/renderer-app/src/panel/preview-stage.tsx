@@ -1,0 +1,206 @@
+/** A running page at the width of a chosen device, whose parts the person can point at and comment on. */
+import { Icon, PhoneFrame } from '@agent-vantle/ui';
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { t } from '../i18n';
+import { DEVICES, type Device, firstDevice, saveDevice } from '../preview-device';
+import { setState } from '../store';
+import { type Comment, changeRequest, type Picked, pickerMessage } from './picked';
+
+const withPicker = (address: string) => (address === 'about:blank' ? address : `${address}${address.includes('?') ? '&' : '?'}av_pick=1`);
+
+/** Holds a page of fixed width: where there is less room, it is drawn smaller and keeps its own measures. */
+function Screen({ width, children }: { width: string; children: ReactNode }) {
+  const room = useRef<HTMLDivElement>(null);
+  const [size, setSize] = useState({ width: 0, height: 0 });
+  const fixed = width.endsWith('px') ? Number.parseInt(width, 10) : 0;
+  useLayoutEffect(() => {
+    const measure = () => setSize({ width: room.current!.clientWidth, height: room.current!.clientHeight });
+    measure();
+    if (typeof ResizeObserver === 'undefined') return;
+    const observer = new ResizeObserver(measure);
+    observer.observe(room.current!);
+    return () => observer.disconnect();
+  }, []);
+  const scale = fixed > 0 && size.width > 0 ? Math.min(1, size.width / fixed) : 1;
+  return (
+    <div ref={room} className="av-stage__screen">
+      <div
+        className="av-stage__page"
+        style={{ inlineSize: width, ...(scale < 1 ? { blockSize: size.height / scale, scale: `${scale}` } : { blockSize: '100%' }) }}
+      >
+        {children}
+      </div>
+    </div>
+  );
+}
+
+function NoteBox({ picked, onAdd, onCancel }: { picked: Picked; onAdd: (note: string) => void; onCancel: () => void }) {
+  const [note, setNote] = useState('');
+  const box = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => box.current!.focus({ preventScroll: true }), []);
+  const add = () => {
+    if (note.trim()) onAdd(note.trim());
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    add();
+  };
+  return (
+    <div className="av-notes__new">
+      <p className="av-notes__picked">
+        <code dir="ltr">{picked.selector}</code>
+        {picked.text && <span dir="auto">{`“${picked.text}”`}</span>}
+        <small className="av-ltr">{`${picked.width}×${picked.height}, ${picked.dir.toUpperCase()}`}</small>
+      </p>
+      <textarea
+        ref={box}
+        className="av-input"
+        dir="auto"
+        rows={2}
+        value={note}
+        placeholder={t('What should change? e.g. black and white, more padding, align left, right to left')}
+        aria-label={t('Add comment')}
+        onChange={({ target }) => setNote(target.value)}
+        onKeyDown={onKeyDown}
+      />
+      <div className="av-row">
+        <button type="button" className="av-btn is-small is-accent" disabled={!note.trim()} onClick={add}>
+          {t('Add comment')}
+        </button>
+        <button type="button" className="av-btn is-small is-ghost" onClick={onCancel}>
+          {t('Cancel')}
+        </button>
+      </div>
+    </div>
+  );
+}
+
+interface PreviewStageProps {
+  address: string;
+  pickable: boolean;
+  page: string;
+}
+
+export function PreviewStage({ address, pickable, page }: PreviewStageProps) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [device, setDevice] = useState<Device>(() => firstDevice(page));
+  const [picking, setPicking] = useState(false);
+  const [picked, setPicked] = useState<{ element: Picked; nonce: number } | null>(null);
+  const [comments, setComments] = useState<Comment[]>([]);
+
+  useEffect(() => {
+    if (!picking) return;
+    const onMessage = ({ source, data }: MessageEvent) => {
+      const message = source && source === frame.current?.contentWindow ? pickerMessage(data) : null;
+      if (message === 'cancel') {
+        setPicking(false);
+        setPicked(null);
+      } else if (message) {
+        // Another element, and a note of its own.
+        setPicked((before) => ({ element: message, nonce: (before?.nonce ?? 0) + 1 }));
+      }
+    };
+    window.addEventListener('message', onMessage);
+    return () => window.removeEventListener('message', onMessage);
+  }, [picking]);
+
+  const send = () => {
+    setState({ draft: { text: changeRequest(page, device.label, comments), nonce: Date.now() } });
+    setComments([]);
+    setPicked(null);
+    setPicking(false);
+  };
+
+  const view = (
+    <iframe
+      ref={frame}
+      // Its address alone would not load the page anew.
+      key={`${picking}`}
+      title={t('App preview')}
+      src={picking ? withPicker(address) : address}
+      sandbox="allow-scripts allow-same-origin allow-forms allow-modals"
+    />
+  );
+  return (
+    <div className="av-stage">
+      <div role="toolbar" aria-label={t('Preview size')} className="av-stage__tools">
+        <div className="av-segments">
+          {DEVICES.map((one) => (
+            <button
+              key={one.id}
+              type="button"
+              aria-pressed={one.id === device.id}
+              onClick={() => {
+                setDevice(one);
+                saveDevice(one);
+              }}
+            >
+              {t(one.label)}
+            </button>
+          ))}
+        </div>
+        {pickable && (
+          <button
+            type="button"
+            className="av-btn is-small"
+            aria-pressed={picking}
+            onClick={() => {
+              setPicking(!picking);
+              setPicked(null);
+            }}
+          >
+            <Icon name="pick" />
+            {picking ? t('Stop selecting') : t('Select element')}
+          </button>
+        )}
+      </div>
+      {device.id === 'iphone' ? (
+        <div className="av-stage__screen is-phone">
+          <PhoneFrame label={t('iPhone preview')}>{view}</PhoneFrame>
+        </div>
+      ) : (
+        <Screen width={device.width}>{view}</Screen>
+      )}
+      {(picking || comments.length > 0) && (
+        <div className="av-notes">
+          {picking && !picked && <p className="av-hint">{t('Click any part of the page to comment on it. Esc stops.')}</p>}
+          {picked && (
+            <NoteBox
+              key={picked.nonce}
+              picked={picked.element}
+              onAdd={(note) => {
+                setComments([...comments, { ...picked.element, note }]);
+                setPicked(null);
+              }}
+              onCancel={() => setPicked(null)}
+            />
+          )}
+          {comments.length > 0 && (
+            <>
+              <ol className="av-notes__list">
+                {comments.map((comment, index) => (
+                  <li key={`${index}`}>
+                    <span className="av-number">{index + 1}</span>
+                    <span className="av-grow">
+                      <code dir="ltr" className="av-cut">
+                        {comment.selector}
+                      </code>
+                      <span dir="auto">{comment.note}</span>
+                    </span>
+                    <button type="button" className="av-textbtn" onClick={() => setComments(comments.filter((_, at) => at !== index))}>
+                      {t('Remove')}
+                    </button>
+                  </li>
+                ))}
+              </ol>
+              <button type="button" className="av-btn is-accent" onClick={send}>
+                {comments.length === 1 ? t('Send 1 change to the chat') : t('Send {n} changes to the chat', { n: comments.length })}
+              </button>
+            </>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,153 @@
+/** A skill that the agent proposes. It is written only when the person saves it. */
+import { Icon } from '@agent-vantle/ui';
+import { useId, useState } from 'react';
+import { host } from '../bridge';
+import { hostErrorText } from '../host-errors';
+import { t } from '../i18n';
+
+const LONGEST_DESCRIPTION = 240;
+
+export interface ProposedSkill {
+  name: string;
+  description: string;
+  instructions: string;
+  warnings?: string[];
+  source?: string;
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string';
+
+/** Reads the proposal that a tool's answer holds. */
+export function parseSkill(output: string): ProposedSkill | null {
+  const marked = /<skill_proposal>([\s\S]*?)<\/skill_proposal>/.exec(output)?.[1];
+  if (marked === undefined) return null;
+  let given: Record<string, unknown> | null;
+  try {
+    given = JSON.parse(marked);
+  } catch {
+    return null;
+  }
+  if (!isText(given?.name) || !isText(given.instructions)) return null;
+  const { name, description, instructions, warnings, source } = given;
+  return {
+    name,
+    instructions,
+    description: isText(description) ? description : '',
+    ...(Array.isArray(warnings) ? { warnings: warnings.filter(isText) } : {}),
+    ...(isText(source) && source ? { source } : {}),
+  };
+}
+
+type Saving = 'ready' | 'busy' | 'saved';
+
+export function SkillCard({ skill }: { skill: ProposedSkill }) {
+  const id = useId();
+  const [draft, setDraft] = useState(skill);
+  const [editing, setEditing] = useState(false);
+  const [saving, setSaving] = useState<Saving>('ready');
+  const [message, setMessage] = useState('');
+  const { name, description, instructions } = draft;
+  const isComplete = description.trim() !== '' && instructions.trim() !== '';
+
+  const edit = (change: Partial<ProposedSkill>) => {
+    setDraft({ ...draft, ...change });
+    if (saving === 'saved') {
+      setSaving('ready');
+      setMessage('');
+    }
+  };
+  const save = async () => {
+    setSaving('busy');
+    setMessage('');
+    const answer = await host()
+      .skillsSaveProposed({ name, description, instructions })
+      .catch(() => ({ ok: false as const, error: '' }));
+    setSaving(answer.ok ? 'saved' : 'ready');
+    if (answer.ok) setEditing(false);
+    setMessage(answer.ok ? t('Skill saved. It is ready in new chats.') : answer.error ? hostErrorText(answer.error) : t('The skill was not saved.'));
+  };
+
+  return (
+    <section role="group" aria-label={`${t('New skill')}: ${name}`} className="av-card av-skill">
+      <div className="av-card__head">
+        <span className="av-card__icon">
+          <Icon name="book" />
+        </span>
+        <div className="av-grow">
+          <h3>
+            {t('New skill')}: <bdi dir="ltr">{name}</bdi>
+          </h3>
+          {!editing && <p dir="auto">{description}</p>}
+        </div>
+      </div>
+      {editing ? (
+        <>
+          <div className="av-field">
+            <label className="av-label" htmlFor={`${id}-when`}>
+              {t('When to use it')}
+            </label>
+            <input
+              id={`${id}-when`}
+              className="av-input"
+              dir="auto"
+              maxLength={LONGEST_DESCRIPTION}
+              value={description}
+              onChange={({ target }) => edit({ description: target.value })}
+            />
+          </div>
+          <div className="av-field">
+            <label className="av-label" htmlFor={`${id}-how`}>
+              {t('Instructions')}
+            </label>
+            <textarea
+              id={`${id}-how`}
+              className="av-input"
+              dir="auto"
+              rows={12}
+              spellCheck={false}
+              value={instructions}
+              onChange={({ target }) => edit({ instructions: target.value })}
+            />
+          </div>
+        </>
+      ) : (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
+        <pre className="av-skill__text" dir="auto" tabIndex={0}>
+          {instructions}
+        </pre>
+      )}
+      {skill.source && (
+        <p className="av-hint">
+          {t('From')} <bdi dir="ltr">{skill.source}</bdi>
+        </p>
+      )}
+      {skill.warnings && skill.warnings.length > 0 ? (
+        <div role="note" className="av-skill__warnings">
+          <b>{t('Check before saving')}</b>
+          <ul>
+            {skill.warnings.map((warning) => (
+              <li key={warning} dir="auto">
+                {warning}
+              </li>
+            ))}
+          </ul>
+        </div>
+      ) : (
+        skill.source && <p className="av-hint">{t('The safety check found nothing risky.')}</p>
+      )}
+      <div className="av-card__actions">
+        <button type="button" className="av-btn is-accent" disabled={saving !== 'ready' || !isComplete} onClick={() => void save()}>
+          {saving === 'busy' ? t('Saving…') : saving === 'saved' ? t('Saved') : t('Save skill')}
+        </button>
+        <button type="button" className="av-btn" aria-pressed={editing} disabled={saving === 'busy'} onClick={() => setEditing(!editing)}>
+          {editing ? t('Done editing') : t('Edit')}
+        </button>
+      </div>
+      {message && (
+        <p role={saving === 'saved' ? 'status' : 'alert'} className={saving === 'saved' ? 'av-hint' : 'av-error'}>
+          {message}
+        </p>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,45 @@
+/** Colours as they arrive on the screen, and how well one is read on another. */
+export type Colour = [red: number, green: number, blue: number, alpha: number];
+
+const canvas = document.createElement('canvas');
+canvas.width = 1;
+canvas.height = 1;
+const pen = canvas.getContext('2d', { willReadFrequently: true })!;
+const known = new Map<string, Colour>();
+
+/** Reads every notation that the browser knows. */
+export function parse(text: string): Colour {
+  const plain = /^rgba?\((\d+), (\d+), (\d+)(?:, ([\d.]+))?\)$/.exec(text);
+  if (plain) return [Number(plain[1]), Number(plain[2]), Number(plain[3]), Number(plain[4] ?? 1)];
+  const found = known.get(text);
+  if (found) return found;
+  pen.clearRect(0, 0, 1, 1);
+  pen.fillStyle = text;
+  pen.fillRect(0, 0, 1, 1);
+  const [red = 0, green = 0, blue = 0, alpha = 0] = pen.getImageData(0, 0, 1, 1).data;
+  const colour: Colour = [red, green, blue, alpha / 255];
+  known.set(text, colour);
+  return colour;
+}
+
+export function over([red, green, blue, alpha]: Colour, [r, g, b, a]: Colour): Colour {
+  const all = alpha + a * (1 - alpha);
+  if (all === 0) return [0, 0, 0, 0];
+  const mix = (top: number, below: number) => (top * alpha + below * a * (1 - alpha)) / all;
+  return [mix(red, r), mix(green, g), mix(blue, b), all];
+}
+
+function luminance([red, green, blue]: Colour): number {
+  const [r, g, b] = [red, green, blue].map((value) => {
+    const part = value / 255;
+    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
+  }) as [number, number, number];
+  return 0.2126 * r + 0.7152 * g + 0.0722 * b;
+}
+
+export function contrast(one: Colour, other: Colour): number {
+  const [light, dark] = [luminance(one), luminance(other)].sort((a, b) => b - a) as [number, number];
+  return (light + 0.05) / (dark + 0.05);
+}
+
+export const hex = ([red, green, blue]: Colour): string => `#${[red, green, blue].map((value) => Math.round(value).toString(16).padStart(2, '0')).join('')}`;

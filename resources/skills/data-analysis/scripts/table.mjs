@@ -1,0 +1,128 @@
+#!/usr/bin/env node
+// Looks into tables and converts them.
+//   node table.mjs look FILE [--sheet NAME]               what each column holds, and the traps in it
+//   node table.mjs convert FILE... OUT [--sheet NAME]     several files are put below each other, by column names
+// Reads .csv .tsv .json .jsonl .xlsx .vcf; writes those and .md.
+import { basename } from 'node:path';
+import { kindOf, toDate, toNumber } from './kinds.mjs';
+import { readTable, TableError } from './reading.mjs';
+import { writeTable } from './writing.mjs';
+
+const shown = (values, most = 5) => {
+  const cut = values.slice(0, most).map((value) => (value.length > 40 ? `${value.slice(0, 39)}…` : value));
+  return cut.map((value) => `"${value}"`).join(', ') + (values.length > most ? `, … ${values.length} in all` : '');
+};
+const round = (value) => String(Number(value.toPrecision(12)));
+const places = (lines) => `row${lines.length > 1 ? 's' : ''} ${lines.slice(0, 8).join(', ')}${lines.length > 8 ? ', …' : ''}`;
+
+function numbersOf(cells, { decimal, odd, unsure }) {
+  const values = cells.flatMap((cell, index) => (cell.trim() && !odd.includes(index) ? [toNumber(cell, decimal)] : []));
+  const sorted = [...values].sort((a, b) => a - b);
+  const at = (part) => sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * part))];
+  const sum = values.reduce((total, value) => total + value, 0);
+  const facts = [`number, decimals with "${decimal}"; ${round(sorted[0])} to ${round(sorted.at(-1))}, median ${round(at(0.5))}, sum ${round(sum)}`];
+  if (unsure) facts.push('! "1,234" may be a thousand or a decimal: find out which');
+  const spread = at(0.75) - at(0.25);
+  const far = values.filter((value) => spread > 0 && (value > at(0.75) + 10 * spread || value < at(0.25) - 10 * spread));
+  if (far.length > 0) facts.push(`! far from the rest: ${shown(far.map(round))}`);
+  const last = values.at(-1);
+  if (values.length > 3 && last !== 0 && Math.abs(sum - 2 * last) < Math.abs(last) * 1e-6) facts.push('! the last row is the sum of the others: leave it out');
+  return facts;
+}
+
+function textsOf(values) {
+  const counts = new Map();
+  for (const value of values) counts.set(value, (counts.get(value) ?? 0) + 1);
+  const common = [...counts].sort((a, b) => b[1] - a[1]);
+  const facts = [`text, ${counts.size} different: ${shown(common.map(([value, count]) => (count > 1 ? `${value} × ${count}` : value)))}`];
+  const spellings = new Map();
+  for (const value of counts.keys()) {
+    const key = value
+      .normalize('NFKC')
+      .toLowerCase()
+      .replace(/[\s.,\-_]+/g, '');
+    spellings.set(key, [...(spellings.get(key) ?? []), value]);
+  }
+  const doubled = [...spellings.values()].filter((each) => each.length > 1);
+  if (doubled.length > 0)
+    facts.push(
+      `! same thing, written differently: ${doubled
+        .slice(0, 5)
+        .map((each) => shown(each))
+        .join('; ')}`,
+    );
+  return facts;
+}
+
+function describe(cells, lines) {
+  const found = kindOf(cells);
+  const values = cells.map((cell) => cell.trim()).filter(Boolean);
+  const facts = {
+    empty: () => ['empty'],
+    code: () => [`code with leading zeros or more digits than a number holds: treat as text. ${shown(values, 3)}`],
+    number: () => numbersOf(cells, found),
+    text: () => textsOf(cells.filter((cell) => cell.trim())),
+    date: () => {
+      const dates = cells.flatMap((cell, index) => (cell.trim() && !found.odd.includes(index) ? [toDate(cell.trim(), found.order)] : [])).sort();
+      return [
+        `date, written ${shown(values, 1)}; ${dates[0]} to ${dates.at(-1)}`,
+        ...(found.unsure ? ['! day and month can be told apart in no row: find out which comes first'] : []),
+      ];
+    },
+  }[found.kind]();
+  if (found.odd.length > 0)
+    facts.push(`! not a ${found.kind} in ${places(found.odd.map((index) => lines[index]))}: ${shown(found.odd.map((index) => cells[index]))}`);
+  const missing = cells.length - values.length;
+  if (missing > 0 && found.kind !== 'empty') facts.push(`${missing} empty (${Math.round((missing / cells.length) * 100)} %)`);
+  return facts;
+}
+
+function look(file, options) {
+  const { columns, rows, lines, about } = readTable(file, options);
+  console.log(`${basename(file)}: ${rows.length} rows, ${columns.length} columns; ${about}`);
+  columns.forEach((column, index) => {
+    console.log(`\n${column}`);
+    for (const fact of describe(
+      rows.map((row) => row[index]),
+      lines,
+    ))
+      console.log(`  ${fact}`);
+  });
+  const seen = new Set();
+  const twice = rows.flatMap((row, index) => {
+    const key = JSON.stringify(row);
+    if (seen.has(key)) return [lines[index]];
+    seen.add(key);
+    return [];
+  });
+  if (twice.length > 0) console.log(`\n! ${twice.length} row(s) repeat an earlier one completely: ${places(twice)}`);
+}
+
+function convert(files, options) {
+  const target = files.pop();
+  const tables = files.map((file) => ({ file: basename(file), ...readTable(file, options) }));
+  const columns = [...new Set(tables.flatMap((table) => table.columns))];
+  const several = tables.length > 1;
+  const rows = tables.flatMap((table) =>
+    table.rows.map((row) => [...columns.map((column) => row[table.columns.indexOf(column)] ?? ''), ...(several ? [table.file] : [])]),
+  );
+  writeTable(target, { columns: several ? [...columns, 'from file'] : columns, rows });
+  for (const table of tables) {
+    const missing = columns.filter((column) => !table.columns.includes(column));
+    console.log(`${table.file}: ${table.rows.length} rows (${table.about})${missing.length > 0 ? `; has no column ${shown(missing, 9)}` : ''}`);
+  }
+  console.log(`${target}: ${rows.length} rows, ${columns.length} columns`);
+}
+
+try {
+  const [command, ...given] = process.argv.slice(2);
+  const at = given.indexOf('--sheet');
+  const options = at < 0 ? {} : { sheet: given.splice(at, 2)[1] };
+  if (command === 'look' && given.length === 1) look(given[0], options);
+  else if (command === 'convert' && given.length > 1) convert(given, options);
+  else throw new TableError('Usage: table.mjs look FILE | table.mjs convert FILE... OUT   [--sheet NAME]');
+} catch (error) {
+  if (!(error instanceof TableError) && !(error instanceof SyntaxError) && !error.code) throw error;
+  console.error(error.message);
+  process.exitCode = 1;
+}
