@@ -6,14 +6,22 @@ import { messageOf } from './requests';
 import type { Parts } from './subsystem';
 import type { EngineHost } from './vantle/host/options';
 
-type AccountParts = Pick<Parts, 'requests' | 'config' | 'runtime' | 'shell' | 'showWindow' | 'site' | 'log'> & { account: Account; deviceLogin: DeviceLogin };
+type AccountParts = Pick<Parts, 'requests' | 'config' | 'runtime' | 'shell' | 'showWindow' | 'site' | 'log'> & {
+  account: Account;
+  deviceLogin: DeviceLogin;
+  /** Another account, or none, is signed in now. */
+  accountChanged: () => void;
+};
 
-export function installAccountChannels({ requests, config, runtime, shell, showWindow, site, log, account, deviceLogin }: AccountParts): void {
+export function installAccountChannels({ requests, config, runtime, shell, showWindow, site, log, account, deviceLogin, accountChanged }: AccountParts): void {
   const { handle, push } = requests;
 
   const onLogin = (update: DeviceLoginUpdate) => {
     push('device:update', update);
-    if (update.status === 'approved') runtime.configure({});
+    if (update.status === 'approved') {
+      runtime.configure({});
+      accountChanged();
+    }
     // The person has just answered on a page elsewhere, and goes on here.
     if (update.status === 'approved' || update.status === 'denied') showWindow();
   };
@@ -75,6 +83,7 @@ export function installAccountChannels({ requests, config, runtime, shell, showW
       deviceLogin.cancel();
       const answer = account.signOut();
       runtime.configure({});
+      accountChanged();
       return { ...answer, ...left };
     },
     (error) => ({ ok: false, error: messageOf(error) }),

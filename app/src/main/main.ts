@@ -21,6 +21,7 @@ import {
 import { createDocuments } from '../documents/documents';
 import { createAccount } from './account';
 import { installAccountChannels } from './account-channels';
+import { createAccountTools } from './account-tools';
 import { createAnnouncements } from './announcements';
 import { createBootLog } from './boot-log';
 import { createClientIdentity } from './client-identity';
@@ -164,6 +165,7 @@ const account = createAccount({ config, usage });
 installAccountChannels({
   ...parts,
   account,
+  accountChanged: () => accountTools.accountChanged(),
   deviceLogin: createDeviceLogin({ config, request: askService, openExternal: shell.openExternal, version: app.getVersion(), log }),
 });
 installPreferenceChannels({ ...parts, engineTag });
@@ -174,13 +176,16 @@ const conversations = createWebConversations({ site: SITE, identity, key: accoun
 const skills = createSkills(parts);
 const github = createGithub(parts);
 const tools = createTools({ ...parts, orphans, skills });
+const connectors = createConnectors({ ...parts, orphans, safeStorage, github });
+const accountTools = createAccountTools({ ...parts, skills, connectors });
 /** Each registers its own channels and says what must end with the application. */
 const subsystems: Subsystem[] = [
   skills,
   tools,
   createChecks({ ...parts, tools: tools.media, adopt: (child) => void orphans.adopt(child, 'tool') }),
   github,
-  createConnectors({ ...parts, orphans, safeStorage, github }),
+  connectors,
+  accountTools,
   createPreviews({ ...parts, orphans, tools: tools.media, artifacts, windowSession: () => session.defaultSession }),
   createUpdates({ ...parts, orphans, powerMonitor }),
   createAnnouncements({ ...parts, accountStatus: account.status, conversations, origins }),

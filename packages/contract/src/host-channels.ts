@@ -8,6 +8,7 @@ import {
   type SignOutResult,
   type UsageAlert,
 } from './account';
+import type { Application, CatalogBasis, CatalogEdit, CatalogView, ChangeAnswer } from './account-tools';
 import { asked, type Bridge, type MembersOf, membersOf, type RequestOf } from './channel';
 import type { EngineEvent, ToolNeed } from './events';
 import { bytes, fields, flag, listOf, maybeFlag, maybeNumber, maybeText, oneOf, record, textOf, untouched } from './reading';
@@ -161,6 +162,8 @@ const NO_UPDATE: UpdateState = {
   minClient: null,
 };
 
+const NO_CATALOG = { ok: false as const, error: 'Account tools are unavailable in this window.' };
+
 /** Every channel of the shell: its bridge names, how its arguments are read, and the answer for a stranger. */
 export const HOST_CHANNELS = {
   'workspace:pick': asked<() => string | null>()('pickWorkspace', [], null),
@@ -266,11 +269,23 @@ export const HOST_CHANNELS = {
     { ok: false },
   ),
   'account:linkGithub': asked<() => Outcome>()('accountLinkGithub', [], { ok: false }),
-  'catalog:view': asked<() => Outcome>()('catalogView', [], { ok: false }),
-  'catalog:refresh': asked<() => Outcome>()('catalogRefresh', [], { ok: false }),
-  'catalog:change': asked<(request: unknown) => Outcome>()('catalogChange', [untouched], { ok: false }),
-  'catalog:resolve': asked<(request: unknown) => Outcome>()('catalogResolve', [untouched], { ok: false }),
-  'catalog:authorize': asked<(request: unknown) => Outcome>()('catalogAuthorize', [untouched], { ok: false }),
+  'catalog:view': asked<() => Outcome<CatalogView>>()('catalogView', [], NO_CATALOG),
+  'catalog:refresh': asked<() => Outcome<CatalogView>>()('catalogRefresh', [], NO_CATALOG),
+  'catalog:change': asked<(request: CatalogBasis & { item: CatalogEdit }) => Outcome<CatalogView & { result: ChangeAnswer }>>()(
+    'catalogChange',
+    [untouched],
+    NO_CATALOG,
+  ),
+  'catalog:resolve': asked<(request: CatalogBasis & { itemId: string; choice: 'local' | 'remote' }) => Outcome<CatalogView & { result: ChangeAnswer }>>()(
+    'catalogResolve',
+    [untouched],
+    NO_CATALOG,
+  ),
+  'catalog:authorize': asked<(request: CatalogBasis & { itemId: string }) => Outcome<CatalogView & { result: Application }>>()(
+    'catalogAuthorize',
+    [untouched],
+    NO_CATALOG,
+  ),
   'app:openSettings': asked<() => { ok: boolean }>()('openSettings', [], { ok: false }),
   'announcements:feed': asked<() => { items: Announcement[] }>()('announcementsFeed', [], { items: [] }),
   'remote:settings': asked<() => RemoteSettings | null>()('remoteSettings', [], null),

@@ -1,4 +1,5 @@
 export * from './account';
+export * from './account-tools';
 export * from './channel';
 export * from './events';
 export * from './folder-name';

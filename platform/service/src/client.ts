@@ -1,6 +1,7 @@
 /** For tests: speaks to the controls of a running service. */
 import { readFileSync } from 'node:fs';
 import { request } from 'node:https';
+import type { ToolChange } from './account-tools';
 import type { Fault } from './controls';
 import type { SeenRequest } from './gateway/gateway';
 import type { ScriptTarget } from './gateway/script';
@@ -38,6 +39,8 @@ export function createControls(address: string, caFile: string) {
     announcements: (items: object[]) => ask('POST', '/announcements', { items }),
     /** How the stand-ins of outside apps behave from now on. */
     standIns: (change: StandInChange) => ask('POST', '/stand-ins', change),
+    /** Changes a tool of the account, as another computer would; gives its id. */
+    tool: (change: ToolChange) => ask<{ id: string }>('POST', '/account-tools', change).then(({ id }) => id),
     fault: (fault: Fault) => ask('POST', '/fault', fault),
     clearFaults: () => ask('DELETE', '/fault'),
     /** The model's next turns, in the language of `gateway/script.ts`. */

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { accountApi } from './account-api';
+import { createAccountTools } from './account-tools';
 import { createAccounts } from './accounts';
 import { loadCertificate } from './certificate';
 import { controlRoutes, createFaults } from './controls';
@@ -56,6 +57,7 @@ export async function startService({ data, port = 0, own = null, search = null }
   const releases = releaseFiles(data);
   const standIns = createStandIns({ data, accounts, origin: () => origin });
   const media = createMedia(accounts);
+  const accountTools = createAccountTools(accounts, data);
   const secretPath = `/controls/${randomBytes(18).toString('base64url')}`;
 
   const routes = new Map<string, Handler>(
@@ -72,11 +74,12 @@ export async function startService({ data, port = 0, own = null, search = null }
       ...conversationRoutes(accounts),
       ...toolVersionRoutes(data),
       ...preferenceRoutes(accounts, data),
+      ...accountTools.routes,
       ...standIns.routes,
     }),
   );
   const controls = new Map<string, Handler>(
-    Object.entries({ ...controlRoutes({ accounts, store, device, scripts, faults, seen: gateway.seen }), ...standIns.controls }),
+    Object.entries({ ...controlRoutes({ accounts, store, device, scripts, faults, seen: gateway.seen }), ...standIns.controls, ...accountTools.controls }),
   );
 
   async function answer(call: Call): Promise<void> {
@@ -92,7 +95,11 @@ export async function startService({ data, port = 0, own = null, search = null }
     }
     const handler = controlled
       ? controls.get(`${call.method} ${pathname.slice(secretPath.length)}`)
-      : (routes.get(`${call.method} ${pathname}`) ?? releases(pathname) ?? standIns.handlerOf(pathname) ?? media.handlerOf(pathname));
+      : (routes.get(`${call.method} ${pathname}`) ??
+        releases(pathname) ??
+        standIns.handlerOf(pathname) ??
+        accountTools.handlerOf(pathname) ??
+        media.handlerOf(pathname));
     if (!handler) throw new Refused(404, 'not_found', 'Nothing is here.');
     const result = await handler(call);
     if (result) send(call.response, result);

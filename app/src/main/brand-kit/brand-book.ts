@@ -6,7 +6,7 @@ import { writeAtomic } from '../atomic-file';
 import { buildGuidelinesHtml } from './book';
 import { BOOK_CSS } from './book-css';
 import { SERIF } from './directed-context';
-import { checkDirection, directionPlan, FAMILIES } from './direction';
+import { checkDirection, directionPlan, FAMILIES, isArabic } from './direction';
 import { bookFonts, readShelf } from './fonts';
 import { lookAtLogo } from './logo-check';
 import { isFile, readable, writable } from './project-files';
@@ -83,6 +83,7 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
     preview,
     textWidth: fonts.textWidth,
     ...(logo && { logoColours: logo.colours }),
+    ...(symbol && { symbolColours: symbol.colours }),
   });
   mkdirSync(folder, { recursive: true });
   fonts.copyTo(join(folder, 'fonts'));
@@ -102,6 +103,8 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
         .slice(0, 3)
         .join(', ')}.`,
     );
+    if (family === 'heritage' && !isArabic(brand))
+      notes.push('The heritage family lays pages out from right to left: keep it only for a brand with Arabic roots.');
   }
   return { ok: true, text: notes.join('\n') };
 }

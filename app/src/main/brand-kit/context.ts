@@ -12,6 +12,7 @@ export interface BookOptions {
   preview?: boolean;
   /** The colours that the main logo is made of; where one of them would vanish, the logo is shown in one colour. */
   logoColours?: string[];
+  symbolColours?: string[];
   /** How wide a text is in ems of a typeface; estimated when absent. */
   textWidth?: (family: string, text: string) => number | undefined;
 }
@@ -127,7 +128,7 @@ const lastBy = (entries: ColourEntry[], isBetter: (one: number, best: number) =>
   entries.length === 0 ? otherwise : entries.reduce((best, entry) => (isBetter(lum(entry.hex), lum(best.hex)) ? entry : best)).hex;
 
 export function bookContext(brand: BrandRecord, options: BookOptions): BookContext {
-  const { css, fontUrl = (file) => `fonts/${file}`, assetUrl = (path) => path, logoColours = [], textWidth } = options;
+  const { css, fontUrl = (file) => `fonts/${file}`, assetUrl = (path) => path, logoColours = [], symbolColours = [], textWidth } = options;
   const asset = (path: unknown) => address(assetUrl(String(path)));
   const { palette: P = {}, fonts: F = {}, logo: L = {}, applications } = brand;
   const prim = P.primary![0]!.hex;
@@ -156,8 +157,8 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
     SYM: sym,
   };
   const toneOf = (background: string): Tone => (contrast(background, WHITE) < VANISHES ? 'black' : 'white');
-  const toneOn = (background: string): Tone => {
-    if (logoColours.every((hex) => contrast(hex, background) >= VANISHES)) return '';
+  const toneOn = (background: string, colours = logoColours): Tone => {
+    if (colours.every((hex) => contrast(hex, background) >= VANISHES)) return '';
     return on(background) === WHITE ? 'white' : 'black';
   };
   return {
@@ -183,7 +184,7 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
     name: e(brand.name),
     style: Object.entries(values).reduce((text, [name, value]) => text.replaceAll(`__${name}__`, () => value), css),
     logoOn: (background, height) => picture(logo, toneOn(background), height === undefined ? '' : `height:${height}mm`),
-    markOn: (background, height) => picture(sym, toneOn(background), `height:${height}mm`),
+    markOn: (background, height) => picture(sym, toneOn(background, symbolColours), `height:${height}mm`),
     toneOf,
     symbolOn: (background, style) => picture(sym, toneOf(background), style),
     fitted: createFitted(textWidth),

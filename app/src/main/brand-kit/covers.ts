@@ -11,6 +11,9 @@ const kicker = ({ kick }: DirectedContext, style = '') => `<p class="kicker"${st
 const tagline = ({ tag }: DirectedContext, style = '') => (tag ? `<p class="lead"${style && ` style="${style}"`}>${tag}</p>` : '');
 const centred = 'display:flex;flex-direction:column;align-items:center;justify-content:center;text-align:center';
 
+/** White behind each line of text. */
+const ON_BOXES = 'display:inline;padding:0 3mm;line-height:1.15;background:#fff;box-decoration-break:clone;-webkit-box-decoration-break:clone';
+
 const FACES = { disp: 'var(--disp)', serif: 'var(--serif),var(--disp)', mono: 'var(--mono)', arabic: 'var(--ardisp),var(--disp)' };
 
 interface Title extends TextBox {
@@ -19,17 +22,19 @@ interface Title extends TextBox {
   style?: string;
   /** The name in Arabic script, where the brand has one. */
   arabic?: boolean;
+  /** The line height of Arabic letters. */
+  tall?: number;
 }
 
 /** The brand's name as large as asked, or as large as it fits. */
-function title(context: DirectedContext, { size = 64, face = 'disp', style = '', arabic = false, lines = 2, spacing = 0, ...box }: Title): string {
+function title(context: DirectedContext, { size = 64, face = 'disp', style = '', arabic = false, tall = 1.5, lines = 2, spacing = 0, ...box }: Title): string {
   const text = arabic ? context.plain.arname : context.plain.name;
   // Arabic letters join, so space between them would tear words apart, and they reach further up and down.
   const joined = /\p{Script=Arabic}/u.test(text);
   const apart = joined ? 0 : spacing;
   const points = context.fitted(context.families[face], text, size, { ...box, lines, spacing: apart });
   const capitals = box.capitals ? ';text-transform:uppercase' : '';
-  return `<h1 style="font-family:${FACES[face]};font-size:${points}pt;letter-spacing:${apart}pt${capitals};${style}${joined ? ';line-height:1.5' : ''}">${e(text)}</h1>`;
+  return `<h1 style="font-family:${FACES[face]};font-size:${points}pt;letter-spacing:${apart}pt${capitals};${style}${joined ? `;line-height:${tall}` : ''}">${e(text)}</h1>`;
 }
 
 /** An eight-pointed star whose points are alternately strong and pale, in a tile of 100 units. */
@@ -40,7 +45,7 @@ function star(colour: string, radius: number, turn: number): string {
   };
   const point = (eighth: number) => `M50 50L${at(eighth - 0.5, radius * 0.765)}L${at(eighth, radius)}L${at(eighth + 0.5, radius * 0.765)}Z`;
   const points = (first: number) => [0, 2, 4, 6].map((eighth) => point(first + eighth)).join('');
-  return `<path d="${points(0)}" fill="${colour}"/><path d="${points(1)}" fill="${colour}" fill-opacity=".55"/>`;
+  return `<path d="${points(0)}" fill="${colour}"/><path d="${points(1)}" fill="${colour}" fill-opacity=".62"/>`;
 }
 
 /** Two fields of stars, one in the gaps of the other. */
@@ -58,7 +63,7 @@ const swiss: Record<string, Cover> = {
     block('inset:0;background:repeating-linear-gradient(90deg,rgb(0 0 0/7%) 0 .3mm,transparent .3mm calc(100%/12))') +
       block('left:18mm;top:18mm', c.logoOn(WHITE, 16)) +
       block(`left:18mm;right:18mm;top:44mm;height:3pt;background:${c.dark}`) +
-      block('left:18mm;right:60mm;bottom:24mm', kicker(c) + title(c, { size: 82, spacing: -3, width: 215 }) + tagline(c)) +
+      block('left:18mm;max-width:219mm;bottom:24mm', kicker(c) + title(c, { size: 82, spacing: -3, width: 215 }) + tagline(c)) +
       block('right:18mm;top:52mm;font:9pt/2 var(--mono);text-align:right', c.index),
   ],
   'symbol-crop': (c) => {
@@ -186,14 +191,13 @@ const tech: Record<string, Cover> = {
 const playful: Record<string, Cover> = {
   'sticker-burst': (c) => {
     const text = on(c.acc);
-    const words = 'display:inline;padding:0 3mm;line-height:1.15;background:#fff;box-decoration-break:clone;-webkit-box-decoration-break:clone';
     return [
       page(c.acc, text),
       block(
         `left:160mm;top:22mm;width:110mm;height:110mm;transform:rotate(-12deg);border-radius:50%;background:${c.prim};box-shadow:0 4mm 0 ${c.dark};${centred}`,
         c.symbolOn(c.prim, 'height:60mm;max-width:86mm;object-fit:contain'),
       ) +
-        block(`left:18mm;top:40mm;max-width:150mm;transform:rotate(-3deg);color:${c.dark}`, title(c, { size: 72, width: 136, lines: 3, style: words })) +
+        block(`left:18mm;top:40mm;max-width:150mm;transform:rotate(-3deg);color:${c.dark}`, title(c, { size: 72, width: 136, lines: 3, style: ON_BOXES })) +
         block('left:18mm;bottom:24mm;max-width:150mm', tagline(c, `font-size:15pt;color:${text}`)),
     ];
   },
@@ -254,7 +258,7 @@ const magazine: Record<string, Cover> = {
     page(WHITE, c.dark),
     block(
       `left:14mm;right:14mm;top:10mm;padding-bottom:3mm;text-align:center;border-bottom:2.2pt double ${c.dark}`,
-      title(c, { size: 84, face: 'serif', width: 262, lines: 1, style: 'font-weight:400;line-height:1' }),
+      title(c, { size: 84, face: 'serif', width: 262, lines: 1, tall: 1.1, style: 'font-weight:400;line-height:1' }),
     ) +
       block(`left:14mm;right:14mm;top:52mm;bottom:14mm;background-size:cover;background-position:center;${c.cell(0)}`) +
       block('left:22mm;bottom:22mm;width:120mm;padding:6mm;background:#fff;box-sizing:border-box', kicker(c) + block(`font:20pt/1.15 ${FACES.serif}`, c.tag)),
@@ -263,7 +267,10 @@ const magazine: Record<string, Cover> = {
     const quote = `“${c.plain.mission}”`;
     return [
       page(c.light, c.dark),
-      block(`left:30mm;right:30mm;top:36mm;font:${c.fitted(c.families.serif, quote, 38, { width: 232, lines: 7 })}pt/1.15 ${FACES.serif}`, e(quote)) +
+      block(
+        `left:30mm;right:30mm;top:36mm;unicode-bidi:plaintext;text-align:start;font:${c.fitted(c.families.serif, quote, 38, { width: 232, lines: 7 })}pt/1.15 ${FACES.serif}`,
+        e(quote),
+      ) +
         block(
           `left:30mm;right:30mm;bottom:24mm;padding-top:4mm;border-top:1pt solid ${c.dark};display:flex;align-items:center;justify-content:space-between`,
           c.logoOn(c.light, 12) + kicker(c),
@@ -273,7 +280,7 @@ const magazine: Record<string, Cover> = {
   'full-bleed': (c) => [
     page(c.dark, WHITE),
     block(`inset:0;background-size:cover;background-position:center;${c.cell(0)}`) +
-      block('inset:0;background:linear-gradient(90deg,rgb(0 0 0/72%),transparent 70%)') +
+      block('inset:0;background:linear-gradient(90deg,rgb(0 0 0/72%),transparent 70%),linear-gradient(0deg,rgb(0 0 0/45%),transparent 60%)') +
       block(
         'left:20mm;bottom:24mm;max-width:150mm',
         kicker(c, 'color:#fff') + title(c, { face: 'serif', width: 148, lines: 3, style: 'font-weight:400' }) + tagline(c, 'color:#e6eaea'),
@@ -287,7 +294,10 @@ const brutalist: Record<string, Cover> = {
     const times = Math.max(14, Math.ceil(420 / (c.plain.name.length + 1)));
     return [
       page(WHITE, '#000'),
-      block('inset:8mm;overflow:hidden;font:46pt/.98 var(--mono);text-transform:uppercase;word-break:break-all', `${c.name} `.repeat(times)) +
+      block(
+        'inset:8mm;overflow:hidden;font:46pt/.98 var(--mono);text-transform:uppercase;word-break:break-all',
+        `${c.name} `.replaceAll(' ', '&nbsp;').repeat(times),
+      ) +
         block(
           `left:14mm;bottom:14mm;padding:5mm 7mm;border:1.2mm solid #000;background:${c.prim};color:${on(c.prim)};font:11pt var(--mono);text-transform:uppercase`,
           kicker(c, 'margin:0;font:inherit;color:inherit;letter-spacing:0'),
@@ -300,10 +310,11 @@ const brutalist: Record<string, Cover> = {
     return [
       page(WHITE, '#000'),
       block('inset:10mm;display:grid;grid-template:repeat(3,1fr)/repeat(4,1fr);border:1.2mm solid #000', cells.join('')) +
-        block('left:16mm;top:16mm', c.logoOn(WHITE, 20)) +
+        block('left:16mm;top:16mm;padding-right:3mm;background:#fff', c.logoOn(WHITE, 20)) +
         block(
-          'left:16mm;bottom:16mm;max-width:128mm;padding-right:3mm;background:#fff;font-family:var(--mono);text-transform:uppercase',
-          title(c, { size: 56, face: 'mono', capitals: true, width: 126, lines: 2 }) + kicker(c, 'margin:0;font:10pt var(--mono);color:inherit'),
+          'left:16mm;bottom:16mm;max-width:128mm;font-family:var(--mono);text-transform:uppercase',
+          title(c, { size: 56, face: 'mono', capitals: true, width: 122, lines: 2, style: ON_BOXES }) +
+            kicker(c, 'margin:4mm 0 0 3mm;font:10pt var(--mono);color:inherit'),
         ),
     ];
   },

@@ -13,12 +13,12 @@ const SHARED = `
 .advice .label{margin-bottom:1mm}
 .spread{display:grid;grid-template-columns:1.3fr 1fr;gap:8mm;height:140mm}
 .spread.photography{grid-template-columns:1.2fr 1fr}
-.spread .ticks{margin-top:6mm}
+.spread>div:last-child{display:flex;flex-direction:column;justify-content:space-between}
 .under{margin-top:6mm}
 .pattern.soft{opacity:1;mix-blend-mode:soft-light;background-size:20mm 20mm}`;
 
 const MOCK_UPS = `
-.mocks{display:flex;align-items:flex-end;justify-content:space-around;gap:8mm;height:120mm}
+.mocks{display:flex;align-items:flex-end;justify-content:space-around;gap:8mm;height:120mm;margin-top:calc((var(--tall) - 130mm)/2)}
 .mocks figcaption{margin-top:3mm;font-size:8.5pt;text-align:center;color:var(--mute)}
 .mocks :is(.cup,.box,.bag,.blade,.shirt,.cap){position:relative;display:flex;align-items:center;justify-content:center;margin:0 auto}
 .mocks img{object-fit:contain}
@@ -66,42 +66,43 @@ const MOCK_UPS = `
 .doors i{display:flex;align-items:center;justify-content:center}
 .doors img{width:18mm}`;
 
-/** Everything that a family without round corners draws straight. */
-const SQUARE = ':is(.card,.swatch,.tile,.stage,.photo,.business-card,.web)';
-
 const FAMILIES = `
-.fam-swiss:not(.cover){display:grid;grid-template-columns:48mm 1fr;gap:9mm;padding:14mm 16mm 16mm;--tall:156mm}
+.fam-swiss:not(.cover){display:grid;grid-template-columns:48mm 1fr;gap:9mm;padding:14mm 16mm 16mm;--tall:156mm;--corner:0}
 .fam-swiss .ph{padding-top:3mm;border-top:2.5pt solid var(--dark)}
 .fam-swiss .ph h2{font-size:21pt}
 .fam-swiss .pb{padding-top:4mm;border-top:.6pt solid var(--dark)}
-.fam-swiss ${SQUARE},.fam-swiss :is(.plate,.post,.story,.phone,.dashboard,.lockup,.ratio,.desk){border-radius:0}
+.fam-swiss :is(.phone,.dashboard){border-radius:0}
 .fam-swiss .plates{grid-template:1fr 1fr/repeat(3,1fr)}
 .fam-swiss .screens{grid-template-columns:76mm 46mm 1fr;gap:6mm}
-.fam-swiss .post{width:76mm;height:76mm}
 .fam-swiss .web nav{font-size:5.6pt}
 .fam-swiss .links span:nth-child(n+4){display:none}
 
-.fam-geometric:not(.cover){padding:16mm 20mm;--tall:140mm}
+.fam-geometric:not(.cover){padding:16mm 20mm;--tall:140mm;--corner:0}
 .fam-geometric:not(.cover)::before{position:absolute;right:-46mm;top:-46mm;width:120mm;height:120mm;border-radius:50%;background:var(--acc);opacity:.22;content:''}
 .fam-geometric:not(.cover)>*{position:relative}
 .fam-geometric:not(.cover)>.foot{position:absolute}
 .fam-geometric .ph h2{font-size:36pt;letter-spacing:-1.4pt}
 .fam-geometric .ph .kicker{display:inline-block;padding:1mm 3mm;background:var(--prim);color:#fff}
-.fam-geometric ${SQUARE}{border-radius:0}
 .fam-geometric .plates{grid-template-columns:repeat(3,1fr);align-items:center;padding:6mm;background:var(--prim)}
 .fam-geometric .plates .plate{width:72mm;height:72mm;margin:0 auto;border-radius:50%;filter:grayscale(1) contrast(1.15)}
 
 .fam-luxury:not([style]){background:var(--light)}
-.fam-luxury:not(.cover){padding:18mm 30mm;--tall:132mm}
+.fam-luxury:not(.cover){padding:18mm 30mm;--tall:132mm;--corner:0}
 .fam-luxury .ph{text-align:center}
 .fam-luxury .ph h2{font-size:22pt;font-weight:400;letter-spacing:.6pt}
 .fam-luxury .ph .kicker{letter-spacing:4.5pt;color:var(--mute)}
-.fam-luxury ${SQUARE},.fam-luxury :is(.plate,.post,.story){border-radius:0}
 .fam-luxury .split{gap:16mm}
+.fam-luxury .stage{box-shadow:inset 0 0 0 .3mm var(--line)}
+.fam-luxury.back h2{font-weight:400}
 .fam-luxury .plates{grid-template:1fr 1fr/2fr 1fr;height:118mm}
 .fam-luxury .plate:first-child{grid-row:span 2}
 
 .fam-tech:not([style]){background:radial-gradient(circle,rgb(255 255 255/9%) .35mm,transparent .4mm) 0 0/6mm 6mm,var(--dark);color:#fff}
+.fam-tech:not(.cover){--mute:#cdd5d5;--line:rgb(255 255 255/20%);--prim-text:var(--acc-text)}
+.fam-tech :is(.business-card,.letterhead,.badge,.sample-pair,.dashboard,.phone){--mute:#4b5658;--prim-text:var(--prim-on-white)}
+.fam-tech .sample-pair p{background:#fff}
+.fam-tech .card{background:rgb(255 255 255/4%)}
+.fam-tech .matrix .good{color:#7fdba2}.fam-tech .matrix .middling{color:#f0c869}.fam-tech .matrix .bad{color:#ff9c92}
 .fam-tech .ph h2{font-size:28pt}
 .fam-tech .kicker{color:var(--acc-text)}
 .fam-tech .plates{grid-template:1fr 1fr/1fr 1fr}
@@ -110,8 +111,8 @@ const FAMILIES = `
 .fam-playful:not(.cover):nth-child(odd){background:var(--light)}
 .fam-playful:not(.cover):nth-child(even){background:color-mix(in srgb,var(--acc) 22%,#fff)}
 .fam-playful .ph h2{font-size:34pt}
-.fam-playful ${SQUARE}{border-radius:7mm}
-.fam-playful .split{--tall:144mm}
+.fam-playful .business-card{border-radius:7mm}
+.fam-playful{--tall:144mm;--corner:7mm}
 .fam-playful .card:nth-child(odd){transform:rotate(-1.5deg)}
 .fam-playful .card:nth-child(even){transform:rotate(1.2deg)}
 .fam-playful .plates{grid-template-columns:repeat(5,1fr);align-items:center;padding:0 4mm}
@@ -125,22 +126,21 @@ const FAMILIES = `
 .fam-heritage .ph{text-align:right}
 .fam-heritage .ph h2{font-family:var(--ardisp),'__DISP__';font-size:28pt}
 .fam-heritage :is(.split,.cards,.halves,.advice,.plates,.spread){direction:rtl}
-.fam-heritage :is(.split,.cards,.halves,.advice,.plates,.spread)>*{direction:ltr}
+:root:not([dir=rtl]) .fam-heritage :is(.split,.cards,.halves,.advice,.plates,.spread)>*{direction:ltr}
 .fam-heritage .plates{grid-template-columns:repeat(3,1fr);height:112mm}
 .fam-heritage .plate{border-radius:60mm 60mm 2mm 2mm/36mm 36mm 2mm 2mm}
 
 .fam-magazine .ph{margin-bottom:5mm;border-bottom:2.2pt double var(--dark)}
 .fam-magazine .ph h2{font:400 34pt/1.05 var(--serif),'__DISP__';letter-spacing:-.5pt}
-.fam-magazine ${SQUARE}{border-radius:0}
 .fam-magazine .card{padding:3mm 0;border:0;border-top:1pt solid var(--dark)}
-.fam-magazine{--tall:140mm}
+.fam-magazine{--tall:140mm;--corner:0}
 .fam-magazine.t-story .big::first-letter{float:left;padding:1mm 2mm 0 0;font-size:46pt;line-height:.8;color:var(--prim-text)}
 
-.fam-brutalist:not(.cover){padding:12mm 14mm;--tall:150mm}
+.fam-brutalist:not(.cover){padding:12mm 14mm;--tall:150mm;--corner:0}
 .fam-brutalist .ph{display:flex;align-items:baseline;justify-content:space-between;margin-bottom:5mm;padding:3mm 4mm;border:1.1mm solid #000;background:#fff}
 .fam-brutalist .ph h2{margin:0;font:700 22pt/1.1 '__MONO__',monospace;letter-spacing:-.5pt;text-transform:uppercase}
 .fam-brutalist .ph .kicker{margin:0;color:#000}
-.fam-brutalist ${SQUARE},.fam-brutalist :is(.plate,.post,.story,.lockup){border:.8mm solid #000;border-radius:0}
+.fam-brutalist :is(.card,.swatch,.tile,.stage,.photo,.business-card,.web,.plate,.post,.story,.lockup){border:.8mm solid #000}
 .fam-brutalist .plates{grid-template:1fr 1fr/repeat(3,1fr)}
 .fam-brutalist :is(.plate,.photo){filter:grayscale(1) contrast(1.35)}`;
 

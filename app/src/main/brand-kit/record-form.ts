@@ -1,4 +1,6 @@
 /** What the agent is shown when a brand's file is not there yet: its form, and how much text the pages hold. */
+import { FAMILIES } from './direction';
+
 const FORM = {
   name: 'Maison Levain',
   tagline: 'Bread that takes its time',
@@ -40,14 +42,19 @@ const FORM = {
   },
   voice: { we_are: ['4 short traits'], we_are_not: ['4 short traits'], samples: [{ bad: 'a sentence', good: 'the same, said the brand’s way; 3 pairs' }] },
   direction: {
-    taste: { read: 'one sentence: who the brand is for and how it should feel', variance: 6, energy: 5, density: 4 },
+    taste: { read: 'one sentence: who the brand is for and how it should feel', variance: 6, energy: 6, density: 5 },
+    avoid: ['heritage'],
     self_check: 'what in this book could belong to no other brand',
   },
 };
 
-export const recordForm = (families: string[]): string => `${JSON.stringify(FORM)}
+const families = Object.entries(FAMILIES)
+  .map(([id, { name, grid }]) => `${id} (${name}: ${grid})`)
+  .join(', ');
+
+export const recordForm = (typefaces: string[]): string => `${JSON.stringify(FORM)}
 Take colours from brand_analyze and every fact from the person; leave out what nobody knows. Paths count from the project folder.
-Typefaces that need no file: ${families.join(', ')}. Any other needs "file", a font file in the project. Further roles: serif, arabic, arabic_display.
+Typefaces that need no file: ${typefaces.join(', ')}. Any other needs "file", a font file in the project. Further roles: serif, arabic, arabic_display.
 logo.symbol: one colour, without background, so that it also works as a silhouette.
-direction.taste sets three dials from 1 to 10 (variance: how unexpected, energy: how loud, density: how much on a page); they choose the design family unless direction.family names one. Without direction the book has the plain, fixed form.
+direction.taste sets three dials from 1 to 10 (variance: how unexpected, energy: how loud, density: how much on a page); they choose the design family unless direction.family names one: ${families}. heritage is for Arabic brands. Without direction the book has the plain, fixed form.
 Also read: name_ar, imagery.mode "none" (the person wants no pictures), direction.cover, direction.sector, direction.avoid, and in applications: packaging {cup, box, bag, line}, signage {front, blade, wayfinding, line}, ui {title, items, headline, cta}, uniform {shirt, polo, cap, role}, vehicle {side, rear, line}, photography {statement, direction}.`;

@@ -14,7 +14,7 @@ export interface Changes {
 }
 
 /** Left behind by running a script or looking into a folder: no edit of anybody's. */
-const GENERATED = new Set(['__pycache__', '.DS_Store', 'Thumbs.db', 'desktop.ini']);
+export const GENERATED = new Set(['__pycache__', '.DS_Store', 'Thumbs.db', 'desktop.ini']);
 
 export const changes: Changes = {
   makeFolder: (path) => void mkdirSync(path, { recursive: true }),

@@ -30,18 +30,27 @@ function decode(bytes: Buffer): Pixels | null {
 }
 
 export class NativeImage {
+  private made: Pixels | null | undefined;
+
   constructor(
-    /** For this layer's own services. */
-    readonly pixels: Pixels | null,
+    /** Made when someone looks at it: a tray or a taskbar that isn't there never does. */
+    private readonly source: Pixels | null | { width: number; height: number; make(): Pixels },
     private png?: Buffer,
   ) {}
 
+  /** For this layer's own services. */
+  get pixels(): Pixels | null {
+    const { source } = this;
+    this.made ??= source && 'make' in source ? source.make() : source;
+    return this.made;
+  }
+
   isEmpty(): boolean {
-    return this.pixels === null;
+    return this.source === null;
   }
 
   getSize(): Size {
-    const { width, height } = this.pixels ?? { width: 0, height: 0 };
+    const { width, height } = this.source ?? { width: 0, height: 0 };
     return { width, height };
   }
 
@@ -51,10 +60,12 @@ export class NativeImage {
   }
 
   resize({ width, height }: ResizeOptions): NativeImage {
-    if (!this.pixels) return this;
+    if (this.isEmpty()) return this;
+    const now = this.getSize();
     const ratio = this.getAspectRatio();
-    const size = { width: width ?? (height ? height * ratio : this.pixels.width), height: height ?? (width ? width / ratio : this.pixels.height) };
-    return new NativeImage(resize(this.pixels, Math.max(1, Math.round(size.width)), Math.max(1, Math.round(size.height))));
+    const wanted = { width: width ?? (height ? height * ratio : now.width), height: height ?? (width ? width / ratio : now.height) };
+    const size = { width: Math.max(1, Math.round(wanted.width)), height: Math.max(1, Math.round(wanted.height)) };
+    return new NativeImage({ ...size, make: () => resize(this.pixels!, size.width, size.height) });
   }
 
   crop(area: Rectangle): NativeImage {

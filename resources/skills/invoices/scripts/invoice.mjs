@@ -179,9 +179,9 @@ function layOut(invoice) {
     `<tr><td>${escapeHtml(description)}${detail ? `<small>${escapeHtml(detail)}</small>` : ''}</td><td>${number(quantity)} ${escapeHtml(unit)}</td><td>${price(each)}</td><td>${money(amount)}</td></tr>`;
   const closing = [taxNote, ...[notes ?? []].flat()].filter(Boolean).map((text) => `<p>${escapeHtml(text)}</p>`);
   const pages = pagesOf(result.rows, {
-    first: 138 - (intro ? 8 + Math.ceil(intro.length / 95) * 5 : 0),
-    next: 222,
-    sums: 24 + sums.length * 7 + closing.length * 9,
+    first: 152 - (intro ? 3 + Math.ceil(intro.length / 95) * 5 : 0),
+    next: 228,
+    sums: 4 + sums.length * 8.2 + (closing.length > 0 ? 8 : 0) + closing.length * 6.6,
   });
   const logo = seller.logo ? `<img src="${escapeHtml(seller.logo)}" alt="${escapeHtml(seller.name)}">` : `<b>${escapeHtml(seller.name)}</b>`;
   const title = `${word[kind]} ${escapeHtml(invoice.number)}`;

@@ -18,11 +18,11 @@ export function storyPage({ story = {} }: BrandRecord, { img0 }: BookContext): B
   };
 }
 
-export function logoPage(_brand: BrandRecord, { L, dark, light, disp, name, logoOn, fitted }: BookContext): BookPage {
+export function logoPage(_brand: BrandRecord, { L, dark, light, disp, name, logoOn, markOn, fitted }: BookContext): BookPage {
   const wordmark = L.wordmark ? e(L.wordmark) : name;
   const size = fitted(disp, String(L.wordmark || name), 20, { width: 62 });
   const lockup = (background: string, colour: string) =>
-    `<div class="lockup" style="background:${background};color:${colour}">${logoOn(background)}<span class="display" style="font-size:${size}pt">${wordmark}</span></div>`;
+    `<div class="lockup" style="background:${background};color:${colour}">${markOn(background, 13)}<span class="display" style="font-size:${size}pt">${wordmark}</span></div>`;
   return {
     title: 'The logo',
     kicker: '02 · Logo',
@@ -40,7 +40,7 @@ export function logoPage(_brand: BrandRecord, { L, dark, light, disp, name, logo
 export function clearspacePage(_brand: BrandRecord, { L, light, logoOn }: BookContext): BookPage {
   const margin = e(L.clearspace_label || 'x');
   const marks = ['top', 'right', 'bottom', 'left'].map((side) => `<i class="${side}">x</i>`).join('');
-  const sizes = [22, 14, 8].map((height) => `<span>${logoOn(WHITE, height)}</span>`).join('');
+  const sizes = [22, 14, 8].map((height) => `<span>${logoOn(WHITE, height)}${height === 8 ? '<small>8 mm</small>' : ''}</span>`).join('');
   return {
     title: 'Clear space and minimum size',
     kicker: '02 · Logo',
@@ -48,14 +48,12 @@ export function clearspacePage(_brand: BrandRecord, { L, light, logoOn }: BookCo
       `<div class="stage" style="background:${light}"><div class="clear">${marks}${logoOn(light)}</div></div>`,
       `${lead(`The empty margin around the logo equals <b>${margin}</b>. No text, edge or other logo enters it.`)}${label('Minimum size')}<p>${e(
         L.min_size,
-      )}</p><div class="sizes">${sizes}<small>8 mm</small></div>`,
-      'wide-left',
+      )}</p><div class="sizes">${sizes}</div>`,
     ),
   };
 }
 
-const tile = (caption: string, background: string, content: string, kind = '') =>
-  figure(`<div class="tile" style="background:${background}">${content}</div>`, caption, kind);
+const tile = (caption: string, background: string, content: string) => figure(`<div class="tile" style="background:${background}">${content}</div>`, caption);
 
 export function variationsPage(_brand: BrandRecord, { sym, prim, dark, soft, logoOn, symbolOn }: BookContext): BookPage {
   const symbol = (tone: Tone) => picture(sym, tone);
@@ -80,7 +78,7 @@ export function misusePage(_brand: BrandRecord, { logo, soft }: BookContext): Bo
     ['Do not crop', 'transform:translateX(45%) scale(1.3)', WHITE],
   ];
   const tiles = wrong.map(([caption, distortion, background]) =>
-    tile(caption, background, `${picture(logo, '', distortion)}<b class="wrong">✕</b>`, 'misused'),
+    tile(caption, background, `<div class="held">${picture(logo, '', distortion)}</div><b class="wrong">✕</b>`),
   );
   return { title: 'Logo misuse', kicker: '02 · Logo', body: `<div class="tiles">${tiles.join('')}</div>` };
 }

@@ -83,7 +83,7 @@ export function typePage(brand: BrandRecord, { disp, body, mono, name, fitted }:
     kicker: '04 · Typography',
     label: 'Typography',
     body: split(
-      `<p class="aa">Aa</p><p class="alphabet">ABCDEFGHIJKLMNOPQRSTUVWXYZ<br>abcdefghijklmnopqrstuvwxyz<br>0123456789 ! ? &amp; @</p>${note(`Display: ${shown}`)}${arabicPart}`,
+      `<p class="aa" style="font-size:${fitted(disp, 'Aa', 190, { width: 80 })}pt">Aa</p><p class="alphabet">ABCDEFGHIJKLMNOPQRSTUVWXYZ<br>abcdefghijklmnopqrstuvwxyz<br>0123456789 ! ? &amp; @</p>${note(`Display: ${shown}`)}${arabicPart}`,
       `<div class="scale">${rows.join('')}</div>`,
       'wide-right',
     ),

@@ -33,7 +33,7 @@ export function socialPage({ website }: BrandRecord, { A, prim, acc, dark, disp,
   const links = list(A.web_nav).map((item) => `<span>${e(item)}</span>`);
   const web = `<div class="web"><div class="bar"><i></i><i></i><i></i><span>${e(website)}</span></div>
 <nav style="background:${dark}">${logoOn(dark)}<b>${name}</b><div class="links">${links.join('')}</div>${button('Start')}</nav>
-<div class="hero" style="background:${dark}"><b class="display" ${sized(A.web_headline ?? '', 20, 80, 3)}>${e(A.web_headline)}</b>${button('Get started')}</div></div>`;
+<div class="hero" style="background:${dark}"><b class="display" ${sized(A.web_headline ?? '', 26, 80, 3)}>${e(A.web_headline)}</b>${button('Get started')}</div></div>`;
   return {
     title: 'Social and web',
     kicker: '07 · Applications',
@@ -43,13 +43,13 @@ export function socialPage({ website }: BrandRecord, { A, prim, acc, dark, disp,
 
 export function voicePage({ voice = {}, tagline }: BrandRecord, { prim, disp, fitted }: BookContext): BookPage {
   const samples = list(voice.samples).map(({ bad, good }) => `<div class="sample-pair"><p class="bad">✕ ${e(bad)}</p><p class="good">✓ ${e(good)}</p></div>`);
-  const size = fitted(disp, String(tagline ?? ''), 24, { width: 225 });
+  const size = fitted(disp, String(tagline ?? ''), 36, { width: 170 });
   return {
     title: 'Voice and tone',
     kicker: '08 · Voice',
     label: 'Voice and tone',
-    body: `<div class="halves"><div>${label('We are')}${bullets(list(voice.we_are), 'ticks')}</div><div>${label('We are not')}${bullets(list(voice.we_are_not), 'crosses')}</div></div>
+    body: `<div class="words-page"><div class="halves"><div>${label('We are')}${bullets(list(voice.we_are), 'ticks')}</div><div>${label('We are not')}${bullets(list(voice.we_are_not), 'crosses')}</div></div>
 ${label('Say it like this')}<div class="sample-pairs">${samples.join('')}</div>
-<div class="tagline" style="background:${prim};color:${on(prim)}"><small>Tagline</small><b class="display" style="font-size:${size}pt">${e(tagline)}</b></div>`,
+<div class="tagline" style="background:${prim};color:${on(prim)}"><small>Tagline</small><b class="display" style="font-size:${size}pt">${e(tagline)}</b></div></div>`,
   };
 }

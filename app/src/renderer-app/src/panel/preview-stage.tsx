@@ -112,6 +112,7 @@ export function PreviewStage({ address, pickable, page }: PreviewStageProps) {
     setPicking(false);
   };
 
+  const pickLabel = picking ? t('Stop selecting') : t('Select element');
   const view = (
     <iframe
       ref={frame}
@@ -144,6 +145,7 @@ export function PreviewStage({ address, pickable, page }: PreviewStageProps) {
           <button
             type="button"
             className="av-btn is-small"
+            title={pickLabel}
             aria-pressed={picking}
             onClick={() => {
               setPicking(!picking);
@@ -151,7 +153,7 @@ export function PreviewStage({ address, pickable, page }: PreviewStageProps) {
             }}
           >
             <Icon name="pick" />
-            {picking ? t('Stop selecting') : t('Select element')}
+            <span>{pickLabel}</span>
           </button>
         )}
       </div>

@@ -1,0 +1,152 @@
+/** The account's tools as the rest of the application knows them. The sync starts at its first use, and only on a clean floor. */
+import type { Application, CatalogBasis, CatalogEdit, CatalogItem, CatalogView, ChangeAnswer } from '@agent-vantle/contract';
+import { SERVICES } from '../connectors/services';
+import { isObject, readEdit, readSnapshot } from './contract';
+import { createCatalogHost } from './host';
+import { type CatalogState, createCatalogState } from './state-file';
+import type { ApplyOptions } from './step';
+import { type CatalogSync, type CatalogSyncOptions, createCatalogSync } from './sync';
+
+export interface CatalogAppOptions extends Pick<CatalogSyncOptions, 'getKey' | 'transport' | 'log' | 'pollMs'> {
+  hostOptions: Omit<ApplyOptions, 'downloadBundle'>;
+}
+
+export type ItemRequest = CatalogBasis & { itemId: string };
+export type CatalogApp = ReturnType<typeof createCatalogApp>;
+
+const asRecord = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {});
+
+/** As the sync has saved it; the pages and the sync never share an object. */
+function storedAccount({ readState }: CatalogState, accountId: string): Record<string, unknown> {
+  const accounts = asRecord(asRecord(readState()).accounts);
+  return Object.hasOwn(accounts, accountId) ? asRecord(accounts[accountId]) : {};
+}
+
+export function createCatalogApp({ getKey, transport, log, pollMs, hostOptions }: CatalogAppOptions) {
+  const store = createCatalogState(hostOptions.home);
+  const host = createCatalogHost({
+    ...hostOptions,
+    async downloadBundle(reference) {
+      if (!sync) throw new Error('Verified catalog account required');
+      return sync.downloadBundle(reference);
+    },
+  });
+  let sync: CatalogSync | null = null;
+  let starting: Promise<void> | null = null;
+  let closed = false;
+  /** By item: raised by each of the person's actions, so that a slow one notices the next. */
+  const actions = new Map<string, number>();
+  const noteAction = (itemId: string) => void actions.set(itemId, (actions.get(itemId) ?? 0) + 1);
+
+  async function begin(): Promise<void> {
+    await host.startupFence();
+    if (closed) return;
+    sync = createCatalogSync({ getKey, transport, host, log, pollMs, ...store });
+    await sync.start();
+  }
+
+  async function initialize(): Promise<void> {
+    if (closed) throw new Error('Catalog is closed');
+    starting ??= begin();
+    try {
+      await starting;
+    } catch (error) {
+      starting = null; // the next call starts over
+      throw error;
+    }
+  }
+
+  function view(): CatalogView {
+    const changed = host.changed();
+    if (!sync) return { phase: closed ? 'stopped' : 'starting', accountId: null, revision: null, items: [], conflicts: [], applications: {}, changed };
+    const status = sync.status();
+    const items = status.accountId ? readSnapshot(storedAccount(store, status.accountId).snapshot).items : [];
+    return { ...status, items, providers: Object.keys(SERVICES), changed };
+  }
+
+  async function refresh(): Promise<CatalogView> {
+    await initialize();
+    await sync?.refresh();
+    return view();
+  }
+
+  function expect({ accountId, revision }: CatalogBasis): CatalogView {
+    const now = view();
+    if (closed || !now.accountId || now.accountId !== accountId || now.revision !== revision) throw new Error('Catalog account or revision changed');
+    return now;
+  }
+
+  async function answer(result: ChangeAnswer): Promise<CatalogView & { result: ChangeAnswer }> {
+    if (result.ok) await sync!.refresh();
+    return { ...view(), result };
+  }
+
+  return {
+    initialize,
+    view,
+    refresh,
+
+    async change({ item, ...basis }: CatalogBasis & { item: CatalogEdit }) {
+      expect(basis);
+      const edit = readEdit(item);
+      noteAction(edit.id);
+      return answer(sync!.localChanged(edit));
+    },
+
+    async resolve({ itemId, choice, ...basis }: ItemRequest & { choice: unknown }) {
+      const changed = host.changed().find((tool) => tool.itemId === itemId && tool.accountId === basis.accountId);
+      if (changed) {
+        await host.giveUp(changed);
+        // The account was held since: it begins anew.
+        await sync?.stop().catch(() => {}); // told by the next round
+        await sync?.start();
+        return { ...(await refresh()), result: { ok: true } as ChangeAnswer };
+      }
+      expect(basis);
+      noteAction(itemId);
+      return answer(sync!.resolve(itemId, choice, basis));
+    },
+
+    /** Waits for the person in their browser, and counts only if nothing of it has changed meanwhile. */
+    async authorize({ itemId, ...basis }: ItemRequest): Promise<CatalogView & { result: Application }> {
+      const itemNow = (): CatalogItem | undefined => expect(basis).items.find(({ id }) => id === itemId);
+      const item = itemNow();
+      if (!item?.enabled || item.descriptor?.kind !== 'connection') throw new Error('Enabled connection required');
+      const [key, action, text] = [getKey(), actions.get(itemId), JSON.stringify(item)];
+      const assertCurrent = () => {
+        const same = JSON.stringify(itemNow()) === text;
+        const { queued, conflicts, pending } = storedAccount(store, basis.accountId);
+        const isOpen = Object.hasOwn(asRecord(queued), itemId) || Object.hasOwn(asRecord(conflicts), itemId);
+        const isSent = asRecord(asRecord(asRecord(pending).mutation).item).id === itemId;
+        if (!same || isOpen || isSent || getKey() !== key || actions.get(itemId) !== action) throw new Error('Catalog authorization changed');
+      };
+      assertCurrent();
+      const { applyStatus, credentialStatus } = await host.authorizeItem({ accountId: basis.accountId, item, assertCurrent });
+      assertCurrent();
+      return { ...(await refresh()), result: { applyStatus, credentialStatus } };
+    },
+
+    async beforeEngineBoot(): Promise<CatalogView> {
+      await initialize();
+      await sync?.accountChanged();
+      await host.beforeEngineBoot();
+      return view();
+    },
+
+    async accountChanged(): Promise<void> {
+      await sync?.accountChanged();
+    },
+
+    async stop(): Promise<void> {
+      closed = true;
+      const stopped = sync?.stop();
+      stopped?.catch(() => {}); // awaited below
+      await starting;
+      await stopped;
+      // It may have been created only meanwhile.
+      await sync?.stop();
+    },
+
+    localOwned: (kind: 'skill' | 'mcp', name: string): boolean => host.lookupLocal(kind, name).some(({ phase }) => phase !== 'released'),
+  };
+}
