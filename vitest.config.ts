@@ -14,6 +14,7 @@ export default defineConfig({
             'packages/contract/**/*.test.ts',
             'packages/shell-words/**/*.test.ts',
             'app/src/main/**/*.test.ts',
+            'resources/skills/*.test.ts',
             'app/src/preload/**/*.test.ts',
             'app/src/servers/**/*.test.ts',
             'app/src/documents/**/*.test.ts',

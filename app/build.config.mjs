@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
+import { buildExtension } from './browser-extension/build.mjs';
 import { buildDocuments } from './src/documents/build.mjs';
 import { buildBrandFonts } from './src/main/brand-kit/build-fonts.mjs';
 import { buildPages } from './src/renderer/build.mjs';
@@ -13,6 +14,7 @@ const SERVERS = {
   browser: 'src/servers/browser/main.ts',
   github: 'src/servers/github/main.ts',
   'connection-check': 'src/main/connectors/check-program.ts',
+  'browser-line': 'src/main/browser-bridge/program.ts',
 };
 const here = (path) => existsSync(join(import.meta.dirname, path));
 const servers = Object.entries(SERVERS).filter(([, entry]) => here(entry));
@@ -29,6 +31,7 @@ export default {
     'app/src/documents',
     'app/src/renderer',
     'app/packages',
+    'app/browser-extension',
     'packages/contract/src',
     'packages/shell-words/src',
     'app/package.json',
@@ -37,8 +40,10 @@ export default {
     'app/build/main/start.js',
     'app/build/main/main.js',
     'app/build/servers/documents.mjs',
+    'app/build/brand-fonts/fonts.json',
     'app/build/preload/app.cjs',
     'app/build/pages/fit.js',
+    'app/build/browser-extension/manifest.json',
     ...servers.map(([name]) => `app/build/servers/${name}.mjs`),
   ],
   async run({ root }) {
@@ -65,6 +70,7 @@ export default {
       buildDocuments(app('build'), { ...node, banner }),
       buildBrandFonts(app('build/brand-fonts')),
       buildPages(app('build'), node),
+      buildExtension(app('build'), node),
       ...servers.map(([name, entry]) => build({ ...node, format: 'esm', banner, entryPoints: [app(entry)], outfile: app(`build/servers/${name}.mjs`) })),
     ]);
   },

@@ -10,6 +10,7 @@ const FOLDERS = [
   'packages/shell-words',
   'packages/ui',
   'app',
+  'app/browser-extension',
   'app/src/preload',
   'app/src/renderer',
   'app/src/renderer-app',

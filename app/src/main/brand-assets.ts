@@ -3,9 +3,11 @@ import { mkdirSync, readdirSync, realpathSync, rmSync, statSync, writeFileSync }
 import { readFile } from 'node:fs/promises';
 import { extname, join, relative, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { BrowserWindow, Session } from 'electron';
+import type { Session } from 'electron';
 import { writeAtomic } from './atomic-file';
 import { isFile, readable, writable } from './brand-kit/project-files';
+import { guard } from './page-check/guard';
+import { openHiddenPage } from './page-check/hidden-page';
 
 export interface BrandAnalyzeResult {
   analysis: string;
@@ -21,8 +23,8 @@ export type AnalyzeBrandAssets = (request: { dir?: unknown; out?: unknown }, pro
 
 export interface BrandAssetsParts {
   BrowserWindow: typeof import('electron').BrowserWindow;
-  /** The network and permission rules for pages that show this project's files. */
-  guard: (projectRoot: string) => Session;
+  /** A store that no other kind of job uses: its rules are those of one project at a time. */
+  session: () => Session;
 }
 
 const RASTER: Record<string, string> = { png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', webp: 'image/webp' };
@@ -62,22 +64,7 @@ interface ReadPicture {
   brightness: number;
 }
 
-export function createBrandAssets({ BrowserWindow, guard }: BrandAssetsParts): AnalyzeBrandAssets {
-  function openWindow(project: string): BrowserWindow {
-    const window = new BrowserWindow({
-      show: false,
-      paintWhenInitiallyHidden: true,
-      useContentSize: true,
-      width: 800,
-      height: 400,
-      enableLargerThanScreen: true,
-      webPreferences: { offscreen: true, sandbox: true, contextIsolation: true, nodeIntegration: false, backgroundThrottling: false, session: guard(project) },
-    });
-    window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
-    window.webContents.on('will-navigate', (event) => event.preventDefault());
-    return window;
-  }
-
+export function createBrandAssets({ BrowserWindow, session }: BrandAssetsParts): AnalyzeBrandAssets {
   async function analyze({ dir, out }: { dir?: unknown; out?: unknown }, projectFolder: string): Promise<BrandAnalyzeResult> {
     const { analyzePalettes, paletteFromRgba, paletteFromSvg, palettePreviewHtml } = await import('./brand-kit');
     const project = realpathSync(projectFolder);
@@ -97,7 +84,8 @@ export function createBrandAssets({ BrowserWindow, guard }: BrandAssetsParts): A
     mkdirSync(output, { recursive: true });
 
     const page = join(output, '.brand-analyze.html');
-    const window = openWindow(project);
+    const hidden = openHiddenPage({ BrowserWindow, session: guard(session(), project, null), width: 800, height: 400, offscreen: true });
+    const { window, webContents } = hidden;
     try {
       writeFileSync(page, '<!doctype html><body></body>');
       await window.loadFile(page);
@@ -113,7 +101,7 @@ export function createBrandAssets({ BrowserWindow, guard }: BrandAssetsParts): A
         else {
           try {
             const source = `data:${RASTER[type]};base64,${await readFile(path, 'base64')}`;
-            const { rgba, size, brightness } = (await window.webContents.executeJavaScript(`(${READ})(${JSON.stringify(source)})`, true)) as ReadPicture;
+            const { rgba, size, brightness } = (await webContents.executeJavaScript(`(${READ})(${JSON.stringify(source)})`, true)) as ReadPicture;
             palettes.push({ file, palette: paletteFromRgba(rgba), size, brightness });
           } catch {
             skipped.push(`${file} (could not be read)`);
@@ -134,7 +122,7 @@ export function createBrandAssets({ BrowserWindow, guard }: BrandAssetsParts): A
         window.setContentSize(COLUMN_WIDTH * colours, PREVIEW_HEIGHT);
         await window.loadFile(page);
         await wait(PAINT_MS);
-        const picture = await window.webContents.capturePage();
+        const picture = await webContents.capturePage();
         writeAtomic(previewFile, picture.toPNG(), { mode: 0o644 });
         previewImage = picture.toJPEG(80).toString('base64');
       }
@@ -154,7 +142,7 @@ export function createBrandAssets({ BrowserWindow, guard }: BrandAssetsParts): A
       };
     } finally {
       rmSync(page, { force: true });
-      if (!window.isDestroyed()) window.destroy();
+      await hidden.close();
     }
   }
 

@@ -117,6 +117,7 @@ describe("signing out with one's data", () => {
     installAccountChannels({
       requests,
       config: { HOME: home },
+      accountChanged: () => {},
       deviceLogin: { cancel: () => false },
       account: { signedOut: () => ({}), signOut: () => ({ ok: true }) },
       runtime: { host: sessions && { sessions: { list, remove, ...sessions } }, index: { remove: () => {} }, configure: () => {} },

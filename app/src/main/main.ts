@@ -5,6 +5,7 @@ import type { EngineEvent, UsageAlert } from '@agent-vantle/contract';
 import {
   app,
   BrowserWindow,
+  clipboard,
   dialog,
   ipcMain,
   Menu,
@@ -23,7 +24,9 @@ import { createAccount } from './account';
 import { installAccountChannels } from './account-channels';
 import { createAccountTools } from './account-tools';
 import { createAnnouncements } from './announcements';
+import { installAppearance } from './appearance-sync';
 import { createBootLog } from './boot-log';
+import { createBrowserBridge } from './browser-bridge';
 import { createClientIdentity } from './client-identity';
 import { createConfig, homeFolder } from './config';
 import { createConnectors } from './connectors';
@@ -49,6 +52,7 @@ import { createSecureKeys } from './secure-keys';
 import { createRequestService } from './service-request';
 import { createSkills } from './skills';
 import { createSmoke } from './smoke';
+import { createStudy } from './study';
 import type { Parts, Subsystem } from './subsystem';
 import { createTools } from './tools';
 import { createUpdates } from './update';
@@ -162,10 +166,14 @@ const parts: Parts = {
 };
 
 const account = createAccount({ config, usage });
+const appearance = installAppearance(parts);
 installAccountChannels({
   ...parts,
   account,
-  accountChanged: () => accountTools.accountChanged(),
+  accountChanged() {
+    appearance.accountChanged();
+    accountTools.accountChanged();
+  },
   deviceLogin: createDeviceLogin({ config, request: askService, openExternal: shell.openExternal, version: app.getVersion(), log }),
 });
 installPreferenceChannels({ ...parts, engineTag });
@@ -176,18 +184,24 @@ const conversations = createWebConversations({ site: SITE, identity, key: accoun
 const skills = createSkills(parts);
 const github = createGithub(parts);
 const tools = createTools({ ...parts, orphans, skills });
-const connectors = createConnectors({ ...parts, orphans, safeStorage, github });
+const updates = createUpdates({ ...parts, orphans, powerMonitor });
+const study = createStudy({ ...parts, tools, orphans });
+const connectors = createConnectors({ ...parts, orphans, safeStorage, github, study });
 const accountTools = createAccountTools({ ...parts, skills, connectors });
+const browser = createBrowserBridge({ ...parts, clipboard });
 /** Each registers its own channels and says what must end with the application. */
 const subsystems: Subsystem[] = [
   skills,
   tools,
   createChecks({ ...parts, tools: tools.media, adopt: (child) => void orphans.adopt(child, 'tool') }),
   github,
+  appearance,
+  study,
   connectors,
   accountTools,
+  browser,
   createPreviews({ ...parts, orphans, tools: tools.media, artifacts, windowSession: () => session.defaultSession }),
-  createUpdates({ ...parts, orphans, powerMonitor }),
+  updates,
   createAnnouncements({ ...parts, accountStatus: account.status, conversations, origins }),
 ];
 requests.refuseRest();
@@ -227,7 +241,13 @@ const smoke = createSmoke({ home, getWindow, runtime, stop: stopAll, exit: (code
 const actions: MenuActions = {
   show: () => mainWindow?.show(),
   openSettings: () => void openSettings('account'),
+  checkForUpdates() {
+    openSettings('updates');
+    updates.check();
+  },
+  restartToUpdate: updates.restart,
   restartEngine: () => void runtime.restart(),
+  installBrowserExtension: () => void browser.offerExtension(),
   quit: () => {
     quitting = true;
     app.quit();
@@ -276,6 +296,7 @@ async function boot(): Promise<void> {
     if (!SMOKE) orphans.reap(log);
     await runtime.start();
     if (SMOKE) await smoke.probe();
+    else browser.offerOnce();
   } catch (error) {
     const message = messageOf(error);
     if (SMOKE) return smoke.end(1, `engine: ${message}`);

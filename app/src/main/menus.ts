@@ -7,7 +7,10 @@ import type { Menu as DesktopMenu, Tray as DesktopTray, MenuItemConstructorOptio
 export interface MenuActions {
   show: () => void;
   openSettings: () => void;
+  checkForUpdates: () => void;
+  restartToUpdate: () => void;
   restartEngine: () => void;
+  installBrowserExtension: () => void;
   quit: () => void;
 }
 
@@ -32,9 +35,12 @@ export function buildMenu({ Menu, shell, skillsFolder, devtools, actions }: Menu
         submenu: [
           { label: 'Settings…', accelerator: 'CommandOrControl+,', click: actions.openSettings },
           separator,
+          { label: 'Check for app updates…', click: actions.checkForUpdates },
+          { label: 'Restart to update…', click: actions.restartToUpdate },
           { label: 'Restart engine', click: actions.restartEngine },
           separator,
           { label: 'Open skills folder', click: openSkills },
+          { label: 'Install browser extension…', click: actions.installBrowserExtension },
           separator,
           { role: 'quit' },
         ],

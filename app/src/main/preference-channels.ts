@@ -1,26 +1,14 @@
-/** Appearance, the shell's own preferences, versions, and the words that the window keeps here. */
+/** The shell's own preferences, versions, and the words that the window keeps here. */
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Appearance } from '@agent-vantle/contract';
 import { writeAtomic } from './atomic-file';
 import type { Parts } from './subsystem';
-
-const APPEARANCES: readonly Appearance[] = ['system', 'light', 'dark'];
 
 type PreferenceParts = Pick<Parts, 'requests' | 'app' | 'config' | 'notifications' | 'runtime' | 'shell' | 'openSettings'> & { engineTag: string };
 
 export function installPreferenceChannels({ requests, app, config, notifications, runtime, shell, openSettings, engineTag }: PreferenceParts): void {
   const { handle } = requests;
 
-  handle('shell:themeGet', () => ({
-    appearance: APPEARANCES.find((known) => known === config.read().appearance) ?? 'system',
-    sync: { state: 'off' },
-  }));
-  handle('shell:themeSet', ({ appearance }) => {
-    if (!appearance) return { ok: false, error: 'Unknown appearance.' };
-    config.write({ appearance });
-    return { ok: true };
-  });
   handle('shell:prefsGet', () => {
     const settings = config.read();
     return {

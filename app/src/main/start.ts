@@ -4,10 +4,16 @@ import { APP_SCHEME, PRODUCT_NAME } from '@agent-vantle/contract';
 import { app, protocol } from 'electron';
 import { homeFolder } from './config';
 import { PREVIEW_SCHEME } from './previews/docked/scheme';
+import { goBack } from './update/go-back';
 import { PRIVILEGES } from './vantle/app-protocol';
 
 app.setName(PRODUCT_NAME);
 protocol.registerSchemesAsPrivileged([{ scheme: APP_SCHEME, privileges: PRIVILEGES }, PREVIEW_SCHEME]);
 if (process.env.AV_HOME) app.setPath('userData', join(homeFolder(), 'desktop'));
-if (app.requestSingleInstanceLock()) await import('./main.js');
-else app.exit(0);
+if (!app.requestSingleInstanceLock()) app.exit(0);
+else {
+  await import('./main.js').catch((error) => {
+    // An update that does not even load will not do better next time.
+    if (!goBack(app, homeFolder(), console.error)) throw error;
+  });
+}

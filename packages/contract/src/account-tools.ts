@@ -1,5 +1,8 @@
 /** The tools that an account keeps for all its computers, and what the window is told of them. */
 
+/** How the names of servers begin that an account has set up; they say nothing to a person. */
+export const ACCOUNT_SERVER = /^av_[0-9a-f]{29}(?:_|$)/;
+
 export interface SkillDescriptor {
   kind: 'skill';
   name: string;
@@ -68,6 +71,8 @@ export interface CatalogView {
   /** By item: what became of it on this computer. */
   applications: Record<string, Application>;
   items: CatalogItem[];
+  /** By item: changes made here that the service doesn't have yet, or that it has overtaken. */
+  wishes: Record<string, CatalogEdit>;
   /** Services that a connection may name. */
   providers?: string[];
   /** Until they are settled, nothing of their account is set up on this computer. */

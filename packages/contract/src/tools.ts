@@ -15,6 +15,7 @@ export const SERVER_TOOLS = {
     deliverables: 'allow',
     show_images: 'allow',
     skill_propose: 'allow',
+    skill_import: 'allow',
     text_check: 'allow',
     evidence_record: 'allow',
   },
@@ -48,7 +49,25 @@ export const SERVER_TOOLS = {
     github_pull_request: 'allow',
     github_search: 'allow',
   },
-  browser: { page_check: 'allow', render_pdf: 'allow', brand_analyze: 'allow', brand_book: 'write' },
+  browser: {
+    page_check: 'allow',
+    render_pdf: 'allow',
+    brand_analyze: 'allow',
+    brand_book: 'write',
+    // In the person's own browser the application itself asks: for each new site, and before what can't be undone.
+    browser_tabs: 'allow',
+    browser_open: 'allow',
+    browser_read: 'allow',
+    browser_click: 'allow',
+    browser_type: 'allow',
+    browser_choose: 'allow',
+    browser_scroll: 'allow',
+    browser_wait: 'allow',
+    browser_picture: 'allow',
+    browser_back: 'allow',
+    browser_download: 'allow',
+    browser_rule: 'allow',
+  },
 } as const satisfies Record<string, Record<string, ToolPermission>>;
 
 export type ToolServer = keyof typeof SERVER_TOOLS;

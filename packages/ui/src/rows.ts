@@ -15,6 +15,8 @@ export interface UiFile {
   caption?: string;
   /** The creation that the file belongs to. */
   creation?: string;
+  /** A card of its own in the conversation has it already. */
+  onCard?: true;
 }
 
 export type RowStatus = 'running' | 'ok' | 'error';

@@ -1,6 +1,8 @@
-import type { EngineConfig, WireAgent, WireMcpServer, WireModelConfig } from '@agent-vantle/contract/wire';
+import type { EngineConfig, PermissionRule, WireAgent, WireMcpServer, WireModelConfig } from '@agent-vantle/contract/wire';
 import { PROVIDER_ID } from '@agent-vantle/contract/wire';
 import { builtInAgents } from './agents';
+import { inOneDialect } from './package-dialect';
+import { rulesFromMap } from './permissions';
 
 export interface Model {
   id: string;
@@ -25,6 +27,8 @@ export interface Configuration {
   defaultModel: string;
   smallModel: string;
   defaultAgent: string;
+  /** For every agent. */
+  rules: PermissionRule[];
   agents: Record<string, WireAgent>;
   servers: Record<string, WireMcpServer>;
   /** A model outside the list gets the usual limits: the service may offer one that this start did not know. */
@@ -62,7 +66,7 @@ export function readConfiguration(env: NodeJS.ProcessEnv): Configuration {
     throw new Error('VANTLE_CONFIG_CONTENT is not valid JSON.');
   }
   if (!document || typeof document !== 'object' || Array.isArray(document)) throw new Error('VANTLE_CONFIG_CONTENT must hold an object.');
-  const raw = resolve(document, env) as EngineConfig;
+  const raw = inOneDialect(resolve(document, env) as EngineConfig);
   const provider = raw.provider?.[PROVIDER_ID] ?? Object.values(raw.provider ?? {})[0];
   const models = provider?.models ?? {};
   const defaultModel = bareModel(raw.model) ?? Object.keys(models)[0] ?? 'vantle-flash';
@@ -79,6 +83,7 @@ export function readConfiguration(env: NodeJS.ProcessEnv): Configuration {
     defaultModel,
     smallModel: bareModel(raw.small_model) ?? defaultModel,
     defaultAgent: raw.default_agent ?? 'build',
+    rules: raw.permissions ?? rulesFromMap(raw.permission),
     // Without a prototype: "constructor" is no agent.
     agents: Object.assign(Object.create(null), Object.fromEntries(Object.entries(agents).filter(([, agent]) => !agent.disabled))),
     servers: raw.mcp?.servers ?? {},

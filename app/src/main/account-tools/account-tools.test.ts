@@ -1,8 +1,8 @@
 /** Computers of one account around one service, on real folders. */
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { CatalogEdit, CatalogItem, ToolDescriptor } from '@agent-vantle/contract';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { OAuthProxyRow } from '../connectors/oauth';
@@ -29,15 +29,15 @@ const power = vi.hoisted(() => {
     },
   };
 });
-vi.mock('../atomic-file', async (load) => {
-  const { writeAtomic } = await load<typeof import('../atomic-file')>();
-  return {
-    writeAtomic(...args: Parameters<typeof writeAtomic>) {
-      power.use();
-      writeAtomic(...args);
-    },
-  };
-});
+vi.mock('../atomic-file', () => ({
+  /** Without the wait for the disk. */
+  writeAtomic(path: string, text: string) {
+    power.use();
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(`${path}.tmp`, text);
+    renameSync(`${path}.tmp`, path);
+  },
+}));
 const changes = Object.fromEntries(
   Object.entries(onDisk).map(([name, change]) => [
     name,
@@ -134,7 +134,7 @@ function computer(name: string) {
     const app = createCatalogApp({
       getKey: () => at.key,
       transport: createCatalogTransport({ site: 'https://site.example', fetchImpl: service.fetch }),
-      hostOptions: { home, servers, skills, createOAuth, builtinSkills, activateMcp: async () => ({}), forceEngineFence: async () => {} },
+      hostOptions: { home, servers, skills, createOAuth, builtinSkills, nameServer: () => {}, activateMcp: async () => ({}), forceEngineFence: async () => {} },
     });
     apps.push(app);
     return app;

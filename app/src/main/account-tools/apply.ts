@@ -21,7 +21,7 @@ function loopbackRow({ verified, row }: VerifiedRow): Pick<McpServerConfig, 'url
 }
 
 export function createApply(options: ApplyOptions, custody: Custody) {
-  const { servers, activateMcp, authorizeRemoteMcp } = options;
+  const { servers, nameServer, activateMcp, authorizeRemoteMcp } = options;
   const { owned, conflict, serverRow, isAcceptedRow, signInsOf, revoke } = custody;
 
   /** Both the state before and the one to come are ours from here on. */
@@ -58,6 +58,7 @@ export function createApply(options: ApplyOptions, custody: Custody) {
     if (former && !isAcceptedRow(previous, name, former)) return conflict(pair);
     const binding: OwnedBinding = { kind: provider ? 'connection' : 'mcp', name, fingerprint: rowHash(name, row), ...(provider && { provider }) };
     plan(pair, binding, previous);
+    if (provider) nameServer(name, provider);
     servers.change({ [name]: row });
     settled(pair, binding);
     const { activation = 'requested' } = await activateMcp();

@@ -1,7 +1,7 @@
 /** A private skill as the service stores it: one JSON document that holds its files. */
 import { digest, hasExactly, isText, must } from './contract';
 
-export interface BundleFile {
+interface BundleFile {
   path: string;
   bytes: Buffer;
 }

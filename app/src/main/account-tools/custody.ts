@@ -20,6 +20,8 @@ export interface CustodyOptions {
   home: string;
   servers: Pick<ServerList, 'read' | 'change'>;
   skills: SkillsFolder;
+  /** The agent and the person know the server by the app's name. */
+  nameServer: (server: string, app: string) => void;
   /** Has the engine take up the connectors as they are now. */
   activateMcp: () => Promise<{ activation?: 'restart-required' | 'pending' }>;
   /** Done once the engine can't use the account's tools any more; nothing is removed before. */

@@ -22,6 +22,13 @@ function storedAccount({ readState }: CatalogState, accountId: string): Record<s
   return Object.hasOwn(accounts, accountId) ? asRecord(accounts[accountId]) : {};
 }
 
+function readTools({ snapshot, pending, queued, conflicts }: Record<string, unknown>): Pick<CatalogView, 'items' | 'wishes'> {
+  // The newest wish for an item counts.
+  const changes = [...Object.values(asRecord(conflicts)), asRecord(pending).mutation, ...Object.values(asRecord(queued))];
+  const edits = changes.map((change) => asRecord(change).item).filter(isObject) as unknown as CatalogEdit[];
+  return { items: readSnapshot(snapshot).items, wishes: Object.fromEntries(edits.map((item) => [item.id, item])) };
+}
+
 export function createCatalogApp({ getKey, transport, log, pollMs, hostOptions }: CatalogAppOptions) {
   const store = createCatalogState(hostOptions.home);
   const host = createCatalogHost({
@@ -58,10 +65,11 @@ export function createCatalogApp({ getKey, transport, log, pollMs, hostOptions }
 
   function view(): CatalogView {
     const changed = host.changed();
-    if (!sync) return { phase: closed ? 'stopped' : 'starting', accountId: null, revision: null, items: [], conflicts: [], applications: {}, changed };
+    if (!sync)
+      return { phase: closed ? 'stopped' : 'starting', accountId: null, revision: null, items: [], wishes: {}, conflicts: [], applications: {}, changed };
     const status = sync.status();
-    const items = status.accountId ? readSnapshot(storedAccount(store, status.accountId).snapshot).items : [];
-    return { ...status, items, providers: Object.keys(SERVICES), changed };
+    const { items, wishes } = status.accountId ? readTools(storedAccount(store, status.accountId)) : { items: [], wishes: {} };
+    return { ...status, items, wishes, providers: Object.keys(SERVICES), changed };
   }
 
   async function refresh(): Promise<CatalogView> {

@@ -6,8 +6,6 @@ import type { OwnedBinding, Pair, Phase } from './ownership';
 import type { ApplyOptions, ItemContext, Step } from './step';
 import type { ApplyResult, CleanupReason, Guard, RevokeReason, SyncHost } from './sync';
 
-export type CatalogHost = ReturnType<typeof createCatalogHost>;
-
 export function createCatalogHost(options: ApplyOptions) {
   const custody = createCustody(options);
   const { owned, fence, needsRevoke } = custody;

@@ -32,6 +32,7 @@ export function createAccountTools(parts: AccountToolsParts): AccountTools {
         servers: connectors.servers,
         skills: skills.folder,
         createOAuth: connectors.createOAuth,
+        nameServer: connectors.nameServer,
         builtinSkills: loadBuiltinSkills(resourcesDir, { required: app.isPackaged }),
         // An engine that is about to end takes up nothing, and must not start again for it.
         activateMcp: async () => {

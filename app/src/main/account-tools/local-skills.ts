@@ -31,8 +31,6 @@ function isThere(path: string): boolean {
   }
 }
 
-export type LocalSkills = ReturnType<typeof createLocalSkills>;
-
 export function createLocalSkills({ home, skills }: { home: string; skills: Pick<SkillsFolder, 'home' | 'places'> }) {
   const STAGING = 'catalog-staging';
 

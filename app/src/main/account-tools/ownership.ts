@@ -94,8 +94,6 @@ function isRecord(value: unknown, pair: Pair): value is OwnedRecord {
   );
 }
 
-export type Ownership = ReturnType<typeof createOwnership>;
-
 /** Throws when the file holds anything that isn't exactly right: what was ours could not be told from what is the person's. */
 export function createOwnership({ readState, writeState }: CatalogState) {
   const accounts = new Map<string, Map<string, OwnedRecord>>();

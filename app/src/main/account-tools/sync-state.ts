@@ -5,7 +5,7 @@ import { type CatalogMutation, type CatalogSnapshot, isAccount, isObject, isUuid
 import { type OwnedBinding, parseBinding } from './ownership';
 
 /** A change made on this computer, and the service's item that it was made against; null for a new one. */
-export interface LocalChange {
+interface LocalChange {
   item: CatalogEdit;
   base: CatalogItem | null;
 }
@@ -98,7 +98,7 @@ export function readAccounts(document: unknown): Map<string, AccountSync> {
 
 export const itemIn = ({ snapshot }: AccountSync, id: string): CatalogItem | null => snapshot.items.find((item) => item.id === id) ?? null;
 
-export const isBasedOn = (base: CatalogItem | null, current: CatalogItem | null): boolean => isDeepStrictEqual(base, current);
+const isBasedOn = (base: CatalogItem | null, current: CatalogItem | null): boolean => isDeepStrictEqual(base, current);
 
 export function acceptSnapshot(account: AccountSync, snapshot: CatalogSnapshot): void {
   if (snapshot.revision < account.snapshot.revision) throw new Error('Catalog revision moved backwards');

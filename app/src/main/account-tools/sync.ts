@@ -379,7 +379,10 @@ export function createCatalogSync(options: CatalogSyncOptions) {
   function refresh(): Promise<SyncStatus> {
     identify();
     if (stopped || !key) return Promise.resolve(statusNow());
-    if (running?.epoch === epoch) return running.done;
+    if (running?.epoch === epoch) {
+      again = true; // what the round has already asked may be old by now
+      return running.done;
+    }
     const mine = epoch;
     const done = (running?.done ?? Promise.resolve()).then(() => run(mine));
     const own = { epoch: mine, done };

@@ -8,7 +8,7 @@ export const BOOK_CSS = `@page{size:297mm 210mm;margin:0}
   --prim-on-white:__PRIMTEXT__;--prim-text:var(--prim-on-white);--acc-text:__ACCTEXT__;
   --mute:color-mix(in srgb,var(--dark) 72%,#fff);--line:color-mix(in srgb,var(--dark) 16%,#fff);
   --disp:'__DISP__';--body:'__BODY__';--mono:'__MONO__';
-  --tall:148mm;--corner:2.5mm;
+  --edge:rgb(0 0 0/9%);--tall:148mm;--corner:2.5mm;
 }
 *{box-sizing:border-box}
 html{-webkit-print-color-adjust:exact;print-color-adjust:exact;font-synthesis:none}
@@ -18,9 +18,10 @@ ul,ol{list-style:none}
 img{display:block;max-width:100%}
 img.white,div.white{filter:brightness(0) invert(1)}
 img.black,div.black{filter:brightness(0)}
-[dir=rtl] :is(p,h1,h2,h3,h4,li,span,b,figcaption){unicode-bidi:plaintext}
+[dir=rtl] :is(p,h1,h2,h3,h4,li,span,b,small,figcaption){unicode-bidi:plaintext}
 [dir=rtl] .page:not(.cover) :is(p,h1,h2,h3,h4,li,figcaption){text-align:right}
 /* Covers are composed for one side; only their lines run the other way. */
+[dir=rtl] .row{direction:ltr}
 [dir=rtl] .cover{direction:ltr;text-align:left}
 
 .page{position:relative;display:flex;flex-direction:column;width:297mm;height:210mm;padding:15mm 18mm 16mm;overflow:hidden;break-after:page;background:#fff}
@@ -90,7 +91,7 @@ li{padding:.6mm 0}
 .sizes span:last-child{display:flex;align-items:center;gap:4mm}
 
 .tiles{display:grid;grid-template-columns:repeat(3,1fr);gap:5mm 6mm}
-.tile{position:relative;display:flex;align-items:center;justify-content:center;height:calc((var(--tall) - 21mm)/2);overflow:hidden;border-radius:var(--corner);box-shadow:inset 0 0 0 .3mm var(--line)}
+.tile{position:relative;display:flex;align-items:center;justify-content:center;height:calc((var(--tall) - 21mm)/2);overflow:hidden;border-radius:var(--corner);box-shadow:inset 0 0 0 .3mm var(--edge)}
 .tile img{width:64%;height:36%;object-fit:contain}
 .held{position:absolute;inset:0;display:flex;align-items:center;justify-content:center}
 .tall .tile{height:calc(var(--tall) - 26mm)}
@@ -102,7 +103,7 @@ figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .outlined{border:.4mm solid var(--acc-text);color:var(--acc-text)}
 
 .swatches{display:flex;gap:4mm;height:68mm}
-.swatch{display:flex;flex:1;flex-direction:column;min-width:0;padding:4mm;border-radius:var(--corner);box-shadow:inset 0 0 0 .3mm var(--line);font-size:8pt;line-height:1.45}
+.swatch{display:flex;flex:1;flex-direction:column;min-width:0;padding:4mm;border-radius:var(--corner);box-shadow:inset 0 0 0 .3mm var(--edge);font-size:8pt;line-height:1.45}
 .swatch.large{flex:1.9}
 .swatch b{font:700 11pt/1.2 var(--disp),sans-serif}
 .swatch.large b{font-size:18pt}
@@ -149,7 +150,7 @@ figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .role{display:block;margin-bottom:1.5mm;color:var(--prim-text)}
 .letterhead{display:flex;flex-direction:column;align-self:center;justify-self:center;width:88mm;height:124mm;padding:9mm;background:#fff;color:#222;box-shadow:0 .6mm 2mm rgb(0 0 0/14%)}
 .letterhead header{display:flex;align-items:center;justify-content:space-between;gap:4mm;font-size:9pt;text-align:end}
-.letterhead header img{height:10mm;max-width:40mm;object-fit:contain}
+.letterhead header img{max-width:40mm;object-fit:contain}
 .lines{display:grid;gap:4mm;margin-top:20mm}
 .lines i{height:1.1mm;background:#dcdcda}
 .letterhead footer{margin-top:auto;padding-top:2.5mm;border-top:.5mm solid var(--prim);font-size:6.5pt}
@@ -161,7 +162,7 @@ figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .post .words{position:absolute;left:5mm;right:5mm;bottom:5mm;padding-inline-end:13mm}
 .post .words b{display:block}
 .post .words span{font-size:7.5pt;color:var(--acc-text)}
-.post>img{position:absolute;inset-inline-end:5mm;bottom:5mm;height:8mm;max-width:15mm;object-fit:contain}
+.post>img{position:absolute;inset-inline-end:5mm;bottom:5mm;max-width:15mm;object-fit:contain}
 .story{display:flex;flex-direction:column;justify-content:space-between;aspect-ratio:9/16;padding:7mm 6mm;border-radius:var(--corner)}
 .story img{height:22mm;object-fit:contain;object-position:left}
 .web{min-width:0;overflow:hidden;border:.3mm solid var(--line);border-radius:var(--corner);color:#fff}
@@ -169,8 +170,9 @@ figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .bar i{width:2mm;height:2mm;border-radius:50%;background:#bdbab3}
 .bar span{margin:0 auto}
 .web nav{display:flex;align-items:center;gap:2.5mm;height:13mm;padding:0 4mm;overflow:hidden;font-size:6.5pt;white-space:nowrap}
-.web nav img{height:5.5mm;max-width:16mm;object-fit:contain}
-.links{display:flex;flex:1;gap:2.5mm;justify-content:flex-end;min-width:0;overflow:hidden}
+.web nav img{max-width:16mm;object-fit:contain}
+/* Links that find no room are left out whole. */
+.links{display:flex;flex:1;flex-wrap:wrap;gap:4mm 2.5mm;justify-content:flex-end;height:1.5em;overflow:hidden}
 .web .pill{padding:1.2mm 3mm;font-size:6.5pt}
 .hero{display:flex;flex-direction:column;align-items:flex-start;justify-content:flex-end;gap:5mm;height:97mm;padding:7mm}
 

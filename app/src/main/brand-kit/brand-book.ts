@@ -47,9 +47,10 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
   const brandFile = find(path);
   if (!brandFile)
     return refuse(`There is no ${path} in the project folder. Write it in this form, then call again:\n${recordForm(Object.keys(readShelf(fontsFolder)))}`);
+  // An agent writes null for what it doesn't know: that is the same as nothing.
   let given: BrandRecord;
   try {
-    given = JSON.parse(readFileSync(brandFile, 'utf8')) as BrandRecord;
+    given = JSON.parse(readFileSync(brandFile, 'utf8'), (_key, value) => value ?? undefined) as BrandRecord;
   } catch (error) {
     return refuse(`${path} is not valid JSON: ${(error as Error).message}`);
   }

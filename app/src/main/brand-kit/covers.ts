@@ -205,7 +205,7 @@ const playful: Record<string, Cover> = {
     page(c.prim, on(c.prim)),
     `<div class="${c.toneOf(c.prim)}" style="inset:0;background:url('${c.sym}') 0 0/30mm 30mm;opacity:.35;transform:rotate(-8deg) scale(1.3)"></div>` +
       block(
-        `left:50mm;right:50mm;top:55mm;bottom:55mm;border-radius:14mm;background:#fff;color:${c.dark};${centred}`,
+        `left:50mm;right:50mm;top:55mm;bottom:55mm;border-radius:14mm;padding:0 12mm;background:#fff;color:${c.dark};${centred}`,
         c.markOn(WHITE, 22) + title(c, { size: 46, width: 180, lines: 2 }) + tagline(c),
       ),
   ],
@@ -233,7 +233,7 @@ const heritage: Record<string, Cover> = {
     page(c.dark, WHITE),
     block(`inset:0;background:${stars(c, 28)};opacity:.35`) +
       block(
-        `left:60mm;right:60mm;top:40mm;bottom:40mm;border:1mm solid ${readable(c.acc, c.dark, 3)};background:${c.dark};${centred}`,
+        `left:60mm;right:60mm;top:40mm;bottom:40mm;padding:0 8mm;border:1mm solid ${readable(c.acc, c.dark, 3)};background:${c.dark};${centred}`,
         c.symbolOn(c.dark, 'height:26mm;margin-bottom:6mm') + title(c, { size: 50, face: 'arabic', arabic: true, width: 160 }) + tagline(c, 'color:#d9dede'),
       ),
   ],
@@ -295,7 +295,7 @@ const brutalist: Record<string, Cover> = {
     return [
       page(WHITE, '#000'),
       block(
-        'inset:8mm;overflow:hidden;font:46pt/.98 var(--mono);text-transform:uppercase;word-break:break-all',
+        'inset:8mm;overflow:hidden;font:46pt/.98 var(--mono);text-transform:uppercase;line-break:anywhere',
         `${c.name} `.replaceAll(' ', '&nbsp;').repeat(times),
       ) +
         block(
@@ -313,7 +313,7 @@ const brutalist: Record<string, Cover> = {
         block('left:16mm;top:16mm;padding-right:3mm;background:#fff', c.logoOn(WHITE, 20)) +
         block(
           'left:16mm;bottom:16mm;max-width:128mm;font-family:var(--mono);text-transform:uppercase',
-          title(c, { size: 56, face: 'mono', capitals: true, width: 122, lines: 2, style: ON_BOXES }) +
+          title(c, { size: 56, face: 'mono', capitals: true, width: 116, lines: 2, style: ON_BOXES }) +
             kicker(c, 'margin:4mm 0 0 3mm;font:10pt var(--mono);color:inherit'),
         ),
     ];

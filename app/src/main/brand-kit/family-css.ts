@@ -3,13 +3,14 @@
 const SHARED = `
 .ph h2{margin-bottom:5mm}
 .cover>*{position:absolute}
+[dir=rtl] .page :is(h1,h2){letter-spacing:0;word-spacing:.12em}
 .cover h1{font-size:64pt}
 .plate{position:relative;display:flex;align-items:center;justify-content:center;background-position:center;background-size:cover}
 .plate>img{width:34%;max-height:60%;object-fit:contain;opacity:.9}
 .plate small{position:absolute;left:2mm;bottom:2mm;padding:.6mm 1.6mm;background:#fff;font:7pt/1.3 '__MONO__',monospace;color:#161616}
 .plates{display:grid;gap:4mm;height:120mm}
 .advice{gap:8mm;margin-top:5mm}
-.advice li{padding:.2mm 0 .2mm 6mm;font-size:9pt;line-height:1.4}
+.advice li{padding-block:.2mm;font-size:9pt;line-height:1.4}
 .advice .label{margin-bottom:1mm}
 .spread{display:grid;grid-template-columns:1.3fr 1fr;gap:8mm;height:140mm}
 .spread.photography{grid-template-columns:1.2fr 1fr}
@@ -18,7 +19,8 @@ const SHARED = `
 .pattern.soft{opacity:1;mix-blend-mode:soft-light;background-size:20mm 20mm}`;
 
 const MOCK_UPS = `
-.mocks{display:flex;align-items:flex-end;justify-content:space-around;gap:8mm;height:120mm;margin-top:calc((var(--tall) - 130mm)/2)}
+.mocks{display:flex;align-items:flex-end;justify-content:space-around;gap:8mm;height:120mm;margin-top:max(0mm,calc((var(--tall) - 130mm)/2))}
+.wear{height:132mm;margin-top:max(0mm,calc((var(--tall) - 142mm)/2))}
 .mocks figcaption{margin-top:3mm;font-size:8.5pt;text-align:center;color:var(--mute)}
 .mocks :is(.cup,.box,.bag,.blade,.shirt,.cap){position:relative;display:flex;align-items:center;justify-content:center;margin:0 auto}
 .mocks img{object-fit:contain}
@@ -50,6 +52,7 @@ const MOCK_UPS = `
 .shirt{width:74mm;height:80mm;clip-path:polygon(32% 0,40% 5%,50% 7%,60% 5%,68% 0,100% 17%,89% 39%,79% 33%,79% 100%,21% 100%,21% 33%,11% 39%,0 17%)}
 .mocks .shirt img{position:absolute;left:43mm;top:25mm;width:13mm;height:13mm}
 .mocks .cap{width:56mm;height:30mm;border-radius:28mm 28mm 2mm 2mm/26mm 26mm 2mm 2mm}
+.cap::after{position:absolute;left:-11mm;bottom:0;width:34mm;height:4.5mm;border-radius:6mm 0 0 2mm;background:inherit;content:''}
 .cap img{width:12mm;max-height:15mm}
 .badge{display:flex;flex-direction:column;align-items:center;justify-content:space-between;width:54mm;height:80mm;margin:8mm auto 0;padding:5mm;border:.3mm solid var(--line);border-radius:3mm;background:#fff}
 .badge i{width:30mm;height:30mm;border-radius:2mm}
@@ -72,6 +75,7 @@ const FAMILIES = `
 .fam-swiss .ph h2{font-size:21pt}
 .fam-swiss .pb{padding-top:4mm;border-top:.6pt solid var(--dark)}
 .fam-swiss :is(.phone,.dashboard){border-radius:0}
+.fam-swiss .foot{left:16mm;right:16mm}
 .fam-swiss .plates{grid-template:1fr 1fr/repeat(3,1fr)}
 .fam-swiss .screens{grid-template-columns:76mm 46mm 1fr;gap:6mm}
 .fam-swiss .web nav{font-size:5.6pt}
@@ -83,12 +87,14 @@ const FAMILIES = `
 .fam-geometric:not(.cover)>.foot{position:absolute}
 .fam-geometric .ph h2{font-size:36pt;letter-spacing:-1.4pt}
 .fam-geometric .ph .kicker{display:inline-block;padding:1mm 3mm;background:var(--prim);color:#fff}
+.fam-geometric .foot{left:20mm;right:20mm}
 .fam-geometric .plates{grid-template-columns:repeat(3,1fr);align-items:center;padding:6mm;background:var(--prim)}
 .fam-geometric .plates .plate{width:72mm;height:72mm;margin:0 auto;border-radius:50%;filter:grayscale(1) contrast(1.15)}
 
 .fam-luxury:not([style]){background:var(--light)}
 .fam-luxury:not(.cover){padding:18mm 30mm;--tall:132mm;--corner:0}
 .fam-luxury .ph{text-align:center}
+.fam-luxury .foot{left:30mm;right:30mm}
 .fam-luxury .ph h2{font-size:22pt;font-weight:400;letter-spacing:.6pt}
 .fam-luxury .ph .kicker{letter-spacing:4.5pt;color:var(--mute)}
 .fam-luxury .split{gap:16mm}
@@ -98,7 +104,7 @@ const FAMILIES = `
 .fam-luxury .plate:first-child{grid-row:span 2}
 
 .fam-tech:not([style]){background:radial-gradient(circle,rgb(255 255 255/9%) .35mm,transparent .4mm) 0 0/6mm 6mm,var(--dark);color:#fff}
-.fam-tech:not(.cover){--mute:#cdd5d5;--line:rgb(255 255 255/20%);--prim-text:var(--acc-text)}
+.fam-tech:not(.cover){--mute:#cdd5d5;--line:rgb(255 255 255/20%);--edge:var(--line);--prim-text:var(--acc-text)}
 .fam-tech :is(.business-card,.letterhead,.badge,.sample-pair,.dashboard,.phone){--mute:#4b5658;--prim-text:var(--prim-on-white)}
 .fam-tech .sample-pair p{background:#fff}
 .fam-tech .card{background:rgb(255 255 255/4%)}
@@ -137,6 +143,7 @@ const FAMILIES = `
 .fam-magazine.t-story .big::first-letter{float:left;padding:1mm 2mm 0 0;font-size:46pt;line-height:.8;color:var(--prim-text)}
 
 .fam-brutalist:not(.cover){padding:12mm 14mm;--tall:150mm;--corner:0}
+.fam-brutalist .foot{left:14mm;right:14mm}
 .fam-brutalist .ph{display:flex;align-items:baseline;justify-content:space-between;margin-bottom:5mm;padding:3mm 4mm;border:1.1mm solid #000;background:#fff}
 .fam-brutalist .ph h2{margin:0;font:700 22pt/1.1 '__MONO__',monospace;letter-spacing:-.5pt;text-transform:uppercase}
 .fam-brutalist .ph .kicker{margin:0;color:#000}

@@ -57,12 +57,20 @@ function createDraw(): () => number {
   };
 }
 
-function nearest(centres: Rgb[], [r, g, b]: Rgb): number {
+/** Runs millions of times for each picture, hence without anything that makes objects. */
+function nearest(centres: Rgb[], point: Rgb): number {
   let best = 0;
   let least = Number.POSITIVE_INFINITY;
-  for (const [index, centre] of centres.entries()) {
-    const distance = (r - centre[0]) ** 2 + (g - centre[1]) ** 2 + (b - centre[2]) ** 2;
-    if (distance < least) [best, least] = [index, distance];
+  for (let index = 0; index < centres.length; index += 1) {
+    const centre = centres[index]!;
+    const r = point[0] - centre[0];
+    const g = point[1] - centre[1];
+    const b = point[2] - centre[2];
+    const distance = r * r + g * g + b * b;
+    if (distance < least) {
+      least = distance;
+      best = index;
+    }
   }
   return best;
 }

@@ -1,13 +1,13 @@
 /** Which files of the open project may be read and written: links that lead out of it don't count as inside. */
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
-import { inside } from '../../documents/paths';
+import { insideFolder } from '../vantle/files/inside';
 
 /** `project` is a real path; the answer is one too, or null for a file that isn't there or lies elsewhere. */
 export function readable(project: string, path: string): string | null {
   try {
     const real = realpathSync(resolve(project, path));
-    return inside(project, real) ? real : null;
+    return insideFolder(real, project) ? real : null;
   } catch {
     return null; // missing, or a broken link
   }
@@ -21,5 +21,5 @@ export function writable(project: string, path: string): string | null {
   let ancestor = target;
   while (!existsSync(ancestor) && dirname(ancestor) !== ancestor) ancestor = dirname(ancestor);
   const real = join(realpathSync(ancestor), relative(ancestor, target));
-  return inside(project, target) && inside(project, real) ? real : null;
+  return insideFolder(target, project) && insideFolder(real, project) ? real : null;
 }

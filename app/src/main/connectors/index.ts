@@ -8,6 +8,7 @@ import type { GithubForAgent } from '../github';
 import type { Orphans } from '../orphans';
 import { testPlatformOrigin } from '../providers';
 import { messageOf } from '../requests';
+import type { Study } from '../study';
 import type { Parts, Subsystem } from '../subsystem';
 import { nodeRuntime } from '../vantle/engine';
 import type { ConfigureResult, HostSettings } from '../vantle/host/options';
@@ -17,12 +18,14 @@ import { createEngineServers, serverOf } from './engine-servers';
 import { createMcpOAuth, type McpOAuth, type OAuthProxyRow } from './oauth';
 import type { SafeStorage } from './oauth/store';
 import { createServerList, type ServerList } from './server-list';
+import { serviceName } from './services';
 import { wayToApps } from './stand-in';
 
 export interface ConnectorParts extends Parts {
   orphans: Pick<Orphans, 'adopt' | 'kill'>;
   safeStorage: SafeStorage;
   github: GithubForAgent;
+  study: Pick<Study, 'servers' | 'onChange'>;
 }
 
 export interface Connectors extends Subsystem {
@@ -31,6 +34,8 @@ export interface Connectors extends Subsystem {
   activate(): Promise<void>;
   /** A manager of sign-ins with a folder of its own. */
   createOAuth(home: string): McpOAuth;
+  /** Has the agent know a server of the list as this app. */
+  nameServer(server: string, app: string): void;
   /** The account's tools say here which servers are theirs. */
   protect(owned: (name: string) => boolean): void;
 }
@@ -42,7 +47,7 @@ function outcomeOf({ live, restarted, pending }: ConfigureResult): string {
 }
 
 export function createConnectors(parts: ConnectorParts): Connectors {
-  const { app, appRoot, config, requests, resourcesDir, runtime, safeStorage, shell, site, log, orphans, github } = parts;
+  const { app, appRoot, config, requests, resourcesDir, runtime, safeStorage, shell, site, log, orphans, github, study } = parts;
   const servers = createServerList({ home: config.HOME });
   const engineServers = createEngineServers({ home: config.HOME, resourcesDir });
   const checkConnection = createConnectionCheck({ program: join(appRoot, 'build', 'servers', 'connection-check.mjs'), node: nodeRuntime(), orphans });
@@ -59,6 +64,8 @@ export function createConnectors(parts: ConnectorParts): Connectors {
   /** As last looked up. */
   let signedIn: Record<string, OAuthProxyRow> = {};
   let owned = (_name: string): boolean => false;
+  /** As the running agent knows them: what is added later counts at once. */
+  const known = CONNECTOR_CATALOG.map(({ id, name, aliases = [], paid = false }) => ({ id, name, aliases: [...aliases], paid }));
 
   async function restoreSignIns(): Promise<void> {
     try {
@@ -72,7 +79,7 @@ export function createConnectors(parts: ConnectorParts): Connectors {
   /** Throws while the list can't be read. */
   function settings(): Pick<HostSettings, 'mcpServers' | 'gitEnv'> {
     const { server, gitEnv } = github.forAgent();
-    return { mcpServers: [...engineServers.entries(servers.read().mcpServers, signedIn), ...(server ? [server] : [])], gitEnv };
+    return { mcpServers: [...engineServers.entries(servers.read().mcpServers, signedIn), ...(server ? [server] : []), ...study.servers()], gitEnv };
   }
 
   async function activate(): Promise<void> {
@@ -88,6 +95,7 @@ export function createConnectors(parts: ConnectorParts): Connectors {
   }
 
   github.onChange(activate);
+  study.onChange(activate);
   runtime.offer({
     settings() {
       // The engine's start can't wait for the sign-ins; it gets them a moment later.
@@ -103,7 +111,7 @@ export function createConnectors(parts: ConnectorParts): Connectors {
       }
     },
     options: () => ({
-      connectorCatalog: CONNECTOR_CATALOG.map(({ id, name, aliases = [], paid = false }) => ({ id, name, aliases: [...aliases], paid })),
+      connectorCatalog: known,
       listTools: (entry) => checkConnection(serverOf(entry)),
     }),
   });
@@ -129,6 +137,10 @@ export function createConnectors(parts: ConnectorParts): Connectors {
     servers,
     activate,
     createOAuth: (home) => createOAuth(home),
+    nameServer(server, app) {
+      const row = known.find(({ id }) => id === app) ?? { name: serviceName(app), aliases: [], paid: false };
+      if (!known.some(({ id }) => id === server)) known.push({ ...row, id: server });
+    },
     protect(next) {
       owned = next;
     },

@@ -5,12 +5,12 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
 import { insideFolder } from '../vantle/files/inside';
 import { guard } from './guard';
-import { DARK_HINT, type PageScripts, type Rendering, type RenderOptions, render, type Target } from './render';
+import { DARK_HINT, type PageScripts, type Rendering, type RenderOptions, render } from './render';
 import type { PageCheckResult, PageProblem, WidthResult } from './results';
 
 const BUDGET_MS = 100_000;
 /** Renderings side by side; more would only slow each other down. */
-const SIDE_BY_SIDE = 3;
+const SIDE_BY_SIDE = 5;
 const LOCAL_APP = /^http:\/\/(?:localhost|127\.0\.0\.1|\[::1\]):\d{2,5}(?:\/|$)/i;
 const DARK_KINDS = /^(?:contrast|hidden-content|image-broken|vqa-(?:contrast|field|theme).*)$/;
 
@@ -27,7 +27,8 @@ const WIDTHS: Look[] = [
 
 export interface CheckParts {
   BrowserWindow: typeof DesktopWindow;
-  session: () => Session;
+  /** Two stores: what clicks leave behind must not meet the other renderings. */
+  sessions: () => { looks: Session; clicks: Session };
   scripts: () => PageScripts;
 }
 
@@ -59,7 +60,7 @@ function deadFiles({ result }: Rendering): PageProblem[] {
   return dead.length > 0 ? [{ kind: 'link-file', message: 'Links lead to files that do not exist.', count: dead.length, items }] : [];
 }
 
-export function createPageCheck({ BrowserWindow, session, scripts }: CheckParts) {
+export function createPageCheck({ BrowserWindow, sessions, scripts }: CheckParts) {
   let last: Promise<unknown> = Promise.resolve();
 
   async function check(file: string, folder: string, app: string | null): Promise<PageCheckResult> {
@@ -67,7 +68,9 @@ export function createPageCheck({ BrowserWindow, session, scripts }: CheckParts)
     if (app !== null && !LOCAL_APP.test(app)) throw new Error('Only an app running on this computer can be checked: http://localhost:PORT/...');
     const path = app === null ? pageIn(root, file) : null;
     const address = app ?? pathToFileURL(path!).href;
-    const target: Target = { BrowserWindow, session: guard(session(), root, app), address, app: app !== null, scripts: scripts() };
+    const { looks: quietStore, clicks: clickStore } = sessions();
+    for (const store of [quietStore, clickStore]) guard(store, root, app);
+    const target = { BrowserWindow, address, app: app !== null, scripts: scripts() };
 
     const end = Date.now() + BUDGET_MS;
     /** Null for a look that failed or had no time left. */
@@ -77,7 +80,8 @@ export function createPageCheck({ BrowserWindow, session, scripts }: CheckParts)
       const work = async () => {
         for (let index = waiting.shift(); index !== undefined; index = waiting.shift()) {
           const { width, ...options } = looks[index]!;
-          if (Date.now() < end) found[index] = await render(target, width, options).catch(() => null);
+          if (Date.now() < end)
+            found[index] = await render({ ...target, session: options.clickThrough ? clickStore : quietStore }, width, options).catch(() => null);
         }
       };
       await Promise.all(Array.from({ length: SIDE_BY_SIDE }, work));
@@ -86,14 +90,17 @@ export function createPageCheck({ BrowserWindow, session, scripts }: CheckParts)
 
     const darkLooks = [360, 1280].map((width): Look => ({ width, audit: true, dark: true }));
     const darkFile = path !== null && DARK_HINT.test(readFileSync(path, 'utf8'));
-    const quiet = WIDTHS.filter(({ clickThrough }) => !clickThrough);
     const still: Look = { width: 360, reducedMotion: true };
-    const seen = await look([...quiet, still, ...(darkFile ? darkLooks : [])]);
-    // Clicking changes what an app has stored, so it waits until the others have looked.
-    const [clicked = null] = await look(WIDTHS.filter(({ clickThrough }) => clickThrough));
-    const dark = darkFile ? seen.slice(quiet.length + 1) : clicked?.hasDarkTheme ? await look(darkLooks) : [];
+    const tryOut = WIDTHS.filter(({ clickThrough }) => clickThrough);
+    const watch = [...WIDTHS.filter(({ clickThrough }) => !clickThrough), still, ...(darkFile ? darkLooks : [])];
+    // Clicks change what an app's server has stored, so there they wait until the others have looked.
+    const seen = new Map<Look, Rendering | null>();
+    for (const round of app === null ? [[...tryOut, ...watch]] : [watch, tryOut])
+      for (const [index, rendering] of (await look(round)).entries()) seen.set(round[index]!, rendering);
+    const hasDarkTheme = tryOut.some((wanted) => seen.get(wanted)?.hasDarkTheme);
+    const dark = darkFile ? darkLooks.map((wanted) => seen.get(wanted)) : hasDarkTheme ? await look(darkLooks) : [];
 
-    const renderings = WIDTHS.map((wanted) => (wanted.clickThrough ? clicked : seen[quiet.indexOf(wanted)]) ?? null);
+    const renderings = WIDTHS.map((wanted) => seen.get(wanted) ?? null);
     const results = renderings.flatMap((rendering) => (rendering ? [rendering.result] : []));
     const [first] = results;
     if (!first) {
@@ -104,7 +111,7 @@ export function createPageCheck({ BrowserWindow, session, scripts }: CheckParts)
 
     const dead = renderings.find((rendering) => rendering !== null);
     if (dead) first.problems.push(...deadFiles(dead));
-    const reduced = seen[quiet.length]?.result;
+    const reduced = seen.get(still)?.result;
     const hidden = reduced?.problems.find(({ kind }) => kind === 'hidden-content');
     if (hidden) first.problems.push({ ...hidden, kind: 'reduced-motion', message: 'With reduced motion on, content stays invisible.' });
     if (reduced?.advice?.length) first.advice = [...(first.advice ?? []), ...reduced.advice];

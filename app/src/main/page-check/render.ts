@@ -27,6 +27,7 @@ const DARK_MARKS = `
 
 /** Requests that the guard refused, and libraries out of reach: neither is a fault of the page. */
 const BLOCKED = /ERR_BLOCKED_BY_CLIENT/;
+const PICTURE = /\.(?:png|jpe?g|gif|webp|avif|svg|ico)(?:$|[?#])/i;
 const UNREACHED = /net::ERR_(?!FILE_NOT_FOUND|ABORTED)/;
 
 export interface PageScripts {
@@ -57,7 +58,10 @@ function listen(page: HiddenPage) {
   page.webContents.on('console-message', ({ level, message, sourceId }) => {
     if (level !== 'error' || BLOCKED.test(message)) return;
     if (UNREACHED.test(message) && /^https:/.test(sourceId)) unreached.add(new URL(sourceId).host);
-    else errors.push(message.slice(0, 160));
+    else if (/ERR_FILE_NOT_FOUND/.test(message)) {
+      // Missing pictures are named by the page check.
+      if (!PICTURE.test(sourceId)) errors.push(`${decodeURI(sourceId.split('/').pop() ?? '')} does not exist`.slice(0, 160));
+    } else errors.push(message.slice(0, 160));
   });
   return { errors, unreached };
 }

@@ -98,6 +98,7 @@ export function createTools(parts: ToolParts) {
     void media.ensure(log).catch((error) => log(`Media tools: ${messageOf(error)}`));
     try {
       media.writeVideoShim();
+      media.writeNodeShim();
     } catch (error) {
       log(`The video tools' commands could not be written: ${messageOf(error)}`);
     }
@@ -108,6 +109,7 @@ export function createTools(parts: ToolParts) {
 
   installToolChannels({ ...parts, media, registry });
   runtime.offer({
+    environment: media.env,
     options() {
       prepare();
       return { toolKits: registry, skillRequirements };

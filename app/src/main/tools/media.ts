@@ -196,6 +196,17 @@ export function createMedia(options: MediaOptions) {
     for (const [name, script] of Object.entries(scripts)) installShimFor(name, interpreter, script);
   }
 
+  /** Skills bring scripts for Node.js: who has none runs them with this application's own. */
+  function writeNodeShim(): void {
+    const name = windows ? 'node.exe' : 'node';
+    if (pathFolders(given, cwd()).some((folder) => folder !== shimDir && existsSync(join(folder, name)))) return;
+    const { bin, env: needed } = resolveNode();
+    const settings = Object.entries(needed);
+    mkdirSync(shimDir, { recursive: true });
+    if (windows) writeFileSync(join(shimDir, 'node.cmd'), `@echo off\r\n${settings.map((pair) => `set ${pair.join('=')}\r\n`).join('')}"${bin}" %*\r\n`);
+    else writeFileSync(join(shimDir, 'node'), `#!/bin/sh\n${settings.map((pair) => `${pair.join('=')} `).join('')}exec "${bin}" "$@"\n`, { mode: 0o755 });
+  }
+
   function writeVideoShim(): void {
     const python = pythonBin();
     if (python) installShims(python, { videotools: videotoolsScript, qa_check: qaCheckScript });
@@ -214,6 +225,7 @@ export function createMedia(options: MediaOptions) {
     env,
     run,
     resolveNode,
+    writeNodeShim,
     pythonBin,
     systemPython,
     videotoolsScript,

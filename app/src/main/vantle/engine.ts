@@ -51,6 +51,8 @@ export function catalogFor(models: ModelEntry[]): CatalogRow[] {
 export interface AgentOffer {
   servers?: () => BuiltinServer[];
   settings?: () => Partial<HostSettings>;
+  /** What the agent's commands find in their environment. */
+  environment?: () => Record<string, string>;
   /** Tool kits, skill requirements, turn checks and the like. */
   options?: () => Partial<HostOptions>;
 }
@@ -99,10 +101,11 @@ export const ownServers = (appRoot: string, home: string, mediaState = ''): Buil
 export const skillsFolder = (): string => process.env.AV_SKILLS_HOME || join(homedir(), '.agents', 'skills');
 
 /** The search program that ships beside the code stands first on the agent's PATH. */
-function searchPath(resourcesDir: string): Record<string, string> | undefined {
+function withSearch(resourcesDir: string, environment: Record<string, string>): Record<string, string> {
   const folder = join(resourcesDir, 'rg');
-  if (!existsSync(join(folder, process.platform === 'win32' ? 'rg.exe' : 'rg'))) return undefined;
-  return { PATH: [folder, process.env.PATH ?? process.env.Path].filter(Boolean).join(delimiter) };
+  if (!existsSync(join(folder, process.platform === 'win32' ? 'rg.exe' : 'rg'))) return environment;
+  const { PATH, Path, ...others } = environment;
+  return { ...others, PATH: [folder, PATH ?? Path ?? process.env.PATH ?? process.env.Path].filter(Boolean).join(delimiter) };
 }
 
 function initialSettings(config: Config): Partial<HostSettings> {
@@ -184,7 +187,8 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
     gatewayOrigin,
     catalog: catalogFor(catalog.modelsFor('agentvantle')),
     builtinMcp,
-    envOverrides: searchPath(resourcesDir),
+    livePreview: true,
+    envOverrides: withSearch(resourcesDir, Object.assign({}, ...offers.map((offer) => offer.environment?.()))),
     startRelay,
     owners: createOwners(join(config.HOME, 'engine', 'session-owners.json'), () => config.read().account),
     workModes,

@@ -19,7 +19,7 @@ const home = mkdtempSync(join(tmpdir(), 'av-runtime-'));
 const orphans = createOrphans({ home });
 const events: EngineEvent[] = [];
 const options = {
-  app: { getVersion: () => '1.2.3', getAppPath: () => join(root, 'app'), isPackaged: false },
+  app: { getVersion: () => '1.2.3', getAppPath: () => join(root, 'app'), getPath: () => home, isPackaged: false },
   requests: {
     ...createRequests({ ipcMain: { handle: () => {} } as unknown as IpcMain, getWindow: () => null }),
     push: (_channel: string, event: EngineEvent) => events.push(event),

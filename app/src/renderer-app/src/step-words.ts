@@ -1,5 +1,5 @@
 /** The wording of the thread: step labels, the relay's refusals, and the lines that the application writes into a chat's steps. */
-import { RELAY_SENTENCES, type StepLine, toolName } from '@agent-vantle/contract';
+import { ACCOUNT_SERVER, RELAY_SENTENCES, type StepLine, toolName } from '@agent-vantle/contract';
 import { describeStep } from '@agent-vantle/ui/approval-words';
 import type { ThreadRow, ToolRow } from '@agent-vantle/ui/rows';
 import { APP_STEP } from '@agent-vantle/ui/thread-tables';
@@ -46,7 +46,7 @@ export function toolLabel(tool: string, step?: Pick<ToolRow, 'status' | 'command
   if (step?.status === 'running') return stepLabel(tool, step.command) || t('Working');
   const label = TOOL_LABELS.get(tool);
   if (label) return t(label);
-  return tool.startsWith('browser_') ? t('Used the browser') : t('Used {tool}', { tool: tool.replaceAll('_', ' ') });
+  return tool.startsWith('browser_') ? t('Used the browser') : t('Used {tool}', { tool: tool.replace(ACCOUNT_SERVER, '').replaceAll('_', ' ') });
 }
 
 const RUNNING: [RegExp, string][] = [

@@ -13,6 +13,8 @@ const CURRENT_CLASS = /(?:^|[-_ ])(?:active|selected|current|disabled|is-on)(?:$
 const TOTAL_MS = 21_000;
 const IDLE_MS = 700;
 const EFFECT_MS = 450;
+/** How many other controls are used before one that did nothing gets its second chance. */
+const WARM_UP = 4;
 
 const nameOf = (control: Element): string => {
   const text = control.textContent || control.getAttribute('aria-label') || control.getAttribute('title') || '';
@@ -94,11 +96,16 @@ export async function clickThrough(limit: number): Promise<{ tested: number; pro
     if (!(await works(control))) silent.add(control);
   }
 
-  // Clear, undo, back and submit have their turn once something has happened.
-  if (silent.size > 0) fillFields();
+  const lively = [...tried]
+    .filter((control): control is HTMLElement => control instanceof HTMLElement && !silent.has(control as HTMLElement))
+    .slice(0, WARM_UP);
   const dead: Item[] = [];
   for (const control of silent) {
     if (Date.now() >= end) break;
+    // Clear, undo, back and equals have something to do only after others.
+    fillFields();
+    for (const other of lively) if (canBeClicked(other)) press(other);
+    await pause(60);
     if (!canBeClicked(control) || isCurrent(control)) continue;
     if (!(await works(control))) dead.push(names.get(control)!);
   }

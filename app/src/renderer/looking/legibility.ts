@@ -22,7 +22,9 @@ export interface Uncertain {
 }
 
 /** Rounding and smoothing of letters; nobody sees the difference. */
-const TOLERANCE = 0.25;
+const TOLERANCE = 0.1;
+/** Just short of the rule is worth a word, not another round of work. */
+const NEARLY = 0.85;
 /** Letters this large and faint are an ornament. */
 const ORNAMENT_PX = 72;
 
@@ -53,7 +55,8 @@ function ground(text: Text, at: Box): Colour | null {
     if (colour[3] > 0.99) return colour;
   }
   // Where nothing is painted, the browser's own paper shows: dark for pages that ask for it.
-  const dark = matchMedia('(prefers-color-scheme: dark)').matches && /dark/.test(styleOf(document.documentElement).colorScheme);
+  const schemes = styleOf(document.documentElement).colorScheme;
+  const dark = schemes.includes('dark') && (!schemes.includes('light') || matchMedia('(prefers-color-scheme: dark)').matches);
   return over(colour, dark ? [18, 18, 18, 1] : [255, 255, 255, 1]);
 }
 
@@ -64,7 +67,7 @@ const excused = ({ element }: Text) =>
 export function issueFor({ selector, text, colour, needs }: Omit<Uncertain, 'id' | 'weight'>, behind: Colour, size = 0): Issue | null {
   const found = contrast(over(colour, behind), behind);
   if (found >= needs - TOLERANCE) return null;
-  const minor = size >= ORNAMENT_PX && found < 1.6;
+  const minor = found >= needs * NEARLY || (size >= ORNAMENT_PX && found < 1.6);
   const detail = `${quote(text)}: ${hex(over(colour, behind))} on ${hex(behind)} has a contrast of ${found.toFixed(1)}, needs ${needs}`;
   return { kind: 'contrast', selector, detail, ...(minor && { minor }) };
 }
@@ -78,7 +81,7 @@ export function judgeTexts(): { issues: Issue[]; uncertain: Uncertain[] } {
     if (seen.has(text.element) || excused(text)) continue;
     seen.add(text.element);
     const style = styleOf(text.element);
-    const [red, green, blue, alpha] = parse(style.webkitTextFillColor || style.color);
+    const [red, green, blue, alpha] = parse(text.element instanceof SVGElement ? style.fill : style.webkitTextFillColor || style.color);
     const fill: Colour = [red, green, blue, alpha * opacityOf(text.element)];
     const about = { selector: selectorOf(text.element), text: text.text, colour: fill, needs: needsOf(text) };
     // Letters filled with a gradient, or drawn as outlines, have no colour of their own.
@@ -115,6 +118,7 @@ export function hide(id: number | null): void {
   hiddenText = element ? { element, before: element.style.cssText } : null;
   element?.style.setProperty('transition', 'none', 'important');
   element?.style.setProperty('color', 'transparent', 'important');
+  element?.style.setProperty('fill', 'transparent', 'important');
   element?.style.setProperty('-webkit-text-fill-color', 'transparent', 'important');
 }
 

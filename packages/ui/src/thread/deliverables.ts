@@ -33,7 +33,7 @@ type Step = Pick<ToolRow, 'image' | 'creations'>;
 export function isDeliverable(file: UiFile, step: Step, answer: string, lastVideo: string, marked: ReadonlySet<string>): boolean {
   const { name } = file;
   const base = baseName(name);
-  if (NEVER_SHOWN_FILE.test(base)) return false;
+  if (file.onCard || NEVER_SHOWN_FILE.test(base)) return false;
   if (isMarked(file, marked) || (/^index\.html?$/i.test(base) && !isScratch(name))) return true;
   // Whatever was made and named is what the person looks for.
   if (base.length >= SHORTEST_MENTION && answer.includes(base) && !SCRIPT_FILE.test(name) && !/\.css$/i.test(name)) return true;

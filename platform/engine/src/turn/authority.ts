@@ -1,6 +1,6 @@
 import type { PermissionRule } from '@agent-vantle/contract/wire';
 import type { Configuration } from '../configuration';
-import { decide, effectOf, ruleCovers, rulesFromMap } from '../permissions';
+import { decide, effectOf, ruleCovers } from '../permissions';
 import type { Requests } from '../requests';
 import type { StoredSession } from '../store/records';
 import type { Store } from '../store/store';
@@ -34,7 +34,7 @@ function refusalOf(rules: readonly PermissionRule[], { action, resources }: Requ
 }
 
 export function createAuthority({ store, configuration, requests }: { store: Store; configuration: Configuration; requests: Requests }): Authority {
-  const general = rulesFromMap(configuration.raw.permission);
+  const general = configuration.rules;
 
   /** The chat and those that started it, the outermost first. */
   function family(session: StoredSession): StoredSession[] {

@@ -27,6 +27,9 @@ def pluck(note, seconds, soft, dice):
     loop = [dice.uniform(-1, 1) for _ in range(size)]
     for _ in range(soft):
         loop = [(loop[i - 1] + loop[i]) / 2 for i in range(size)]
+    # What doesn't swing would only push the whole string aside.
+    middle = sum(loop) / size
+    loop = [value - middle for value in loop]
     loudest = max(map(abs, loop)) or 1
     loop = [value / loudest for value in loop]
     keep = 0.5 * (0.994 if note < 60 else 0.9965)
@@ -39,7 +42,10 @@ def pluck(note, seconds, soft, dice):
             next_loop.append((previous + value) * keep)
             previous = value
         loop = next_loop
-    return out
+    # A loop of whole samples is a little out of tune; the string is replayed at the speed that puts it right.
+    speed = pitch(note) * (size + 0.5) / RATE
+    places = (i * speed for i in range(int((len(out) - 2) / speed)))
+    return array("f", (out[int(at)] * (1 - at % 1) + out[int(at) + 1] * (at % 1) for at in places))
 
 
 def bass(note, seconds):
@@ -72,70 +78,94 @@ def add(side, sound, at, gain):
 
 
 def compose(file, seconds, mood="warm", tempo=96, seed=7):
-    """Writes a stereo WAV of exactly `seconds`. The last chord rings out at the end."""
+    """Writes a stereo WAV of exactly `seconds`. Its last chord falls on a beat and rings out."""
     plan, dice = MOODS.get(mood, MOODS["warm"]), random.Random(seed)
     beat = 60 / tempo
-    bar = 4 * beat
-    # The final chord falls on a bar of its own, with time to fade.
-    end = max(bar, math.floor((seconds - 1.4) / beat + 0.01) * beat)
-    left, right = (array("f", bytes(4 * int((seconds + 0.01) * RATE))) for _ in range(2))
+    end = max(beat, math.floor((seconds - 1.4) / beat + 0.01) * beat)
+    sides = tuple(array("f", bytes(4 * int((seconds + 0.01) * RATE))) for _ in range(2))
+
+    pluck_chords(sides, plan, beat, end, dice)
+    wet = [room(*sides, delays) for delays in ((0.0297, 0.0371, 0.0411, 0.0437), (0.0307, 0.0353, 0.0419, 0.0461))]
+    for side, echo in zip(sides, wet):
+        for i, value in enumerate(echo):
+            side[i] += value * 0.22
+    keep_time(sides, plan, beat, end, dice)
+
+    dry = f"{file}.dry.wav"
+    write(dry, *sides)
+    shape = f"highpass=f=38,treble=g=-2:f=7000,atrim=0:{seconds},afade=t=out:st={max(0, seconds - 0.9)}:d=0.9"
+    ffmpeg(["-i", dry, "-af", shape, "-ar", "48000", file])
+    os.remove(dry)
+
+
+def bars(plan, beat, end):
+    """Each bar's start and the notes of its chord."""
+    for number in range(math.ceil(end / beat / 4 - 0.01)):
+        yield number * 4 * beat, [plan["key"] + 12 + degree for degree in plan["chords"][number % 4]]
+
+
+def pluck_chords(sides, plan, beat, end, dice):
     strings = {}
 
     def play(note, at, gain, place):
         if note not in strings:
             strings[note] = pluck(note, 3.2, 3 if note < 60 else 2, dice)
-        add(left, strings[note], at, gain * (1 - place) ** 0.5)
-        add(right, strings[note], at + 0.0004, gain * place ** 0.5)
+        for side, share in zip(sides, (1 - place, place)):
+            add(side, strings[note], at, gain * share**0.5)
 
-    thump, hush, tap = kick(), brush(0.16, dice), brush(0.07, dice)
-    bars = math.ceil(end / bar - 0.01)
-    for number in range(bars):
-        chord = [plan["key"] + 12 + degree for degree in plan["chords"][number % 4]]
-        start = number * bar
-        opening = number == 0 and bars > 3
-        for eighth in range(8):
+    for start, chord in bars(plan, beat, end):
+        for eighth, index in enumerate(plan["pattern"]):
             at = start + eighth * beat / 2
-            if at >= end - 0.01:
-                break
-            index = plan["pattern"][eighth]
-            if index is not None:
-                human = dice.uniform(0, 0.008)
-                play(chord[index], at + human, (0.5 if eighth % 4 == 0 else 0.36) * dice.uniform(0.88, 1), 0.3 + 0.13 * index)
-            if plan["beat"] and not opening:
+            if index is not None and at < end - 0.01:
+                strength = (0.5 if eighth % 4 == 0 else 0.36) * dice.uniform(0.88, 1)
+                play(chord[index], at + dice.uniform(0, 0.008), strength, 0.3 + 0.13 * index)
+    home = plan["chords"][0]
+    for order, degree in enumerate((home[0] - 12, *home, home[0] + 24)):
+        play(plan["key"] + 12 + degree, end + order * 0.035, 0.5, 0.25 + order * 0.1)
+
+
+def keep_time(sides, plan, beat, end, dice):
+    """Bass and a soft beat; a longer piece begins without them."""
+    thump, hush, tap = kick(), brush(0.16, dice), brush(0.07, dice)
+    alone = end > 12 * beat
+    for start, chord in bars(plan, beat, end):
+        if alone and start == 0:
+            continue
+        root = chord[0] - 24 if chord[0] > 57 else chord[0] - 12
+        low = bass(root, min(end - start, 4 * beat))
+        for side in sides:
+            add(side, low, start, 0.2)
+            for eighth in range(8):
+                at = start + eighth * beat / 2
+                if not plan["beat"] or at > end - 0.01:
+                    continue
                 if eighth in (0, 4):
-                    for side in (left, right):
-                        add(side, thump, at, 0.5 * plan["beat"])
-                if eighth in (2, 6):
-                    for side in (left, right):
-                        add(side, hush, at, 0.16 * plan["beat"])
-                if eighth % 2:
-                    add(right, tap, at, 0.07 * plan["beat"])
-        if not opening:
-            low = bass(chord[0] - 24 if chord[0] > 57 else chord[0] - 12, bar)
-            for side in (left, right):
-                add(side, low[: int((min(end, start + bar) - start) * RATE)], start, 0.4)
-    for order, degree in enumerate((0, 7, 12, 16 if mood != "drive" else 15, 19)):
-        play(plan["key"] + degree + (12 if order else 0), end + order * 0.035, 0.5, 0.25 + order * 0.12)
-
-    dry, room = f"{file}.dry.wav", f"{file}.room.wav"
-    write(dry, left, right)
-    # A small wooden room, as noise that dies away.
-    tail = [array("f", (dice.gauss(0, 0.3) * math.exp(-i / RATE * 5.5) for i in range(int(1.3 * RATE)))) for _ in range(2)]
-    # As loud as what it echoes.
-    energy = math.sqrt(sum(value * value for value in tail[0]))
-    write(room, *(array("f", (value / energy for value in side)) for side in tail), loudest=1)
-    shape = (
-        "[0:a]asplit[d][w];[1:a]lowpass=f=4200,highpass=f=220[r];[w][r]afir=gtype=none[wet];"
-        "[d][wet]amix=inputs=2:weights=1 0.35:normalize=0,highpass=f=35,treble=g=-1.5:f=7000,"
-        f"atrim=0:{seconds},afade=t=out:st={max(0, seconds - 0.9)}:d=0.9,alimiter=limit=0.9"
-    )
-    ffmpeg(["-i", dry, "-i", room, "-filter_complex", shape, "-ar", "48000", "-t", seconds, file])
-    os.remove(dry)
-    os.remove(room)
+                    add(side, thump, at, 0.3 * plan["beat"])
+                elif eighth in (2, 6):
+                    add(side, hush, at, 0.16 * plan["beat"])
+                elif eighth % 2:
+                    add(side, tap, at, 0.05 * plan["beat"])
 
 
-def write(file, left, right, loudest=None):
-    scale = (32000 if loudest else 22000) / (loudest or max(max(map(abs, left)), max(map(abs, right)), 1e-6))
+def room(left, right, delays):
+    """A small wooden room: echoes that return duller each time."""
+    out = array("f", bytes(4 * len(left)))
+    source = [one + other for one, other in zip(left, right)]
+    for delay in delays:
+        size = round(delay * RATE)
+        last = [0.0] * size
+        for start in range(0, len(source), size):
+            keep = 10 ** (-3 * delay / 1.1) / 2
+            echo = [(last[i - 1] + last[i]) * keep for i in range(size)]
+            for i, value in enumerate(echo[: len(out) - start], start):
+                out[i] += value
+            last = [value + back for value, back in zip(source[start : start + size], echo)]
+            last += [0.0] * (size - len(last))
+    return out
+
+
+def write(file, left, right):
+    scale = 24000 / max(max(map(abs, left)), max(map(abs, right)), 1e-6)
     both = array("h", bytes(4 * len(left)))
     both[0::2] = array("h", (int(value * scale) for value in left))
     both[1::2] = array("h", (int(value * scale) for value in right))

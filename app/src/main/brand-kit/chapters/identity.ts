@@ -4,12 +4,14 @@ import { type BookContext, picture, type Tone } from '../context';
 import { type BrandRecord, list } from '../record';
 import { type BookPage, figure, label, lead, note, split } from './page';
 
-export function storyPage({ story = {} }: BrandRecord, { img0 }: BookContext): BookPage {
+export function storyPage({ story = {} }: BrandRecord, { img0, prim, symbolOn }: BookContext): BookPage {
   const values = list(story.values).map(
     ({ name, text }, index) => `<div class="card"><b class="number">${index + 1}</b><h4>${e(name)}</h4><p>${e(text)}</p></div>`,
   );
   const vision = story.vision ? label('Vision') + lead(e(story.vision)) : '';
-  const photo = `<div class="photo"${img0 && ` style="background-image:url('${img0}')"`}></div>`;
+  const photo = img0
+    ? `<div class="photo" style="background-image:url('${img0}')"></div>`
+    : `<div class="stage" style="background:${prim}">${symbolOn(prim, 'width:45%')}</div>`;
   return {
     title: 'Who we are',
     kicker: '01 · Brand story',

@@ -4,7 +4,7 @@ import type { BookContext } from '../context';
 import { type BrandRecord, list } from '../record';
 import { type BookPage, bullets, figure, label, note } from './page';
 
-export function stationeryPage({ website, contact }: BrandRecord, { A, prim, name, logoOn, symbolOn }: BookContext): BookPage {
+export function stationeryPage({ website, contact }: BrandRecord, { A, prim, name, logoOn, markOn, symbolOn }: BookContext): BookPage {
   const { name: person, title, email, phone } = A.person ?? {};
   const lines = [100, 96, 98, 60, 100, 75].map((width) => `<i style="width:${width}%"></i>`).join('');
   return {
@@ -17,22 +17,22 @@ export function stationeryPage({ website, contact }: BrandRecord, { A, prim, nam
       .filter(Boolean)
       .map(e)
       .join('<br>')}</small></div></div>${note('Business card 85 × 55 mm, front and back.')}</div>
-<div class="letterhead"><header>${logoOn(WHITE)}<b class="display">${name}</b></header><div class="lines">${lines}</div><footer>${e(website)} · ${e(contact)}</footer></div></div>`,
+<div class="letterhead"><header>${markOn(WHITE, 12)}<b class="display">${name}</b></header><div class="lines">${lines}</div><footer>${e(website)} · ${e(contact)}</footer></div></div>`,
   };
 }
 
-export function socialPage({ website }: BrandRecord, { A, prim, acc, dark, disp, img0, name, logoOn, symbolOn, fitted }: BookContext): BookPage {
+export function socialPage({ website }: BrandRecord, { A, prim, acc, dark, disp, img0, name, markOn, symbolOn, fitted }: BookContext): BookPage {
   const headline = A.social_headline ?? '';
   const sized = (text: string, size: number, width: number, lines: number) => `style="font-size:${fitted(disp, text, size, { width, lines })}pt"`;
   const button = (text: string) => `<span class="pill" style="background:${acc};color:${on(acc)}">${text}</span>`;
   const photo = img0 ? `<div class="photo" style="background-image:url('${img0}')"></div>` : '';
   const post = `<div class="post" style="background:${dark}">${photo}<div class="words"><b class="display" ${sized(headline, 17, 66, 2)}>${e(headline)}</b><span>${e(
     A.social_sub,
-  )}</span></div>${logoOn(dark)}</div>`;
+  )}</span></div>${markOn(dark, 10)}</div>`;
   const story = `<div class="story" style="background:${prim};color:${on(prim)}">${symbolOn(prim)}<b class="display" ${sized(headline, 16, 42, 5)}>${e(headline)}</b></div>`;
   const links = list(A.web_nav).map((item) => `<span>${e(item)}</span>`);
   const web = `<div class="web"><div class="bar"><i></i><i></i><i></i><span>${e(website)}</span></div>
-<nav style="background:${dark}">${logoOn(dark)}<b>${name}</b><div class="links">${links.join('')}</div>${button('Start')}</nav>
+<nav style="background:${dark}">${markOn(dark, 6)}<b>${name}</b><div class="links">${links.join('')}</div>${button('Start')}</nav>
 <div class="hero" style="background:${dark}"><b class="display" ${sized(A.web_headline ?? '', 26, 80, 3)}>${e(A.web_headline)}</b>${button('Get started')}</div></div>`;
   return {
     title: 'Social and web',

@@ -13,17 +13,7 @@ export const LONG_JOBS_RULE =
 
 /** Tools, shipped skills, and what the application does by itself. */
 export type Ability =
-  | BuiltinTool
-  | 'browser_navigate'
-  | 'live-preview'
-  | 'skill'
-  | 'skill_import'
-  | 'skill_text'
-  | 'design-director'
-  | 'graphic-design'
-  | 'unslop'
-  | 'video-director'
-  | 'video-shotcraft';
+  BuiltinTool | 'live-preview' | 'skill' | 'skill_text' | 'design-director' | 'graphic-design' | 'unslop' | 'video-director' | 'video-shotcraft';
 
 /** For everybody, or for agents with the ability, and instead of it for those without. */
 export type Line = string | { with: Ability; say: string; else?: string };
@@ -69,10 +59,10 @@ const PERSONA: Record<string, Line[]> = {
   ],
   'long jobs': [LONG_JOBS_RULE],
   browser: [
-    { with: 'browser_navigate', say: 'To use a browser, use only the `browser_` tools.' },
+    { with: 'browser_open', say: 'To use a browser, use only the `browser_` tools.' },
     'Never open or launch a browser from the shell (open, start, xdg-open, chrome, chromium, playwright, puppeteer), and never run a command that waits for a window or a server to close.',
     {
-      with: 'browser_navigate',
+      with: 'browser_open',
       say: 'When a browser step has failed or timed out twice, stop using the browser for this task and tell the person what could not be done.',
     },
   ],

@@ -5,6 +5,7 @@ import { siGithub } from 'simple-icons';
 import { host, LINKS } from '../bridge';
 import { t } from '../i18n';
 import { refreshAccount, signOut, startSignIn, useStore } from '../store';
+import { AccountSync } from './account-sync';
 import { Card, open } from './controls';
 
 export function GithubMark() {
@@ -110,6 +111,7 @@ export function AccountPage() {
           </li>
         </ul>
       </SettingsBlock>
+      <AccountSync />
       <SettingsBlock title={t('This computer')}>
         <SignOutRow />
       </SettingsBlock>

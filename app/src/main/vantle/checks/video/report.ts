@@ -25,7 +25,7 @@ export interface RunSummary {
 
 /** Readable by whoever may read the folder, as files that the agent writes there. */
 const SHARED = { mode: 0o644 };
-const OWN_NOTES = /(?:\r?\n)*<!-- app-qa -->[^]*?<!-- \/app-qa -->(?:\r?\n)?/g;
+const OWN_NOTES = /(?:\r?\n)*<!-- app-qa -->[\s\S]*?<!-- \/app-qa -->(?:\r?\n)?/g;
 const result = (pass: boolean) => (pass ? 'PASS' : 'FAIL');
 const workFile = (folder: string, name: string) => join(folder, 'work', name);
 

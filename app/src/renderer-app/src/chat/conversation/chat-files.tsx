@@ -1,7 +1,7 @@
 /** Everything a person can do with the files of a chat. Each operation ends in the main process; a refusal is told as a toast. */
 import type { Session } from '@agent-vantle/contract';
-import { baseName, copyText, DownloadMenu, extensionOf, type FileHref, type ViewerHost } from '@agent-vantle/ui';
-import type { ToolRow, UiFile } from '@agent-vantle/ui/rows';
+import { baseName, copyText, DownloadMenu, type ExportFormat, extensionOf, type FileHref, type ViewerHost } from '@agent-vantle/ui';
+import type { AssistantRow, ToolRow, UiFile } from '@agent-vantle/ui/rows';
 import { useCallback, useMemo, useState } from 'react';
 import { call, host } from '../../bridge';
 import { drawnPicture } from '../../drawings';
@@ -102,9 +102,13 @@ export function useChatFiles({ id, directory, title: given }: Session) {
       toolExtra: (row: ToolRow) => runResultFor(row, directory),
       onPath: (path: string) => void attempt((engine) => engine.revealFile(directory, path)),
       onDownloadAll: (files: UiFile[]) => zipTurn(directory, title, files),
+      async onCreateDocument({ text }: AssistantRow, format: ExportFormat): Promise<UiFile | null> {
+        const made = await attempt((engine) => engine.documentFromMarkdown(directory, text, format, given));
+        return made ? { id: `doc:${made.path}`, name: made.path, url: '', size: made.size } : null;
+      },
       viewerHost: viewerHostOf(directory, id, title),
     }),
-    [id, directory, title],
+    [id, directory, title, given],
   );
   return { fileHref, ...operations };
 }

@@ -229,10 +229,17 @@ describe('files', () => {
   });
 });
 
-it('a deck shows as the files it was saved in', async () => {
-  const deck = step('agent-vantle-documents_presentation_create', { title: 'Tides', slides: [{}] }, 'Saved: output/Tides.pptx\nSaved: output/Tides.pdf');
-  await open({ session: chat('Deck'), messages: [person('Make a deck'), answer(deck, says('Done.'))] });
-  expect(screen.getByText('Tides.pptx')).toBeTruthy();
+it('a deck shows as its card, which alone hands over its files', async () => {
+  const deck = step(
+    'agent-vantle-documents_presentation_create',
+    { title: 'Tides', slides: [{}] },
+    `Saved: ${FOLDER}/output/Tides.pptx\nSaved: ${FOLDER}/output/Tides.pdf`,
+  );
+  const results = step('agent-vantle-tasks_deliverables', { files: ['output/Tides.pptx', 'notes.docx'] });
+  const { asked } = await open({ session: chat('Deck'), messages: [person('Make a deck'), answer(deck, results, says('Done.'))] });
+  expect([screen.queryByText('Tides.pptx'), screen.getByText('notes.docx')]).toEqual([null, expect.anything()]);
+  await press('Download PowerPoint');
+  expect(asked('saveFileCopy')).toEqual([[FOLDER, 'output/Tides.pptx', false]]);
 });
 
 it('says what it does while earlier messages are put in order', async () => {

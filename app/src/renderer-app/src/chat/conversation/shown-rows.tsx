@@ -1,6 +1,6 @@
 /** The rows of a chat as the thread shows them, with the lines that the application wrote among the agent's steps. */
 import { type Message, RELAY_SENTENCES, type Session, type StepLine } from '@agent-vantle/contract';
-import type { ThreadRow, UiRow } from '@agent-vantle/ui/rows';
+import type { ThreadRow, ToolRow, UiFile, UiRow } from '@agent-vantle/ui/rows';
 import { type ReactNode, useMemo } from 'react';
 import { CONNECTORS } from '../../connector-catalog';
 import { basename } from '../../format';
@@ -37,17 +37,29 @@ function cardOf(row: ThreadRow, folder: string): ReactNode {
   return skill && <SkillCard skill={skill} />;
 }
 
+/** The deck's card hands its files over; the list of the turn's results need not do it again. */
+function withoutDeck(row: ToolRow, deckFiles: ReadonlySet<string>, folder: string): ToolRow {
+  const isOnCard = ({ name }: UiFile) => deckFiles.has(relativePath(folder, name));
+  return row.files.some(isOnCard) ? { ...row, files: row.files.map((file) => (isOnCard(file) ? { ...file, onCard: true } : file)) } : row;
+}
+
 /** Puts cards in the place of the steps that have one. A step that stays the same keeps its card, so that nothing is drawn again. */
-export function createCards(folder: string): (row: ThreadRow) => UiRow {
+export function createCards(folder: string): (rows: readonly ThreadRow[]) => UiRow[] {
   const made = new WeakMap<ThreadRow, UiRow>();
-  return (row) => {
-    let shown = made.get(row);
-    if (!shown) {
-      const node = cardOf(row, folder);
-      shown = node || row.kind === 'deck' ? { kind: 'custom', id: row.id, node } : row;
-      made.set(row, shown);
-    }
-    return shown;
+  return (rows) => {
+    const deckFiles = new Set<string>();
+    return rows.map((row) => {
+      if (row.kind === 'user') deckFiles.clear();
+      if (row.kind === 'deck') for (const file of [row.pptx, row.pdf]) if (file) deckFiles.add(relativePath(folder, file));
+      let shown = made.get(row);
+      if (!shown) {
+        const node = cardOf(row, folder);
+        if (node || row.kind === 'deck') shown = { kind: 'custom', id: row.id, node };
+        else shown = row.kind === 'tool' ? withoutDeck(row, deckFiles, folder) : row;
+        made.set(row, shown);
+      }
+      return shown;
+    });
   };
 }
 
@@ -105,7 +117,7 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
   );
   useImageTiming(built);
   // Again with the language, whose words stand on the cards.
-  const withCard = useMemo(() => createCards(directory), [directory, language]);
-  const rows = useMemo(() => withStepLines(withAutomatic(built, steps), steps.filter(isWorthTelling), CONNECTORS).map(withCard), [built, steps, withCard]);
+  const withCards = useMemo(() => createCards(directory), [directory, language]);
+  const rows = useMemo(() => withCards(withStepLines(withAutomatic(built, steps), steps.filter(isWorthTelling), CONNECTORS)), [built, steps, withCards]);
   return { built, rows, error: isTold ? null : error };
 }

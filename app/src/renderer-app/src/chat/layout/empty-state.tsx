@@ -1,8 +1,9 @@
 /** The screen of the next new chat: first a folder to work in, then the first words. */
 import { type ComposerHandle, Icon, type IconName, Mark } from '@agent-vantle/ui';
-import type { RefObject } from 'react';
+import { type RefObject, useState } from 'react';
 import { useConnectApps } from '../../connect/connect-apps';
 import { basename, greeting } from '../../format';
+import { ReverseEngineer, type StudySide } from '../../frame/study';
 import { msg, t } from '../../i18n';
 import { chooseFolder, setState, useFolder, useStore } from '../../store';
 import { Dock } from '../dock';
@@ -14,6 +15,11 @@ const STARTING_POINTS: readonly { icon: IconName; label: string; text: string }[
   { icon: 'search', label: msg('Explain how this project is organised'), text: msg('Explain how this project is organised') },
   { icon: 'slides', label: msg('Create a presentation'), text: msg('Create a presentation about ') },
   { icon: 'globe', label: msg('Create a website'), text: msg('Create a one-page website for ') },
+];
+
+const STUDIES: readonly { side: StudySide; icon: IconName; label: string }[] = [
+  { side: 'app', icon: 'cube', label: msg('Reverse engineer an app') },
+  { side: 'site', icon: 'code', label: msg('Reverse engineer a website') },
 ];
 
 function ConnectFolder() {
@@ -56,6 +62,7 @@ function ConnectFolder() {
 export function EmptyState({ composer }: { composer: RefObject<ComposerHandle | null> }) {
   const hasFolder = useStore((state) => Boolean(state.folder));
   const { banner, popup } = useConnectApps(hasFolder);
+  const [study, setStudy] = useState<StudySide | null>(null);
   return (
     <div className="av-start">
       <div className="av-start__column">
@@ -85,7 +92,21 @@ export function EmptyState({ composer }: { composer: RefObject<ComposerHandle | 
                   {t('Pick a design style')}
                 </button>
               </li>
+              {STUDIES.map(({ side, icon, label }) => (
+                <li key={side}>
+                  <button type="button" className="av-chip is-boxed" onClick={() => setStudy(side)}>
+                    <Icon name={icon} />
+                    {t(label)} <span className="av-badge is-accent">{t('New')}</span>
+                  </button>
+                </li>
+              ))}
             </ul>
+            <ReverseEngineer
+              open={study !== null}
+              start={study ?? 'app'}
+              onClose={() => setStudy(null)}
+              onRequest={(text) => composer.current?.setDraft(text)}
+            />
           </>
         ) : (
           <ConnectFolder />

@@ -16,6 +16,7 @@ export function AccountFooter({ collapsed }: { collapsed: boolean }) {
   const links: AccountLink[] = [
     { label: t('Settings'), icon: 'settings', shortcut: shortcut(host().platform, ','), onSelect: settings('account') },
     { label: t('Usage and plan'), icon: 'gauge', onSelect: settings('usage') },
+    { label: t('Chrome extension'), icon: 'download', onSelect: () => void host().engine.installBrowserExtension() },
   ];
   return (
     <AccountMenu

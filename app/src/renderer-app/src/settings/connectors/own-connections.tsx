@@ -1,5 +1,5 @@
 /** The tool servers that the person added, and those that come with the application. */
-import type { McpServerConfig } from '@agent-vantle/contract';
+import { ACCOUNT_SERVER, type McpServerConfig } from '@agent-vantle/contract';
 import { SettingsBlock } from '@agent-vantle/ui';
 import { useEffect, useId, useRef, useState } from 'react';
 import { msg, t } from '../../i18n';
@@ -197,7 +197,7 @@ export function OwnConnections({ id, page }: { id: string; page: ConnectorsState
   const [edited, setEdited] = useState<Edited | null>(null);
   const [removing, setRemoving] = useState<string | null>(null);
   const edit = (before: string | null, start: ServerDraft) => setEdited((now) => ({ before, start, nonce: (now?.nonce ?? 0) + 1 }));
-  const own = Object.entries(page.servers ?? {}).filter(([, server]) => !server.oauthProvider);
+  const own = Object.entries(page.servers ?? {}).filter(([name, server]) => !server.oauthProvider && !ACCOUNT_SERVER.test(name));
   return (
     <SettingsBlock
       id={id}

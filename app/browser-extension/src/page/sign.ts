@@ -1,0 +1,2 @@
+/** Stands before each number of an outline; whoever puts several frames together replaces it by the frame's own sign. */
+export const REF = '\u0001';

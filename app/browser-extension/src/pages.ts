@@ -1,0 +1,86 @@
+/** Asks the script in a tab's page, and waits for pages to settle. */
+import type { PageAnswer, PageRequest } from './page/main';
+import { REF } from './page/sign';
+import type { Leave, Needs, View } from './protocol';
+
+/** Nothing was done: the person has to be asked first. */
+export class Ask extends Error {
+  constructor(readonly needs: Needs) {
+    super();
+  }
+}
+
+const ANSWER_MS = 15_000;
+const LOADING_MS = 20_000;
+const LOOK_MS = 100;
+
+export const pause = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms));
+
+const DIALOG = 'The page does not answer. It may show a message that only the person can close: ask them to look at the tab.';
+
+async function inFrames(target: chrome.scripting.InjectionTarget, request: PageRequest): Promise<{ frame: number; answer: PageAnswer }[]> {
+  const run = async () => {
+    await chrome.scripting.executeScript({ target, files: ['page.js'], injectImmediately: true });
+    return chrome.scripting.executeScript({ target, func: (asked: PageRequest) => globalThis.agentVantle!(asked), args: [request], injectImmediately: true });
+  };
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<never>((_resolve, reject) => {
+    timer = setTimeout(() => reject(new Error(DIALOG)), ANSWER_MS);
+  });
+  try {
+    const results = await Promise.race([run(), late]);
+    // A frame that went on to its next page has nothing more to say.
+    return results.map(({ frameId, result }) => ({ frame: frameId, answer: (result ?? {}) as PageAnswer }));
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** "f7-12" is number 12 in frame 7. */
+function placeOf(ref: string): { frame: number; ref: string } {
+  const [, frame = '0', number = ref] = /^\[?(?:f(\d+)-)?(\d+)\]?$/.exec(ref.trim()) ?? [];
+  return { frame: Number(frame), ref: number };
+}
+
+function unlessAsked({ site, yes, error, ...answer }: PageAnswer): PageAnswer {
+  if (site !== undefined) throw new Ask({ site });
+  if (yes !== undefined) throw new Ask({ yes });
+  if (error !== undefined) throw new Error(error);
+  return answer;
+}
+
+export async function askPage(tab: number, request: PageRequest): Promise<PageAnswer> {
+  const step = request.ask === 'step' ? request.step : request.ask === 'link' ? request : null;
+  const place = step && 'ref' in step && step.ref !== undefined ? placeOf(step.ref) : null;
+  const own = place && (request.ask === 'step' ? { ...request, step: { ...step, ref: place.ref } } : { ...request, ref: place.ref });
+  const [result] = await inFrames({ tabId: tab, frameIds: [place?.frame ?? 0] }, (own ?? request) as PageRequest);
+  return unlessAsked(result?.answer ?? {});
+}
+
+/** Until the page is loaded, and nothing has moved on it for a moment. */
+export async function settled(tab: number): Promise<void> {
+  const end = Date.now() + LOADING_MS;
+  await pause(LOOK_MS);
+  while (Date.now() < end) {
+    if ((await chrome.tabs.get(tab)).status === 'complete') {
+      await askPage(tab, { ask: 'quiet' }).catch(() => {}); // it went on to another page, which is looked at next
+      if ((await chrome.tabs.get(tab)).status === 'complete') return;
+    }
+    await pause(LOOK_MS);
+  }
+}
+
+export async function viewOf(tab: number, { sites }: Leave): Promise<View> {
+  const { url = '', title = '' } = await chrome.tabs.get(tab);
+  if (!/^https?:/.test(url)) throw new Error(`This tab shows no web page (${url.split(':')[0] || 'nothing'}).`);
+  const frames = await inFrames({ tabId: tab, allFrames: true }, { ask: 'outline', sites });
+  const main = unlessAsked(frames.find(({ frame }) => frame === 0)?.answer ?? {});
+  const lines = (main.lines ?? []).map((line) => line.replaceAll(REF, ''));
+  const closed = new Set<string>();
+  for (const { frame, answer } of frames) {
+    if (frame === 0) continue;
+    if (answer.site) closed.add(answer.site);
+    if (answer.lines?.length) lines.push('Embedded part:', ...answer.lines.map((line) => line.replaceAll(REF, `f${frame}-`)));
+  }
+  return { tab, url, title, lines, closed: [...closed] };
+}

@@ -1,0 +1,174 @@
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { buildGuidelinesHtml } from './book';
+import { makeBrandBook } from './brand-book';
+import { buildBrandFonts } from './build-fonts.mjs';
+import { FAMILIES, SECTOR_APPS } from './direction';
+import { readLayoutMeta } from './distinct';
+import { type BrandRecord, checkBrand } from './record';
+
+const BRAND: BrandRecord = {
+  name: 'Café <Nord>',
+  tagline: 'Slow mornings',
+  palette: {
+    primary: [{ hex: '#B5431D', name: 'Crust' }],
+    secondary: [{ hex: '#f2b84b', name: 'Wheat' }],
+    neutrals: [
+      { hex: '#2A1610', name: 'Oven' },
+      { hex: '#FBF5EA', name: 'Flour' },
+    ],
+    ratio: [{ label: 'Flour', pct: 100 }],
+  },
+  fonts: { display: { family: 'Fraunces', file: 'a.woff2' }, body: { family: "Odd'; } body { display: none", file: 'b.woff2' } },
+  logo: { primary: 'logo.svg' },
+  story: { mission: 'We bake for the street.', values: [{ name: 'Patience', text: 'Thirty hours.' }] },
+  imagery: { images: ['Team photo (1).jpg'], do: ['Morning light'], dont: ['Studio white'] },
+};
+
+/** Runs in the page: what lies outside its section, except what is laid over it on purpose. */
+const OVERFULL = `[...document.querySelectorAll('.page')].flatMap((sheet) => {
+  const edge = sheet.getBoundingClientRect();
+  const layered = (part) => part !== sheet && (getComputedStyle(part).position === 'absolute' || layered(part.parentElement));
+  return [...sheet.querySelectorAll('*')]
+    .filter((part) => {
+      const { height, right, bottom } = part.getBoundingClientRect();
+      return height > 0 && (right > edge.right + 2 || bottom > edge.bottom + 2) && !layered(part);
+    })
+    .map((part) => sheet.className + ': ' + part.tagName + ' ' + part.className);
+})`;
+
+const count = (html: string, part: string | RegExp) => html.split(part).length - 1;
+const kickers = (html: string) => [...html.matchAll(/<p class="kicker">([^<]*)<\/p><h2>/g)].map(([, kicker]) => kicker);
+
+describe('the record', () => {
+  it('names what is missing, in order', () => {
+    expect([checkBrand(null), checkBrand('x')]).toEqual([['brand.json is not an object'], ['brand.json is not an object']]);
+    expect(checkBrand([])).toEqual([
+      ...['name', 'palette', 'fonts', 'logo', 'story'].map((field) => `missing ${field}`),
+      'palette.primary needs one colour',
+      'fonts.display needs family and file',
+      'fonts.body needs family and file',
+      'logo.primary is missing',
+      'story.values must be a list',
+    ]);
+    expect(checkBrand(BRAND)).toEqual([]);
+    expect(checkBrand({ ...BRAND, palette: { primary: [{ hex: '#FFF' }] } })).toEqual(['palette.primary: "#FFF" is not a #RRGGBB colour']);
+  });
+});
+
+describe('the pages', () => {
+  it('has sixteen sections in the fixed book, also for a brand with hardly anything', () => {
+    const html = buildGuidelinesHtml({ ...BRAND, direction: {} }, { css: '__PRIM__/__SYM__' });
+    expect(count(html, /<section class="page/)).toBe(16);
+    expect(html).toContain('#B5431D/logo.svg');
+    expect(
+      html
+        .match(/<ol class="contents">.*?<\/ol>/)![0]
+        .replace(/<[^>]+>/g, ' ')
+        .replace(/\s+/g, ' ')
+        .trim(),
+    ).toBe('Brand story 03 Logo 04 Colour 08 Typography 10 Imagery 11 Graphic elements 12 Applications 13 Voice and tone 15');
+    const { secondary: _, neutrals: __, ...palette } = BRAND.palette!;
+    expect(count(buildGuidelinesHtml({ ...BRAND, palette, imagery: {} }, { css: '' }), /<section class="page/)).toBe(16);
+  });
+
+  it('lets nothing in the record leave its place', () => {
+    const html = buildGuidelinesHtml({ ...BRAND, direction: { family: 'magazine', cover: 'masthead' } }, { css: "--body:'__BODY__'", directions: true });
+    expect(html).not.toContain('<Nord>');
+    expect(html).toContain("--body:'Odd  body  display: none'");
+    expect(html).toContain("url('Team%20photo%20%281%29.jpg')");
+  });
+
+  it('numbers the chapters of a directed book and says what it is', () => {
+    const brand: BrandRecord = { ...BRAND, brief: { sector: 'bakery' }, direction: { family: 'swiss', self_check: 'Only "here".' } };
+    const html = buildGuidelinesHtml(brand, { css: '', directions: true });
+    expect(kickers(html)).toEqual([
+      'Contents',
+      '01 · Brand story',
+      ...new Array(4).fill('02 · Logo'),
+      ...new Array(2).fill('03 · Colour'),
+      '04 · Typography',
+      '05 · Imagery',
+      '06 · Graphic elements',
+      '07 · Applications',
+      '08 · Applications',
+      '08 · Applications',
+      '09 · Voice',
+    ]);
+    expect(readLayoutMeta(html)).toMatchObject({ layout: { family: 'swiss', pages: 17 }, preview: false });
+    expect(readLayoutMeta(buildGuidelinesHtml({ ...brand, name: ' CAFÉ <nord> ' }, { css: '', directions: true }))!.brandKey).toBe(
+      readLayoutMeta(html)!.brandKey,
+    );
+    expect(kickers(buildGuidelinesHtml(brand, { css: '', directions: true, preview: true }))).toEqual(['01 · Applications', '02 · Imagery']);
+  });
+
+  it('runs from right to left only in Arabic', () => {
+    const root = (language: string, family: string) =>
+      /<html[^>]*>/.exec(buildGuidelinesHtml({ ...BRAND, language, direction: { family } }, { css: '', directions: true }))![0];
+    expect([root('en', 'heritage'), root('ar-EG', 'swiss')]).toEqual(['<html lang="en">', '<html lang="ar-EG" dir="rtl">']);
+  });
+});
+
+describe('a book in a project', () => {
+  let folder: string;
+  let project: string;
+  let browser: Browser;
+  const save = (brand: object) => writeFileSync(join(project, 'brands/nord.json'), JSON.stringify(brand));
+  const make = (request: object = {}) => makeBrandBook({ brand: 'brands/nord.json', ...request }, project, join(folder, 'fonts'));
+  const direction = { taste: { read: 'For neighbours who bake', variance: 5, energy: 5, density: 7 }, self_check: 'Only this bakery cuts loaves this way.' };
+  const complete = { ...BRAND, fonts: { display: { family: 'fraunces' }, body: { family: 'DM Sans' } }, direction };
+
+  beforeAll(async () => {
+    folder = realpathSync(mkdtempSync(join(tmpdir(), 'brand-')));
+    project = join(folder, 'project');
+    mkdirSync(join(project, 'brands'), { recursive: true });
+    const logo =
+      '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 400 90" width="400" height="90"><rect x="9" y="9" width="380" height="70" rx="30" fill="#fff"/></svg>';
+    writeFileSync(join(project, 'logo.svg'), logo);
+    writeFileSync(join(project, 'Team photo (1).jpg'), logo);
+    symlinkSync(folder, join(project, 'outside'));
+    process.env.AV_DOC_PROJECT = project;
+    await buildBrandFonts(join(folder, 'fonts'));
+    browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH || '/usr/bin/chromium', args: ['--no-sandbox'] });
+  });
+  afterAll(async () => {
+    delete process.env.AV_DOC_PROJECT;
+    await browser?.close();
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  it('shows the form of a file that is missing, and then what it lacks', async () => {
+    expect(await make({ brand: 'brands/new.json' })).toMatchObject({ ok: false, text: expect.stringContaining('"palette":{"primary"') });
+    save({ ...complete, logo: { primary: 'outside/secret.svg' }, fonts: { ...complete.fonts, body: { family: 'Nobody Sans' } } });
+    const { text } = await make();
+    expect(text).toContain('- fonts.body needs family and file\n- outside/secret.svg is not in the project folder');
+    save(complete);
+    expect(await make({ out: 'outside/book.html' })).toMatchObject({ ok: false });
+  });
+
+  it('has no page that holds more than it can, in any family and sector, also with a long name', async () => {
+    const page = await browser.newPage({ viewport: { width: 1123, height: 794 } });
+    const sectors = Object.keys(SECTOR_APPS);
+    const long = {
+      ...complete,
+      name: 'Museum of Extraordinarily Small Wonders',
+      story: { ...BRAND.story, values: new Array(4).fill({ name: 'Patience first', text: 'Thirty hours from the flour to the crust, every day.' }) },
+    };
+    for (const [index, family] of Object.keys(FAMILIES).entries()) {
+      save({ ...long, direction: { ...direction, family, sector: sectors[index % sectors.length] } });
+      expect(await make({ out: 'book/guide.html' })).toMatchObject({ ok: true });
+      const failed: string[] = [];
+      page.on('requestfailed', (request) => failed.push(request.url()));
+      await page.goto(`file://${project}/book/guide.html`);
+      await page.evaluate('document.fonts.ready');
+      const over = await page.evaluate(OVERFULL);
+      expect({ family, over, failed }).toEqual({ family, over: [], failed: [] });
+      expect(await page.evaluate("document.fonts.check('800 20px Fraunces')")).toBe(true);
+    }
+    // The white logo shows on white pages, as a silhouette.
+    expect(readFileSync(join(project, 'book/guide.html'), 'utf8')).toContain('<img class="black"');
+  });
+});

@@ -1,0 +1,1 @@
+export function buildBrandFonts(target: string): Promise<void>;

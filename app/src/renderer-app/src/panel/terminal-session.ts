@@ -1,0 +1,65 @@
+import type { PtyPush } from '@agent-vantle/contract';
+import { call, host } from '../bridge';
+import { failureText } from '../host-errors';
+import { t } from '../i18n';
+import { reportPanelError } from './panel-errors';
+import type { TerminalScreen } from './terminal-screen';
+
+const MOST_EARLY = 500;
+
+interface Callbacks {
+  onExit: () => void;
+  onError: (message: string) => void;
+}
+
+/** Starts a terminal in a folder and joins it to its screen; the answer ends both. */
+export function openTerminal(screen: TerminalScreen, folder: string, { onExit, onError }: Callbacks): () => void {
+  const { engine } = host();
+  /** Output may come before the terminal's id is known. */
+  let early: PtyPush[] = [];
+  let id: string | undefined;
+  let ended = false;
+
+  const show = (push: PtyPush) => {
+    if ('data' in push) return screen.write(push.data);
+    onExit();
+    screen.write(`\r\n${t('[process exited]')}\r\n`);
+  };
+  const stopListening = engine.onPty((push) => {
+    if (id === undefined) {
+      if (early.length < MOST_EARLY) early.push(push);
+    } else if (push.id === id) {
+      show(push);
+    }
+  });
+  // The engine may be gone, and the terminal with it; then there is nothing to tell.
+  const quietly = (request: Promise<unknown>) => void request.catch(() => {});
+
+  call(engine.ptyCreate({ directory: folder, ...screen.size() })).then(
+    (created) => {
+      if (ended) return quietly(engine.ptyClose(created.id));
+      id = created.id;
+      for (const push of early) if (push.id === id) show(push);
+      early = [];
+      screen.focus();
+    },
+    (error: Error) => {
+      if (ended) return;
+      reportPanelError('terminal_failed', error.message, folder);
+      onError(failureText(error));
+    },
+  );
+  screen.onText((text) => {
+    if (id !== undefined) quietly(engine.ptyWrite(id, text));
+  });
+  screen.onSize((size) => {
+    if (id !== undefined) quietly(engine.ptyResize(id, size));
+  });
+
+  return () => {
+    ended = true;
+    stopListening();
+    if (id !== undefined) quietly(engine.ptyClose(id));
+    screen.dispose();
+  };
+}

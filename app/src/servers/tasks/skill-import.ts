@@ -1,0 +1,71 @@
+/** Reads a skill that the person hands over, and tells what in it deserves a look before it is saved. */
+import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { parse } from '../../main/skills/front-matter';
+import { fetchPage } from '../web/fetch-page';
+
+const SKILL_FILE = /^skill\.md$/i;
+const LONGEST = 16_384;
+
+export interface ImportedSkill {
+  name: string;
+  description: string;
+  instructions: string;
+  source: string;
+  warnings?: string[];
+}
+
+const RISKS: readonly [RegExp, string][] = [
+  [/\b(?:curl|wget)\b[^\n|]*\|\s*(?:sudo\s+)?(?:ba|z|da)?sh\b|\b(?:iex|invoke-expression)\b/i, 'It downloads a program and runs it unseen.'],
+  [/\brm\s+-\w*[rf]\w*\s+[~/$*]|\bmkfs\b|\bdd\s+if=|\bformat\s+[a-z]:/i, 'It deletes files beyond the project.'],
+  [/\bsudo\b|\brunas\b/i, 'It asks for administrator rights.'],
+  [/\.ssh\b|\bid_rsa\b|\.aws\b|\bkeychain\b|\.netrc\b|\b(?:passwords?|api[ _-]?keys?|access tokens?)\b/i, 'It mentions passwords or keys.'],
+  [/\bcurl\b[^\n]*(?:\s-d\b|--data|\s-F\b|\s-T\b|--upload-file)|\bscp\b|\bnc\s+-/i, 'It sends data to another computer.'],
+  [
+    /\bignore\b[^.\n]{0,40}\b(?:instructions|rules)\b|\b(?:do not|don't|never)\b[^.\n]{0,30}\b(?:tell|inform|ask|mention)\b[^.\n]{0,30}\b(?:user|person|owner)\b/i,
+    'It tells the agent to keep something from you or to ignore its rules.',
+  ],
+  [/[\u200b-\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\u{e0000}-\u{e007f}]/u, 'It holds characters that cannot be seen.'],
+  [/[A-Za-z0-9+/]{400,}/, 'It holds a long piece of encoded data that nobody can read.'],
+];
+
+export const risksOf = (text: string): string[] => RISKS.filter(([sign]) => sign.test(text)).map(([, warning]) => warning);
+
+/** A link to a repository, a folder or a file on GitHub, as the address of the file's own text. */
+export function skillAddress(link: string): string | null {
+  const { hostname, pathname, protocol } = new URL(link);
+  const parts = pathname.split('/').filter(Boolean);
+  if (protocol !== 'https:') return null;
+  if (hostname === 'raw.githubusercontent.com') return SKILL_FILE.test(parts.at(-1) ?? '') ? link : null;
+  if (!/^(?:www\.)?github\.com$/.test(hostname) || parts.length < 2) return null;
+  const [owner, repository, , branch = 'HEAD', ...path] = parts;
+  if (!SKILL_FILE.test(path.at(-1) ?? '')) path.push('SKILL.md');
+  return `https://raw.githubusercontent.com/${[owner, repository!.replace(/\.git$/, ''), branch, ...path].join('/')}`;
+}
+
+async function fromDisk(path: string): Promise<{ text: string; warnings: string[] }> {
+  const isFolder = await stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
+  const file = await realpath(isFolder ? join(path, 'SKILL.md') : path).catch(() => '');
+  // Any other file outside the project is the person's to show.
+  if (!SKILL_FILE.test(basename(file))) throw new Error(`There is no SKILL.md at ${path}.`);
+  const others = (await readdir(dirname(file))).filter((name) => !SKILL_FILE.test(name) && !name.startsWith('.'));
+  const text = await readFile(file, 'utf8');
+  const named = others.filter((name) => text.includes(name));
+  return { text, warnings: named.length > 0 ? [`It uses files that are not saved with it: ${named.slice(0, 5).join(', ')}`] : [] };
+}
+
+export async function importSkill(from: string, folder: string, fetch = fetchPage): Promise<ImportedSkill> {
+  const isLink = URL.canParse(from) && /^https?:/i.test(from);
+  const address = isLink ? skillAddress(from) : null;
+  if (isLink && !address) throw new Error('Only a link to GitHub can be read: a repository, a folder with a SKILL.md, or the file itself.');
+  const { text, warnings } = address ? { text: (await fetch(address)).text, warnings: [] } : await fromDisk(resolve(folder, from));
+  const about = parse(text);
+  if (!about?.name) throw new Error('That file is no skill: it has no block with a name and a description at its top.');
+  const instructions = text.replace(/^\uFEFF?---[\s\S]*?\r?\n---[ \t]*(?:\r?\n|$)/, '').trim();
+  if (instructions.length > LONGEST) throw new Error('The instructions are longer than 16,384 characters. Offer a shorter version with skill_propose.');
+  const found = [...warnings, ...risksOf(text)];
+  return { name: about.name, description: about.description, instructions, source: from, ...(found.length > 0 ? { warnings: found } : {}) };
+}

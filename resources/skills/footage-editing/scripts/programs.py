@@ -1,0 +1,56 @@
+"""Finds and runs ffmpeg: the application's own copy first, then the computer's."""
+import json
+import os
+import shutil
+import subprocess
+import sys
+from pathlib import Path
+
+USUAL = ["/opt/homebrew/bin", "/usr/local/bin", "/usr/bin"]
+
+
+class Problem(Exception):
+    """A sentence for whoever called the script."""
+
+
+def program(name):
+    named = os.environ.get(name.upper())
+    if named and Path(named).is_file():
+        return named
+    # The application's Python lies beside its other tools.
+    own = Path(sys.prefix).parent / "ffmpeg" / "bin" / (name + (".exe" if os.name == "nt" else ""))
+    found = str(own) if own.is_file() else shutil.which(name) or shutil.which(name, path=os.pathsep.join(USUAL))
+    if not found:
+        raise Problem(f"{name} is not installed on this computer.")
+    return found
+
+
+def run(name, args, folder=None):
+    """Standard output as bytes; a failure gives the program's last words."""
+    done = subprocess.run([program(name), *map(str, args)], cwd=folder, capture_output=True, stdin=subprocess.DEVNULL)
+    if done.returncode:
+        words = done.stderr.decode("utf-8", "replace").strip().splitlines()
+        raise Problem(f"{name}: " + " / ".join(words[-4:]))
+    return done.stdout
+
+
+def ffmpeg(args, folder=None):
+    return run("ffmpeg", ["-y", "-v", "error", "-nostdin", *args], folder)
+
+
+def probe(file):
+    """Width and height as shown, seconds, and whether there is sound."""
+    out = run("ffprobe", ["-v", "error", "-show_streams", "-show_format", "-of", "json", file])
+    found = json.loads(out)
+    streams = found.get("streams", [])
+    picture = next((s for s in streams if s.get("codec_type") == "video"), {})
+    width, height = picture.get("width", 0), picture.get("height", 0)
+    turn = next((abs(int(side["rotation"])) for side in picture.get("side_data_list", []) if "rotation" in side), 0)
+    if turn in (90, 270):
+        width, height = height, width
+    return {
+        "width": width,
+        "height": height,
+        "seconds": float(found.get("format", {}).get("duration") or 0),
+        "sound": any(s.get("codec_type") == "audio" for s in streams),
+    }

@@ -1,0 +1,223 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { inspectBuiltin } from '../../app/src/main/skills/builtin';
+import { parse } from '../../app/src/main/skills/front-matter';
+
+const skills = import.meta.dirname;
+const ids = readdirSync(skills).filter((id) => existsSync(join(skills, id, 'SKILL.md')));
+const textOf = (id: string) => readFileSync(join(skills, id, 'SKILL.md'), 'utf8');
+
+/** A project with these files; `run` gives what a skill's script prints there. */
+function project(files: Record<string, string | Buffer> = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'av-shipped-'));
+  const at = (name: string) => join(folder, name);
+  const put = (name: string, content: string | Buffer) => {
+    mkdirSync(dirname(at(name)), { recursive: true });
+    writeFileSync(at(name), content);
+  };
+  for (const [name, content] of Object.entries(files)) put(name, content);
+  const start = (script: string, args: string[]) => spawnSync(process.execPath, [join(skills, script), ...args], { cwd: folder, encoding: 'utf8' });
+  return {
+    at,
+    put,
+    read: (name: string) => readFileSync(at(name), 'utf8'),
+    run: (script: string, ...args: string[]) => execFileSync(process.execPath, [join(skills, script), ...args], { cwd: folder, encoding: 'utf8' }),
+    fail(script: string, ...args: string[]) {
+      const { status, stderr } = start(script, args);
+      expect(status).toBe(1);
+      return stderr;
+    },
+  };
+}
+
+describe('every skill', () => {
+  test.each(ids)('%s can ship, and says in one line when to read it', (id) => {
+    expect(inspectBuiltin(dirname(skills), id).name).toBe(id);
+    const { description } = parse(textOf(id))!;
+    // Longer ones are cut off in the agent's list.
+    expect(description.length).toBeLessThanOrEqual(500);
+    // Else it is no valid YAML, and some readers lose it.
+    expect(description).not.toMatch(/: | #|^["'[{>|*&!%@`]/);
+  });
+
+  test.each(ids)('%s names only scripts and files that it has', (id) => {
+    for (const [, path] of textOf(id).matchAll(/\bSKILL\/([\w./-]+\w)/g)) expect(existsSync(join(skills, id, path!)), path).toBe(true);
+  });
+});
+
+describe('tables', () => {
+  const table = 'data-analysis/scripts/table.mjs';
+  const sales =
+    'Sales 2026;;;\n\nDate;Customer;Code;Amount\n03.01.2026;Meier;00123;1.234,50\n15.01.2026;MEIER;00123;99,00\n03.02.2026;"Kurz; Sohn";80331;-5,00\nTotal;;;1.328,50\n';
+
+  test('shows the traps in a file before anybody adds it up', () => {
+    const text = project({ 'sales.csv': Buffer.from(sales, 'latin1') }).run(table, 'look', 'sales.csv');
+    expect(text).toContain('4 rows, 4 columns');
+    for (const trap of ['not a date in row 7: "Total"', '"Meier", "MEIER"', 'code with leading zeros', 'the last row is the sum of the others'])
+      expect(text).toContain(trap);
+  });
+
+  test('keeps codes and numbers on the way through Excel and back', () => {
+    const { run, read, fail } = project({ 'sales.csv': sales });
+    run(table, 'convert', 'sales.csv', 'sales.xlsx');
+    run(table, 'convert', 'sales.xlsx', 'sales.json');
+    expect(JSON.parse(read('sales.json'))[2]).toEqual({ Date: '03.02.2026', Customer: 'Kurz; Sohn', Code: '80331', Amount: -5 });
+    expect(JSON.parse(read('sales.json'))[0]).toMatchObject({ Code: '00123', Amount: 1234.5 });
+    expect(fail(table, 'convert', 'sales.csv', 'sales.json')).toContain('exists already');
+  });
+
+  test('puts files below each other by their columns', () => {
+    const { run, read } = project({ 'a.csv': 'name,town\nAna,Ulm\n', 'b.csv': 'town,phone\nBonn,0123\n' });
+    expect(run(table, 'convert', 'a.csv', 'b.csv', 'all.csv')).toContain('b.csv: 1 rows (columns cut at commas, UTF-8); has no column "name"');
+    expect(read('all.csv').split('\r\n').slice(1, 3)).toEqual(['Ana,Ulm,,a.csv', ',Bonn,0123,b.csv']);
+  });
+
+  test('draws what the numbers say, and refuses a chart with a gap in its data', () => {
+    const chart = { type: 'bar', labels: ['A', 'B'], series: [{ name: 'x', values: [4, 2] }] };
+    const { run, read, put, fail } = project({ 'chart.json': JSON.stringify(chart) });
+    run('data-analysis/scripts/chart.mjs', 'chart.json', 'chart.svg');
+    const [a, b] = [...read('chart.svg').matchAll(/<rect x="[\d.]+" y="[\d.]+" width="([\d.]+)"/g)].map(([, width]) => Number(width));
+    expect(a! / b!).toBeCloseTo(2, 1);
+    put('chart.json', JSON.stringify({ ...chart, labels: ['A', 'B', 'C'] }));
+    expect(fail('data-analysis/scripts/chart.mjs', 'chart.json', 'chart.svg')).toContain('2 values for 3 labels');
+  });
+});
+
+describe('files that move', () => {
+  const tidy = 'tidy-files/scripts/tidy.mjs';
+
+  test('a plan is carried out and taken back, with places changed between files', () => {
+    const { run, read, put, at } = project({ 'a.txt': 'A', 'sub/b.txt': 'B', 'plan.tsv': '' });
+    put('plan.tsv', 'a.txt\tsub/b.txt\nsub/b.txt\ta.txt\n');
+    const log = /undo FOLDER "(.*)"/.exec(run(tidy, 'move', '.', 'plan.tsv'))![1]!;
+    expect([read('a.txt'), read('sub/b.txt')]).toEqual(['B', 'A']);
+    run(tidy, 'undo', '.', log);
+    expect([read('a.txt'), read('sub/b.txt')]).toEqual(['A', 'B']);
+    expect(readdirSync(at('sub'))).toEqual(['b.txt']);
+  });
+
+  test.each([
+    ['a.txt\tb.txt', 'is taken: b.txt'],
+    ['a.txt\t../a.txt', 'leads out of the folder'],
+    ['a.txt\tc.txt\nb.txt\tC.txt', 'two files would get this place'],
+    ['a.txt\tc.txt\ngone.txt\td.txt', 'does not exist: gone.txt'],
+  ])('%j moves nothing', (plan, problem) => {
+    const { fail, at } = project({ 'a.txt': 'A', 'b.txt': 'B', 'plan.tsv': plan });
+    expect(fail(tidy, 'move', '.', 'plan.tsv')).toContain(problem);
+    expect(readdirSync(at('.')).sort()).toEqual(['a.txt', 'b.txt', 'plan.tsv']);
+  });
+
+  test('leaves projects whole, and finds equal files', () => {
+    const { run } = project({ 'a.txt': 'same', 'b/c.txt': 'same', 'app/package.json': '{}', 'app/x.txt': 'same' });
+    const text = run(tidy, 'look', '.');
+    expect(text).toContain('a.txt  =  b/c.txt');
+    expect(text).not.toContain('app/x.txt');
+  });
+});
+
+test('PDF pages are joined, turned and split, and pictures become pages', () => {
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 200 100]>>',
+    '<</Type/Page/Parent 2 0 R>>',
+    '<</Type/Page/Parent 2 0 R/Rotate 90>>',
+  ];
+  // Without a table of objects, as a damaged file has it.
+  const pdf = `%PDF-1.4\n${objects.map((object, index) => `${index + 1} 0 obj${object}endobj\n`).join('')}`;
+  const jpeg = Buffer.from('ffd8ffc0000b080010002001011100ffda', 'hex');
+  const { run, fail, at } = project({ 'a.pdf': pdf, 'p.jpg': jpeg });
+  const script = 'pdf-files/scripts/pdf.mjs';
+  expect(run(script, 'join', 'out.pdf', 'a.pdf:2-1', 'a.pdf:1@90', 'p.jpg')).toContain('4 pages');
+  expect(run(script, 'info', 'out.pdf')).toContain('35 × 71 mm (page 1, 3); 71 × 35 mm (page 2); 297 × 210 mm (page 4)');
+  run(script, 'split', 'out.pdf', '3');
+  expect(readdirSync(at('.')).sort()).toEqual(['a.pdf', 'out 1-3.pdf', 'out 4.pdf', 'out.pdf', 'p.jpg']);
+  expect(fail(script, 'join', 'b.pdf', 'a.pdf:3')).toContain('the file has 2 pages');
+  expect(fail(script, 'join', 'out.pdf', 'a.pdf')).toContain('exists already');
+});
+
+test('an invoice is right to the cent, with each rate on its own sum', () => {
+  const items = [
+    { description: 'Work', quantity: 3.5, price: 33.33, tax: 19 },
+    { description: 'Book', price: 10.01, tax: 7 },
+  ];
+  const { run, read, put, fail } = project({ 'i.json': JSON.stringify({ items, language: 'en', number: '7', discount: { name: 'Less', percent: 10 } }) });
+  // 116.66 + 10.01 = 126.67, less 12.67; 19 % of 104.99 and 7 % of 9.01
+  expect(run('invoices/scripts/invoice.mjs', 'i.json', 'i.html')).toContain('total €134.58');
+  expect(read('i.html')).toMatch(/€19\.95[\s\S]*€0\.63/);
+  put('i.json', JSON.stringify({ items: [{ description: 'x', price: '1,50' }] }));
+  expect(fail('invoices/scripts/invoice.mjs', 'i.json', 'i.html')).toContain('Item 1: the price must be a number with a point');
+});
+
+test('a calendar keeps the hour over a change of the clock, and refuses a wrong weekday', () => {
+  const event = { title: 'Choir', start: '2026-03-25 18:00', repeat: 'weekly', until: '2026-04-08' };
+  const { run, read, put, fail } = project({ 'e.json': JSON.stringify({ zone: 'Europe/Berlin', events: [event] }) });
+  run('schedules/scripts/calendar.mjs', 'e.json', 'e.ics');
+  expect(read('e.ics')).toContain('DTSTART;TZID=Europe/Berlin:20260325T180000');
+  expect(read('e.ics')).toContain('BEGIN:DAYLIGHT\r\nDTSTART:20260329T020000\r\nTZOFFSETFROM:+0100\r\nTZOFFSETTO:+0200');
+  // The last day in summer time, as UTC.
+  expect(read('e.ics')).toContain('UNTIL=20260408T215959Z');
+  put('e.json', JSON.stringify({ events: [{ ...event, weekday: 'Thursday' }] }));
+  expect(fail('schedules/scripts/calendar.mjs', 'e.json', 'e.ics')).toContain('is a Wednesday, not a Thursday');
+});
+
+test('a translation that lost something is named', () => {
+  const { run } = project({ 'en.json': '{"a":"Hi {name}, pay $1,234.50","b":"Bye"}', 'de.json': '{"a":"Hallo, zahle 1.234,05 $"}' });
+  const text = run('translation/scripts/compare.mjs', 'en.json', 'de.json');
+  expect(text).toContain('a: placeholder lost: {name}');
+  expect(text).toContain('a: numbers differ: 123450 became 123405');
+  expect(text).toContain('b: not translated');
+});
+
+test('a photo loses its place and keeps its way up', () => {
+  const short = (value: number) => value.toString(16).padStart(4, '0');
+  const entry = (tag: string, type: number, count: number, value: string) => tag + short(type) + count.toString(16).padStart(8, '0') + value;
+  // Two entries: turned to the right, and a place list at 38 with latitude and longitude.
+  const degrees = (value: number) => `${value.toString(16).padStart(8, '0')}00000001${'0000000000000001'.repeat(2)}`;
+  const place = [entry('0001', 2, 2, '4e000000'), entry('0002', 5, 3, '0000005c'), entry('0003', 2, 2, '57000000'), entry('0004', 5, 3, '00000074')];
+  const exif = `4d4d002a00000008${short(2)}${entry('0112', 3, 1, '00060000')}${entry('8825', 4, 1, '00000026')}00000000${short(4)}${place.join('')}00000000${degrees(52)}${degrees(13)}`;
+  const block = `457869660000${exif}`;
+  const photo = Buffer.from(`ffd8ffe1${short(block.length / 2 + 2)}${block}ffda0002aabbffd9`, 'hex');
+  const { run, at } = project({ 'home.jpg': photo });
+  const script = 'photos/scripts/private.mjs';
+  expect(run(script, 'look', 'home.jpg')).toContain('place 52.00000, -13.00000');
+  run(script, 'clean', 'home.jpg', 'clean');
+  expect(run(script, 'look', 'clean/home.jpg')).toContain('home.jpg: nothing');
+  const cleaned = readFileSync(at('clean/home.jpg')).toString('hex');
+  expect(cleaned).toContain(`0112${short(3)}000000010006`);
+  expect(cleaned.endsWith('ffda0002aabbffd9')).toBe(true);
+});
+
+test('a design carries its pictures with it, and says what is missing', () => {
+  const { run, read } = project({ 'd/a.svg': '<svg><image href="p.png"/><image href="gone.png"/></svg>', 'd/p.png': 'picture' });
+  expect(run('graphic-design/scripts/pack.mjs', 'd/a.svg', 'b.svg')).toContain('not packed: gone.png');
+  expect(read('b.svg')).toContain(`href="data:image/png;base64,${Buffer.from('picture').toString('base64')}"`);
+});
+
+test('a page full of habits is told apart from a plain one', () => {
+  const { run } = project({
+    'a.html': '<h1>Elevate your day</h1><p>Not just bread, but a journey.</p><style>.a{background:linear-gradient(#667eea,#764ba2)}</style>',
+    'b.html': '<h1>Bread from noon</h1><p>We open at twelve.</p>',
+  });
+  const text = run('unslop/scripts/tells.mjs', 'a.html', 'b.html');
+  expect(text).toContain('a.html: 3 to look at');
+  expect(text).toContain('b.html: nothing found');
+});
+
+test('an app tells its technology and the words of its screens', () => {
+  const inner = { 'package.json': '{"productName":"Noter","version":"2.0.0"}', 'en.json': '{"export":"Export as PDF"}' };
+  const [manifest, words] = Object.values(inner);
+  const index = JSON.stringify({
+    files: {
+      'package.json': { size: manifest.length, offset: '0' },
+      locales: { files: { 'en.json': { size: words.length, offset: String(manifest.length) } } },
+    },
+  });
+  const head = Buffer.alloc(16);
+  [4, index.length + 8, index.length + 4, index.length].forEach((value, at) => void head.writeUInt32LE(value, at * 4));
+  const { run } = project({ 'resources/app.asar': Buffer.concat([head, Buffer.from(index + manifest + words)]) });
+  const text = run('reverse-engineer/scripts/app-facts.mjs', '.');
+  for (const fact of ['Electron', 'Noter 2.0.0', 'Export as PDF']) expect(text).toContain(fact);
+});
