@@ -18,6 +18,7 @@ export default defineConfig({
             'app/src/preload/**/*.test.ts',
             'app/src/servers/**/*.test.ts',
             'app/src/documents/**/*.test.ts',
+            'app/browser-extension/**/*.test.ts',
             'app/packages/**/*.test.ts',
             'platform/**/*.test.ts',
           ],

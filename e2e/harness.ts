@@ -41,13 +41,16 @@ interface Running {
 
 export type Application = Awaited<ReturnType<typeof openApplication>>;
 
-export async function openApplication({ env = {} }: { env?: NodeJS.ProcessEnv } = {}) {
+type Service = Awaited<ReturnType<typeof startService>>;
+
+/** `shared`: the service of another application, as two computers of one account have it. */
+export async function openApplication({ env = {}, shared }: { env?: NodeJS.ProcessEnv; shared?: Service } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'agent-vantle-journey-'));
   const home = join(folder, 'home');
   const project = join(folder, 'Reports');
   mkdirSync(project, { recursive: true });
   const display = await virtualDisplay();
-  const service = await startService({ data: join(folder, 'service') });
+  const service = shared ?? (await startService({ data: join(folder, 'service') }));
   let running: Running | null = null;
   let output = '';
 
@@ -171,8 +174,10 @@ export async function openApplication({ env = {} }: { env?: NodeJS.ProcessEnv } 
     },
     async close() {
       await quit();
-      service.stop();
-      await exited(service.child);
+      if (!shared) {
+        service.stop();
+        await exited(service.child);
+      }
       display?.close();
       if (display) delete process.env.DISPLAY;
       rmSync(folder, { recursive: true, force: true });

@@ -5,15 +5,7 @@ const COLOR = '#2b6b5c';
 
 export type HeldTabs = ReturnType<typeof createHeldTabs>;
 
-export function createHeldTabs({
-  onMark,
-  onRelease,
-  onGone,
-}: {
-  onMark(tab: number, shown: boolean): void;
-  onRelease(tab: number): void;
-  onGone(tab: number): void;
-}) {
+export function createHeldTabs({ onMark, onRelease }: { onMark(tab: number, shown: boolean): void; onRelease(tab: number): void }) {
   const held = new Set<number>();
   /** Tabs in which a step is under way: what opens from them then belongs to the agent. */
   const working = new Map<number, number[]>();
@@ -55,7 +47,7 @@ export function createHeldTabs({
     if (status === 'complete' && held.has(tab)) onMark(tab, true);
   });
   chrome.tabs.onRemoved.addListener((tab) => {
-    if (held.delete(tab)) onGone(tab);
+    if (held.delete(tab)) onRelease(tab);
   });
 
   return {

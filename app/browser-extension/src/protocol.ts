@@ -68,7 +68,7 @@ export interface Hello {
   pressed: boolean;
 }
 
-export type FromExtension = { hello: Hello } | { id: number; value?: unknown; needs?: Needs; error?: string } | { released: number } | { gone: number };
+export type FromExtension = { hello: Hello } | { id: number; value?: unknown; needs?: Needs; error?: string } | { released: number };
 
 export type FromApplication = { welcome: true } | { refused: true } | { id: number; command: Command };
 

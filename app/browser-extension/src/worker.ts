@@ -14,7 +14,6 @@ const held = createHeldTabs({
   // A page that can't be reached, such as the browser's own, is marked in the tab strip alone.
   onMark: (tab, shown) => void askPage(tab, { ask: 'mark', shown }).catch(() => {}),
   onRelease: (released) => tell({ released }),
-  onGone: (gone) => tell({ gone }),
 });
 const carryOut = createCommands(held);
 

@@ -17,7 +17,7 @@ export interface ListPlace {
 export type DocumentBlock =
   | { type: 'heading'; level: number; text: string }
   | { type: 'paragraph' | 'code'; text: string }
-  | { type: 'list'; ordered: boolean; items: string[]; places?: ListPlace[] }
+  | { type: 'list'; ordered: boolean; items: string[]; places?: ListPlace[]; start?: number }
   | { type: 'table'; header: boolean; rows: string[][] }
   | { type: 'image'; path: string; width?: number; caption?: string }
   | { type: 'pagebreak' };
@@ -55,7 +55,8 @@ function blockOf(token: MarkedToken): DocumentBlock[] {
     case 'list': {
       const [items, places]: [string[], ListPlace[]] = [[], []];
       listItems(token, 0, items, places);
-      return [{ type: 'list', ordered: token.ordered, items, ...(places.some(({ level }) => level > 0) && { places }) }];
+      const nested = places.some(({ level }) => level > 0);
+      return [{ type: 'list', ordered: token.ordered, items, ...(nested && { places }), ...(Number(token.start) > 1 && { start: Number(token.start) }) }];
     }
     case 'table':
       return [{ type: 'table', header: true, rows: [token.header, ...token.rows].map((row) => row.map((cell) => cell.text)) }];
@@ -72,7 +73,20 @@ function blockOf(token: MarkedToken): DocumentBlock[] {
   }
 }
 
-const blocksIn = (tokens: Token[]): DocumentBlock[] => (tokens as MarkedToken[]).flatMap(blockOf);
+/** "25. Dezember 2026" on a line of its own reads as a list of one item: only a neighbour in the count makes it one. */
+function withDates(blocks: DocumentBlock[]): DocumentBlock[] {
+  const counted = blocks.filter((block) => block.type === 'list' && block.ordered) as Extract<DocumentBlock, { type: 'list' }>[];
+  const first = (list?: { start?: number }) => list?.start ?? 1;
+  const next = (list: (typeof counted)[number]) => first(list) + (list.places?.filter(({ level }) => level === 0) ?? list.items).length;
+  return blocks.map((block) => {
+    const place = counted.indexOf(block as (typeof counted)[number]);
+    const [list, before, after] = [counted[place], counted[place - 1], counted[place + 1]];
+    if (list?.items.length !== 1 || (before && next(before) === first(list)) || (after && first(after) === next(list))) return block;
+    return { type: 'paragraph', text: `${first(list)}. ${list.items[0]}` };
+  });
+}
+
+const blocksIn = (tokens: Token[]): DocumentBlock[] => withDates((tokens as MarkedToken[]).flatMap(blockOf));
 
 export const fromMarkdown = (text: string): DocumentBlock[] => blocksIn(markdown.lexer(text));
 
@@ -101,6 +115,7 @@ function normalise(given: unknown, index: number): DocumentBlock {
         ordered: block.ordered === true,
         items: block.items.map(textOf),
         ...(Array.isArray(block.places) && { places: block.places.map(placeOf) }),
+        ...(Number.isInteger(block.start) && Number(block.start) > 1 && { start: Number(block.start) }),
       };
     case 'table':
       if (!Array.isArray(block.rows) || !block.rows.every(Array.isArray)) throw new DocError(`Table block ${number} needs rows (an array of arrays).`);

@@ -48,6 +48,20 @@ test('Markdown becomes blocks', () => {
   ]);
 });
 
+test('a list goes on where the text counts on, and a date is no list', () => {
+  const markdown = '1. Juni 2026\n\nText\n\n25. Dezember 2026\n\nText\n\n1. Mix\n\n```\nx\n```\n\n2. Bake\n3. Eat';
+  const blocks = blocksOf({ markdown });
+  expect(blocks.filter(({ type }) => type !== 'code')).toEqual([
+    { type: 'paragraph', text: '1. Juni 2026' },
+    { type: 'paragraph', text: 'Text' },
+    { type: 'paragraph', text: '25. Dezember 2026' },
+    { type: 'paragraph', text: 'Text' },
+    { type: 'list', ordered: true, items: ['Mix'] },
+    { type: 'list', ordered: true, items: ['Bake', 'Eat'], start: 2 },
+  ]);
+  expect(blocks.flatMap((block) => (block.type === 'list' ? countedItems(block).map(({ count }) => count) : []))).toEqual([1, 2, 3]);
+});
+
 test('blocks are put right where that is safe', () => {
   const blocks = [
     { text: 'a\u0001\ud800b' },

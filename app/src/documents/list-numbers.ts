@@ -1,4 +1,4 @@
-/** Counts the numbered items of a list with lists inside it: each inner list begins at 1 again. */
+/** Counts the numbered items of a list with lists inside it: each inner list begins at 1 again, the outermost where it says. */
 import type { DocumentBlock, ListPlace } from './blocks';
 
 export interface CountedItem extends ListPlace {
@@ -9,13 +9,13 @@ export interface CountedItem extends ListPlace {
   list: number;
 }
 
-export function countedItems({ items, ordered, places }: Extract<DocumentBlock, { type: 'list' }>): CountedItem[] {
+export function countedItems({ items, ordered, places, start = 1 }: Extract<DocumentBlock, { type: 'list' }>): CountedItem[] {
   const open: { count: number; list: number }[] = [];
   let lists = 0;
   return items.map((text, index) => {
     const place = places?.[index] ?? { level: 0, ordered };
     open.length = Math.min(open.length, place.level + 1);
-    open[place.level] ??= { count: 0, list: lists++ };
+    open[place.level] ??= { count: lists === 0 ? start - 1 : 0, list: lists++ };
     const own = open[place.level]!;
     return { ...place, text, count: ++own.count, list: own.list };
   });

@@ -71,21 +71,28 @@ const styles = {
   },
 };
 
-const levels = (format: (typeof LevelFormat)[keyof typeof LevelFormat], text: (level: number) => string) =>
+const levels = (format: (typeof LevelFormat)[keyof typeof LevelFormat], text: (level: number) => string, start = 1) =>
   Array.from({ length: LIST_LEVELS }, (_, level) => ({
     level,
     format,
     text: text(level),
+    start: level === 0 ? start : 1,
     alignment: AlignmentType.START,
     style: { paragraph: { indent: { left: 720 + level * 360, hanging: 360 } } },
   }));
 
-const numbering = {
+const numbersFrom = (start = 1): string => `av-numbers-${start}`;
+
+/** Lists that begin with the same number share a definition. */
+const numbering = (blocks: DocumentBlock[]) => ({
   config: [
     { reference: 'av-bullets', levels: levels(LevelFormat.BULLET, (level) => (level % 2 ? '◦' : '•')) },
-    { reference: 'av-numbers', levels: levels(LevelFormat.DECIMAL, (level) => `%${level + 1}.`) },
+    ...[...new Set(blocks.map((block) => (block.type === 'list' && block.start) || 1))].map((start) => ({
+      reference: numbersFrom(start),
+      levels: levels(LevelFormat.DECIMAL, (level) => `%${level + 1}.`, start),
+    })),
   ],
-};
+});
 
 /** One run for each line, the later ones after a line break. */
 const lineRuns = (text: string, options: IRunOptions): TextRun[] =>
@@ -191,7 +198,10 @@ export async function createDocx(output: string, { title, rtl, ...content }: Doc
         const first = instance + 1;
         instance += Math.max(1, ...items.map(({ list }) => list + 1));
         return items.map(({ text, level, ordered, list }) =>
-          paragraph(text, forced, { spacing: { after: 60 }, numbering: { reference: ordered ? 'av-numbers' : 'av-bullets', level, instance: first + list } }),
+          paragraph(text, forced, {
+            spacing: { after: 60 },
+            numbering: { reference: ordered ? numbersFrom(block.start) : 'av-bullets', level, instance: first + list },
+          }),
         );
       }
       case 'table':
@@ -213,7 +223,7 @@ export async function createDocx(output: string, { title, rtl, ...content }: Doc
     creator: 'Agent Vantle',
     title: heading || basename(output, extname(output)),
     styles,
-    numbering,
+    numbering: numbering(blocks),
     sections: [{ properties: { titlePage: true }, footers: { default: footer }, children }],
   });
   writeAtomic(output, await Packer.toBuffer(document));

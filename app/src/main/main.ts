@@ -6,18 +6,23 @@ import {
   app,
   BrowserWindow,
   clipboard,
+  desktopCapturer,
   dialog,
   ipcMain,
   Menu,
   Notification,
   nativeImage,
   powerMonitor,
+  powerSaveBlocker,
   protocol,
   safeStorage,
+  screen,
   session,
   shell,
+  systemPreferences,
   Tray,
   type Tray as TrayIcon,
+  WebContentsView,
 } from 'electron';
 import { createDocuments } from '../documents/documents';
 import { createAccount } from './account';
@@ -32,6 +37,7 @@ import { createConfig, homeFolder } from './config';
 import { createConnectors } from './connectors';
 import { createDeepLinks } from './deep-links';
 import { createDeviceLogin } from './device-login';
+import { createDictation } from './dictation';
 import { createErrorSender, createReporter } from './error-reporter';
 import { installFileChannels } from './file-channels';
 import { createGithub } from './github';
@@ -39,6 +45,7 @@ import { buildMenu, createTray, type MenuActions } from './menus';
 import { createModelCatalog } from './model-catalog';
 import { APP_ID, createNotifications } from './notifications';
 import { createOrphans } from './orphans';
+import { createPageTools } from './page-check';
 import { externalOrigins } from './policies/addresses';
 import { type DeepLink, fromArgv, PROTOCOL, parse } from './policies/deep-link';
 import { installPreferenceChannels } from './preference-channels';
@@ -47,6 +54,7 @@ import { createArtifacts } from './previews/artifacts';
 import { createVideos } from './previews/videos';
 import { firstParty, listProviders, SITE } from './providers';
 import { redact } from './redact';
+import { createRemote } from './remote';
 import { createRequests, messageOf } from './requests';
 import { createSecureKeys } from './secure-keys';
 import { createRequestService } from './service-request';
@@ -173,6 +181,7 @@ installAccountChannels({
   accountChanged() {
     appearance.accountChanged();
     accountTools.accountChanged();
+    remote.accountChanged();
   },
   deviceLogin: createDeviceLogin({ config, request: askService, openExternal: shell.openExternal, version: app.getVersion(), log }),
 });
@@ -189,6 +198,11 @@ const study = createStudy({ ...parts, tools, orphans });
 const connectors = createConnectors({ ...parts, orphans, safeStorage, github, study });
 const accountTools = createAccountTools({ ...parts, skills, connectors });
 const browser = createBrowserBridge({ ...parts, clipboard });
+const dictation = createDictation({ ...parts, orphans, systemPreferences });
+const remote = createRemote({
+  ...parts,
+  desktop: { BrowserWindow, Notification, clipboard, desktopCapturer, powerMonitor, powerSaveBlocker, screen, session, systemPreferences },
+});
 /** Each registers its own channels and says what must end with the application. */
 const subsystems: Subsystem[] = [
   skills,
@@ -200,8 +214,21 @@ const subsystems: Subsystem[] = [
   connectors,
   accountTools,
   browser,
-  createPreviews({ ...parts, orphans, tools: tools.media, artifacts, windowSession: () => session.defaultSession }),
+  dictation,
+  createPageTools({ ...parts, personBrowser: browser, BrowserWindow, fromPartition: (name) => session.fromPartition(name) }),
+  createPreviews({
+    ...parts,
+    orphans,
+    tools: tools.media,
+    artifacts,
+    documents,
+    ipcMain,
+    WebContentsView,
+    fromPartition: session.fromPartition,
+    windowSession: () => session.defaultSession,
+  }),
   updates,
+  remote,
   createAnnouncements({ ...parts, accountStatus: account.status, conversations, origins }),
 ];
 requests.refuseRest();
@@ -313,6 +340,7 @@ app.whenReady().then(() => {
   pages.register(protocol);
   log(`Engine: vantle ${engineTag}`);
   mainWindow = createMainWindow({ app, BrowserWindow, openOutside, appRoot, smoke: SMOKE, devtools: DEVTOOLS, isQuitting: () => quitting });
+  dictation.bind(mainWindow.get()!);
   buildMenu({ Menu, shell, skillsFolder: skillsFolder(), devtools: DEVTOOLS, actions });
   tray = createTray({ Tray, Menu, nativeImage, appRoot, actions });
   void boot();

@@ -13,6 +13,7 @@ import { asked, type Bridge, type MembersOf, membersOf, type RequestOf } from '.
 import type { EngineEvent, ToolNeed } from './events';
 import { bytes, fields, flag, listOf, maybeFlag, maybeNumber, maybeText, oneOf, record, textOf, untouched } from './reading';
 import type { Appearance, AppState } from './records';
+import { REMOTE_CHANNELS, type SignalMessage } from './remote';
 import type { EngineApi, PtyPush, Unsubscribe } from './runtime-channels';
 
 /** A success or one plain sentence that says why not. */
@@ -55,6 +56,8 @@ export interface RemoteSettings {
   control: boolean;
   webControl?: boolean;
   awake: boolean;
+  /** When viewing was last allowed. */
+  since?: number;
   controlAvailable: boolean;
   controlNote: string | null;
   screenAccess?: string;
@@ -79,6 +82,12 @@ export interface DictationSettings {
   shortcut: string;
   hinted: boolean;
   platform: string;
+}
+
+/** `cancelled` tells a cancelled operation from one that failed. */
+export interface DictationFailure {
+  error: string;
+  cancelled?: boolean;
 }
 
 export interface ToolKitStatus {
@@ -123,21 +132,40 @@ export interface SkillProposal {
   instructions: string;
 }
 
+/** An element that the person picked on a page in the docked preview. */
+export interface PreviewSelection {
+  tag: string;
+  selector: string;
+  text: string;
+  rect: { x: number; y: number; width: number; height: number };
+}
+
 /** The web page that the docked preview shows, and the element picked on it. */
 export interface PreviewWebState {
   documentId: string | null;
-  source: string;
-  status: 'loading' | 'ready' | 'failed';
-  selection: { tag: string; selector: string; text: string } | null;
+  source: string | null;
+  status: 'loading' | 'ready' | 'error';
+  selection: PreviewSelection | null;
 }
+
+export type SlideBlock = { type: 'text'; text: string; dir: 'rtl' | 'auto' } | { type: 'image'; url: string; alt: string };
 
 /** What the docked preview's page draws. */
 export interface RenderPayload {
-  kind: string;
-  path?: string;
+  kind: 'error' | 'pdf' | 'image' | 'video' | 'audio' | 'web' | 'markdown' | 'docx' | 'presentation' | 'text' | 'unsupported';
+  file?: string | null;
   name?: string;
   size?: number;
-  [extra: string]: unknown;
+  message?: string;
+  url?: string;
+  documentId?: string;
+  html?: string;
+  /** Where relative links of the html lead. */
+  baseUrl?: string;
+  text?: string;
+  label?: string;
+  limitation?: string;
+  slides?: { blocks: SlideBlock[] }[];
 }
 
 type Servers = Record<string, unknown>;
@@ -162,6 +190,8 @@ const NO_UPDATE: UpdateState = {
   minClient: null,
 };
 
+const NO_DICTATION: DictationFailure = { error: 'Dictation is available only in the app composer.' };
+
 const NO_CATALOG = { ok: false as const, error: 'Account tools are unavailable in this window.' };
 
 /** Every channel of the shell: its bridge names, how its arguments are read, and the answer for a stranger. */
@@ -172,15 +202,8 @@ export const HOST_CHANNELS = {
     [fields<{ name: string; bytes: Uint8Array }>({ name: path, bytes })],
     { error: 'Untrusted attachment request.' },
   ),
-  'dictation:settings': asked<() => DictationSettings>()('dictationSettings', [], {
-    model: '',
-    language: 'auto',
-    deviceId: '',
-    shortcut: 'Shift+Space',
-    hinted: false,
-    platform: '',
-  }),
-  'dictation:save': asked<(settings: Partial<DictationSettings>) => unknown>()(
+  'dictation:settings': asked<() => DictationSettings | DictationFailure>()('dictationSettings', [], NO_DICTATION),
+  'dictation:save': asked<(settings: Partial<DictationSettings>) => DictationSettings | DictationFailure>()(
     'dictationSave',
     [
       fields<Partial<DictationSettings>>({
@@ -192,14 +215,17 @@ export const HOST_CHANNELS = {
         platform: () => undefined,
       }),
     ],
-    { ok: false },
+    NO_DICTATION,
   ),
-  'dictation:prepare': asked<() => Outcome>()('dictationPrepare', [], { ok: false }),
-  'dictation:permission': asked<() => Outcome>()('dictationPermission', [], { ok: false }),
-  'dictation:transcribe': asked<(audio: Uint8Array) => { text?: string; error?: string; cancelled?: boolean }>()('dictationTranscribe', [bytes], {
-    error: 'Not available here.',
-  }),
-  'dictation:cancel': asked<() => Outcome>()('dictationCancel', [], { ok: false }),
+  'dictation:prepare': asked<() => { ok: true } | DictationFailure>()('dictationPrepare', [], NO_DICTATION),
+  'dictation:permission': asked<() => { ok: true } | DictationFailure>()('dictationPermission', [], NO_DICTATION),
+  /** `silence`: nobody spoke, so nothing was recognised. */
+  'dictation:transcribe': asked<(audio: Uint8Array) => { text: string; latencyMs?: number; silence?: true } | DictationFailure>()(
+    'dictationTranscribe',
+    [untouched],
+    NO_DICTATION,
+  ),
+  'dictation:cancel': asked<() => { ok: true } | DictationFailure>()('dictationCancel', [], NO_DICTATION),
   'mcp:oauth:start': asked<(id: string) => OAuthStart>()('mcpOAuthStart', [id], { ok: false }),
   'mcp:oauth:status': asked<() => Outcome<{ services: Record<string, { authorized: boolean; signingIn: boolean; expired: boolean }> }>>()(
     'mcpOAuthStatus',
@@ -291,10 +317,21 @@ export const HOST_CHANNELS = {
   'remote:settings': asked<() => RemoteSettings | null>()('remoteSettings', [], null),
   'remote:setSettings': asked<(patch: Partial<RemoteSettings>) => RemoteSettings | null>()(
     'remoteSetSettings',
-    [fields<Partial<RemoteSettings>>({ host: maybeFlag, control: maybeFlag, webControl: maybeFlag, awake: maybeFlag, name: maybeText(200) } as never)],
+    [
+      fields<Partial<RemoteSettings>>({
+        host: maybeFlag,
+        control: maybeFlag,
+        webControl: maybeFlag,
+        awake: maybeFlag,
+        name: (name: unknown) => (typeof name === 'string' ? name.slice(0, 200) : undefined),
+      } as never),
+    ],
     null,
   ),
-  'remote:wake': asked<(agentId: string) => Outcome<{ neighbours: number }> & { message?: string }>()('remoteWake', [id], { ok: false }),
+  'remote:wake': asked<(agentId: string) => Outcome<{ neighbours: number }> & { message?: string }>()('remoteWake', [id], {
+    ok: false,
+    message: 'Choose a computer.',
+  }),
   'remote:permission': asked<(kind: 'accessibility' | 'screen' | 'relaunch') => boolean>()(
     'remotePermission',
     [(kind) => (kind === 'screen' || kind === 'relaunch' ? kind : 'accessibility')],
@@ -351,6 +388,7 @@ export const HOST_CHANNELS = {
     [fields<{ documentId: string; comment: string }>({ documentId: id, comment: textOf(2001) })],
     { ok: false },
   ),
+  ...REMOTE_CHANNELS,
 };
 
 export type HostChannel = keyof typeof HOST_CHANNELS;
@@ -365,18 +403,26 @@ export interface Pushes {
   'shell:usageAlert': UsageAlert;
   'tools:progress': { id: string; line: string };
   'tools:background': ToolNeed;
-  'dictation:progress': { state: 'downloading'; received: number; total: number } | { state: 'checking' };
+  'dictation:progress': { state: 'checking' | 'downloading' | 'ready'; received: number; total: number };
   'dictation:cancelled': undefined;
   'preview:render': RenderPayload;
   'preview:webState': PreviewWebState;
+  'remote:signal': SignalMessage;
+  'remote:locked': boolean;
 }
 
 /** Pushes go to the main window unless they stand here. */
-export const PUSHED_ELSEWHERE: { readonly [C in keyof Pushes]?: Bridge } = { 'preview:render': 'preview', 'preview:webState': 'preview' };
+export const PUSHED_ELSEWHERE: { readonly [C in keyof Pushes]?: Bridge } = {
+  'preview:render': 'preview',
+  'preview:webState': 'preview',
+  'remote:signal': 'remote',
+  'remote:locked': 'remote',
+};
 
 /** The bridge's host members and the channel that each asks. */
 export const HOST_MEMBERS = membersOf(HOST_CHANNELS, 'app');
 export const PREVIEW_MEMBERS = membersOf(HOST_CHANNELS, 'preview');
+export const REMOTE_MEMBERS = membersOf(HOST_CHANNELS, 'remote');
 
 type Asks<Members> = {
   [M in keyof Members]: Members[M] extends HostChannel
@@ -401,4 +447,10 @@ export type HostApi = Asks<MembersOf<typeof HOST_CHANNELS, 'app'>> & {
 export type PreviewApi = Asks<MembersOf<typeof HOST_CHANNELS, 'preview'>> & {
   onRender(handler: (payload: RenderPayload) => void): void;
   onWebState(handler: (state: PreviewWebState) => void): void;
+};
+
+/** The remote-access windows' bridge object, `avRemote`. */
+export type RemoteApi = Asks<MembersOf<typeof HOST_CHANNELS, 'remote'>> & {
+  onSignal(handler: (message: SignalMessage) => void): void;
+  onLocked(handler: (locked: boolean) => void): void;
 };

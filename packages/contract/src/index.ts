@@ -6,6 +6,7 @@ export * from './folder-name';
 export * from './host-channels';
 export * from './product';
 export * from './records';
+export * from './remote';
 export * from './runtime-channels';
 export * from './settings-file';
 export * from './tools';

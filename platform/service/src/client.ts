@@ -5,6 +5,7 @@ import type { ToolChange } from './account-tools';
 import type { Fault } from './controls';
 import type { SeenRequest } from './gateway/gateway';
 import type { ScriptTarget } from './gateway/script';
+import type { RemoteChange } from './remote';
 import type { StandInChange } from './stand-ins';
 
 export type ServiceControls = ReturnType<typeof createControls>;
@@ -41,6 +42,8 @@ export function createControls(address: string, caFile: string) {
     standIns: (change: StandInChange) => ask('POST', '/stand-ins', change),
     /** Changes a tool of the account, as another computer would; gives its id. */
     tool: (change: ToolChange) => ask<{ id: string }>('POST', '/account-tools', change).then(({ id }) => id),
+    /** What the web site does to the account's computers. */
+    remote: (change: RemoteChange) => ask('POST', '/remote', change),
     fault: (fault: Fault) => ask('POST', '/fault', fault),
     clearFaults: () => ask('DELETE', '/fault'),
     /** The model's next turns, in the language of `gateway/script.ts`. */

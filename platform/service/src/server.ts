@@ -21,10 +21,12 @@ import { createMedia } from './media';
 import { sitePages } from './pages';
 import { preferenceRoutes } from './preferences';
 import { releaseFiles } from './releases';
+import { createRemote } from './remote';
 import { type OwnSearch, searchHandler } from './search';
 import { createStandIns } from './stand-ins';
 import { openStore } from './state';
 import { toolVersionRoutes } from './tool-versions';
+import { createVoice } from './voice';
 
 export interface RunningService {
   origin: string;
@@ -57,7 +59,9 @@ export async function startService({ data, port = 0, own = null, search = null }
   const releases = releaseFiles(data);
   const standIns = createStandIns({ data, accounts, origin: () => origin });
   const media = createMedia(accounts);
+  const voice = createVoice({ accounts, origin: () => origin, ca: certificate.caFile });
   const accountTools = createAccountTools(accounts, data);
+  const remote = createRemote(accounts);
   const secretPath = `/controls/${randomBytes(18).toString('base64url')}`;
 
   const routes = new Map<string, Handler>(
@@ -70,16 +74,23 @@ export async function startService({ data, port = 0, own = null, search = null }
       'GET /v1/search': searchHandler(accounts, search),
       ...accountApi({ accounts, store, context: own?.context }),
       ...media.routes,
+      ...voice.routes,
       ...sitePages(accounts),
       ...conversationRoutes(accounts),
       ...toolVersionRoutes(data),
       ...preferenceRoutes(accounts, data),
       ...accountTools.routes,
+      ...remote.routes,
       ...standIns.routes,
     }),
   );
   const controls = new Map<string, Handler>(
-    Object.entries({ ...controlRoutes({ accounts, store, device, scripts, faults, seen: gateway.seen }), ...standIns.controls, ...accountTools.controls }),
+    Object.entries({
+      ...controlRoutes({ accounts, store, device, scripts, faults, seen: gateway.seen }),
+      ...standIns.controls,
+      ...accountTools.controls,
+      ...remote.controls,
+    }),
   );
 
   async function answer(call: Call): Promise<void> {
@@ -127,6 +138,7 @@ export async function startService({ data, port = 0, own = null, search = null }
     ca: certificate.caFile,
     controls: `${origin}${secretPath}`,
     async close() {
+      voice.close();
       const closed = new Promise<void>((resolve) => server.close(() => resolve()));
       server.closeAllConnections();
       await closed;

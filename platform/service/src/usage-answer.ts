@@ -75,7 +75,7 @@ export function usageAnswer(account: Account, state: AccountState, now: number, 
     serverTime: new Date(now).toISOString(),
     plan: { ...account.plan, renewsAt: account.plan.id === 'free' ? null : resetsAt },
     github: null,
-    features: [],
+    features: ['remote_desktop'],
     windows: [
       {
         id: account.kind === 'trial' ? 'trial' : account.kind,

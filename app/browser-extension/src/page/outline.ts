@@ -133,6 +133,7 @@ export function outline(root: Element): string[] {
   function visit(node: Node): void {
     if (lines.length >= MOST_LINES) return;
     if (node instanceof Text) line += node.data;
+    if (node instanceof HTMLBRElement) end();
     if (!(node instanceof Element) || SKIPPED.has(node.tagName.toUpperCase())) return;
     const style = getComputedStyle(node);
     if (style.display === 'none' || style.opacity === '0') return;

@@ -134,6 +134,8 @@ export function offerBox({ connected, extension, store, folder }: Offer): Messag
     '',
     ...THAT_IS_ALL,
     '',
+    'After you have refused or forgotten a browser, press the extension’s button in it to connect again.',
+    '',
     'The path of the folder is on your clipboard.',
   ];
   return { ...box, message, detail: detail.join('\n'), buttons: ['Show the folder', 'Close'] };

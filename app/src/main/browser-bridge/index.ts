@@ -9,7 +9,7 @@ import type { Clipboard } from 'electron';
 import { createToolDoor } from '../page-check/door';
 import { messageOf } from '../requests';
 import type { Parts, Subsystem } from '../subsystem';
-import { builtinServer, nodeRuntime } from '../vantle/engine';
+import { nodeRuntime } from '../vantle/engine';
 import { settingsView } from '../vantle/settings-view';
 import { createBridge } from './bridge';
 import { nameToBrowsers } from './browsers';
@@ -21,6 +21,8 @@ import { createSteps } from './steps';
 import { openChromeStore } from './store-page';
 
 export interface PersonBrowser extends Subsystem {
+  /** The tools that the browser tool server has for it, none where it can't be reached, and what they need. */
+  forAgent(): { tools: string[]; env: Record<string, string> };
   offerExtension(): Promise<void>;
   /** Shows the extension's page in the store, once for good. */
   offerOnce(): void;
@@ -38,6 +40,8 @@ const idOf = (key: string) =>
   [...createHash('sha256').update(Buffer.from(key, 'base64')).digest('hex').slice(0, 32)]
     .map((digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)))
     .join('');
+
+const STOPPED = 'The person stopped this.';
 
 /** The clock of a file system may be a little behind. */
 const CLOCK_MS = 2000;
@@ -87,9 +91,12 @@ export function createBrowserBridge(parts: Parts & { clipboard: Pick<Clipboard, 
   const listener = createListener({ file: address, extension, connected: bridge.connected });
   const door = createToolDoor({ file: join(folder, 'tools.json'), log });
   const calls = new Map<string, AbortController>();
+  /** The word to stop may overtake the call that it stops. */
+  const stopped = new Set<string>();
   door.handle('browser', async ({ call, tool, chat, asked }) => {
     const controller = new AbortController();
     const begun = Date.now();
+    if (stopped.delete(String(call))) throw new Error(STOPPED);
     calls.set(String(call), controller);
     try {
       const answer = await steps.run(String(tool), String(chat), (asked ?? {}) as Record<string, unknown>, controller.signal);
@@ -99,7 +106,11 @@ export function createBrowserBridge(parts: Parts & { clipboard: Pick<Clipboard, 
       calls.delete(String(call));
     }
   });
-  door.handle('browser-stop', async ({ call }) => calls.get(String(call))?.abort(new Error('The person stopped this.')));
+  door.handle('browser-stop', async ({ call }) => {
+    const running = calls.get(String(call));
+    if (running) running.abort(new Error(STOPPED));
+    else stopped.add(String(call));
+  });
 
   const node = nodeRuntime();
   const introduce = () =>
@@ -114,15 +125,17 @@ export function createBrowserBridge(parts: Parts & { clipboard: Pick<Clipboard, 
     for (const name of await readdir(shipped)) await writeFile(join(unpacked, name), await readFile(join(shipped, name)));
   }
 
-  let running = false;
+  let usable = process.env.AV_SMOKE !== '1';
   async function start(): Promise<void> {
     await mkdir(folder, { recursive: true, mode: 0o700 });
-    await Promise.all([listener.open(), door.open()]);
-    running = true;
+    await Promise.all([listener.open(), door.open()]).catch((error) => {
+      usable = false;
+      throw error;
+    });
     await Promise.all([introduce(), unpack()]);
   }
   const failed = (error: unknown) => log(`Browser bridge: ${messageOf(error)}`);
-  const started = process.env.AV_SMOKE === '1' ? Promise.resolve() : start().catch(failed);
+  const started = usable ? start().catch(failed) : Promise.resolve();
 
   async function offerExtension(): Promise<void> {
     // A browser may have been installed since the start.
@@ -157,10 +170,11 @@ export function createBrowserBridge(parts: Parts & { clipboard: Pick<Clipboard, 
     return true;
   });
 
-  const tools = Object.keys(SERVER_TOOLS.browser).filter((tool) => tool.startsWith('browser_'));
-  parts.runtime.offer({ servers: () => (running ? [builtinServer(appRoot, 'browser', { tools, env: { AV_BROWSER_STATE: door.file } })] : []) });
-
   return {
+    forAgent: () => ({
+      tools: usable ? Object.keys(SERVER_TOOLS.browser).filter((tool) => tool.startsWith('browser_')) : [],
+      env: { AV_BROWSER_STATE: door.file },
+    }),
     offerExtension,
     offerOnce: () => void offerInStore().catch((error) => log(`Browser setup: ${messageOf(error)}`)),
     stop() {

@@ -24,6 +24,8 @@ export interface StepAnswer {
 
 interface Chat {
   tab?: number;
+  /** It had a tab, and the person took that back or closed it. */
+  lost?: boolean;
   seen?: View;
 }
 
@@ -81,6 +83,7 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
   }
 
   function tabOf(chat: Chat): number {
+    if (chat.lost) throw new Error('The person took your tab back. Stop working in the browser unless they ask you to go on.');
     if (chat.tab === undefined) throw new Error('You have no tab yet. Open a page with browser_open.');
     return chat.tab;
   }
@@ -105,7 +108,7 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
     const view = await look(chat, signal);
     chat.seen = view;
     if (typeof find !== 'string' || view.lines.join('\n').length < LONG_PAGE) return { text: pageText(view, Number(from) || 1) };
-    const found = (await infer?.(find, view.lines, signal)) ?? linesWith(view.lines, find);
+    const found = (await infer?.(find, view.lines)) ?? linesWith(view.lines, find);
     signal.throwIfAborted();
     return { text: found.length > 0 ? excerpt(view, found) : `Nothing on the page is like that. It has ${view.lines.length} lines: browser_read shows them.` };
   }
@@ -125,8 +128,9 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
 
   async function open(chat: Chat, { url, tab, new_tab }: Asked, signal: AbortSignal): Promise<StepAnswer> {
     if (typeof tab === 'number') {
+      if ([...chats.values()].some((other) => other !== chat && other.tab === tab)) throw new Error('Another chat works in this tab.');
       await touch({ do: 'take', tab }, '', signal);
-      Object.assign(chat, { tab, seen: undefined });
+      Object.assign(chat, { tab, seen: undefined, lost: false });
     } else {
       const address = String(url ?? '');
       if (!URL.canParse(address) || !/^https?:$/.test(new URL(address).protocol))
@@ -136,7 +140,7 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
         new_tab !== true && chat.tab !== undefined && own.has(chat.tab) && (await ask({ do: 'tabs' }, signal)).some((one) => one.tab === chat.tab && one.held);
       const opened = await ask({ do: 'open', url: address, ...(again && { tab: chat.tab }) }, signal);
       own.add(opened.tab);
-      Object.assign(chat, { tab: opened.tab, seen: undefined });
+      Object.assign(chat, { tab: opened.tab, seen: undefined, lost: false });
     }
     return read(chat, {}, signal);
   }
@@ -165,8 +169,10 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
   const needed = (value: unknown) => String(value ?? '');
 
   return {
-    /** The person took the tab back, or it is no longer open to the chat. */
-    released: (tab: number) => void own.delete(tab),
+    released(tab: number): void {
+      own.delete(tab);
+      for (const chat of chats.values()) if (chat.tab === tab) Object.assign(chat, { tab: undefined, seen: undefined, lost: true });
+    },
 
     async run(tool: string, chatId: string, asked: Asked, signal: AbortSignal): Promise<StepAnswer> {
       if (!bridge.isConnected()) throw new Error(bridge.isApproved() ? ASLEEP : NO_BROWSER);

@@ -18,6 +18,8 @@ export interface Shot {
   y?: number;
   type?: 'png' | 'jpeg';
   scale?: number;
+  /** Of a JPEG. */
+  quality?: number;
 }
 
 /** Null for an answer that comes too late. */
@@ -70,9 +72,9 @@ export function openHiddenPage({ BrowserWindow, session, width, height, offscree
         webContents.loadURL(address).catch(() => {}),
       ), // a page that loads in part is looked at as far as it came
     /** A picture of a part of the page, also below the window's edge, in Base64. The page isn't laid out anew for it. */
-    async capture({ x = 0, y = 0, width: w, height: h, type = 'png', scale = 1 }: Shot): Promise<string> {
+    async capture({ x = 0, y = 0, width: w, height: h, type = 'png', scale = 1, quality = 70 }: Shot): Promise<string> {
       const clip = { x, y, width: w, height: h, scale };
-      const { data } = await command('Page.captureScreenshot', { format: type, ...(type === 'jpeg' && { quality: 70 }), clip, captureBeyondViewport: true });
+      const { data } = await command('Page.captureScreenshot', { format: type, ...(type === 'jpeg' && { quality }), clip, captureBeyondViewport: true });
       return data;
     },
     async close(): Promise<void> {

@@ -1,15 +1,19 @@
 /** Shows what the agent made: live apps and pages, small pictures, and files that tools hand back as web addresses. */
 import { existsSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import type { Session } from 'electron';
+import type { IpcMain, Session, WebContentsView } from 'electron';
+import type { Documents } from '../../documents/documents';
 import type { Orphans } from '../orphans';
 import type { Parts, Subsystem } from '../subsystem';
 import type { Media } from '../tools/media';
 import { approvalMode } from '../vantle/settings-view';
+import { denyNewWindows } from '../window';
 import { type AppPreview, createAppPreview } from './app';
 import { readPageScripts } from './app/page-scripts';
 import { guardWindowRequests } from './app/window-requests';
 import type { Artifacts } from './artifacts';
+import { createDocked } from './docked';
+import { assetScopeIn, installDockedRequests } from './docked/requests';
 import { installFileRequests } from './files';
 import { commandThumbnail, throttle } from './run-pictures';
 import { createThumbnails } from './thumbnails';
@@ -20,6 +24,10 @@ export type PreviewParts = Parts & {
   orphans: Orphans;
   tools: Pick<Media, 'resolveBinaries' | 'resolveNode'>;
   artifacts: Artifacts;
+  documents: Documents;
+  ipcMain: IpcMain;
+  WebContentsView: typeof WebContentsView;
+  fromPartition: (name: string, options?: { cache: boolean }) => Session;
   /** Where the main window's pages live. */
   windowSession: () => Session;
 };
@@ -27,7 +35,21 @@ export type PreviewParts = Parts & {
 export function createPreviews(parts: PreviewParts): Subsystem {
   const { appRoot, config, nativeImage, orphans, reporter, requests, resourcesDir, tools, windowSession } = parts;
   const thumbnail = createThumbnails({ nativeImage, ffmpeg: () => tools.resolveBinaries().ffmpeg, orphans });
-  installFileRequests({ ...parts, thumbnail, shownIn: () => null });
+
+  const built = (path: string) => join(appRoot, 'build', path);
+  const page = built('preview/index.html');
+  const docked = createDocked({
+    ...parts,
+    page,
+    bridge: built('preload/preview.cjs'),
+    inspector: built('preload/preview-content.cjs'),
+    assetScopeForFile: assetScopeIn(parts.artifacts.cacheDir),
+    push: requests.push,
+    denyNewWindows: (contents) => denyNewWindows(contents, parts.openOutside),
+  });
+  const lastFolder = () => currentFolder(undefined);
+  const { shownIn } = installDockedRequests({ ...parts, docked, page, lastFolder });
+  const { currentFolder } = installFileRequests({ ...parts, thumbnail, shownIn });
 
   const runPicture = throttle<Awaited<ReturnType<typeof commandThumbnail>>>(RUN_PICTURE_MS);
   requests.handleRuntime('vantle:run:thumbnail', ({ command, cwd, since }) =>
@@ -56,5 +78,10 @@ export function createPreviews(parts: PreviewParts): Subsystem {
   });
   requests.handleRuntime('vantle:app:state', () => live?.state() ?? null);
 
-  return { stop: () => live?.stop() };
+  return {
+    stop() {
+      live?.stop();
+      docked.destroy();
+    },
+  };
 }

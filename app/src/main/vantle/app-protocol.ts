@@ -10,6 +10,9 @@ import { insideFolder } from './files/inside';
 
 export const PRIVILEGES = { standard: true, secure: true, supportFetchAPI: true, codeCache: true, stream: true } as const;
 
+/** Whom the page itself speaks to in a voice call: the rooms' service and the live voice. */
+const VOICES = "connect-src 'self' https://*.daily.co wss://*.daily.co wss://generativelanguage.googleapis.com";
+
 export const CSP = [
   "default-src 'none'",
   "script-src 'self'",
@@ -17,7 +20,7 @@ export const CSP = [
   "font-src 'self'",
   "img-src 'self' data: blob:",
   "media-src 'self' blob:",
-  "connect-src 'self'",
+  VOICES,
   "worker-src 'self' blob:",
   'frame-src http://127.0.0.1:*',
   "object-src 'none'",
@@ -93,6 +96,8 @@ export interface AppProtocolOptions {
 export function createAppProtocol({ root, textSize, site }: AppProtocolOptions) {
   /** Token to file: an address is worth only what stands here. */
   const media = new Map<string, string>();
+  /** The development service speaks from this computer. */
+  const policy = new URL(site).hostname === '127.0.0.1' ? CSP.replace(VOICES, `${VOICES} ws://127.0.0.1:*`) : CSP;
 
   function mediaUrl(file: string): string {
     let token = [...media].find(([, known]) => known === file)?.[0];
@@ -147,7 +152,7 @@ export function createAppProtocol({ root, textSize, site }: AppProtocolOptions) 
       ? bytes.toString('utf8').replace(/<html(?=[\s>])/i, (tag) => `${tag} data-text-size="${pageTextSize()}" data-site="${site}"`)
       : new Uint8Array(bytes);
     return new Response(body, {
-      headers: { 'content-type': type, 'content-security-policy': CSP, 'x-content-type-options': 'nosniff', 'cache-control': 'no-cache' },
+      headers: { 'content-type': type, 'content-security-policy': policy, 'x-content-type-options': 'nosniff', 'cache-control': 'no-cache' },
     });
   }
 

@@ -76,6 +76,17 @@ export function builtinServer(appRoot: string, name: string, { tools, settings =
   };
 }
 
+/** Several parts of the application may bring tools of one server. */
+export function joined(servers: BuiltinServer[]): BuiltinServer[] {
+  const byId = new Map<string, BuiltinServer>();
+  for (const server of servers) {
+    const known = byId.get(server.id);
+    const more = known && { tools: [...known.tools, ...server.tools], command: [...known.command, ...server.tools], env: { ...known.env, ...server.env } };
+    byId.set(server.id, { ...server, ...more });
+  }
+  return [...byId.values()];
+}
+
 const webServer = (appRoot: string, searchUrl: string | null): BuiltinServer =>
   searchUrl
     ? builtinServer(appRoot, 'web', { tools: ['web_search', 'web_fetch'], env: { AV_SEARCH_URL: searchUrl } })
@@ -153,7 +164,7 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
   log(`Vantle engine ${manifest.engineTag} (${target}, ${Math.round(manifest.bytes / 1_048_576)} MB, ${cached ? 'verified earlier' : 'verified'})`);
 
   const mediaState = mediaStateFile(app);
-  const builtinMcp = [...ownServers(appRoot, config.HOME, mediaState), ...offers.flatMap(({ servers }) => servers?.() ?? [])];
+  const builtinMcp = joined([...ownServers(appRoot, config.HOME, mediaState), ...offers.flatMap(({ servers }) => servers?.() ?? [])]);
   const startRelay = async ({ account, client, usageFile, taskState, onTerminal }: RelayRequest) => {
     const contract = { client, taskState, onTerminal };
     const relay = await createGateway(account, { origin: gatewayOrigin, contract, clientIdentity: identity, onUsage: usageLog(usageFile, log) });

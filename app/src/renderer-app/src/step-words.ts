@@ -110,6 +110,9 @@ const SCOPE_WORDS = new Map(
     'accept-all': msg('by Accept all'),
     never: msg('because Never allow is set'),
     always: msg('always'),
+    // Decided by the rules alone: "automatically" says it.
+    mode: '',
+    outside: '',
   }),
 );
 

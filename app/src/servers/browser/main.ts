@@ -1,8 +1,14 @@
 /** The browser tool server, over standard input and output. Its arguments name the tools to offer. */
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
+import { registerBrandTools } from '../../main/brand-kit/tools';
+import { askApplication } from '../door';
+import { registerPageTools } from './pages';
 import { registerPersonBrowser } from './person/tools';
 
 const server = new McpServer({ name: 'agent-vantle-browser', version: '1.0.0' });
-registerPersonBrowser(server, process.argv.slice(2));
+const [folder, offered] = [process.cwd(), process.argv.slice(2)];
+registerPersonBrowser(server, offered);
+registerPageTools(server, folder, offered);
+registerBrandTools(server, folder, offered, { analyze: (request) => askApplication('brand-analyze', { ...request, folder }) });
 await server.connect(new StdioServerTransport());

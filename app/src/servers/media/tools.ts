@@ -4,6 +4,7 @@ import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { resolveWrite, writeAtomic } from '../../documents/paths';
 import { askApplication } from '../door';
+import { type Extra, stayingAlive } from '../signs-of-life';
 import { pageOf } from './layout';
 import { askPictures, type FoundPicture, type Pictures } from './relay';
 import { upload } from './upload';
@@ -12,9 +13,9 @@ const ASPECT = z.enum(['square', 'landscape', 'portrait', 'wide', 'tall']).optio
 const SOURCE = z.string().min(1).max(8192);
 const KEEP = 'Save a picture into the project with compose_image before a page or document uses it.';
 
-const answer = async (work: () => Promise<string>) => {
+const answer = async (extra: Extra, work: () => Promise<string>) => {
   try {
-    return { content: [{ type: 'text' as const, text: await work() }] };
+    return { content: [{ type: 'text' as const, text: await stayingAlive(extra, work()) }] };
   } catch (error) {
     return { content: [{ type: 'text' as const, text: (error as Error).message }], isError: true };
   }
@@ -39,8 +40,8 @@ export function registerMedia(server: McpServer, offered: string[]): void {
           count: z.number().int().min(1).max(20).optional().describe('8 unless you say otherwise.'),
         },
       },
-      ({ query, aspect = 'landscape', count = 8 }) =>
-        answer(async () => {
+      ({ query, aspect = 'landscape', count = 8 }, extra) =>
+        answer(extra, async () => {
           const { items, note } = await askPictures<Pictures>('search', { query: { q: query, size: count, aspect, license: 'commercial' } });
           if (items.length === 0) return lines('No photo was found. Try other or fewer words.', note);
           const rows = items.map(
@@ -61,8 +62,8 @@ export function registerMedia(server: McpServer, offered: string[]): void {
           use: z.string().max(300).optional().describe('What it is for, in a few words.'),
         },
       },
-      ({ id, provider, use }) =>
-        answer(async () => {
+      ({ id, provider, use }, extra) =>
+        answer(extra, async () => {
           const picked = await askPictures<FoundPicture>('select', { body: { id, provider, context: use } });
           return lines(picked.imageUrl, `${picked.width} x ${picked.height}`, creditOf(picked), KEEP);
         }),
@@ -81,8 +82,8 @@ export function registerMedia(server: McpServer, offered: string[]): void {
           intent: z.string().max(40).optional(),
         },
       },
-      ({ prompt, aspect, count = 1, intent }) =>
-        answer(async () => {
+      ({ prompt, aspect, count = 1, intent }, extra) =>
+        answer(extra, async () => {
           const { items, note } = await askPictures<Pictures>('generate', { body: { prompt, aspect, count, intent } });
           return lines(...items.map(({ imageUrl }, index) => `${index + 1}. ${imageUrl}`), note, KEEP);
         }),
@@ -91,8 +92,8 @@ export function registerMedia(server: McpServer, offered: string[]): void {
     media_quota: server.registerTool(
       'media_quota',
       { title: 'Image allowance', description: 'Says how many pictures can still be generated, and until when.', inputSchema: {} },
-      () =>
-        answer(async () => {
+      (_asked, extra) =>
+        answer(extra, async () => {
           const { used, limit, resetsAt } = await askPictures<{ used: number; limit: number; resetsAt?: string }>('quota');
           return `${Math.max(0, limit - used)} of ${limit} pictures are left${resetsAt ? `; the allowance renews on ${resetsAt.slice(0, 10)}` : ''}.`;
         }),
@@ -142,8 +143,8 @@ export function registerMedia(server: McpServer, offered: string[]): void {
             .optional(),
         },
       },
-      ({ save_as, ...composition }) =>
-        answer(async () => {
+      ({ save_as, ...composition }, extra) =>
+        answer(extra, async () => {
           const file = resolveWrite(save_as);
           const extension = extname(file).toLowerCase();
           if (!['.png', '.jpg', '.jpeg'].includes(extension)) throw new Error('save_as must end in .png or .jpg.');
@@ -165,7 +166,7 @@ export function registerMedia(server: McpServer, offered: string[]): void {
           method: z.enum(['PUT', 'POST']).optional().describe('PUT unless the app says otherwise.'),
         },
       },
-      ({ path, url, method = 'PUT' }) => answer(async () => lines('The file was uploaded.', await upload(path, url, method))),
+      ({ path, url, method = 'PUT' }, extra) => answer(extra, async () => lines('The file was uploaded.', await upload(path, url, method))),
     ),
   };
   for (const [name, tool] of Object.entries(tools)) if (!offered.includes(name)) tool.disable();

@@ -72,9 +72,9 @@ export function Composer<Content>(props: ComposerProps<Content>) {
 
   useImperativeHandle(props.ref, () => ({
     focus: () => textBox.current?.focus(),
-    setDraft(next) {
+    setDraft(next, quietly = false) {
       setText(next);
-      focusAtEnd();
+      if (!quietly) focusAtEnd();
     },
     putBack(earlier, saved = []) {
       write(joinMessages({ text: earlier, files: saved.map((file) => savedAttachment({ name: file.name, size: 0, saved: file })) }, written()));

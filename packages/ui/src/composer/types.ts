@@ -20,8 +20,8 @@ export interface ComposerFile {
 /** What other parts of the screen may do with the message box. */
 export interface ComposerHandle {
   focus(): void;
-  /** Replaces the text; attachments stay. */
-  setDraft(text: string): void;
+  /** Replaces the text; attachments stay. `quietly` leaves the focus where it is. */
+  setDraft(text: string, quietly?: boolean): void;
   /** Puts a message that comes back in front of what was written since. */
   putBack(text: string, files?: AttachedFile[]): void;
   /** Adds files as the file picker does, with all its checks. */

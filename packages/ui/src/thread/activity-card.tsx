@@ -71,7 +71,7 @@ export function runLabel({ run, rows, steps, waiting, strings, toolLabel, activi
     return strings.activityStopped((toolLabel(step.name) || step.name).toLowerCase());
   }
   if (steps[0]?.name === APP_STEP) return steps.at(-1)!.summary || strings.activityDone;
-  const names = steps.map(({ name }) => name);
+  const names = steps.filter(({ refused }) => !refused).map(({ name }) => name);
   return stepSummary(names, stepWords(strings), connectorOf) || strings.activityDone;
 }
 
@@ -128,7 +128,7 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
   // The whole line changes together, so that it never mixes two steps.
   const subject = run.state === 'running' && !waiting ? run.step.summary.split('\n')[0] : '';
   const glyph = isWaiting ? 'clock' : GLYPHS[run.state];
-  const [icon, label, detail] = useSteadyLabel([glyph, wanted, subject].join('\n')).split('\n');
+  const [icon, label, detail] = useSteadyLabel([glyph, wanted, subject].join('\n'), isWaiting).split('\n');
 
   const starts = steps.flatMap(({ startedAt }) => startedAt ?? []);
   const ends = steps.flatMap(({ endedAt }) => endedAt ?? []);

@@ -35,8 +35,8 @@ export function useStepClock(start: number | undefined, end: number | undefined)
   return start === undefined ? '' : clock((end ?? now) - start);
 }
 
-/** Lets a label stand for two seconds before the next: a quick run of steps would only flicker. */
-export function useSteadyLabel(wanted: string): string {
+/** Lets a label stand for two seconds before the next: a quick run of steps would only flicker. What waits for the person shows at once. */
+export function useSteadyLabel(wanted: string, isUrgent: boolean): string {
   const [shown, setShown] = useState(wanted);
   const changedAt = useRef(0);
   useEffect(() => {
@@ -45,12 +45,12 @@ export function useSteadyLabel(wanted: string): string {
       changedAt.current = Date.now();
       setShown(wanted);
     };
-    const wait = LABEL_STANDS_MS - (Date.now() - changedAt.current);
+    const wait = isUrgent ? 0 : LABEL_STANDS_MS - (Date.now() - changedAt.current);
     if (wait <= 0) return show();
     const timer = setTimeout(show, wait);
     return () => clearTimeout(timer);
-  }, [wanted, shown]);
-  return shown;
+  }, [wanted, shown, isUrgent]);
+  return isUrgent ? wanted : shown;
 }
 
 /** A disclosure that closes when the person presses Escape or turns to something else. */

@@ -9,6 +9,7 @@ const CLASS_BYTES = 1024;
 const ATOMS = [
   'ATOM',
   'CARDINAL',
+  'CLIPBOARD',
   'UTF8_STRING',
   'WM_CLASS',
   'WM_HINTS',

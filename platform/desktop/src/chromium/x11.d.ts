@@ -15,6 +15,9 @@ declare module 'x11' {
     ChangeProperty(mode: number, window: number, name: number, type: number, format: number, data: Buffer): void;
     ChangeWindowAttributes(window: number, values: { eventMask?: number; overrideRedirect?: boolean }): void;
     CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number): void;
+    DestroyWindow(window: number): void;
+    GetSelectionOwner(selection: number, done: Answer<number>): void;
+    ConvertSelection(requestor: number, selection: number, target: number, property: number, time: number): void;
     ReparentWindow(window: number, parent: number, x: number, y: number): void;
     MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void;
     SendClientMessage(destination: number, window: number, type: number, format: number, data: number[], eventMask: number): void;

@@ -56,7 +56,9 @@ export function personsRequest(messages: ChatMessage[]): { text: string; index: 
     const message = messages[index]!;
     if (message.role !== 'user') continue;
     const text = contentText(message.content).replace(HIDDEN, '').split('\n\nAttached private workspace files (')[0]!.trim();
-    if (text) return { text, index };
+    // Pictures of tools come in a message of their own, right after the tools' answers.
+    const picture = messages[index - 1]?.role === 'tool' && /^Pictures? .*\bfrom \S+.*:$/m.test(text);
+    if (text && !picture) return { text, index };
   }
   return { text: '', index: -1 };
 }

@@ -3,6 +3,7 @@
 
 film.py render STORYBOARD.json -o FILM.mp4 [--draft]    the whole film; --draft is small and quick
 film.py sheet FILE... -o SHEET.jpg [--at 0.5,3,7.2]     photos side by side, or moments of a film, to look at
+film.py page FOLDER -o FILM.mp4                         a moving page (FOLDER/index.html), without sound
 film.py music FILE.wav --seconds 20 [--mood warm --tempo 96]
 """
 import sys
@@ -14,12 +15,15 @@ import argparse
 import csv
 import json
 import math
+import re
 import shutil
+import subprocess
 import tempfile
 from pathlib import Path
 
+import pages
 import score
-from programs import Problem, ffmpeg, probe, run
+from programs import Problem, ffmpeg, probe, program
 from titles import Titles
 
 LOOK = {"paper": "#F5EFE6", "ink": "#2B211B", "accent": "#B4552D", "display": "Fraunces", "text": "DMSans", "grade": "warm"}
@@ -300,10 +304,6 @@ class Film:
 
 
 def loudness(file):
-    from programs import program
-    import re
-    import subprocess
-
     done = subprocess.run([program("ffmpeg"), "-hide_banner", "-nostats", "-i", str(file), "-af", "ebur128", "-f", "null", "-"], capture_output=True)
     found = re.findall(rb"I:\s+(-?[\d.]+) LUFS", done.stderr)
     return float(found[-1]) if found else LOUDNESS
@@ -342,6 +342,10 @@ def main():
     look.add_argument("files", nargs="+")
     look.add_argument("-o", "--out", required=True)
     look.add_argument("--at", default="")
+    page = commands.add_parser("page")
+    page.add_argument("folder")
+    page.add_argument("-o", "--out", required=True)
+    page.add_argument("--fps", type=int, default=30)
     music = commands.add_parser("music")
     music.add_argument("out")
     music.add_argument("--seconds", type=float, required=True)
@@ -353,6 +357,8 @@ def main():
             Film(args.storyboard, args.draft).render(Path(args.out).resolve(), args.draft)
         elif args.command == "sheet":
             sheet(args.files, args.out, [float(moment) for moment in args.at.split(",") if moment])
+        elif args.command == "page":
+            pages.render(args.folder, args.out, args.fps)
         else:
             score.compose(args.out, args.seconds, args.mood, args.tempo)
     except Problem as problem:

@@ -4,7 +4,8 @@ import type { AppPreview } from '.';
 
 const HERE = /^(?:127\.|0\.0\.0\.0$|(?:.+\.)?localhost\.?$|\[::1?\]$|\[::ffff:7f)/;
 
-const leadsHere = (address: string) => URL.canParse(address) && HERE.test(new URL(address).hostname);
+/** Whether an address leads to this computer itself. */
+export const leadsHere = (address: string) => URL.canParse(address) && HERE.test(new URL(address).hostname);
 
 export function guardWindowRequests({ webRequest }: Pick<Session, 'webRequest'>, preview: AppPreview): void {
   webRequest.onBeforeSendHeaders({ urls: ['http://127.0.0.1:*/*'] }, ({ url, requestHeaders }, done) =>

@@ -46,6 +46,7 @@ export function createCalls(state: HostState): Calls {
   async function call<T>(method: string, path: string, { body, query = {}, timeoutMs = 30_000, headers, anyAccount }: CallOptions = {}): Promise<T> {
     const chat = chatIn(path);
     if (chat && !anyAccount) checkOwn(state, chat);
+    if (!state.engine) await state.comingBack?.catch(() => {});
     const { engine } = state;
     if (!engine) throw new EngineHostError('not_started', HOST_ERRORS.starting);
 

@@ -17,7 +17,7 @@ import { createEvents } from './events';
 import { createFrames } from './frames';
 import { createLifecycle } from './lifecycle';
 import { createSteer } from './notes';
-import { API_VERSION, type EngineHost, type HostOptions } from './options';
+import { API_VERSION, type EngineHost, type HostOptions, type PromptInput } from './options';
 import { onOwnChats } from './own-chats';
 import { createPlans } from './plans';
 import { createPrograms } from './programs';
@@ -102,8 +102,8 @@ export function createEngineHost(options: HostOptions): EngineHost {
     resume.noteRunning();
     return accepts;
   }
-  const lifecycle = createLifecycle({ state, events, calls, frames, connectors, resume, memory, stopping, leaveChanged });
-  const promptAsync = createPrompt({
+  const { steady, ...lifecycle } = createLifecycle({ state, events, calls, frames, connectors, resume, memory, stopping, leaveChanged });
+  const prompt = createPrompt({
     state,
     calls,
     chats,
@@ -130,7 +130,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
     relayOrigin: () => state.relay?.origin ?? null,
     sessions: {
       list: chats.list,
-      create: chats.create,
+      create: (options) => steady(() => chats.create(options)),
       ...onOwnChats(state, {
         own: () => {},
         get: chats.get,
@@ -140,7 +140,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
         setAgent: chats.setAgent,
         compact: chats.compact,
         diff: chats.diff,
-        promptAsync,
+        promptAsync: (chat: string, input: PromptInput) => steady(() => prompt(chat, input)),
         runOutput: createRunOutput(calls, chats),
         programs: programs.programs,
         endProgram: programs.endProgram,

@@ -129,6 +129,22 @@ describe('an engine that goes', () => {
     await bench.event('engine.state', ({ data }) => data.state === 'ready' && data.pid !== pid, from);
   });
 
+  it('keeps a message that is sent while new settings restart it, and answers it by them', async () => {
+    const { host, project } = bench;
+    const earlier = await bench.chat();
+    await host.configure({ approval: 'ask' });
+    const configured = host.configure({ approval: 'edit' });
+    const from = bench.events.length;
+    bench.say(write('by-new-settings.txt', 'a'));
+    const chat = await host.sessions.create({ directory: project });
+    const messages = host.sessions.messages(earlier);
+    await bench.ask(chat.id, 'Write it');
+    expect(await configured).toEqual({ restarted: true });
+    expect(await messages).toEqual([]);
+    expect(bench.events.slice(from).map(({ type }) => type)).not.toContain('approval.requested');
+    expect(existsSync(join(project, 'by-new-settings.txt'))).toBe(true);
+  });
+
   it('comes back from a crash with the settings that were made meanwhile', async () => {
     const { host, project } = bench;
     await host.configure({ approval: 'ask' });

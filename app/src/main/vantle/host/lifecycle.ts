@@ -25,6 +25,8 @@ const READY_TIMEOUT_MS = 30_000;
 const RESUME_DELAY_MS = 1500;
 const RESTART_DELAY_MS = 250;
 const HELPER_CHECK_MS = 30_000;
+/** What the person sends waits this long for settings that are just being made. */
+const SETTLE_MS = 3000;
 const NOT_STARTED = 'The engine could not be started.';
 
 export interface LifecycleNeeds {
@@ -40,7 +42,12 @@ export interface LifecycleNeeds {
   leaveChanged(): void;
 }
 
-export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start' | 'stop' | 'configure' | 'health'> {
+export interface Lifecycle extends Pick<EngineHost, 'start' | 'stop' | 'configure' | 'health'> {
+  /** Runs what must reach the engine whole: with the settings made before it, and with no restart for later ones meanwhile. */
+  steady<T>(task: () => Promise<T>): Promise<T>;
+}
+
+export function createLifecycle(needs: LifecycleNeeds): Lifecycle {
   const { state, events, calls, frames, connectors, resume, memory, stopping, leaveChanged } = needs;
   const { options } = state;
   /** The latest configuration, and the one that the engine was last launched with. */
@@ -52,6 +59,7 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
   let starting: Promise<void> | null = null;
   let launching: AbortController | null = null;
   let restartPending = false;
+  let underway = 0;
   let helperCheck: NodeJS.Timeout | undefined;
 
   // Starts, stops and settings come in any order and overlap; one at a time keeps a second engine from appearing.
@@ -245,6 +253,13 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
     if (given.length) state.settings = { ...state.settings, ...Object.fromEntries(given) };
   }
 
+  async function restart(): Promise<void> {
+    await stopEngine();
+    state.busy.clear();
+    enter('stopped');
+    await startNow();
+  }
+
   async function apply(): Promise<ConfigureResult> {
     if (!state.relay || state.phase !== 'ready') {
       // An engine on its way back up may have been given the former settings already.
@@ -261,16 +276,16 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
       restartPending = false;
       return { restarted: false, ...(live && { live }) };
     }
-    if ((await activeChats()) > 0) {
+    if ((await activeChats()) + underway > 0) {
       restartPending = true;
       return { restarted: false, pending: true };
     }
     restartPending = false;
     // The relay stays: it may still be bringing a chat its title.
-    await stopEngine();
-    state.busy.clear();
-    enter('stopped');
-    await startNow();
+    state.comingBack = restart();
+    await state.comingBack.finally(() => {
+      state.comingBack = null;
+    });
     return { restarted: true };
   }
 
@@ -284,6 +299,16 @@ export function createLifecycle(needs: LifecycleNeeds): Pick<EngineHost, 'start'
 
   return {
     health,
+    async steady(task) {
+      await Promise.race([last, new Promise((resolve) => setTimeout(resolve, SETTLE_MS).unref())]);
+      underway += 1;
+      try {
+        return await task();
+      } finally {
+        underway -= 1;
+        applyPending();
+      }
+    },
     start() {
       if (state.phase === 'ready') return Promise.resolve();
       starting ??= inTurn(startNow).finally(() => {

@@ -66,6 +66,8 @@ export interface HostState {
   readyMs: number | null;
   engineVersion: string | null;
   engine: EngineHandle | null;
+  /** While new settings restart the engine: what is asked of it meanwhile waits for this. */
+  comingBack: Promise<unknown> | null;
   relay: RelayHandle | null;
   /** The latest configuration's tool servers with their secrets filled in. */
   servers: ServerMap;
@@ -132,6 +134,7 @@ export function createHostState(options: HostOptions): HostState {
     readyMs: null,
     engineVersion: null,
     engine: null,
+    comingBack: null,
     relay: null,
     servers: {},
     launchServers: {},

@@ -1,6 +1,6 @@
 /** The root view: which screen shows, and everything that lies over it. */
 import { Toast, UiStringsProvider } from '@agent-vantle/ui';
-import { type RefObject, useEffect, useMemo, useRef } from 'react';
+import { lazy, type RefObject, Suspense, useEffect, useMemo, useRef } from 'react';
 import { ChatLayout } from '../chat';
 import { detectLanguage, setLanguage, uiStrings, useLanguage } from '../i18n';
 import { SettingsView } from '../settings';
@@ -14,6 +14,8 @@ import { SignIn } from './sign-in';
 import { Splash } from './splash';
 import { UpdateBanner } from './update-banner';
 import { WhatsNewBar } from './whats-new';
+
+const VoiceCall = lazy(() => import('../voice').then((module) => ({ default: module.VoiceCall })));
 
 function useTheme(theme: Theme): void {
   useEffect(() => {
@@ -41,6 +43,7 @@ export function App() {
   const signedOut = useStore((state) => state.account?.signedIn === false);
   const view = useStore((state) => state.view);
   const toast = useStore((state) => state.toast);
+  const voiceCall = useStore((state) => state.voiceCall);
   const textSize = useStore((state) => state.settings?.textSize);
   const savedLanguage = useStore((state) => state.settings?.language ?? null);
   const language = useLanguage();
@@ -70,6 +73,11 @@ export function App() {
       <ErrorBoundary>{screen}</ErrorBoundary>
       <FolderChoice />
       {ready && <NotifyBubbles />}
+      {ready && voiceCall && (
+        <Suspense>
+          <VoiceCall sessionId={voiceCall.sessionId} />
+        </Suspense>
+      )}
       <Toast
         message={toast?.message}
         action={toast?.action}

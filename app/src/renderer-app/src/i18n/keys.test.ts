@@ -10,7 +10,7 @@ import { IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG, NEVER_TRANSLATED } from './keys
 const ROOT = join(import.meta.dirname, '../../../../..');
 const SOURCES = ['app/src/renderer-app/src', 'packages/ui/src'];
 /** What only development and tests see. */
-const UNSEEN = /\.test\.tsx?$|\.page\.tsx$|[\\/]dev[\\/]|[\\/]i18n[\\/](?:keys|additions)\.ts$/;
+const UNSEEN = /\.test\.tsx?$|\.page\.tsx$|[\\/]dev[\\/]|[\\/]i18n[\\/](?:(?:keys|additions)\.ts$|languages)/;
 
 const translated = new Set<string>([...Object.values(IN_EVERY_CATALOG), ...Object.values(IN_COMPLETE_CATALOGS)].flat());
 const known = new Set<string>([...translated, ...NEVER_TRANSLATED, ...ADDED]);

@@ -5,7 +5,7 @@ import type { ToolRow } from '@agent-vantle/ui/rows';
 import { type ReactNode, useEffect, useState } from 'react';
 import { call, host } from '../bridge';
 import { t } from '../i18n';
-import { formatElapsed, RUN_LABELS, runKind, videoTarget } from '../run-progress';
+import { formatElapsed, makesMedia, RUN_LABELS, runKind } from '../run-progress';
 
 const LONG_MS = 10_000;
 
@@ -52,7 +52,7 @@ function RunResult({ line, picture }: RunResultProps) {
 export function runResultFor({ id, name, status, startedAt, endedAt, command = '', files, noPicture }: ToolRow, folder: string): ReactNode {
   if ((name !== 'shell' && name !== 'bash') || status !== 'ok' || !startedAt || !endedAt) return null;
   const time = endedAt - startedAt;
-  const makes = videoTarget(command) !== '';
+  const makes = makesMedia(command);
   if (time < LONG_MS && !makes) return null;
   const line = t(RUN_LABELS[runKind(name, command)].finished, { time: formatElapsed(time) });
   const hasPicture = makes && !noPicture && !files.some(isVideoFile);

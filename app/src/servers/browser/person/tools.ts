@@ -3,22 +3,16 @@ import { randomUUID } from 'node:crypto';
 import { copyFileSync, existsSync } from 'node:fs';
 import { basename, extname } from 'node:path';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
-import type { RequestHandlerExtra } from '@modelcontextprotocol/sdk/shared/protocol.js';
-import type { ServerNotification, ServerRequest } from '@modelcontextprotocol/sdk/types.js';
 import { z } from 'zod';
 import { resolveWrite } from '../../../documents/paths';
 import { askApplication } from '../../door';
-
-type Extra = RequestHandlerExtra<ServerRequest, ServerNotification>;
+import { type Extra, stayingAlive } from '../../signs-of-life';
 
 interface Answer {
   text: string;
   picture?: string;
   file?: string;
 }
-
-/** A question to the person may wait for long; the engine gives up on a server that says nothing. */
-const SIGN_OF_LIFE_MS = 20_000;
 
 /** A copy in the project: what the person's browser keeps is theirs. */
 function takeIn(file: string): string {
@@ -31,26 +25,24 @@ function takeIn(file: string): string {
   return `Saved: ${path}`;
 }
 
-async function ask(tool: string, asked: object, { signal, sendNotification, _meta }: Extra) {
+async function ask(tool: string, asked: object, extra: Extra) {
+  const { signal, _meta } = extra;
   const call = randomUUID();
   const state = process.env.AV_BROWSER_STATE;
   // Whatever the browser waits for is off once the person has stopped the agent.
   const stop = () => void askApplication('browser-stop', { call }, state).catch(() => {});
-  const progressToken = _meta?.progressToken;
-  let progress = 0;
-  const life = setInterval(() => {
-    if (progressToken !== undefined)
-      void sendNotification({ method: 'notifications/progress', params: { progressToken, progress: ++progress } }).catch(() => {});
-  }, SIGN_OF_LIFE_MS);
   signal.addEventListener('abort', stop, { once: true });
   try {
-    const { text, picture, file } = await askApplication<Answer>('browser', { call, tool, chat: _meta?.['agent-vantle/chat'], asked }, state);
+    signal.throwIfAborted(); // it waited behind other steps
+    const { text, picture, file } = await stayingAlive(
+      extra,
+      askApplication<Answer>('browser', { call, tool, chat: _meta?.['agent-vantle/chat'], asked }, state),
+    );
     const said = { type: 'text' as const, text: file ? takeIn(file) : text };
     return { content: picture ? [said, { type: 'image' as const, data: picture, mimeType: 'image/jpeg' }] : [said] };
   } catch (error) {
     return { content: [{ type: 'text' as const, text: (error as Error).message }], isError: true };
   } finally {
-    clearInterval(life);
     signal.removeEventListener('abort', stop);
   }
 }

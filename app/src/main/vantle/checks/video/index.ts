@@ -3,6 +3,7 @@
  * the agent's word for it: the plan before anything is built, the finished film before it counts.
  */
 
+import { join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
 import { messageOf } from '../../host/errors';
 import type { CheckHost, SentPrompt, TurnChecksFactory, TurnVerdict } from '../../host/options';
@@ -141,7 +142,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
         isFinished(job) ? FINISHED_FILM : '',
         rules && `Video rules:\n${rules}`,
         role === 'director' ? DIRECTOR_ROLE : buildRole(skill?.skill ?? null, skill?.manifest.storage?.work ?? 'work'),
-        programsLine(),
+        commandsLine(),
         await connectorLine(host, folder),
         brandNote(folder, brand),
         pinnedPlan(plan, role),
@@ -150,12 +151,17 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
         .join('\n\n');
     }
 
-    /** The agent's commands don't find the managed programs by themselves. */
-    function programsLine(): string {
-      const { ffmpeg, ffprobe } = needs.tools.resolveBinaries();
-      const python = needs.tools.pythonBin() ?? needs.tools.systemPython();
-      const programs = Object.entries({ Python: python, ffmpeg, ffprobe }).flatMap(([name, path]) => (path ? [`${name} "${path}"`] : []));
-      return programs.length > 0 ? `Programs on this computer for the scripts of the video skills: ${programs.join(', ')}.` : '';
+    /**
+     * The scripts of the skills as commands that run on the application's own programs. The agent could not call those
+     * itself: its search path lacks them, and their real places may lie outside of what its chat may touch.
+     */
+    function commandsLine(): string {
+      const { tools, resourcesDir } = needs;
+      const python = tools.pythonBin();
+      if (!python) return '';
+      tools.installShims(python, { film: join(resourcesDir, 'skills', 'video-shotcraft', 'scripts', 'film.py'), videotools: tools.videotoolsScript });
+      const commands = ['film', 'videotools'].map((name) => `\`${name}\` is "${join(tools.shimDir, name)}"`);
+      return `Commands of the video skills on this computer: ${commands.join(', ')}.`;
     }
 
     async function doneIn(chat: string): Promise<Done | null> {
@@ -234,6 +240,10 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       }
       if (verdict.pass) {
         setRole(job, 'done', `GATE 9 passed: cues ${verdict.cuesYes}/${verdict.cuesTotal}, rubric ${verdict.total}/50`);
+        return '';
+      }
+      if (verdict.unseen) {
+        setRole(job, 'escalated', 'qa_check passed, but no independent critic could look at the film');
         return '';
       }
       if (job.loops >= MAX_FIX_LOOPS) {

@@ -14,7 +14,7 @@ import { type CueFrame, cueFrames, probeDuration, type QaRun, runQaCheck, stills
 import { logRun, writeReport } from './report';
 import { type VideoVerdict, verdict } from './verdict';
 
-export type FilmTools = Pick<Media, 'resolveBinaries' | 'pythonBin' | 'systemPython' | 'qaCheckScript' | 'env'>;
+export type FilmTools = Pick<Media, 'resolveBinaries' | 'pythonBin' | 'qaCheckScript' | 'videotoolsScript' | 'env' | 'installShims' | 'shimDir'>;
 
 export interface JudgeNeeds {
   host: CheckHost;

@@ -11,9 +11,12 @@ function familyOf(id: string): string {
   return /flash|plus|everyday/.test(id) ? 'flash' : id;
 }
 
-/** The best that costs the person no more than their own choice. */
-export const directorModel = (models: ModelMap | undefined, maker: string): string =>
-  DIRECTORS.find((id) => models && Object.hasOwn(models, id) && (!isPremium(id) || isPremium(maker))) ?? maker;
+/** The best that costs the person no more than their own choice, and that sees the pictures if theirs does. */
+export function directorModel(models: ModelMap | undefined, maker: string): string {
+  const known = new Map(Object.entries(models ?? {}));
+  const sees = (id: string) => known.has(id) && known.get(id)?.attachment !== false;
+  return DIRECTORS.find((id) => known.has(id) && (!isPremium(id) || isPremium(maker)) && (sees(id) || !sees(maker))) ?? maker;
+}
 
 /** One that sees pictures and is of another family than the film's maker. */
 export function criticModel(models: ModelMap | undefined, maker: string): string | null {

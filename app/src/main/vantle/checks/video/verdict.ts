@@ -11,10 +11,13 @@ export interface VideoVerdict {
   total: number | null;
   /** In the order in which to mend them. */
   fixes: string[];
+  /** Nothing is wrong but that nobody could look at the film: more work on it would not help. */
+  unseen: boolean;
 }
 
 const LOWEST_TOTAL = 40;
 const LOWEST_SCORE = 4;
+const NO_CRITIC = 'the independent critic could not score this render';
 
 export const words = (key: string): string => key.replaceAll('_', ' ');
 
@@ -25,7 +28,7 @@ function qaFixes({ pass, lines }: QaRun): string[] {
 
 /** Each with its rank: the lower, the earlier. */
 function criticFixes(critic: CriticScore | null, framed: CueFrame[]): [number, string][] {
-  if (!critic) return [[2, 'the independent critic could not score this render']];
+  if (!critic) return [[2, NO_CRITIC]];
   const hidden = framed.flatMap(({ cue, file }, index): [number, string][] => {
     const { yes, why } = critic.cues[index] ?? { yes: false, why: 'no answer' };
     return yes ? [] : [[2, `cue "${cue.word}" at ${cue.t}s is not visible (${why}); frame ${basename(file!)}`]];
@@ -54,5 +57,6 @@ export function verdict(qa: QaRun, critic: CriticScore | null, cues: CueFrame[],
     cuesTotal: cues.length,
     total: critic?.total ?? null,
     fixes: fixes.sort(([one], [other]) => one - other).map(([, fix]) => fix),
+    unseen: fixes.every(([, fix]) => fix === NO_CRITIC) && fixes.length > 0,
   };
 }

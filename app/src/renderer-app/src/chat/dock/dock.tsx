@@ -1,7 +1,8 @@
 /** The foot of the chat screen: where the person writes, and what belongs to the next message. */
-import { Composer, type ComposerHandle, Icon, type SlashItem } from '@agent-vantle/ui';
+import { Composer, type ComposerHandle, Icon, IconButton, type SlashItem } from '@agent-vantle/ui';
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { host } from '../../bridge';
+import { DictationButton } from '../../dictation';
 import { t } from '../../i18n';
 import { RunBar } from '../../panel/run-bar';
 import { chatOf, chooseFolder, draftKey, getState, setChat, setState, stop, useComposerSend, useStore, workRouted } from '../../store';
@@ -55,6 +56,32 @@ function useDraftRequests(composer: RefObject<ComposerHandle | null>): void {
   }, [waiting, composer]);
 }
 
+/** Spoken words follow what was typed before them; a cancelled dictation leaves that alone. */
+function useDictation(composer: RefObject<ComposerHandle | null>) {
+  const [dictating, setDictating] = useState(false);
+  const [round, setRound] = useState(0);
+  const typed = useRef('');
+  const written = () => document.querySelector<HTMLTextAreaElement>('#av-prompt')?.value ?? '';
+  const joined = (before: string, spoken: string) => (before.trim() && spoken ? `${before} ${spoken}` : spoken || before);
+  const button = (
+    <DictationButton
+      key={round}
+      onDictating={(on) => {
+        if (on) typed.current = written().trimEnd();
+        setDictating(on);
+      }}
+      onLive={(spoken, done) => composer.current?.setDraft(joined(typed.current, spoken), !done)}
+      onText={(spoken) => composer.current?.setDraft(joined(written(), spoken))}
+    />
+  );
+  /** A message that goes out takes its words along: what is still being heard must not come back into the box. */
+  const stopDictating = () => {
+    setDictating(false);
+    setRound((now) => now + 1);
+  };
+  return { dictating, button, stopDictating };
+}
+
 function usePlaceholder(busy: boolean, hasPlace: boolean, hasSlashList: boolean): string {
   if (!hasPlace) return t('Open a project folder to start');
   if (busy) return t('Add to the task, or press Esc to stop');
@@ -75,6 +102,7 @@ function ChatDock({ composer, large = false }: DockProps) {
   const sendMessage = useComposerSend(quote);
   const knownChats = useRef(new Set<string>());
   useDraftRequests(composer);
+  const dictation = useDictation(composer);
 
   // A first message replaces the box that the person may still be typing in; the typing goes on in this one.
   useLayoutEffect(() => {
@@ -82,7 +110,7 @@ function ChatDock({ composer, large = false }: DockProps) {
   }, [composer]);
 
   return (
-    <section className={large ? 'av-dock is-large' : 'av-dock'} aria-label={t('Message text')}>
+    <section className={`av-dock${large ? ' is-large' : ''}${dictation.dictating ? ' is-dictating' : ''}`} aria-label={t('Message text')}>
       {chatId && <RunningPrograms chatId={chatId} />}
       <SendQueue />
       {!large && <AllowanceNotice />}
@@ -102,19 +130,31 @@ function ChatDock({ composer, large = false }: DockProps) {
         quote={quote}
         onQuoteRemove={() => setState({ quote: null })}
         onSend={(message) => {
+          dictation.stopDictating();
           knownChats.current = new Set(getState().sessions.map(({ id }) => id));
           return sendMessage(message);
         }}
         onStop={() => void stop()}
         picker={
           <>
-            {!routed && <ModelPicker disabled={!engineReady} />}
-            <ApprovalPicker />
-            {!routed && <WorkModePicker />}
+            {!routed && !dictation.dictating && <ModelPicker disabled={!engineReady} />}
+            {!dictation.dictating && <ApprovalPicker />}
+            {!routed && !dictation.dictating && <WorkModePicker />}
             <TeamToggle />
           </>
         }
-        extraControls={<ContextMeter />}
+        extraControls={
+          <>
+            <ContextMeter />
+            {dictation.button}
+            <IconButton
+              icon="waveform"
+              label={t('Talk with Agent Vantle')}
+              title={t('Voice mode: talk with Agent Vantle')}
+              onClick={() => setState({ voiceCall: { sessionId: chatId } })}
+            />
+          </>
+        }
         menuItems={(close) => (
           <button
             type="button"

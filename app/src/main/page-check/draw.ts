@@ -1,0 +1,32 @@
+/** Draws a page that a tool put together, with nothing in it but what it brings along. */
+import type { BrowserWindow as DesktopWindow, Session } from 'electron';
+import { openHiddenPage } from './hidden-page';
+
+const MAX_SIDE = 4096;
+
+export interface DrawRequest {
+  html: string;
+  width: number;
+  height: number;
+  type: 'png' | 'jpeg';
+}
+
+export function createDrawer({ BrowserWindow, session }: { BrowserWindow: typeof DesktopWindow; session: () => Session }) {
+  return async function draw({ html, width, height, type }: DrawRequest): Promise<string> {
+    if (![width, height].every((side) => Number.isInteger(side) && side > 0 && side <= MAX_SIDE)) throw new Error('The picture has no possible size.');
+    const store = session();
+    store.webRequest.onBeforeRequest(({ url }, done) => done({ cancel: !/^(?:data|blob|about):/.test(url) }));
+    const page = openHiddenPage({ BrowserWindow, session: store, width, height });
+    try {
+      await page.load('about:blank', 5000);
+      await page.run(`document.open(); document.write(${JSON.stringify(html)}); document.close();`, 10_000);
+      await page.run(
+        'Promise.all([...document.images].map((image) => image.decode().catch(() => {}))).then(() => document.fonts.ready).then(() => true)',
+        20_000,
+      );
+      return await page.capture({ width, height, type, quality: 90 });
+    } finally {
+      await page.close();
+    }
+  };
+}

@@ -1,0 +1,1 @@
+export { VoiceCall } from './voice-call';

@@ -1,0 +1,71 @@
+/** The other computer's chats beside its picture. Everything it says is shown as plain text. */
+import type { RemoteApproval, RemoteChatRow } from '@agent-vantle/contract';
+import type { FromViewer } from '../protocol';
+
+type Post = (message: FromViewer) => void;
+
+function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: string, ...children: (Node | string)[]): HTMLElementTagNameMap[Tag] {
+  const made = document.createElement(tag);
+  made.className = className;
+  made.append(...children);
+  return made;
+}
+
+/** The name tells apart what reads alike, also for the focus that returns after a change. */
+function button(label: string, name: string, act: () => void, accent = false): HTMLButtonElement {
+  const made = element('button', accent ? 'button is-accent' : 'button', label);
+  made.type = 'button';
+  made.setAttribute('aria-label', `${label}: ${name}`);
+  made.addEventListener('click', act);
+  return made;
+}
+
+function approvalCard({ title, sessionId, requestId }: RemoteApproval, post: Post): HTMLElement {
+  const decide = (decision: 'once' | 'reject') => () => post({ type: 'approval', sessionId, requestId, decision });
+  const name = element('p', 'approval-title', title);
+  name.dir = 'auto';
+  return element('div', 'approval', name, element('div', 'choices', button('Allow', title, decide('once'), true), button('Deny', title, decide('reject'))));
+}
+
+function chat({ id, title, busy, approvals }: RemoteChatRow, post: Post): HTMLElement {
+  const name = element('span', 'chat-title', title);
+  name.title = title;
+  name.dir = 'auto';
+  const state = busy ? button('Stop', title, () => post({ type: 'stop', sessionId: id })) : element('span', 'done', 'Done');
+  const row = element('li', 'chat', element('div', 'chat-head', name, state));
+  if (busy && !approvals.length) row.append(element('p', 'working', 'Working...'));
+  row.append(...approvals.map((approval) => approvalCard(approval, post)));
+  return row;
+}
+
+/** Only what is as it should be; the rest can't be shown. */
+function readRows(given: unknown[]): RemoteChatRow[] {
+  const rows = given as RemoteChatRow[];
+  return rows
+    .filter((row) => typeof row?.id === 'string' && typeof row.title === 'string')
+    .map((row) => ({ ...row, approvals: (Array.isArray(row.approvals) ? row.approvals : []).filter((one) => typeof one?.title === 'string') }));
+}
+
+export function createChatList(list: HTMLElement, post: Post) {
+  let shown = '';
+  return (given: unknown[]): void => {
+    // The same again would take a button away from under the pointer.
+    const now = JSON.stringify(given);
+    if (now === shown) return;
+    shown = now;
+    const rows = readRows(given);
+    const focused = list.contains(document.activeElement) ? document.activeElement?.getAttribute('aria-label') : null;
+    const groups: [string, RemoteChatRow[]][] = [
+      ['Needs you', rows.filter(({ approvals }) => approvals.length)],
+      ['Running', rows.filter(({ approvals, busy }) => busy && !approvals.length)],
+      ['Recent', rows.filter(({ approvals, busy }) => !busy && !approvals.length)],
+    ];
+    const sections = groups
+      .filter(([, members]) => members.length)
+      .map(([heading, members]) =>
+        element('section', 'group', element('h2', 'heading', heading), element('ul', 'chats', ...members.map((row) => chat(row, post)))),
+      );
+    list.replaceChildren(...(sections.length ? sections : [element('p', 'empty', 'No chats on this computer yet.')]));
+    if (focused) [...list.querySelectorAll('button')].find((one) => one.getAttribute('aria-label') === focused)?.focus();
+  };
+}
