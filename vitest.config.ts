@@ -16,6 +16,7 @@ export default defineConfig({
             'app/src/main/**/*.test.ts',
             'resources/skills/*.test.ts',
             'app/src/preload/**/*.test.ts',
+            'app/src/renderer/**/*.test.ts',
             'app/src/servers/**/*.test.ts',
             'app/src/documents/**/*.test.ts',
             'app/browser-extension/**/*.test.ts',

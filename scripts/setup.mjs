@@ -42,7 +42,14 @@ const CHROMIUM = {
 };
 const DISPLAY = { names: ['Xvfb'], debian: 'xvfb', what: 'Xvfb (a virtual display)' };
 /** Tests that need one of these say that they are skipped where it is missing. */
-const FOR_TESTS = [{ names: ['dbus-daemon'], debian: 'dbus-daemon', what: 'a message bus' }];
+const FOR_TESTS = [
+  { names: ['dbus-daemon'], debian: 'dbus-daemon', what: 'a message bus' },
+  { names: ['ffmpeg'], debian: 'ffmpeg', what: 'FFmpeg' },
+  { names: ['python3'], debian: 'python3-venv', what: 'Python' },
+  { names: ['flite'], debian: 'flite', what: 'a voice' },
+  { names: ['sox'], debian: 'sox', what: 'SoX' },
+  { names: ['pocketsphinx_continuous'], debian: 'pocketsphinx pocketsphinx-en-us', what: 'a speech recogniser' },
+];
 
 const hasDisplay = () => process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 const isMissing = ({ names, setting }) => !(setting && process.env[setting]) && !names.some(onPath);
@@ -73,7 +80,7 @@ function ensureSystem({ display, tests }) {
   const apt = (...args) => execFileSync('apt-get', ['-qq', '-o', 'DPkg::Lock::Timeout=300', ...args], options);
   try {
     apt('update');
-    apt('install', '-y', '--no-install-recommends', ...missing.map((program) => program.debian), ...fonts);
+    apt('install', '-y', '--no-install-recommends', ...missing.flatMap((program) => program.debian.split(' ')), ...fonts);
   } catch {
     throw new Error(`${inWords(missing)} could not be installed. The lines above say why.`);
   }

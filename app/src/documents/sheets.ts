@@ -11,6 +11,10 @@ import { xmlText } from './xml-text';
 const MAX_ROWS = 100_000;
 const MAX_WIDTH = 255;
 const MAX_NAME = 31;
+const MAX_COLUMNS = 16_384;
+const MOST_FORMATTED = 1_000_000;
+const RANGE = /^([a-z]{0,3})(\d{0,7})(?::([a-z]{0,3})(\d{0,7}))?$/i;
+const byNumber = (a: number, b: number) => a - b;
 const [NARROWEST, WIDEST] = [8, 60];
 /** In points. */
 const [LINE, MAX_HEIGHT] = [15, 400];
@@ -66,14 +70,15 @@ export const columnIndex = (column: unknown): number =>
 export function applyFormats(sheet: Worksheet, formats: unknown): void {
   for (const [key, given] of Object.entries((formats ?? {}) as Record<string, unknown>)) {
     const format = String(given);
-    if (/^[a-z]+$/i.test(key)) {
-      sheet.getColumn(columnIndex(key)).numFmt = format;
-      continue;
-    }
-    const [first = '', last = first] = key.toUpperCase().split(':');
-    const [from, to] = [sheet.getCell(first), sheet.getCell(last)];
-    for (let row = Number(from.row); row <= Number(to.row); row++)
-      for (let column = Number(from.col); column <= Number(to.col); column++) sheet.getCell(row, column).numFmt = format;
+    const [, left = '', top = '', right = left, bottom = top] = RANGE.exec(key.replace(/[\s$]/g, '')) ?? [];
+    const columns = left && right ? [columnIndex(left), columnIndex(right)].sort(byNumber) : [1, sheet.columnCount];
+    const rows = [Number(top), Number(bottom)].sort(byNumber);
+    const cells = (rows[1]! - rows[0]! + 1) * (columns[1]! - columns[0]! + 1);
+    if ((!left && !top) || !top !== !bottom || columns[1]! > MAX_COLUMNS || cells > MOST_FORMATTED)
+      throw new DocError(`"${key}" is no range for a number format. Name columns ("B" or "B:F"), cells ("C2:C20") or rows ("3:5").`);
+    for (let column = columns[0]!; column <= columns[1]!; column++)
+      if (!top) sheet.getColumn(column).numFmt = format;
+      else for (let row = rows[0]!; row <= rows[1]!; row++) sheet.getCell(row, column).numFmt = format;
   }
 }
 

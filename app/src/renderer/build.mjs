@@ -2,6 +2,7 @@
 import { copyFile, mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { build } from 'esbuild';
+import { buildRemotePages } from './remote/build.mjs';
 
 const here = import.meta.dirname;
 
@@ -21,6 +22,7 @@ export async function buildPages(outdir, node) {
       outdir: join(outdir, 'preload'),
       outExtension: { '.js': '.cjs' },
     }),
+    buildRemotePages(join(outdir, 'pages'), page),
     copyFile(preview('index.html'), join(outdir, 'preview', 'index.html')),
   ]);
 }

@@ -10,6 +10,7 @@ export function suggestedFolderName(text: string): string {
       .slice(0, 48)
       // The cut may fall into a character of two units.
       .replace(/[\ud800-\udbff]$/, '')
-      .replace(/[. ]+$/, '')
+      // A name that begins with a full stop is hidden, one that ends with a comma looks cut off.
+      .replace(/^[. ]+|[\s.,;!…(–—-]+$/g, '')
   );
 }

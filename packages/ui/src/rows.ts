@@ -98,8 +98,8 @@ export interface ToolRow {
   image?: ImageFrame;
   creations?: CreationRef[];
   agent?: UiAgent;
-  /** The person or a rule said no: the step never ran. */
-  refused?: true;
+  /** The step never ran: the person or a rule said no, or the turn ended before the answer. */
+  refused?: 'denied' | 'skipped';
   /** The step's preview picture is not drawn: a later row plays the video. */
   noPicture?: boolean;
   link?: { href: string; label: string };

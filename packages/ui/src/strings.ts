@@ -13,6 +13,7 @@ const TEXTS = {
   toLatest: 'Go to the latest message',
   newResults: 'New results',
   couldNotFinish: 'Could not finish.',
+  comma: ', ',
   tryAgain: 'Try again',
 
   // The person's own message
@@ -106,7 +107,7 @@ const TEXTS = {
   filePresentation: 'Presentation',
   fileImage: 'Image',
   fileVideo: 'Video',
-  fileArchive: 'Archive',
+  fileArchive: 'Archive file',
   fileOther: 'File',
   added: 'Added',
   deleted: 'Deleted',

@@ -107,6 +107,7 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     if (options.icon) this.setIcon(options.icon);
     if (this.held && this.visible) this.release(true);
     this.webContents.target.then((target) => (displays().length ? undefined : readDisplays(target))).catch(() => undefined);
+    this.native.then((native) => native?.onState(() => this.measure().catch(() => undefined))).catch(() => undefined);
     windows.set(this.id, this);
     app.windows.add(this);
     this.followContents();
@@ -156,6 +157,10 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
       if (allowed(this, 'page-title-updated', {}, title, true)) this.title = title;
       else this.setTitle(this.title);
     });
+    webContents.on('-drag', (x: number, y: number) => {
+      this.setPosition(x, y);
+      this.emit('move');
+    });
     webContents.on('-window', (change: 'focus' | 'blur' | 'resize') => {
       if (change === 'resize') this.measure().catch(() => undefined);
       // A page that nobody has seen yet believes that it has the keyboard.
@@ -182,12 +187,14 @@ export class BrowserWindow extends EventEmitter implements ClosableWindow {
     this.bounds = { x, y, width, height };
     const maximized = windowState === 'maximized';
     const minimized = windowState === 'minimized' && this.visible;
-    if (maximized !== this.maximized) this.emit(maximized ? 'maximize' : 'unmaximize');
-    if (minimized !== this.minimized) this.emit(minimized ? 'minimize' : 'restore');
+    const was = { maximized: this.maximized, minimized: this.minimized };
+    // Listeners may change it at once.
     this.maximized = maximized;
     this.minimized = minimized;
     this.fullScreen = windowState === 'fullscreen';
     if (this.visible && windowState !== 'minimized') this.shape = windowState;
+    if (maximized !== was.maximized) this.emit(maximized ? 'maximize' : 'unmaximize');
+    if (minimized !== was.minimized) this.emit(minimized ? 'minimize' : 'restore');
     this.emit('resize');
   }
 

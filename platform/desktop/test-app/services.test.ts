@@ -85,6 +85,12 @@ describe('control socket', () => {
     await expect(control.answerNextDialog({ button: 'Maybe' })).rejects.toThrow('"Yes", "No"');
     await control.answerNextDialog({ button: 'Yes' });
     expect(await answer).toEqual({ response: 0, checkboxChecked: false });
+    const taken = await app.main(`
+      const question = new AbortController();
+      const answer = dialog.showMessageBox({ message: 'Still?', buttons: ['Yes', 'No'], signal: question.signal });
+      question.abort();
+      return answer`);
+    expect(taken).toMatchObject({ response: 1 });
   });
 
   it('clicks notifications and sends what the system would', async () => {

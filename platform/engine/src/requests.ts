@@ -23,7 +23,7 @@ export interface Requests {
   dismiss(id: string, inChat: (sessionID: string) => boolean): void;
 }
 
-const interrupted = () => new ToolError('The turn was interrupted.', 'interrupted');
+const interrupted = () => new ToolError('The turn was interrupted before this step began.', 'unanswered');
 
 export function createRequests(events: EventStream): Requests {
   const permissions = new Map<string, Pending<WirePermissionRequest, { decision: Decision; message?: string } | null>>();

@@ -165,7 +165,7 @@ describe('the calls of a step', () => {
     bench.model.say(
       {
         calls: [
-          { name: 'shell', input: { command: 'cat value.txt' } },
+          { name: 'shell', input: { command: 'sleep 0.3; cat value.txt' } },
           { name: 'edit', input: { filePath: 'value.txt', oldString: 'old', newString: 'new' } },
           { name: 'write', input: { filePath: 'second.txt', content: ' and more' } },
           { name: 'shell', input: { command: 'cat value.txt second.txt' } },

@@ -177,3 +177,23 @@ it('searches the web only where an address for that is set, and only for account
   engine.close().closeAllConnections();
   expect((await ask('/v1/search?q=x', { key })).json.error.message).toContain("AV_SERVICE_SEARCH_URL can't be reached");
 });
+
+describe('pictures', () => {
+  it('are found by words and drawn the same each time; making them counts against the allowance', async () => {
+    const key = await controls.key('free');
+    expect((await ask('/v1/media/search?q=sea')).status).toBe(401);
+    const { items } = (await ask('/v1/media/search?q=lighthouse+by+the+sea&size=2&min_width=1200', { key })).json;
+    expect(items[0]).toMatchObject({ title: 'The sea at the horizon', width: 1800, height: 1200 });
+    const { pathname } = new URL(items[0].imageUrl);
+    const [first, again] = [await ask(pathname), await ask(pathname)];
+    expect([first.status, first.text.slice(1, 4), first.text === again.text]).toEqual([200, 'PNG', true]);
+    expect((await ask('/media/pictures/sea-landscape-x.png')).status).toBe(404);
+    expect((await ask('/v1/media/select', { key, body: { id: 'toString-wide-00000000' } })).status).toBe(404);
+
+    const { used, limit } = (await ask('/v1/media/quota', { key })).json;
+    const make = (count: number) => ask('/v1/media/generate', { key, body: { prompt: 'a forest', count } });
+    if (limit > used) expect((await make(limit - used)).json.items).toHaveLength(limit - used);
+    const over = await make(1);
+    expect([over.status, over.json.error.code]).toEqual([402, 'media_quota']);
+  });
+});

@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 
-export const RATE = 16_000;
+const RATE = 16_000;
 const LONGEST_MS = 60_000;
 
 /** The application's voices that are a man's; the others are spoken by a woman. */

@@ -4,12 +4,13 @@ import { contrast } from './themes';
 
 export const isCircular = ({ type }: Pick<Chart, 'type'>) => type === 'pie' || type === 'doughnut';
 
-/** From ten thousand on, digits in groups of three are easier to read. */
-const isLarge = (value: number) => Math.abs(value) >= 10_000;
+/** From ten thousand on, digits in groups of three are easier to read: in all of a chart's numbers, or they would not look alike. */
+const isGrouped = ({ series }: Chart) => series.some(({ values }) => values.some((value) => Math.abs(value) >= 10_000));
 
-export const valueText = (value: number): string => (isLarge(value) ? value.toLocaleString('en-US', { maximumFractionDigits: 0 }) : String(value));
+export const valueWriter = (chart: Chart): ((value: number) => string) =>
+  isGrouped(chart) ? (value) => value.toLocaleString('en-US', { maximumFractionDigits: 0 }) : String;
 
-export const valueFormat = ({ series }: Chart): string => (series.some(({ values }) => values.some(isLarge)) ? '#,##0' : 'General');
+export const valueFormat = (chart: Chart): string => (isGrouped(chart) ? '#,##0' : 'General');
 
 /** A thinner slice has no room for its percentage. */
 export const LEAST_SHARE = 0.04;

@@ -4,6 +4,8 @@ import type { BrowserWindow, WebContents } from 'electron';
 import { sameOrigin } from '../policies/addresses';
 
 const OPEN_MS = 15_000;
+/** Asked for by the page's own copy buttons and players. What the person has copied elsewhere stays unread. */
+const HARMLESS = ['clipboard-sanitized-write', 'fullscreen'];
 
 type Medium = 'audio' | 'video' | 'unknown';
 
@@ -29,13 +31,12 @@ export function createMicrophone({ now = Date.now }: { now?: () => number } = {}
       page.session.setPermissionRequestHandler((asking, permission, answer, details) => {
         const { isMainFrame, requestingUrl } = details;
         if (isMainFrame === false) return answer(false);
-        // The page's copy buttons; what the person has copied elsewhere stays unread.
-        if (permission === 'clipboard-sanitized-write') return answer(isOwn(asking, requestingUrl));
+        if (HARMLESS.includes(permission)) return answer(isOwn(asking, requestingUrl));
         const media = 'mediaTypes' in details ? details.mediaTypes : undefined;
         answer(permission === 'media' && mayListen(asking, requestingUrl, media));
       });
       page.session.setPermissionCheckHandler((asking, permission, origin, { mediaType }) => {
-        if (permission === 'clipboard-sanitized-write') return isOwn(asking, origin);
+        if (HARMLESS.includes(permission)) return isOwn(asking, origin);
         return permission === 'media' && mediaType !== 'video' && mayListen(asking, origin);
       });
     },

@@ -68,7 +68,7 @@ export function defaultModel(folder: string): string {
   return statSync(join(folder, file), { throwIfNoEntry: false })?.size === bytes ? 'turbo' : 'small';
 }
 
-export async function valid(path: string, model: SpeechModel): Promise<boolean> {
+async function valid(path: string, model: SpeechModel): Promise<boolean> {
   try {
     const before = await stat(path, { bigint: true });
     const signature = signatureOf(before, model);

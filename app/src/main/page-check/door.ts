@@ -13,8 +13,6 @@ const BODY_LIMIT = 64 * 1024 * 1024;
 
 export type Job = (request: Record<string, unknown>) => Promise<unknown>;
 
-export type ToolDoor = ReturnType<typeof createToolDoor>;
-
 export function createToolDoor({ file, log }: { file: string; log: (text: string) => void }) {
   const key = randomBytes(24).toString('base64url');
   const jobs = new Map<string, Job>();

@@ -12,7 +12,7 @@ import type { Thumbnail } from './thumbnails';
 const MAX_PICTURED_BYTES = 32 * 1024 * 1024;
 const NOT_SAVED = { ok: false as const, error: 'Could not save the file. Check the destination and try again.' };
 
-export const isRemote = (source: string) => /^https:/i.test(source);
+const isRemote = (source: string) => /^https:/i.test(source);
 
 export type FileParts = Pick<Parts, 'app' | 'config' | 'dialog' | 'requests' | 'runtime' | 'getWindow'> & {
   artifacts: Artifacts;

@@ -11,7 +11,7 @@ const INPUT_FLAGS = new Set(['-i', '--input', '--props']);
 const MAX_NAMES = 2000;
 const MAX_KEPT = 50;
 
-export const words = (command: string): string[] =>
+const words = (command: string): string[] =>
   Array.from(command.matchAll(/"((?:\\.|[^"\\])*)"|'([^']*)'|(\S+)/g), ([, double, single, bare]) => double ?? single ?? bare ?? '');
 
 export function outputTarget(command: string, cwd: string): string | null {
@@ -33,7 +33,7 @@ export function outputTarget(command: string, cwd: string): string | null {
   return target ? resolve(folder ? resolve(cwd, home(folder)) : cwd, home(target)) : null;
 }
 
-export function newestPicture(folder: string, since: number): string | null {
+function newestPicture(folder: string, since: number): string | null {
   let found: { path: string; at: number } | null = null;
   try {
     for (const name of readdirSync(folder).slice(0, MAX_NAMES)) {

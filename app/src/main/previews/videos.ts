@@ -24,7 +24,7 @@ interface Stream {
 }
 
 /** Whether an MP4 file's index comes before its data, so that it plays while it is still being read. */
-export async function faststart(path: string): Promise<boolean> {
+async function faststart(path: string): Promise<boolean> {
   const file = await open(path, 'r').catch(() => null);
   if (!file) return false;
   try {
@@ -47,7 +47,7 @@ export async function faststart(path: string): Promise<boolean> {
   }
 }
 
-export async function browserReady(path: string, { streams = [] }: { streams?: Stream[] }): Promise<boolean> {
+async function browserReady(path: string, { streams = [] }: { streams?: Stream[] }): Promise<boolean> {
   const video = streams.find(({ codec_type }) => codec_type === 'video');
   const audio = streams.find(({ codec_type }) => codec_type === 'audio');
   if (!video || !/\.(?:mp4|m4v)$/i.test(path)) return false;
@@ -57,7 +57,7 @@ export async function browserReady(path: string, { streams = [] }: { streams?: S
   return fits && plain && faststart(path);
 }
 
-export const transcodeArgs = (input: string, output: string): string[] => [
+const transcodeArgs = (input: string, output: string): string[] => [
   ...['-nostdin', '-hide_banner', '-loglevel', 'error', '-y', '-protocol_whitelist', 'file,pipe', '-i', input],
   ...['-map', '0:v:0', '-map', '0:a:0?', '-vf', SCALE],
   ...['-c:v', 'libx264', '-profile:v', 'high', '-preset', 'veryfast', '-crf', '23', '-pix_fmt', 'yuv420p'],

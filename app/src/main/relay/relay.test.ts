@@ -229,3 +229,26 @@ it('searches the web with the account, at an address that opens nothing else', a
   answer = (_request, response) => response.writeHead(404).end();
   expect(await available()).toBe(false);
 });
+
+it('passes picture calls on: searches for whoever knows the address, paid ones only with their key, and none for web pages', async () => {
+  await startRelay();
+  answer = (request, response, body) => response.end(JSON.stringify({ url: request.url, body }));
+  const ask = (path: string, init: RequestInit = {}) => fetch(`${relay.origin}/av/media/${path}`, init);
+  const keyed = { 'x-av-media-key': relay.mediaKey };
+  expect(await (await ask('search?q=a+b')).json()).toEqual({ url: '/v1/media/search?q=a+b', body: '' });
+  expect(seen.headers.authorization).toBe(`Bearer ${KEY}`);
+  expect(await (await ask('generate', { method: 'POST', body: '{"prompt":"x"}', headers: keyed })).json()).toEqual({
+    url: '/v1/media/generate',
+    body: '{"prompt":"x"}',
+  });
+  const refused = [
+    ask('generate', { method: 'POST', body: '{}' }),
+    ask('quota', { headers: { 'x-av-media-key': 'guess' } }),
+    ask('search?q=a', { headers: { origin: 'https://a.example' } }),
+    ask('search?q=a', { headers: { 'sec-fetch-site': 'cross-site' } }),
+  ];
+  expect((await Promise.all(refused)).map(({ status }) => status)).toEqual([403, 403, 403, 403]);
+  expect((await ask('secret')).status).toBe(404);
+  answer = (_request, response) => response.writeHead(402).end('{"error":{"code":"media_quota","message":"None are left."}}');
+  expect(await (await ask('quota', { headers: keyed })).json()).toMatchObject({ error: { message: 'None are left.' } });
+});

@@ -51,6 +51,7 @@ export function createRemoteWindows({ desktop, appRoot, appearance }: RemoteWind
   function open(name: string, options: BrowserWindowConstructorOptions, query: Record<string, string>): BrowserWindow {
     const window = new desktop.BrowserWindow({
       show: false,
+      icon: join(appRoot, 'assets', 'icon.png'),
       ...options,
       webPreferences: {
         preload: join(appRoot, 'build', 'preload', 'remote.cjs'),

@@ -16,6 +16,8 @@ interface Progress {
   log?: Log;
 }
 
+export const UNREACHED = 'The download could not be reached. Check your internet connection, then try again.';
+
 const MAX_REDIRECTS = 10;
 const HEADERS = { 'user-agent': 'agent-vantle' };
 
@@ -32,7 +34,9 @@ export function createDownloads({ fetch: request = fetch }: { fetch?: typeof fet
     let url = address;
     for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
       if (new URL(url).protocol !== 'https:') throw new Error(`download refused, as it is not https: ${url}`);
-      const response = await request(url, { headers: HEADERS, redirect: 'manual' });
+      const response = await request(url, { headers: HEADERS, redirect: 'manual' }).catch(() => {
+        throw new Error(UNREACHED);
+      });
       if (response.status === 200 && response.body) return response;
       await response.body?.cancel();
       const next = response.headers.get('location');

@@ -10,7 +10,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { ZipFile } from 'yazl';
 import type { Reporter } from '../error-reporter';
 import { TooLarge, unpackZip } from './archive';
-import { createDownloads } from './downloads';
+import { createDownloads, UNREACHED } from './downloads';
 import { createEngines } from './engines';
 import { createMedia, type MediaOptions } from './media';
 import { nodeDist } from './node-dist';
@@ -352,7 +352,7 @@ print("checking")
 print(json.dumps(checks))
 `,
     );
-    Object.assign(process.env, { PIP_NO_INDEX: '1', PIP_FIND_LINKS: wheels, PIP_CONFIG_FILE: '/dev/null' });
+    Object.assign(process.env, { PIP_CONFIG_FILE: '/dev/null', PIP_FIND_LINKS: '', PIP_INDEX_URL: 'http://127.0.0.1:9/', PIP_RETRIES: '1' });
     const tools = media();
     const reports: Parameters<Reporter['report']>[0][] = [];
     const report: Reporter['report'] = (entry) => reports.push(entry) > 0;
@@ -364,6 +364,8 @@ print(json.dumps(checks))
     registry.onProgress((id, line) => lines.push(`${id}: ${line}`));
 
     expect(await registry.status('video')).toMatchObject({ ready: false, missing: ['python'], phase: 'idle' });
+    expect(await registry.install('video')).toMatchObject({ ready: false, error: UNREACHED });
+    Object.assign(process.env, { PIP_NO_INDEX: '1', PIP_FIND_LINKS: wheels });
     const [first, second] = await Promise.all([registry.install('video'), registry.install('video')]);
     expect(first).toBe(second);
     expect(first).toMatchObject({ ready: true, missing: [], detail: expect.stringMatching(/ok\. Python 3\.\d+\.\d+: ok\.$/) });

@@ -5,7 +5,7 @@ import type { ToolKitStatus } from '@agent-vantle/contract';
 import { record } from '@agent-vantle/contract/reading';
 import type { Reporter } from '../error-reporter';
 import { messageOf } from '../requests';
-import type { Downloads, Log } from './downloads';
+import { type Downloads, type Log, UNREACHED } from './downloads';
 import type { Engines } from './engines';
 import { type Media, tilde } from './media';
 import { GET_PIP, MAC_FFMPEG_SOURCES, WINDOWS_PYTHON } from './sources';
@@ -168,6 +168,21 @@ export function createVideoKit({ media, engines, downloads, report }: VideoKitOp
     }
   }
 
+  /** Without a connection pip tries for a while, and then only says that there is no such package. */
+  async function installPackages(python: string, packages: readonly string[], log: Log): Promise<void> {
+    let unreached = false;
+    const tell = (line: string) => {
+      if (!line.includes('after connection broken')) return log(line);
+      unreached = true;
+      log('Waiting for the internet connection...');
+    };
+    try {
+      await run(python, ['-m', 'pip', 'install', '--no-warn-script-location', '--disable-pip-version-check', ...packages], {}, tell);
+    } catch (error) {
+      throw unreached ? new Error(UNREACHED) : error;
+    }
+  }
+
   async function install(log: Log): Promise<VideoKitStatus> {
     if (windows) {
       log('Checking ffmpeg...');
@@ -177,8 +192,7 @@ export function createVideoKit({ media, engines, downloads, report }: VideoKitOp
     const python = pythonBin();
     if (!python) throw new Error('Python 3 could not be prepared. Press Install again.');
     log('Installing numpy, faster-whisper and OpenCV (about 300 MB)...');
-    const packages = windows ? VIDEO_PACKAGES.windows : VIDEO_PACKAGES.others;
-    await run(python, ['-m', 'pip', 'install', '--no-warn-script-location', '--disable-pip-version-check', ...packages], {}, log);
+    await installPackages(python, windows ? VIDEO_PACKAGES.windows : VIDEO_PACKAGES.others, log);
     media.writeVideoShim();
     log('Checking the tools...');
     const status = await repairFfmpeg(log, await videoStatus());

@@ -42,7 +42,7 @@ const TOOL_LABELS = new Map(
 
 /** What a step did or, while it runs or waits, does. */
 export function toolLabel(tool: string, step?: Pick<ToolRow, 'status' | 'command' | 'refused'>): string {
-  if (step?.refused) return t('Denied');
+  if (step?.refused) return step.refused === 'denied' ? t('Denied') : t('Skipped');
   if (step?.status === 'running') return stepLabel(tool, step.command) || t('Working');
   const label = TOOL_LABELS.get(tool);
   if (label) return t(label);
@@ -131,7 +131,7 @@ const CONNECTION_WORDS = new Map(
 type Connectors = readonly { id: string; name: string }[];
 type Line<K extends StepLine['kind']> = Extract<StepLine, { kind: K }>;
 
-const clockTime = (at: number) => new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+const clockTime = (at: number) => new Date(at).toLocaleTimeString(language(), { hour: '2-digit', minute: '2-digit' });
 
 function connectorsText({ loaded, empty, failed }: Line<'connectors'>): string {
   const working = [
@@ -141,8 +141,8 @@ function connectorsText({ loaded, empty, failed }: Line<'connectors'>): string {
   const broken = failed.map(({ name, reason }) => `${name} (${reason})`);
   if (working.length + broken.length === 0) return t('No connected apps in this chat.');
   return [
-    working.length > 0 ? t('Connectors loaded: {list}.', { list: working.join(', ') }) : '',
-    broken.length > 0 ? t('Not working: {list}.', { list: broken.join(', ') }) : '',
+    working.length > 0 ? t('Connectors loaded: {list}.', { list: working.join(t(', ')) }) : '',
+    broken.length > 0 ? t('Not working: {list}.', { list: broken.join(t(', ')) }) : '',
   ]
     .filter(Boolean)
     .join(' ');
@@ -196,15 +196,27 @@ function rowsOfLine(line: StepLine, index: number, connectors: Connectors): Thre
   return [row];
 }
 
-const timeOf = (row: ThreadRow) => (row.kind === 'tool' ? row.startedAt : row.kind === 'assistant' ? row.at : undefined);
+interface PlacedLine {
+  at: number;
+  rows: ThreadRow[];
+  /** Noted just before the message that it belongs to. */
+  opens: boolean;
+}
 
-const madeOf = new WeakMap<readonly StepLine[], { language: string; rows: { at: number; rows: ThreadRow[] }[] }>();
+const timeOf = (row: ThreadRow, { opens }: PlacedLine) => {
+  if (row.kind === 'tool') return row.startedAt;
+  return row.kind === 'assistant' || (row.kind === 'user' && !opens) ? row.at : undefined;
+};
+
+const madeOf = new WeakMap<readonly StepLine[], { language: string; rows: PlacedLine[] }>();
 
 /** The same rows for the same lines, so that their views are not drawn again while an answer streams. */
-function rowsOfLines(lines: readonly StepLine[], connectors: Connectors): { at: number; rows: ThreadRow[] }[] {
+function rowsOfLines(lines: readonly StepLine[], connectors: Connectors): PlacedLine[] {
   const known = madeOf.get(lines);
   if (known?.language === language()) return known.rows;
-  const rows = lines.map((line, index) => ({ at: line.at, rows: rowsOfLine(line, index, connectors) })).sort((a, b) => a.at - b.at);
+  const rows = lines
+    .map((line, index) => ({ at: line.at, rows: rowsOfLine(line, index, connectors), opens: line.kind === 'connectors' }))
+    .sort((a, b) => a.at - b.at);
   madeOf.set(lines, { language: language(), rows });
   return rows;
 }
@@ -216,7 +228,7 @@ export function withStepLines<Row extends ThreadRow>(rows: Row[], lines: readonl
   const placed: (Row | ThreadRow)[] = [];
   let next = 0;
   for (const row of rows) {
-    while (next < waiting.length && (timeOf(row) ?? 0) > waiting[next]!.at) placed.push(...waiting[next++]!.rows);
+    while (next < waiting.length && (timeOf(row, waiting[next]!) ?? 0) > waiting[next]!.at) placed.push(...waiting[next++]!.rows);
     placed.push(row);
   }
   // A turn's end stays its last word: a step is noted when it was allowed, which may be long after it began.

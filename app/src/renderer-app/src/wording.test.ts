@@ -50,7 +50,8 @@ describe('steps', () => {
 
   it.each([
     [{ status: 'running', command: 'ls' }, 'Running a command'],
-    [{ status: 'error', refused: true }, 'Denied'],
+    [{ status: 'error', refused: 'denied' }, 'Denied'],
+    [{ status: 'error', refused: 'skipped' }, 'Skipped'],
     [{ status: 'error' }, 'Ran a command'],
   ] as const)('labels a command with %j as "%s"', (step, label) => {
     expect(toolLabel('shell', step)).toBe(label);
@@ -88,6 +89,13 @@ describe('steps', () => {
     const rows = withStepLines([tool('a', at(1)), tool('b', at(2)), tool('c', at(3))], lines);
     expect(rows.map(({ id }) => id)).toEqual(['a', `voice:${at(1)}:0`, 'b', `app-step:0:${at(2)}`, 'c']);
     expect(rows[3]).toMatchObject({ status: 'error', summary: expect.stringMatching(/^Read a\.example · Denied constructor · \d\d:\d\d/) });
+  });
+
+  it('stay with the turn that they were noted in', () => {
+    const rows: ThreadRow[] = [tool('a', at(1)), { kind: 'user', id: 'next', text: 'Go on', images: [], at: at(3) }];
+    const apps: StepLine = { at: at(2), kind: 'connectors', loaded: [{ id: 'a', name: 'A', tools: 1 }], empty: [], failed: [] };
+    expect(withStepLines(rows, [approval({ at: at(2) })]).map(({ id }) => id)).toEqual(['a', `app-step:0:${at(2)}`, 'next']);
+    expect(withStepLines(rows, [apps]).map(({ id }) => id)).toEqual(['a', 'next', `app-step:0:${at(2)}`]);
   });
 
   it.each(['system', 'error'] as const)('leave the last word to the end of the turn, here a row of kind %s', (kind) => {

@@ -64,7 +64,7 @@ const excused = ({ element }: Text) =>
   element.closest('[aria-hidden="true"],:disabled,[aria-disabled="true"],[inert]') !== null ||
   [...upwards(element)].some((node) => node.getAnimations().some((animation) => animation.playState === 'running'));
 
-export function issueFor({ selector, text, colour, needs }: Omit<Uncertain, 'id' | 'weight'>, behind: Colour, size = 0): Issue | null {
+function issueFor({ selector, text, colour, needs }: Omit<Uncertain, 'id' | 'weight'>, behind: Colour, size = 0): Issue | null {
   const found = contrast(over(colour, behind), behind);
   if (found >= needs - TOLERANCE) return null;
   const minor = found >= needs * NEARLY || (size >= ORNAMENT_PX && found < 1.6);

@@ -3,7 +3,7 @@ export const pause = (ms: number) => new Promise<void>((done) => setTimeout(done
 
 const MAX_STEPS = 24;
 
-export const scrollAt = (top: number) => scrollTo({ top, left: 0, behavior: 'instant' });
+const scrollAt = (top: number) => scrollTo({ top, left: 0, behavior: 'instant' });
 
 export async function scrollThrough(): Promise<void> {
   const step = Math.max(innerHeight * 0.8, document.documentElement.scrollHeight / MAX_STEPS);

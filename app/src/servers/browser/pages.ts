@@ -57,7 +57,7 @@ export function checkText({ widths }: PageCheckResult): string {
   return lines.join('\n');
 }
 
-export function printText({ out, pages, previews, fails }: PrintReport): string {
+function printText({ out, pages, previews, fails }: PrintReport): string {
   return [
     `Saved: ${out}`,
     `${pages} ${pages === 1 ? 'page' : 'pages'}${previews.length > 0 ? `; each is drawn in ${previews[0]!.replace(/\/[^/]*$/, '')}` : ''}.`,

@@ -8,7 +8,7 @@ const MAX_BYTES = 30 * 1024 * 1024;
 const MAX_SIDE = 4096;
 const FALLBACK = { width: 1200, height: 800 };
 
-export interface Text {
+interface Text {
   text: string;
   x: number;
   y: number;
@@ -20,7 +20,7 @@ export interface Text {
   font?: string;
 }
 
-export interface Placed {
+interface Placed {
   source: string;
   x: number;
   y: number;

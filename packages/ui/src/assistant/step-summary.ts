@@ -4,7 +4,7 @@ import { EN_STRINGS, type UiStrings } from '../strings';
 
 export type StepKind = 'read' | 'write' | 'shell' | 'web' | 'docCreate' | 'docEdit' | 'images' | 'imageSearch' | 'share' | 'browser' | 'skill' | 'helper';
 
-export type StepWords = Record<StepKind, string> & { usedApp(name: string): string; more(list: string, n: number): string };
+export type StepWords = Record<StepKind, string> & { usedApp(name: string): string; more(list: string, n: number): string; comma?: string };
 
 export const stepWords = (strings: UiStrings): StepWords => ({
   read: strings.stepRead,
@@ -21,6 +21,7 @@ export const stepWords = (strings: UiStrings): StepWords => ({
   helper: strings.stepHelper,
   usedApp: strings.stepUsedApp,
   more: strings.stepMore,
+  comma: strings.comma,
 });
 
 export const STEP_WORDS: StepWords = stepWords(EN_STRINGS);
@@ -58,7 +59,7 @@ export function stepSummary(names: string[], words: StepWords = STEP_WORDS, appO
   });
   const listed = [...new Set(phrases.filter(Boolean))].slice(0, LISTED);
   if (!listed.length) return '';
-  const list = listed.join(', ');
+  const list = listed.join(words.comma ?? ', ');
   const rest = steps.length - listed.length;
   const line = rest > 0 ? words.more(list, rest) : list;
   return line.charAt(0).toUpperCase() + line.slice(1);

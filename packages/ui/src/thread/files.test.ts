@@ -35,7 +35,7 @@ it('knows files by name, kind and media type; only a video may carry a query', (
   expect(isImageFile(file('a.png?token=1'))).toBe(false);
   expect(isImageFile(file('shot', { mediaType: 'image/png' }))).toBe(true);
   const labels = ['Makefile', 'report.final.PDF', 'a.csv', 'a.key', 'a.tar', 'a.mov'].map((name) => fileKindLabel(file(name), EN_STRINGS));
-  expect(labels).toEqual(['File', 'Document', 'Spreadsheet', 'Presentation', 'Archive', 'Video']);
+  expect(labels).toEqual(['File', 'Document', 'Spreadsheet', 'Presentation', 'Archive file', 'Video']);
 });
 
 describe('what a run produced', () => {

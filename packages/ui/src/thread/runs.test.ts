@@ -90,7 +90,7 @@ describe('a run in words', () => {
     [words([tool('a', 'shell', runs)], false), 'error: Stopped: ran a command'],
     [words([tool('a', 'shell', failed), tool('b', 'shell', failed)], false), 'error: Stopped: ran a command'],
     [words([tool('a', 'shell', failed), tool('b', 'read')], false), 'done: Ran a command, read files'],
-    [words([tool('a', 'shell', { ...failed, refused: true }), tool('b', 'read')], false), 'done: Read files'],
+    [words([tool('a', 'shell', { ...failed, refused: 'denied' }), tool('b', 'read')], false), 'done: Read files'],
     [words([tool('a', 'app_step', { summary: 'Notion connected' })], false), 'done: Notion connected'],
     [words([tool('a', 'app_step', failed)], false), 'error: Stopped: agent vantle'],
   ])('%s', (words, expected) => expect(words).toBe(expected));

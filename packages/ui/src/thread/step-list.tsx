@@ -4,6 +4,7 @@ import { cleanAssistantText } from '../assistant/clean-text';
 import { firstSentence } from '../assistant/short-text';
 import { APP_STEP } from '../chat/thread-tables';
 import { Icon, type IconName } from '../icon';
+import { textDirection } from '../markdown/direction';
 import { Markdown } from '../markdown/markdown';
 import type { ToolRow } from '../rows';
 import { useUiStrings } from '../strings';
@@ -61,12 +62,13 @@ const Entry = memo(function Entry({ rows, waiting, toolLabel, toolIcon, toolExtr
   const strings = useUiStrings();
   const row = rows[0]!;
   if (rows.length > 1) {
+    const explored = exploredList(rows.filter(isStep), toolLabel);
     return (
       <li className="av-step__head">
         <Icon name="search" />
         <b>{strings.activityExplored}</b>
-        <span className="av-step__summary av-cut" dir="auto">
-          {exploredList(rows.filter(isStep), toolLabel)}
+        <span className="av-step__summary av-cut" dir={textDirection(explored)}>
+          {explored}
         </span>
       </li>
     );

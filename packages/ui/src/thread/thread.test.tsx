@@ -184,6 +184,13 @@ describe('the work', () => {
     expect(await screen.findByText('older than a year')).toBeTruthy();
   });
 
+  it('still runs when something else stands below it', () => {
+    const apart: UiRow = { kind: 'system', id: 's', message: 'Resumed', stays: true };
+    const rows = [person('0'), running(), says('old'), person('1'), running({ id: 'now' }), apart, tool('b')];
+    render(thread(rows, { busy: true }));
+    expect([...document.querySelectorAll('.av-activity')].map((card) => card.getAttribute('data-state'))).toEqual(['error', 'running', 'done']);
+  });
+
   it('closes its list on Escape without stopping the agent', async () => {
     const outer = vi.fn();
     window.addEventListener('keydown', outer);

@@ -164,14 +164,17 @@ const Stretch = memo(function Stretch(props: StretchProps) {
   const lastRun = isEnd ? items.findLast((item) => item.kind === 'run') : undefined;
   const lastSent = isEnd ? rows.findLast((row) => row.kind === 'user') : undefined;
 
-  const views = items.map((item) => {
+  const sentAt = items.findIndex((item) => item.kind === 'row' && item.row === lastSent);
+  const views = items.map((item, index) => {
     if (item.kind === 'run') {
+      // A card that stands on its own, such as a deck's, may part the work from what follows.
+      const isCurrent = item === lastRun || (isEnd && index > sentAt && item.rows.some((row) => row.kind === 'tool' && row.status === 'running'));
       return (
         <ActivityCard
           key={item.id}
           rows={item.rows}
-          live={busy && item === lastRun}
-          waiting={item === lastRun ? waitingForYou : null}
+          live={busy && isCurrent}
+          waiting={isCurrent ? waitingForYou : null}
           marked={item.marked}
           deferFiles={item.deferFiles}
           runProgress={item === lastRun ? runProgress : null}

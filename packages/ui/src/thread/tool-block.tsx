@@ -1,6 +1,7 @@
 import { type ReactNode, useId, useState } from 'react';
 import { APP_STEP, TOOL_ICONS } from '../chat/thread-tables';
 import { Icon, type IconName } from '../icon';
+import { textDirection } from '../markdown/direction';
 import type { ToolRow } from '../rows';
 import { useUiStrings } from '../strings';
 import { type FileHandlers, StepFiles } from './file-views';
@@ -32,7 +33,7 @@ function Head({ row, label, waits, icon }: Pick<ToolBlockProps, 'row' | 'label' 
       <Icon name={icon ?? toolIconOf(row.name)} />
       <b>{label}</b>
       {summary && !open && (
-        <span className="av-step__summary av-cut" dir="auto">
+        <span className="av-step__summary av-cut" dir={textDirection(summary)}>
           {summary}
         </span>
       )}

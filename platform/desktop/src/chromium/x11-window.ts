@@ -37,6 +37,8 @@ export interface NativeWindow {
   raise(): void;
   place(place: Place): void;
   setShownInside(on: boolean): void;
+  /** Others may minimise it, which its page doesn't always notice. */
+  onState(listener: () => void): void;
 }
 
 export interface Size {
@@ -135,9 +137,12 @@ function control(display: Display, window: number, isManaged: boolean, claimed =
     restore(name);
   }
 
+  let noteState = () => {};
   client.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange });
   client.on('event', (event: { name: string; wid: number; atom: number }) => {
-    if (event.name === 'PropertyNotify' && event.wid === window) restore(event.atom);
+    if (event.name !== 'PropertyNotify' || event.wid !== window) return;
+    restore(event.atom);
+    if (event.atom === atoms._NET_WM_STATE) noteState();
   });
 
   const STATES: Record<State, number[]> = {
@@ -213,6 +218,9 @@ function control(display: Display, window: number, isManaged: boolean, claimed =
     },
     raise: () => client.RaiseWindow(window),
     place: ({ x, y, width, height }) => client.MoveResizeWindow(window, x, y, Math.max(1, width), Math.max(1, height)),
+    onState(listener) {
+      noteState = listener;
+    },
     setShownInside: (on) => (on ? client.MapWindow(window) : client.UnmapWindow(window)),
   };
 }

@@ -294,6 +294,9 @@ export class WebContents extends EventEmitter {
       case 'window':
         this.emit('-window', note.change);
         return;
+      case 'drag':
+        this.emit('-drag', note.x, note.y);
+        return;
       case 'title':
         this.title = note.title;
         this.emit('-title', note.title);

@@ -129,6 +129,17 @@ function watchKeys(post: (note: FromPage) => void) {
   });
 }
 
+/** A window without a frame is moved by the parts of its page that say so in their style. */
+function watchDragging(post: (note: FromPage) => void) {
+  window.addEventListener('pointerdown', ({ target, button, pointerId, clientX, clientY }) => {
+    if (button !== 0 || !(target instanceof Element) || getComputedStyle(target).getPropertyValue('-webkit-app-region') !== 'drag') return;
+    target.setPointerCapture(pointerId);
+    const move = ({ screenX, screenY }: PointerEvent) => post({ kind: 'drag', x: screenX - clientX, y: screenY - clientY });
+    window.addEventListener('pointermove', move);
+    window.addEventListener('lostpointercapture', () => window.removeEventListener('pointermove', move), { once: true });
+  });
+}
+
 /** Closing asks the page first. A navigation asks too, but says so beforehand. */
 function holdClosing() {
   let leaving = false;
@@ -214,6 +225,7 @@ export function start(options: Options, preload?: Preload): void {
   watchTitle(post);
   watchLinks(post);
   watchKeys(post);
+  watchDragging(post);
   if (options.holdClose) holdClosing();
   if (document.hasFocus()) post({ kind: 'window', change: 'focus' });
   // What is sent to a new window is for the page that the application loads into it.

@@ -10,6 +10,8 @@ export type FromPage =
   | { kind: 'capture'; id: number; wish: CaptureWish }
   | { kind: 'files'; id: number; count: number }
   | { kind: 'window'; change: 'focus' | 'blur' | 'resize' }
+  /** The person moves the window by a part of its page: where its corner should be now. */
+  | { kind: 'drag'; x: number; y: number }
   | { kind: 'title'; title: string }
   | ({ kind: 'key' } & KeyPress);
 

@@ -48,7 +48,16 @@ interface Running extends WireShell {
 
 // Nobody can answer a question or leave a pager here: programs must not wait for one. Without its optional locks git only
 // looks when it is asked to look: else "git status" writes its index, and runs the repository's hook for that.
-const UNATTENDED = { TERM: 'dumb', PAGER: 'cat', GIT_PAGER: 'cat', GIT_EDITOR: 'true', GIT_TERMINAL_PROMPT: '0', GIT_OPTIONAL_LOCKS: '0', NO_COLOR: '1' };
+const UNATTENDED = {
+  TERM: 'dumb',
+  PAGER: 'cat',
+  GIT_PAGER: 'cat',
+  GIT_EDITOR: 'true',
+  GIT_TERMINAL_PROMPT: '0',
+  GIT_OPTIONAL_LOCKS: '0',
+  NO_COLOR: '1',
+  NPM_CONFIG_UPDATE_NOTIFIER: 'false',
+};
 
 /** Signs of a command that starts something and does not wait for it. */
 const LEAVING = /(?<![&>])&(?![&>\d])|\b(?:setsid|daemon|start|up)\b/;

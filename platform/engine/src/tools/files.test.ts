@@ -194,6 +194,8 @@ describe.each(['with ripgrep', 'without'])('search %s', (how) => {
     expect((await use('glob', { pattern: '**/*.{ts,tsx}' })).split('\n').sort()).toEqual(['src/a.ts', 'src/deep/b.tsx']);
     expect(await use('glob', { pattern: '*.tsx', path: 'src' })).toBe('src/deep/b.tsx');
     expect(await use('glob', { pattern: '*.log' })).toBe('keep.log');
+    const deep = await tools.glob!.run({ pattern: '../*.ts' }, { ...trial.context, directory: join(trial.directory, 'src/deep') });
+    expect(textOf(deep)).toMatch(/src\/a\.ts$/);
     expect(await use('glob', { pattern: '*.ts', path: 'node_modules' })).toBe('node_modules/m/i.ts');
     const link = join(trial.base, 'link');
     symlinkSync(trial.directory, link);

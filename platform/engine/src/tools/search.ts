@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
-import { basename, dirname, join, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, sep } from 'node:path';
 import picomatch from 'picomatch';
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
 import { count, optionalText, schema, text } from './input';
@@ -56,6 +56,17 @@ export function matcher(pattern: string): (path: string) => boolean {
   // Without a slash the name alone counts, at any depth.
   const matches = picomatch(pattern.replace(/^\.\//, ''), { dot: true, basename: !pattern.includes('/') });
   return (path) => matches(path);
+}
+
+/** "../app/*.ts" leads out of the folder: what stands before the first pattern in it is the folder to search. */
+function withFolder(input: Record<string, unknown>, directory: string): Record<string, unknown> {
+  const pattern = slashes(text(input, 'pattern'));
+  const leadsOut = pattern.startsWith('../') || (isAbsolute(pattern) && !pattern.startsWith(`${slashes(directory)}/`));
+  if (!leadsOut || optionalText(input, 'path')) return input;
+  const parts = pattern.split('/');
+  const first = parts.findIndex((part) => /[*?{[(]/.test(part));
+  const end = first < 0 ? parts.length - 1 : first;
+  return { ...input, path: parts.slice(0, end).join('/') || '/', pattern: parts.slice(end).join('/') };
 }
 
 class InvalidPattern extends ToolError {
@@ -154,7 +165,8 @@ export function searchTools(directory: string, search: Search, open: () => reado
 - To search inside files use grep. When you are not sure of a name, try several patterns in one step.
 - Searches the working folder, ${directory}, unless you set "path".`,
       parameters: schema({ pattern: { type: 'string', description: 'Pattern that the path must match.' }, path: FOLDER }, ['pattern']),
-      async run(input, context) {
+      async run(given, context) {
+        const input = withFolder(given, context.directory);
         const pattern = text(input, 'pattern');
         const place = await folderOrFile(context, input, open());
         if (!place.isFolder) throw new ToolError(`${place.name} is a file: "path" must be a folder.`, 'invalid_input');

@@ -18,6 +18,7 @@ export type RunHelper = (parent: StoredSession, options: Parameters<ToolContext[
 
 /**
  * Runs the calls of a step side by side, but for what works with files: that waits until the changes before it are made.
+ * A change waits for the commands before it, too: one of them may save the old state.
  * One for each turn: it notices an agent that repeats itself.
  */
 export function createCallRunner({ authority, requests, runHelper }: { authority: Authority; requests: Requests; runHelper: RunHelper }) {
@@ -71,12 +72,14 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
     /** `onConsent` runs when the person allowed something, before it is done. */
     async run(calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onConsent: () => Promise<void>) {
       const changes: Promise<void>[] = [];
+      const commands: Promise<void>[] = [];
       const running = calls.map((call) => {
         const repeats = circle(call);
         const isChange = call.tool?.action === 'edit';
-        const before = isChange || INDEPENDENT.has(call.name) ? [] : [...changes];
+        const before = isChange ? [...commands] : INDEPENDENT.has(call.name) ? [] : [...changes];
         const done = Promise.all(before).then(() => run(call, repeats, session, agent, answer, signal, onConsent));
         if (isChange) changes.push(done);
+        if (call.name === 'shell') commands.push(done);
         return done;
       });
       await Promise.all(running);

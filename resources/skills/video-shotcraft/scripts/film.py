@@ -35,7 +35,8 @@ GRADES = {
 }
 MOVES = {"in", "out", "left", "right", "up", "down", "still"}
 GROUNDS = {"paper", "ink", "accent"}
-LAYOUTS = {"full", "inset", "pair", "card"}
+# How many photos each takes.
+PHOTOS = {"full": [1], "inset": [1], "pair": [2], "card": [0, 1]}
 JOINS = {"cut": None, "fade": ("fade", 0.5), "push": ("smoothup", 0.4), "wipe": ("smoothleft", 0.4)}
 FOOTAGE = {".mp4", ".mov", ".webm", ".mkv", ".m4v", ".avi"}
 LOUDNESS = -14
@@ -81,10 +82,10 @@ class Film:
             photos, layout = shot.get("photos", []), shot.get("layout", "full")
             if not isinstance(shot.get("seconds"), (int, float)) or shot["seconds"] < 0.4:
                 wrong.append(f"{at}.seconds: a number from 0.4")
-            if layout not in LAYOUTS:
-                wrong.append(f"{at}.layout: use {', '.join(sorted(LAYOUTS))}")
-            elif len(photos) != {"card": 0, "pair": 2}.get(layout, 1):
-                wrong.append(f"{at}.photos: {layout} takes {({'card': 'none (use logo)', 'pair': 'two'}).get(layout, 'one')}")
+            if layout not in PHOTOS:
+                wrong.append(f"{at}.layout: use {', '.join(sorted(PHOTOS))}")
+            elif len(photos) not in PHOTOS[layout]:
+                wrong.append(f"{at}.photos: {layout} takes {' or '.join(map(str, PHOTOS[layout]))}")
             for key, known in (("move", MOVES), ("join", JOINS), ("ground", GROUNDS)):
                 if key in shot and shot[key] not in known:
                     wrong.append(f"{at}.{key}: use {', '.join(sorted(known))}")
@@ -103,17 +104,36 @@ class Film:
             return f"[{source}:v]fps={self.fps},{fill},setsar=1,{GRADES[self.look['grade']]},format=yuv444p[{label}]"
         # Enlarged first: the movement is counted in whole pixels.
         over = 3 if wide * high < 2_400_000 else 2
-        fill = f"scale={wide * over}:{high * over}:force_original_aspect_ratio=increase:flags=lanczos,crop={wide * over}:{high * over}:(iw-ow)*{x}:(ih-oh)*{y}"
         move = shot.get("move", "in")
         if order:
             move = {"in": "out", "out": "in", "left": "right", "right": "left", "up": "down", "down": "up"}.get(move, move)
+        seconds, size = frames / self.fps, (wide * over, high * over)
+        room = self.room(name, box, move, seconds)
+        if room:
+            size = (even(size[0] * room), size[1]) if move in ("left", "right") else (size[0], even(size[1] * room))
+        fill = f"scale={size[0]}:{size[1]}:force_original_aspect_ratio=increase:flags=lanczos,crop={size[0]}:{size[1]}:(iw-ow)*{x}:(ih-oh)*{y}"
+        grade = GRADES[self.look["grade"]]
+        if room:
+            # The picture is larger than its box: the view travels over it.
+            way = f"(n/{frames})" if move in ("left", "up") else f"(1-n/{frames})"
+            travel = f"loop={frames}:1:0,setpts=N/{self.fps}/TB,crop={wide * over}:{high * over}:(iw-ow)*{way}:(ih-oh)*{way}"
+            return f"[{source}:v]{fill},setsar=1,format=yuv444p,{travel},scale={wide}:{high}:flags=bicubic,fps={self.fps},{grade}[{label}]"
         way = f"(on/{frames})"
-        reach = 0.05 + 0.02 * min(4, frames / self.fps)
+        reach = 0.05 + 0.02 * min(4, seconds)
         zoom = {"in": f"1+{reach}*{way}", "out": f"1+{reach}-{reach}*{way}", "still": "1"}.get(move, f"{1 + reach}")
         across = {"left": way, "right": f"(1-{way})"}.get(move, str(x))
         along = {"up": way, "down": f"(1-{way})"}.get(move, str(y))
         pan = f"zoompan=z='{zoom}':x='(iw-iw/zoom)*{across}':y='(ih-ih/zoom)*{along}':d={frames}:s={wide}x{high}:fps={self.fps}"
-        return f"[{source}:v]{fill},setsar=1,format=yuv444p,{pan},{GRADES[self.look['grade']]}[{label}]"
+        return f"[{source}:v]{fill},setsar=1,format=yuv444p,{pan},{grade}[{label}]"
+
+    def room(self, name, box, move, seconds):
+        """How much larger than its box the picture may be along its movement; nothing when it has no more to show."""
+        found = probe(self.path(name))
+        if move not in ("left", "right", "up", "down") or not found["width"]:
+            return None
+        shape = found["width"] / found["height"] / (box[0] / box[1])
+        more = min(shape if move in ("left", "right") else 1 / shape, 1 + 0.11 * seconds)
+        return more if more > 1.08 else None
 
     def boxes(self, shot):
         """Where the pictures of a shot stand, and its text: left, top, width, height."""
@@ -136,7 +156,7 @@ class Film:
                 return [(0, 0, wide, share), (0, high - share, wide, share)], text
             share = even((wide - gap) / 2)
             return [(0, 0, share, high), (wide - share, 0, share, high)], text
-        return ([] if layout == "card" else [(0, 0, wide, high)]), text
+        return [(0, 0, wide, high)], text
 
     def shade(self, shot):
         """Darkens the picture behind the words, as little as needed: where they stand."""
@@ -157,19 +177,24 @@ class Film:
             source = self.path(name)
             inputs += [*(["-ss", shot.get("from", 0)] if source.suffix.lower() in FOOTAGE else []), "-i", source]
             chain.append(self.moving(order, f"p{order}", name, boxes[order][2:], frames, shot, order))
-        plain = shot.get("layout", "full") == "full"
+        layout = shot.get("layout", "full")
         ground = self.look[shot.get("ground", "paper")]
         last = "p0"
-        if not plain:
+        if layout == "card" and photos:
+            # A picture that words stand on: out of focus, and mostly the colour of the ground.
+            chain.append(f"color={ground}:s={self.width}x{self.height}:r={self.fps},format=yuva444p,colorchannelmixer=aa=0.55[tint]")
+            chain.append(f"[p0]gblur=sigma={self.width / 90:.1f}[soft];[soft][tint]overlay=shortest=1:format=yuv444[ground]")
+            last = "ground"
+        elif layout != "full":
             chain.append(f"color={ground}:s={self.width}x{self.height}:r={self.fps},format=yuv444p[ground]")
             last = "ground"
-            for order, (left, top, wide, high) in enumerate(boxes):
-                # Comes in from the nearest side and settles.
-                way = f"pow(1-min(max(t-{order * 0.22:.2f},0)/0.55,1),3)"
+            for order, (left, top, wide, high) in enumerate(boxes if photos else []):
+                # The first of a pair is there at once; what follows comes in from the side and settles.
+                way = "0" if layout == "pair" and not order else f"pow(1-min(max(t-{order * 0.35:.2f},0)/0.55,1),3)"
                 upright = self.height > self.width
                 x, y = str(left), str(top)
-                if shot["layout"] == "pair":
-                    x, y = (f"{left}+{wide if order else -wide}*{way}", y) if upright else (x, f"{top}+{high if order else -high}*{way}")
+                if layout == "pair":
+                    x, y = (f"{left}+{wide}*{way}", y) if upright else (x, f"{top}+{high}*{way}")
                 else:
                     x, y = (x, f"{top}+{even(high * 0.12)}*{way}") if upright else (f"{left}+{even(wide * 0.2)}*{way}", y)
                 chain.append(f"[{last}][p{order}]overlay=x='{x}':y='{y}':format=yuv444[o{order}]")
@@ -180,7 +205,7 @@ class Film:
             chain.append(f"[{len(photos)}:v]scale={most}:{most}:force_original_aspect_ratio=decrease,format=rgba,fade=in:st=0.1:d=0.4:alpha=1[logo]")
             chain.append(f"[{last}][logo]overlay=x=(W-w)/2:y={round(self.height * 0.16)}:shortest=0:format=yuv444[marked]")
             last = "marked"
-        if shot.get("text") and shot.get("layout", "full") in ("full", "pair"):
+        if shot.get("text") and layout in ("full", "pair"):
             chain += [self.shade(shot), f"[{last}][shade]overlay=format=yuv444[dark]"]
             last = "dark"
         out = folder / f"shot-{number:02}.mkv"
@@ -324,7 +349,8 @@ def sheet(files, out, moments):
                 fit = "scale=-2:480,pad=iw+8:ih+8:4:4:white,setsar=1" if film else PHOTO_FRAME
                 ffmpeg([*place, "-i", file, "-vf", fit, "-frames:v", 1, folder / f"{count:03}.png"])
                 count += 1
-        across = min(count, 6)
+        shown = probe(folder / "000.png")
+        across = min(count, 6 if shown["height"] > shown["width"] else 4)
         tiles = f"tile={across}x{math.ceil(count / across)}:color=white"
         Path(out).parent.mkdir(parents=True, exist_ok=True)
         ffmpeg(["-framerate", 1, "-i", folder / "%03d.png", "-vf", tiles, "-frames:v", 1, "-q:v", 3, out])

@@ -144,6 +144,8 @@ class Titles:
             if not words.get(part):
                 continue
             text = str(words[part]).upper() if part == "label" else str(words[part])
+            if 0x2019 in face.glyphs:
+                text = text.replace("'", "\u2019")
             missing = face.lacks(text)
             if missing:
                 raise Problem(f'The font {face.name} has no "{missing[0]}" for "{text}": choose another in look.{"display" if part == "title" else "text"}.')

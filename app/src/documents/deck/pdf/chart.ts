@@ -1,5 +1,5 @@
 /** Draws a slide's chart as vector figures, with the proportions of the native one. */
-import { gridValues, isCircular, LEAST_SHARE, sliceText, valueText } from '../chart-values';
+import { gridValues, isCircular, LEAST_SHARE, sliceText, valueWriter } from '../chart-values';
 import type { ChartElement } from '../elements';
 import { chartColors, type DeckTheme, mix } from '../themes';
 import { PT, type Setter } from './text';
@@ -17,6 +17,7 @@ interface Area {
 export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...box }: ChartElement, { t, rtl }: { t: DeckTheme; rtl: boolean }): void {
   const { type, labels, series, unit, title } = chart;
   const colors = chartColors(t).map((color) => `#${color}`);
+  const valueText = valueWriter(chart);
   const colorOf = (index: number) => colors[index % colors.length];
   const area: Area = { x: box.x * PT, y: box.y * PT, w: box.w * PT, h: box.h * PT };
 

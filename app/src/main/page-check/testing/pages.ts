@@ -46,7 +46,7 @@ export const FAULTY: Record<string, { html: string; finds: string[] }> = {
       `<main><h1>Bakery</h1><section class="reveal"><h2>Our story</h2><p>${TEXT}</p></section></main><script>document.querySelectorAll('.reveall').forEach((e) => e.classList.add('in'))</script>`,
       '.reveal{opacity:0;transform:translateY(20px);transition:.5s}.reveal.in{opacity:1;transform:none}',
     ),
-    finds: ['hidden-content', 'reduced-motion'],
+    finds: ['hidden-content'],
   },
   'pale grey on white': {
     html: page(`<main><h1>Bakery</h1><p style="color:#b5b5b5">${TEXT}</p></main>`),

@@ -74,6 +74,8 @@ describe('a name in a chat', () => {
 test.each([
   ['make a page about tides and the moon please', 'make a page about tides and'],
   ['a/b:c*?', 'a b c'],
+  ['.env is broken, - please', 'env is broken, - please'],
+  ['the test in app1 is failing, fix it', 'the test in app1 is failing'],
   ['???', 'Chat 2026-05-04 09-30'],
 ])('the folder for "%s" is called "%s"', (task, name) => {
   const now = new Date('2026-05-04T09:30:00Z');

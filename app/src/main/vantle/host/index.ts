@@ -17,7 +17,7 @@ import { createEvents } from './events';
 import { createFrames } from './frames';
 import { createLifecycle } from './lifecycle';
 import { createSteer } from './notes';
-import { API_VERSION, type EngineHost, type HostOptions, type PromptInput } from './options';
+import { API_VERSION, type EngineHost, type HostOptions } from './options';
 import { onOwnChats } from './own-chats';
 import { createPlans } from './plans';
 import { createPrograms } from './programs';
@@ -103,7 +103,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
     return accepts;
   }
   const { steady, ...lifecycle } = createLifecycle({ state, events, calls, frames, connectors, resume, memory, stopping, leaveChanged });
-  const prompt = createPrompt({
+  const promptAsync = createPrompt({
     state,
     calls,
     chats,
@@ -114,6 +114,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
     plans,
     service,
     stopping,
+    steady,
     designStyle: createDesignStyle(state),
     checks,
   });
@@ -140,7 +141,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
         setAgent: chats.setAgent,
         compact: chats.compact,
         diff: chats.diff,
-        promptAsync: (chat: string, input: PromptInput) => steady(() => prompt(chat, input)),
+        promptAsync,
         runOutput: createRunOutput(calls, chats),
         programs: programs.programs,
         endProgram: programs.endProgram,

@@ -14,8 +14,9 @@ import type { Connectors } from './connectors';
 import type { DesignStyle } from './design-style';
 import { checkId, isModelId, messageOf, refuse } from './errors';
 import { chatLanguage, languageLine } from './language';
+import type { Lifecycle } from './lifecycle';
 import { PROMPT_TIMEOUT_MS } from './notes';
-import type { ChatOperations, SentPrompt, TurnChecks } from './options';
+import type { ChatOperations, PromptInput, SentPrompt, TurnChecks } from './options';
 import { RULE_BOOK } from './persona';
 import { type Plans, planLines } from './plans';
 import type { Recall } from './recall';
@@ -39,6 +40,7 @@ export interface PromptNeeds {
   plans: Plans;
   service: ServiceSteps;
   stopping: Stopping;
+  steady: Lifecycle['steady'];
   designStyle: DesignStyle;
   checks: TurnChecks | undefined;
 }
@@ -70,7 +72,7 @@ function planNote(plan: Todo[]): string {
 }
 
 export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] {
-  const { state, calls, chats, approvals, connectors, recall, titles, plans, service, stopping, designStyle, checks } = needs;
+  const { state, calls, chats, approvals, connectors, recall, titles, plans, service, stopping, steady, designStyle, checks } = needs;
 
   async function summariseFirst(chat: string): Promise<void> {
     if (state.busy.has(chat)) return;
@@ -109,12 +111,8 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
     }
   }
 
-  return async (chat, input) => {
-    checkId(chat);
+  async function send(chat: string, input: PromptInput, stoppedSince: () => boolean): Promise<{ accepted: true }> {
     const { text, files = [], model, agent, mode, now, acceptAll, quote, designStyle: style, brand } = input;
-    if (typeof text !== 'string' || (!text.trim() && !files.length)) throw refuse('Write a message first.');
-
-    const stoppedSince = stopping.watch(chat);
     state.relay?.warm?.();
     // Unread, it is tried again with the next message.
     await recall.chat(chat).catch(() => {});
@@ -166,5 +164,12 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
     // Stop was pressed while the message was on its way. When this fails, the person still sees the chat work and can stop it.
     if (stoppedSince()) await stopping.stop(chat).catch(() => {});
     return { accepted: true };
+  }
+
+  return async (chat, input) => {
+    checkId(chat);
+    if (typeof input.text !== 'string' || (!input.text.trim() && !input.files?.length)) throw refuse('Write a message first.');
+    const stoppedSince = stopping.watch(chat);
+    return steady(() => send(chat, input, stoppedSince));
   };
 }

@@ -1,7 +1,7 @@
 /** From the microphone's chunks of samples to the recordings that are recognised. */
 import { t } from '../i18n';
 
-export const RATE = 16_000;
+const RATE = 16_000;
 const HEADER = 44;
 
 /** From here on a stretch of speech closes at its next quiet moment. */

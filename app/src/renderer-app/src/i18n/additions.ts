@@ -2,6 +2,7 @@
 
 /** Looked up like the others. A catalog may translate them; until it does, they show in English. */
 export const ADDED: readonly string[] = [
+  ', ',
   '{n} chats could not be deleted from this computer.',
   'Some files could not be restored and stay as they are.',
   'The attachments of that message could not be sent again. Attach them once more.',
@@ -17,6 +18,7 @@ export const ADDED: readonly string[] = [
   '{n} blank lines',
   '{n} more lines',
   '1 more line',
+  'Archive file',
   'Inspired by {site}',
   'A page in the {style} style',
   'A developer copy (version {v}) is connected and never updates itself. In Chrome, open chrome://extensions, remove Agent Vantle, then install it from the Chrome Web Store.',

@@ -1,7 +1,7 @@
 /** The page's one language. */
 import { createUiStrings, type UiStrings } from '@agent-vantle/ui/strings';
 import { useSyncExternalStore } from 'react';
-import { type Catalog, createLookup } from './lookup';
+import { type Catalog, createLookup, type Values } from './lookup';
 
 export { LANGUAGES, msg } from './lookup';
 
@@ -18,7 +18,16 @@ async function readCatalog(id: string): Promise<void> {
 
 const lookup = createLookup(catalogs, () => document.documentElement);
 
-export const { t, detectLanguage, language } = lookup;
+export const { detectLanguage, language } = lookup;
+
+const LEFT_TO_RIGHT = '\u200e';
+
+/** An English sentence keeps its outer marks and its number on their own side in a right-to-left page. */
+export function t(sentence: string, values?: Values): string {
+  const text = lookup.t(sentence, values);
+  if (document.documentElement.dir !== 'rtl' || !/[a-z]/i.test(text) || /\p{Script=Arabic}/u.test(text)) return text;
+  return text.replace(/^(?=\P{L})/u, LEFT_TO_RIGHT).replace(/(?<=[^\p{L}\s])$/u, LEFT_TO_RIGHT);
+}
 
 let chosen = 'en';
 
@@ -32,9 +41,9 @@ export function setLanguage(id: string): void {
     });
 }
 
-// The first paint is already in the system's language.
+// The first paint is already in the system's language; without its file the page still starts, in English.
 const first = detectLanguage(null, navigator.languages);
-if (unread.has(first)) await readCatalog(first);
+if (unread.has(first)) await readCatalog(first).catch(() => {});
 
 /** The current language; the view is drawn again after every change. */
 export const useLanguage = (): string => useSyncExternalStore(lookup.subscribe, language);

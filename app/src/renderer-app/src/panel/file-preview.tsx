@@ -80,7 +80,7 @@ interface BodyProps {
 }
 
 const State = ({ role, children }: { role?: 'status' | 'alert'; children: ReactNode }) => (
-  <p role={role} className="av-preview__state">
+  <p role={role} className="av-preview__state" dir="auto">
     {children}
   </p>
 );

@@ -28,8 +28,8 @@ const ACTIONS = [
 
 export function galleryRequest(sentence: string, images: readonly string[], selected: readonly number[], documents: readonly string[]): string {
   const chosen = [...selected].sort((a, b) => a - b);
-  const lines = [t(sentence, { list: chosen.join(', ') }), ...chosen.map((number) => `${number}. ${images[number - 1]}`)];
-  if (documents.length > 0) lines.push('', t('Also include these files: {files}', { files: documents.map(basename).join(', ') }), ...documents);
+  const lines = [t(sentence, { list: chosen.join(t(', ')) }), ...chosen.map((number) => `${number}. ${images[number - 1]}`)];
+  if (documents.length > 0) lines.push('', t('Also include these files: {files}', { files: documents.map(basename).join(t(', ')) }), ...documents);
   return lines.join('\n');
 }
 

@@ -59,7 +59,7 @@ export function TerminalPanel() {
       {error === null ? (
         <div ref={box} className="av-terminal__screen" dir="ltr" />
       ) : (
-        <p role="alert" className="av-preview__state">
+        <p role="alert" className="av-preview__state" dir="auto">
           {error}
         </p>
       )}

@@ -13,7 +13,7 @@ import { imageFigures, inDays, shareRows, usageFigures, utcDate } from './usage-
 type Figures = ReturnType<typeof usageFigures>;
 
 const Notice = ({ children }: { children: string }) => (
-  <p role="status" className="av-notice">
+  <p role="status" className="av-notice" dir="auto">
     {children}
   </p>
 );
@@ -61,12 +61,12 @@ function Allowance({ account, figures }: { account: AccountStatus; figures: Figu
             <p className="av-hint">{t('A split by web, desktop and CLI appears once usage in this period carries the client that made it.')}</p>
           )}
           {availability?.state === 'blocked' && (
-            <p role="status" className="av-notice is-warn">
+            <p role="status" className="av-notice is-warn" dir="auto">
               {availability.message}
             </p>
           )}
           {latest && (
-            <p role="status" className="av-hint">
+            <p role="status" className="av-hint" dir="auto">
               {latest.message}
             </p>
           )}
@@ -112,7 +112,7 @@ function TopUp({ account, canTopUp }: { account: AccountStatus; canTopUp: boolea
             <span style={{ inlineSize: `${left}%` }} />
           </div>
         )}
-        <p role="status" className="av-hint">
+        <p role="status" className="av-hint" dir="auto">
           {t(topUp ? TOP_UP_STATES[topUp.state] : 'A top-up adds allowance that is used after your monthly allowance and stays until you use it.')}
         </p>
       </div>

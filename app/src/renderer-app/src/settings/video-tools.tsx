@@ -12,7 +12,7 @@ const UNKNOWN: ToolKitStatus = { ready: false, missing: ['python'] };
 function stateOf(kit: ToolKitStatus | null): string {
   if (!kit) return t('Checking...');
   if (kit.ready) return t('Ready');
-  return kit.error || t('Missing: {list}', { list: kit.missing.join(', ') || t('Python packages') });
+  return kit.error || t('Missing: {list}', { list: kit.missing.join(t(', ')) || t('Python packages') });
 }
 
 export function VideoTools({ id }: { id?: string }) {
@@ -23,7 +23,11 @@ export function VideoTools({ id }: { id?: string }) {
     host()
       .toolStatus(KIT)
       .then(
-        (status) => setKit(status ?? UNKNOWN),
+        (status) => {
+          setKit(status ?? UNKNOWN);
+          // It went on while the page was closed; asking again joins it.
+          if (status?.phase === 'installing') void install();
+        },
         () => setKit(UNKNOWN),
       );
     return host().onToolProgress((tool, line) => tool === KIT && setProgress(line));

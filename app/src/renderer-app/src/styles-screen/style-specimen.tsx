@@ -1,5 +1,5 @@
 /** A style at work on small real things: type, a card, a form, its colours and its rules. */
-import type { t } from '../i18n';
+import { language, type t } from '../i18n';
 import { plainRule, type ShowcaseStyle, same, styleVars } from './style-colours';
 
 export type Label = typeof t;
@@ -40,7 +40,9 @@ export function StyleSpecimen({ style, label }: { style: ShowcaseStyle; label: L
         <p className="av-specimen__heading">{label('Section heading')}</p>
         <p className="av-specimen__text">{label('Body text reads comfortably at this size, with the spacing this style uses.')}</p>
         <p className="av-specimen__caption">
-          {style.fonts.join(' and ') || label('System typeface')}, {label('weight {w}', { w: weight })}
+          {new Intl.ListFormat(language()).format(style.fonts) || label('System typeface')}
+          {label(', ')}
+          {label('weight {w}', { w: weight })}
         </p>
       </section>
       <section className="av-specimen__parts">

@@ -47,7 +47,12 @@ function agentOf(part: ToolPart): UiAgent {
   };
 }
 
-const REFUSED = /^permission_(?:rejected|denied)$/;
+/** Why a step never ran. */
+const NEVER_RAN = new Map<string, NonNullable<ToolRow['refused']>>([
+  ['permission_rejected', 'denied'],
+  ['permission_denied', 'denied'],
+  ['unanswered', 'skipped'],
+]);
 
 function questionRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] {
   // The wait for the person is no work time: the step ends where it began.
@@ -82,6 +87,7 @@ function toolRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] 
   const command = name === 'shell' || name === 'bash' ? inputText(part, 'command') : '';
   const shown = (status === 'error' && part.error?.message) || part.output || '';
   const output = shown ? maskSecrets(shown).slice(-SHOWN_OUTPUT) : '';
+  const refused = NEVER_RAN.get(part.error?.code ?? '');
   const image = imageHint(part, options.imageEta?.(name));
   return [
     {
@@ -91,7 +97,7 @@ function toolRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] 
       ...(part.startedAt ? { startedAt: part.startedAt } : {}),
       ...(part.endedAt ? { endedAt: part.endedAt } : {}),
       ...(command ? { command } : {}),
-      ...(REFUSED.test(part.error?.code ?? '') ? { refused: true as const } : {}),
+      ...(refused ? { refused } : {}),
       ...(output ? { output } : {}),
       ...(CARD_TOOLS.has(name) && part.output ? { source: part.output } : {}),
       ...(image ? { image: creations.length > 0 ? { ...image, count: Math.min(4, creations.length) } : image } : {}),

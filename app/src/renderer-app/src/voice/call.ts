@@ -346,5 +346,3 @@ export function createCall({ bridge, callbacks, conversationId, transports = { s
     },
   };
 }
-
-export type Call = ReturnType<typeof createCall>;

@@ -2,7 +2,7 @@
 import { type CallLine, type Session, textsOf, wait } from './transport';
 
 /** Lies beside the page where the build has it: the page loads scripts from nowhere else. */
-export const ROOM_ENGINE = 'call-engine/call-machine-object-bundle.js';
+const ROOM_ENGINE = 'call-engine/call-machine-object-bundle.js';
 const JOIN_S = 12;
 
 interface Participant {
@@ -28,7 +28,7 @@ export interface RoomClient {
 export type OpenRoom = (microphone: MediaStreamTrack) => Promise<RoomClient | null>;
 
 /** Null where this build came without the engine that runs rooms. */
-export const openRoom: OpenRoom = async (microphone) => {
+const openRoom: OpenRoom = async (microphone) => {
   const engine = new URL(ROOM_ENGINE, document.baseURI).href;
   if (!(await fetch(engine, { method: 'HEAD' }).catch(() => null))?.ok) return null;
   const { default: client } = await import('@daily-co/daily-js');

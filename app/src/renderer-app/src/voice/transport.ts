@@ -6,7 +6,7 @@ export interface Line {
   text: string;
 }
 
-export type Engine = 'simli' | 'openai' | 'gemini';
+type Engine = 'simli' | 'openai' | 'gemini';
 
 export interface TokenTotals {
   audioIn: number;

@@ -193,7 +193,7 @@ chatsButton.addEventListener('click', () => {
   chatsButton.setAttribute('aria-pressed', String(!panel.hidden));
 });
 screenPicker.addEventListener('change', () => post({ type: 'screen', id: screenPicker.value }));
-part('disconnect').addEventListener('click', () => void end(true));
+part('disconnect').addEventListener('click', () => void (ended ? avRemote.close() : end(true)));
 setInterval(async () => {
   const text = controlling ? await avRemote.viewClipboard().catch(() => null) : null;
   if (text && controlling) post({ type: 'clip', text });

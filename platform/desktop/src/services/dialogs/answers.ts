@@ -60,6 +60,11 @@ export function createDialogAnswers() {
         const answered = new Promise<T>((resolve) => {
           entry.settle = (outcome) => resolve(outcome as T);
         });
+        // An application may take its question back, which counts as cancelling it.
+        const { signal } = options as MessageBoxOptions;
+        const takeBack = () => answer(entry, 'cancel');
+        if (signal?.aborted) takeBack();
+        else signal?.addEventListener('abort', takeBack, { signal: elsewhere.signal });
         return await Promise.race([answered, show(elsewhere.signal)]);
       } finally {
         entry.open = false;

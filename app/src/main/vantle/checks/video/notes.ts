@@ -10,6 +10,8 @@ const list = (lines: string[], most: number) =>
     .map((line) => `- ${line}`)
     .join('\n');
 
+const WHOLE_REPLY = 'Write the final reply whole, as if it were your first: the person sees no other.';
+
 /** A note whose outcome the person must hear of; others are acted on in silence. */
 const toTell = (text: string) => `${NOTE_OPEN}System note, not from the person: ${text} Write to the person in the language of this chat.${NOTE_CLOSE}`;
 
@@ -55,7 +57,7 @@ export const BUILD_NUDGE =
   'go on until the final video is rendered, and do not end the turn with a line about your progress.';
 
 export const stagesNote = (skill: string, problems: string[]): string =>
-  `The ${skill} skill is not complete yet, so the app has not judged the video. Do these stages now, in this order, and render again to the same file:\n${list(problems, 12)}`;
+  `The ${skill} skill is not complete yet, so the app has not judged the video. Do these stages now, in this order, and render again to the same file. ${WHOLE_REPLY}\n${list(problems, 12)}`;
 
 export const SETUP_NOTE = toTell(
   'The QA could not run, because the video tools are not installed on this computer. The application has opened an installer in the window. ' +
@@ -71,7 +73,8 @@ export const qaGivenUp = ({ fixes }: VideoVerdict): string =>
 export const fixNote = (round: number, { fixes }: VideoVerdict): string =>
   [
     `QA by the app FAILED (fix round ${round} of ${MAX_FIX_LOOPS}).`,
-    'Fix the first item first. Then render again to the same file, bring `NOTES.md` up to date and finish: the application checks again. Write no scores yourself.',
+    'Fix the first item first. Then render again to the same file, bring `NOTES.md` up to date and finish: the application checks again. Write no scores yourself. ' +
+      WHOLE_REPLY,
     ...fixes.slice(0, 10).map((fix, index) => `${index + 1}. ${fix}`),
     'Full report: deliveries/QA-HARNESS.md.',
   ].join('\n');

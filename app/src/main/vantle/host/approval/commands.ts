@@ -53,7 +53,7 @@ function gitLooks(args: readonly string[]): boolean {
 }
 
 /** They run unasked in every approval mode. */
-const QUIET: Record<string, Judge> = { git: gitLooks, ls: () => true, pwd: () => true };
+const QUIET: Record<string, Judge> = { cd: (args) => args.length === 1 && !args[0]?.startsWith('-'), git: gitLooks, ls: () => true, pwd: () => true };
 
 /** For looking around where the person asked the agent to look. */
 const LOOKING: Record<string, Judge> = {

@@ -63,8 +63,11 @@ export function createCards(folder: string): (rows: readonly ThreadRow[]) => UiR
   };
 }
 
-/** Where no app can be connected yet, that none is connected says nothing. */
-const isWorthTelling = (line: StepLine) => line.kind !== 'connectors' || CONNECTORS.length > 0 || line.loaded.length + line.failed.length > 0;
+/** That no app is connected is no news, nor that the agent may work where the person has it work. */
+function isWorthTelling(line: StepLine): boolean {
+  if (line.kind === 'connectors') return line.loaded.length + line.empty.length + line.failed.length > 0;
+  return !(line.kind === 'approval' && line.automatic && line.decision === 'allowed' && line.scope === 'folder');
+}
 
 /** A question's step ends right after the host has noted the answer that it gave by itself. */
 const SAME_MOMENT_MS = 5_000;

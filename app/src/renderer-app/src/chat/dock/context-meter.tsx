@@ -1,5 +1,5 @@
 import { Icon, usePopover } from '@agent-vantle/ui';
-import { t } from '../../i18n';
+import { language, t } from '../../i18n';
 import { chatOf, latestTokens, type TokenUse, useStore } from '../../store';
 
 /** The window of the service's own models. */
@@ -82,7 +82,9 @@ export function ContextMeter() {
               </span>
               <div>
                 <strong>{t('Context window')}</strong>
-                <p className="av-hint av-number">{t('{used} of {limit} tokens', { used: tokens.used.toLocaleString(), limit: whole.toLocaleString() })}</p>
+                <p className="av-hint av-number">
+                  {t('{used} of {limit} tokens', { used: tokens.used.toLocaleString(language()), limit: whole.toLocaleString(language()) })}
+                </p>
               </div>
             </div>
             <div className="av-contextcard__bar">

@@ -18,10 +18,11 @@ const fr: Catalog = {
   'Ask first': 'Demander d’abord',
   'The agent asks before it edits files or runs commands.': 'L’agent demande avant de modifier des fichiers ou d’exécuter des commandes.',
   'Auto-edit': 'Modifications auto',
-  'File edits in the project run without asking. Commands still ask.': 'Les fichiers du projet sont modifiés sans demander. Les commandes demandent toujours.',
+  'File edits in the project run without asking. Commands still ask.':
+    'Les fichiers du projet sont modifiés sans demander. Les commandes attendent toujours votre accord.',
   'Full auto': 'Tout automatique',
   'Edits and commands run without asking. Risky commands and anything outside the project still ask.':
-    'Modifications et commandes s’exécutent sans demander. Les commandes risquées et tout ce qui sort du projet demandent toujours.',
+    'Modifications et commandes s’exécutent sans demander. Les commandes risquées et tout ce qui sort du projet attendent toujours votre accord.',
   Approvals: 'Validations',
   'Choose how actions are approved': 'Choisir comment les actions sont validées',
   'Only you can change this. It applies from your next message.': 'Vous seul pouvez changer ce réglage. Il s’applique dès votre prochain message.',
@@ -210,7 +211,7 @@ const fr: Catalog = {
   'Researchers gather the facts, a builder makes it, and an independent checker catches mistakes before you see them.':
     'Des chercheurs réunissent les faits, un réalisateur fait le travail et un vérificateur indépendant repère les erreurs avant vous.',
   'Everything in this chat runs without asking. Risky commands, deleting, sending, publishing and paid steps above your limit still ask once.':
-    'Tout s’exécute sans demander dans ce chat. Les commandes risquées, les suppressions, les envois, les publications et les étapes payantes au-delà de votre limite demandent encore une fois.',
+    'Tout s’exécute sans demander dans ce chat. Les commandes risquées, les suppressions, les envois, les publications et les étapes payantes au-delà de votre limite restent à confirmer une fois.',
   'Accept all in this chat?': 'Tout accepter dans ce chat ?',
   'Reverse engineer an app': 'Rétro-ingénierie d’une application',
   'Point Agent Vantle at an installed app. It studies how the app works and builds your own original version.':
@@ -233,7 +234,7 @@ const fr: Catalog = {
   'Reverse engineer a website': 'Rétro-ingénierie d’un site web',
   'Agent Vantle studies how a public website is built, then creates your own original version.':
     'Agent Vantle étudie comment un site web public est construit, puis crée votre propre version originale.',
-  'What to reverse engineer': 'Que faut-il étudier',
+  'What to reverse engineer': 'À étudier',
   'Installed app': 'Application installée',
   Website: 'Site web',
   'Website address': 'Adresse du site web',
@@ -242,10 +243,10 @@ const fr: Catalog = {
   'For example: the pricing page in my brand': 'Par exemple : la page des tarifs aux couleurs de ma marque',
   'Enter a full website address, like https://example.com.': 'Saisissez une adresse complète, comme https://example.com.',
   'Opens the site in a private browser window, separate from your usual browser.':
-    'Ouvre le site dans une fenêtre de navigation privée, séparée de votre navigateur habituel.',
+    'Il ouvre le site dans une fenêtre de navigation privée, séparée de votre navigateur habituel.',
   'Maps its technology, pages, data calls and design system, with evidence.':
-    'Dresse la carte de sa technologie, de ses pages, de ses appels de données et de son système de design, preuves à l’appui.',
-  'Builds your original version and tests every button and screen.': 'Construit votre version originale et teste chaque bouton et chaque écran.',
+    'Il dresse la carte de sa technologie, de ses pages, de ses appels de données et de son système de design, preuves à l’appui.',
+  'Builds your original version and tests every button and screen.': 'Il construit votre version originale et teste chaque bouton et chaque écran.',
   "Original work only: the site's code, text, images and branding are never copied. Logins, paywalls and private pages stay off limits.":
     'Travail original uniquement : le code, les textes, les images et la marque du site ne sont jamais copiés. Les connexions, les accès payants et les pages privées restent hors limites.',
   'Analysing a website needs Google Chrome, Microsoft Edge or Brave on this computer.':
@@ -306,7 +307,7 @@ const fr: Catalog = {
     'Une nouvelle conversation répond plus vite et consomme moins de votre solde. Celle-ci reste ici, inchangée.',
   'Start a new chat': 'Commencer une nouvelle conversation',
   'Keep it in this chat': 'Rester dans cette conversation',
-  'New chat in this folder': 'Nouvelle discussion dans ce dossier',
+  'New chat in this folder': 'Nouvelle discussion ici',
   'Step {n} of {total}': 'Étape {n} sur {total}',
   'Open the plan': 'Ouvrir le plan',
   'Agent Vantle is still starting. Try again in a few seconds.': 'Agent Vantle démarre encore. Réessayez dans quelques secondes.',
@@ -401,7 +402,7 @@ const fr: Catalog = {
   'Back to chat': 'Retour à la discussion',
   'Back to chats': 'Retour aux discussions',
   Browser: 'Navigateur',
-  'Built in': 'Intégré',
+  'Built in': 'Intégrées',
   'By signing in you agree to the Terms and the Privacy Policy on {site}.':
     'En vous connectant, vous acceptez les conditions d’utilisation et la politique de confidentialité publiées sur {site}.',
   Changes: 'Modifications',
@@ -435,7 +436,7 @@ const fr: Catalog = {
   'Confirm this code in your browser:': 'Confirmez ce code dans votre navigateur :',
   Connect: 'Connecter',
   'Connect with your own account at the service. Agent Vantle stores the sign-in securely on this computer.':
-    'Connectez-vous avec votre propre compte auprès du service. Agent Vantle conserve la connexion de façon sécurisée sur cet ordinateur.',
+    'Connectez-vous avec votre propre compte auprès du service. Agent Vantle garde cette connexion en sécurité sur cet ordinateur.',
   Connected: 'Connecté',
   'Connections (MCP)': 'Connexions (MCP)',
   'Contact support': 'Contacter l’assistance',
@@ -447,7 +448,7 @@ const fr: Catalog = {
   Copy: 'Copier',
   'Copy code': 'Copier le code',
   'Copy link': 'Copier le lien',
-  'Could not finish.': 'N’a pas pu terminer.',
+  'Could not finish.': 'Cela n’a pas abouti.',
   'Could not reach Agent Vantle. Showing the last known values.': 'Agent Vantle est injoignable. Voici les dernières valeurs connues.',
   Dark: 'Sombre',
   'Default model': 'Modèle par défaut',
@@ -554,7 +555,7 @@ const fr: Catalog = {
   'Preview {name}': 'Aperçu de {name}',
   'Previous 7 days': '7 derniers jours',
   'Previous file': 'Fichier précédent',
-  'Privacy and safety': 'Confidentialité et sécurité',
+  'Privacy and safety': 'Vie privée et sécurité',
   'Privacy policy': 'Politique de confidentialité',
   'Program on this computer': 'Programme sur cet ordinateur',
   'Ran a command': 'A exécuté une commande',
@@ -592,7 +593,7 @@ const fr: Catalog = {
   'Send answer': 'Envoyer la réponse',
   'Send message': 'Envoyer le message',
   'Sending message': 'Envoi du message',
-  'Services you sign in to': 'Services avec connexion',
+  'Services you sign in to': 'Services à connecter',
   Settings: 'Réglages',
   'Settings sections': 'Sections des réglages',
   'Show reasoning': 'Afficher le raisonnement',
@@ -684,7 +685,7 @@ const fr: Catalog = {
   Updates: 'Mises à jour',
   'Updates install automatically in the background.': 'Les mises à jour s’installent automatiquement en arrière-plan.',
   Upgrade: 'Changer d’offre',
-  'Upload failed. Try again.': 'L’envoi a échoué. Réessayez.',
+  'Upload failed. Try again.': 'L’import a échoué. Réessayez.',
   'Upload files': 'Importer des fichiers',
   Uploading: 'Import en cours',
   Usage: 'Utilisation',
@@ -705,7 +706,7 @@ const fr: Catalog = {
   'When a task has several steps, the plan appears here and updates as the agent works.':
     'Quand une tâche compte plusieurs étapes, le plan s’affiche ici et suit le travail de l’agent.',
   'When off, the agent asks before it changes any file in the project. Commands always ask unless you allowed them.':
-    'Si ce réglage est désactivé, l’agent demande avant de modifier un fichier du projet. Les commandes demandent toujours, sauf si vous les avez autorisées.',
+    'Si ce réglage est désactivé, l’agent demande avant de modifier un fichier du projet. Les commandes attendent toujours votre accord, sauf si vous les avez autorisées.',
   'With the Agent Vantle extension for Chrome, the agent can open pages, read them and fill in forms in your browser. It asks you first for every new site.':
     'Avec l’extension Agent Vantle pour Chrome, l’agent peut ouvrir des pages, les lire et remplir des formulaires dans votre navigateur. Il vous demande d’abord pour chaque nouveau site.',
   Working: 'En cours',
@@ -751,14 +752,14 @@ const fr: Catalog = {
   'What the agent can do': 'Ce que l’agent peut faire',
   'Use the tools {name} offers, with your account and its limits.': 'Utiliser les outils proposés par {name}, avec votre compte et ses limites.',
   'The agent asks you before it changes files or runs commands. You can disconnect at any time here.':
-    'L’agent vous demande avant de modifier des fichiers ou d’exécuter des commandes. Vous pouvez vous déconnecter ici à tout moment.',
+    'L’agent vous demande avant de modifier des fichiers ou d’exécuter des commandes. Vous pouvez déconnecter ce service ici à tout moment.',
   'You sign in on the {name} page in your browser. Agent Vantle stores the sign-in securely on this computer and never sees your password.':
-    'Vous vous connectez sur la page de {name} dans votre navigateur. Agent Vantle conserve la connexion de façon sécurisée sur cet ordinateur et ne voit jamais votre mot de passe.',
+    'Vous vous connectez sur la page de {name} dans votre navigateur. Agent Vantle garde cette connexion en sécurité sur cet ordinateur et ne voit jamais votre mot de passe.',
   'Continue to {name}': 'Continuer vers {name}',
   '1 step': '1 étape',
   '{n} steps': '{n} étapes',
   '{n} failed': '{n} en échec',
-  'Attached: {names}': 'Joint : {names}',
+  'Attached: {names}': 'Pièces jointes : {names}',
 
   // Connectors and later screens
   Creative: 'Création',
@@ -943,13 +944,13 @@ const fr: Catalog = {
     'L’agent lit librement et demande avant de modifier des fichiers ou d’exécuter des commandes.',
   Default: 'Par défaut',
   'Edits files and runs commands in the project without asking. Risky commands and paid generation still ask.':
-    'Modifie les fichiers et exécute les commandes du projet sans demander. Les commandes risquées et la génération payante demandent toujours.',
+    'Modifie les fichiers et exécute les commandes du projet sans demander. Les commandes risquées et la génération payante attendent toujours votre accord.',
   'Full access': 'Accès complet',
   'Full access, no confirmations': 'Accès complet, sans confirmation',
   'Full access with Accept all: the agent changes your files, runs commands and uses paid tools without asking. Only deleting, sending and publishing still ask the first time.':
-    'Accès complet avec Tout accepter : l’agent modifie vos fichiers, exécute des commandes et utilise des outils payants sans demander. Seuls la suppression, l’envoi et la publication demandent encore la première fois.',
+    'Accès complet avec Tout accepter : l’agent modifie vos fichiers, exécute des commandes et utilise des outils payants sans demander. Seuls la suppression, l’envoi et la publication restent à confirmer la première fois.',
   'Also generates paid media without asking. Risky commands still ask.':
-    'Génère aussi des médias payants sans demander. Les commandes risquées demandent toujours.',
+    'Génère aussi des médias payants sans demander. Les commandes risquées attendent toujours votre accord.',
   'Where should this chat work?': 'Où cette discussion doit-elle travailler ?',
   Project: 'Projet',
   'New folder in {name}': 'Nouveau dossier dans {name}',
@@ -1103,7 +1104,7 @@ const fr: Catalog = {
 
   // Connecting apps and activity
   'Connect your apps': 'Connecter vos applications',
-  'Work mode is better with your apps connected': 'Le mode de travail est plus utile avec vos applications connectées',
+  'Work mode is better with your apps connected': 'Connectez vos applications pour en faire plus',
   'Search apps': 'Rechercher une application',
   Popular: 'Populaires',
   'All apps': 'Toutes les applications',
@@ -1216,7 +1217,7 @@ const fr: Catalog = {
   'Actions of {name}': 'Actions de {name}',
   'Agent Vantle': 'Agent Vantle',
   'Connected apps in this chat will act without asking, from now on. Deleting, sending, publishing and the first paid step above your credit limit still ask once. A connector set to Never allow is still refused.':
-    'Les applications connectées de ce chat agiront désormais sans demander. La suppression, l’envoi, la publication et la première étape payante au-delà de votre limite de crédits demandent encore une fois. Un connecteur réglé sur Ne jamais autoriser reste refusé.',
+    'Les applications connectées de ce chat agiront désormais sans demander. La suppression, l’envoi, la publication et la première étape payante au-delà de votre limite de crédits restent à confirmer une fois. Un connecteur réglé sur Ne jamais autoriser reste refusé.',
   once: 'une fois',
   'for this chat': 'pour cette conversation',
   'every time': 'à chaque fois',
@@ -1224,7 +1225,7 @@ const fr: Catalog = {
   'for this folder, remembered': 'pour ce dossier, mémorisé',
   'for this site, remembered': 'pour ce site, mémorisé',
   'by Accept all': 'par Tout accepter',
-  'because Never allow is set': 'car Ne jamais autoriser est défini',
+  'because Never allow is set': 'car réglé sur Ne jamais autoriser',
   always: 'toujours',
   '{name} connected: its tools are available': '{name} connecté : ses outils sont disponibles',
   '{name} is back: its tools are available again': '{name} est de retour : ses outils sont à nouveau disponibles',
@@ -1262,7 +1263,7 @@ const fr: Catalog = {
   'Works. The agent sees {n} tools:': 'La connexion fonctionne. L’agent voit {n} outils :',
   'Approvals for connected apps': 'Validations pour les applications connectées',
   'With Accept all on, deleting, sending and publishing still ask the first time in a chat, and so does a paid step whose cost is unknown or above this limit.':
-    'Même avec Tout accepter, la suppression, l’envoi et la publication demandent la première fois dans une conversation, tout comme une étape payante dont le coût est inconnu ou dépasse cette limite.',
+    'Même avec Tout accepter, la suppression, l’envoi et la publication restent à confirmer la première fois dans une conversation, tout comme une étape payante dont le coût est inconnu ou dépasse cette limite.',
   'Ask before a paid step costing more than (credits)': 'Demander avant une étape payante de plus de (crédits)',
   'Remembered with Always allow': 'Mémorisé avec Toujours autoriser',
   Forget: 'Oublier',
@@ -1315,6 +1316,7 @@ const fr: Catalog = {
   'Thanks for your feedback. It helps us improve Agent Vantle.': 'Merci pour votre avis. Il nous aide à améliorer Agent Vantle.',
 
   // Additions
+  ', ': ', ',
   '{n} chats could not be deleted from this computer.': '{n} discussions n’ont pas pu être supprimées de cet ordinateur.',
   'Some files could not be restored and stay as they are.': 'Certains fichiers n’ont pas pu être restaurés et restent tels quels.',
   'The attachments of that message could not be sent again. Attach them once more.':
@@ -1364,7 +1366,7 @@ const fr: Catalog = {
   Removed: 'Supprimé',
   On: 'Activé',
   'Here: {here}. In your account: {there}.': 'Ici : {here}. Dans votre compte : {there}.',
-  'Use what is here': 'Garder la version d’ici',
+  'Use what is here': 'Garder celle de cet ordinateur',
   'Use what is in the account': 'Prendre celle du compte',
   'This skill came from your account and was changed on this computer. Your other account tools wait until you keep it as your own.':
     'Cette compétence vient de votre compte et a été modifiée sur cet ordinateur. Vos autres outils de compte attendent que vous la gardiez comme la vôtre.',
@@ -1372,10 +1374,11 @@ const fr: Catalog = {
     'Cette connexion vient de votre compte et a été modifiée sur cet ordinateur. Vos autres outils de compte attendent qu’elle soit supprimée ici.',
   'Keep as my own': 'Garder comme la mienne',
   'Add to your account': 'Ajouter à votre compte',
-  'Choose a skill or an app': 'Choisir une compétence ou une application',
+  'Choose a skill or an app': 'Compétence ou application',
   'Account sync': 'Synchronisation du compte',
   'These skills and apps follow you to every computer where you are signed in.':
     'Ces compétences et ces applications vous suivent sur chaque ordinateur où vous êtes connecté.',
+  'Archive file': 'Archive',
 };
 
 export default fr;

@@ -46,7 +46,15 @@ it('tells at once that the browser is waited for, and what came of it', async ()
   expect(row('Canva').getByRole<HTMLButtonElement>('button', { name: 'Waiting for the browser' }).disabled).toBe(true);
   end({ ok: false, code: 'registration-refused', reason: 'Closed.' });
   expect((await screen.findByRole('alert')).textContent).toMatch(/^Canva refused to register .* instead\. Canva said: Closed\.$/);
-  expect(row('Canva').getByRole('button', { name: 'Connect Canva' })).toBeTruthy();
+  await user.click(row('Canva').getByRole('button', { name: 'Connect Canva' }));
+  await user.click(screen.getByRole('button', { name: 'Continue to Canva' }));
+  fake.host.mcpOAuthCancel = async () => {
+    end({ ok: false, error: 'Authorization was declined.' });
+    return { ok: true };
+  };
+  await user.click(row('Canva').getByRole('button', { name: 'Cancel' }));
+  await row('Canva').findByRole('button', { name: 'Connect Canva' });
+  expect(screen.queryByText(/declined|^Finish signing in/)).toBeNull();
 });
 
 it('signs in again without a question when a sign-in has expired', async () => {

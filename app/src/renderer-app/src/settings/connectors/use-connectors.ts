@@ -1,6 +1,6 @@
 /** What the connectors page knows, and what can be done there. */
 import type { GithubStatus, McpServerConfig } from '@agent-vantle/contract';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { call, host, SITE } from '../../bridge';
 import { type Connections, finishInBrowser, readConnections, SIGN_IN_LOOK_MS, serviceName, startSignIn } from '../../connect/connections';
 import { failureText } from '../../host-errors';
@@ -33,6 +33,8 @@ export function useConnectors() {
   const [waiting, setWaiting] = useState<ReadonlySet<string>>(new Set());
   const [tests, setTests] = useState<Readonly<Record<string, TestResult>>>({});
   const [message, setMessage] = useState<Message | null>(null);
+  /** Sign-ins that the person called off here, who need not be told so. */
+  const calledOff = useRef(new Set<string>());
 
   const say = (text: string) => setMessage({ kind: 'ok', text });
   const complain = (error?: string | null) => setMessage({ kind: 'error', text: error || t('That did not work.') });
@@ -85,12 +87,14 @@ export function useConnectors() {
   async function connect(id: string): Promise<void> {
     if (id === 'github') return connectGithub();
     const name = serviceName(id);
+    calledOff.current.delete(id);
     say(finishInBrowser(name));
     setWaiting((ids) => new Set([...ids, id]));
     const answer = await startSignIn(id);
     setWaiting((ids) => new Set([...ids].filter((other) => other !== id)));
     if (!answer.ok && answer.superseded) return;
-    if (answer.ok) say(t('{name} connected: its tools are available', { name }));
+    if (!answer.ok && calledOff.current.delete(id)) setMessage(null);
+    else if (answer.ok) say(t('{name} connected: its tools are available', { name }));
     else if (answer.code === 'registration-refused') {
       const site = new URL(SITE).host;
       const refused = t('{name} refused to register the Agent Vantle desktop app for sign-in. You can connect it on {site} instead.', { name, site });
@@ -121,11 +125,12 @@ export function useConnectors() {
     disconnect,
 
     async cancel(id: string): Promise<void> {
-      if (id !== 'github')
+      if (id !== 'github') {
+        calledOff.current.add(id);
         await host()
           .mcpOAuthCancel(id)
           .catch(() => undefined); // the waiting start answers
-      else
+      } else
         setGithub(
           await host()
             .githubCancel()

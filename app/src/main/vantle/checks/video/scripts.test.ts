@@ -1,0 +1,120 @@
+/** The scripts of the film skills, on films a few seconds long. */
+import { execFileSync, spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeAll, describe, expect, it } from 'vitest';
+
+const skills = join(import.meta.dirname, '../../../../../../resources/skills');
+const folder = mkdtempSync(join(tmpdir(), 'film-scripts-'));
+const at = (name: string) => join(folder, name);
+const write = (name: string, value: unknown) => writeFileSync(at(name), typeof value === 'string' ? value : JSON.stringify(value));
+const python = (script: string, ...args: string[]) => {
+  const { status, stdout, stderr } = spawnSync('python3', [join(skills, script), ...args], { cwd: folder, encoding: 'utf8' });
+  return { status, text: stdout + stderr };
+};
+const ffmpeg = (...args: string[]) => execFileSync('ffmpeg', ['-y', '-v', 'error', ...args], { cwd: folder });
+const check = (...args: string[]) => python('video-edit-director/scripts/qa_check.py', '--frames', '--final', ...args);
+const film = (...args: string[]) => python('video-shotcraft/scripts/film.py', ...args);
+const videotools = (...args: string[]) => python('footage-editing/scripts/videotools.py', ...args);
+
+beforeAll(() => {
+  mkdirSync(at('work'));
+  for (const [name, size] of Object.entries({ wide: '800x500', tall: '500x800' })) {
+    ffmpeg('-f', 'lavfi', '-i', `mandelbrot=s=${size}:start_scale=0.4`, '-frames:v', '1', `${name}.jpg`);
+  }
+  return () => rmSync(folder, { recursive: true, force: true });
+});
+
+describe('a film from photos', () => {
+  const card = { seconds: 1.5, layout: 'card', ground: 'ink', photos: ['tall.jpg'], join: 'fade', text: { title: "It's yours" } };
+  const shots = [
+    { id: 'one', seconds: 1.5, photos: ['wide.jpg'], move: 'left', text: { title: 'One loaf.', size: 'xl' } },
+    { seconds: 1, layout: 'pair', photos: ['wide.jpg', 'tall.jpg'] },
+    card,
+  ];
+  const board = (changes = {}) => write('work/film.json', { size: [720, 1280], music: { mood: 'bright', tempo: 120 }, shots, ...changes });
+
+  it('passes its own checks', () => {
+    board();
+    expect(film('render', 'work/film.json', '-o', 'film.mp4').text).toContain('film.mp4: 4.00 s, 720x1280');
+    expect(readFileSync(at('work/scene-map.csv'), 'utf8')).toContain('0.000,1.500,one,One loaf.');
+    expect(check('film.mp4', '--scene-map', 'work/scene-map.csv')).toEqual({ status: 0, text: expect.stringContaining('all checks passed') });
+    expect(film('sheet', 'film.mp4', '-o', 'work/looks/film.jpg', '--at', '0,1.6,3').text).toContain('0.00 s, 1.60 s, 3.00 s');
+  }, 60_000);
+
+  it.each<[string, object, string]>([
+    ['a missing photo', { shots: [{ seconds: 1, photos: ['gone.jpg'] }] }, 'shots[0]: there is no file gone.jpg'],
+    ['a photo too many', { shots: [{ ...card, layout: 'pair' }] }, 'shots[0].photos: pair takes 2'],
+    ['an unreadable title', { shots: [{ ...card, text: { title: 'word '.repeat(60) } }] }, 'say it in fewer words'],
+    ['letters that the font lacks', { shots: [{ ...card, text: { title: 'خبز' } }] }, 'choose another in look.display'],
+  ])('says what is wrong with %s', (_name, changes, words) => {
+    board(changes);
+    expect(film('render', 'work/film.json', '-o', 'none.mp4', '--draft')).toEqual({ status: 1, text: expect.stringContaining(words) });
+  });
+});
+
+describe('the checks of a film', () => {
+  const render = (name: string, picture: string, sound = 'sine=r=48000,volume=3,atrim=0:5') =>
+    ffmpeg('-f', 'lavfi', '-i', picture, '-f', 'lavfi', '-i', sound, '-pix_fmt', 'yuv420p', '-preset', 'ultrafast', '-shortest', name);
+  const moving = 'testsrc2=s=720x1280:r=24:d=5';
+
+  it.each<[string, string, string | undefined, string]>([
+    ['opens in black', `${moving},fade=in:st=0.8:d=0.1`, undefined, 'x the film opens with'],
+    ['stands still', 'smptebars=s=720x1280:r=24:d=5', undefined, 'x nothing moves from 0.0 to 5.0 s'],
+    ['has bars', `${moving},crop=720:900,pad=720:1280:0:190`, undefined, 'x black bars all the time'],
+    ['is silent', moving, 'anullsrc=r=48000', 'x the film has a sound track, but it is silent'],
+    ['is a draft', 'testsrc2=s=360x640:r=24:d=5', undefined, 'x 360x640 is a draft'],
+  ])('find that it %s', (name, picture, sound, finding) => {
+    render(`${name}.mp4`, picture, sound);
+    expect(check(`${name}.mp4`)).toEqual({ status: 1, text: expect.stringContaining(finding) });
+  });
+
+  it('hold its words against the clock and the facts', () => {
+    render('words.mp4', moving);
+    write('map.csv', 'start,end,scene,text\n0,1,a,"seven words are more than one reads"\n1,5,b,"Only 7,50 since 1987"\n');
+    const { text } = check('words.mp4', '--scene-map', 'map.csv', '--allow-numbers', '7.50');
+    expect(text.match(/^x .*/gm)).toEqual([expect.stringContaining('too short to read 7 words'), expect.stringContaining('"1987" on the screen')]);
+  });
+});
+
+it('cuts speech between the words, and moves their times along', () => {
+  ffmpeg('-f', 'lavfi', '-i', 'testsrc2=s=320x240:r=25:d=6', '-f', 'lavfi', '-i', 'sine=r=48000,atrim=0:6', '-pix_fmt', 'yuv420p', 'talk.mp4');
+  const words = [
+    [0.5, 0.9, 'Um'],
+    [1, 1.4, 'Good'],
+    [1.5, 1.9, 'bread.'],
+    [4, 4.4, 'Good'],
+    [4.5, 5, 'day.'],
+  ];
+  write('work/transcript.json', { file: 'talk.mp4', words });
+  expect(videotools('tighten', 'work/transcript.json', '-o', 'work/edit.json').text).toContain('2 clips, 2.3 s of 5.0 s');
+  expect(videotools('cut', 'work/edit.json', '-o', 'cut.mp4').text).not.toContain('cut through');
+  const captions = JSON.parse(readFileSync(at('work/captions.json'), 'utf8')) as [number, number, string][];
+  expect(captions.map(([start, , word]) => [start, word])).toEqual([
+    [0.08, 'Good'],
+    [0.58, 'bread.'],
+    [1.2, 'Good'],
+    [1.7, 'day.'],
+  ]);
+
+  const edit = JSON.parse(readFileSync(at('work/edit.json'), 'utf8')) as { clips: { to: number }[]; cut_words: number };
+  expect(edit.cut_words).toBe(0);
+  edit.clips[0]!.to = 1.7;
+  write('work/edit.json', edit);
+  expect(videotools('cut', 'work/edit.json', '-o', 'cut.mp4').text).toContain('1 words are cut through');
+  expect(videotools('captions', 'cut.mp4', '-o', 'captions.mp4').text).toContain('3 words in');
+}, 30_000);
+
+it('reports the health of the tools as one line, whatever is missing', () => {
+  const { status, text } = videotools('health', '--no-model');
+  expect([status, JSON.parse(text.trim().split('\n').at(-1)!)]).toMatchObject([
+    0,
+    { ffmpeg: { ok: true }, ffmpeg_filters: { ok: true }, python: { ok: true } },
+  ]);
+});
+
+it('finds ffmpeg by the same rules in both skills', () => {
+  const [one, other] = ['video-shotcraft', 'footage-editing'].map((skill) => readFileSync(join(skills, skill, 'scripts/programs.py'), 'utf8'));
+  expect(one).toBe(other);
+});
