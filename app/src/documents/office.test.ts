@@ -35,6 +35,18 @@ test.each([
   expect(els(document, 'w', 't').map((node) => node.textContent)).toEqual(result);
 });
 
+test.each([
+  [['sold ', '41 €', ' there'], 'sold 41 € there', 'sold 42 € there', ['sold ', '42 €', ' there']],
+  [['sold ', '41'], 'sold 41', 'sold well: 41', ['sold well: ', '41']],
+  [['a', 'b'], 'ab', 'xab', ['xa', 'b']],
+  [['a😀', 'b'], 'a😀b', 'a😁b', ['a😁', 'b']],
+  [['a', 'b', 'c'], 'abc', 'ac', ['a', '', 'c']],
+])('an edit touches only the words that differ: %j', (texts, find, replacement, result) => {
+  const document = parseXml(`<w:body ${W}><w:p>${texts.map((text) => `<w:r><w:t>${text}</w:t></w:r>`).join('')}</w:p></w:body>`);
+  expect(replaceInParagraphs(document, 'w', find, replacement, true)).toBe(1);
+  expect(els(document, 'w', 't').map((node) => node.textContent)).toEqual(result);
+});
+
 test('a text is never found across two paragraphs, and new lines become breaks', () => {
   const document = parseXml(`<w:body ${W}><w:p><w:r><w:t>on</w:t></w:r></w:p><w:p><w:r><w:rPr><w:b/></w:rPr><w:t>end here</w:t></w:r></w:p></w:body>`);
   expect(replaceInParagraphs(document, 'w', 'onend', 'x')).toBe(0);
@@ -60,15 +72,24 @@ test('a Word edit changes what it names and nothing else', async () => {
   const before = readFileSync(source);
   const answer = await editDocx(source, at('edited.docx'), [
     { op: 'replaceText', find: 'grew by 24', replace: 'rose by 27' },
+    { op: 'replaceText', find: '**rose by** 27', replace: '**fell by** 27' },
+    { op: 'replaceText', find: 'no such words', replace: 'x' },
     { op: 'insert', after: 'Asia', markdown: '## Outlook\n\n- *good*' },
     { op: 'deleteParagraph', find: 'Asia' },
     { op: 'append', text: 'שלום' },
   ]);
-  expect(answer).toBe('replaced "grew by 24" 1 time(s); inserted 2 element(s); deleted 1 paragraph(s); appended 1 element(s)');
+  expect(answer.split('; ')).toEqual([
+    'replaced "grew by 24" 1 time(s)',
+    'replaced "**rose by** 27" 1 time(s)',
+    expect.stringMatching(/^replaced "no such words" 0 time\(s\): NOTHING WAS CHANGED/),
+    'inserted 2 element(s)',
+    'deleted 1 paragraph(s)',
+    'appended 1 element(s)',
+  ]);
   expect(readFileSync(source)).toEqual(before);
   expect((await readDocument(at('edited.docx'))).split('\n').slice(2)).toEqual([
     '# Report',
-    'Revenue rose by 27 % this year.',
+    'Revenue fell by 27 % this year.',
     '| Region | Sum |',
     '| | 5 |',
     '## Outlook',

@@ -76,7 +76,9 @@ export function applyFormats(sheet: Worksheet, formats: unknown): void {
     const cells = (rows[1]! - rows[0]! + 1) * (columns[1]! - columns[0]! + 1);
     if ((!left && !top) || !top !== !bottom || columns[1]! > MAX_COLUMNS || cells > MOST_FORMATTED)
       throw new DocError(`"${key}" is no range for a number format. Name columns ("B" or "B:F"), cells ("C2:C20") or rows ("3:5").`);
-    for (let column = columns[0]!; column <= columns[1]!; column++)
+    // "B:Z" of a small table makes it no wider.
+    const last = top ? columns[1]! : Math.min(columns[1]!, Math.max(columns[0]!, sheet.columnCount));
+    for (let column = columns[0]!; column <= last; column++)
       if (!top) sheet.getColumn(column).numFmt = format;
       else for (let row = rows[0]!; row <= rows[1]!; row++) sheet.getCell(row, column).numFmt = format;
   }

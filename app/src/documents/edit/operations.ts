@@ -1,4 +1,5 @@
 /** What the three editors share: a list of operations, applied in order to a copy in memory. */
+import { plain } from '../inline';
 import { DocError } from '../paths';
 
 export type Operation = Record<string, unknown>;
@@ -17,5 +18,16 @@ export function textToFind({ op, find }: Operation, number: number): string {
   if (typeof find !== 'string' || !find) throw refusal(number, `${op} needs find.`);
   return find;
 }
+
+/** Replaces by `replace`, which gives the count. The agent may name a text as it once wrote it, with Markdown signs that no file holds. */
+export async function replaceText(operation: Operation, number: number, replace: (find: string, replacement: string) => Promise<number>): Promise<string> {
+  const find = textToFind(operation, number);
+  const replacement = textField(operation.replace);
+  const words = plain(find);
+  const count = (await replace(find, replacement)) || (words && words !== find ? await replace(words, plain(replacement)) : 0);
+  return `replaced "${find}" ${count} time(s)${count ? '' : NOT_THERE}`;
+}
+
+export const NOT_THERE = ': NOTHING WAS CHANGED, as this text is not there. Read the file and copy the words exactly';
 
 export const textField = (value: unknown): string => String(value ?? '');

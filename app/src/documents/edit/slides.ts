@@ -6,7 +6,7 @@ import { CONTENT_TYPES, REL, readXml, relationships, relsName } from '../office/
 import { openPptx, PRESENTATION, type SlideReference } from '../office/presentation';
 import { els, NS, replaceInParagraphs, serialize } from '../office/xml';
 import { DocError, writeAtomic } from '../paths';
-import { type Operation, operationsOf, refusal, textField, textToFind } from './operations';
+import { type Operation, operationsOf, refusal, replaceText, textField } from './operations';
 import { slideXml } from './slide-xml';
 
 const SLIDE_TYPE = 'application/vnd.openxmlformats-officedocument.presentationml.slide+xml';
@@ -146,11 +146,12 @@ export async function editPptx(input: string, output: string, given: unknown): P
   async function apply(operation: Operation, number: number): Promise<string> {
     switch (operation.op) {
       case 'replaceText': {
-        const find = textToFind(operation, number);
         const chosen = operation.slide ? [slideAt(operation.slide, number)] : slides();
-        let count = 0;
-        for (const { part } of chosen) count += replaceInParagraphs(await slideXmlOf(part), 'a', find, textField(operation.replace));
-        return `replaced "${find}" ${count} time(s)`;
+        return replaceText(operation, number, async (find, replacement) => {
+          let count = 0;
+          for (const { part } of chosen) count += replaceInParagraphs(await slideXmlOf(part), 'a', find, replacement, true);
+          return count;
+        });
       }
       case 'addSlide':
         return addSlide(operation, number);

@@ -5,7 +5,7 @@ import { readXml } from '../office/package';
 import { children, els, NS, parseXml, replaceInParagraphs, serialize, textOf } from '../office/xml';
 import { DocError, writeAtomic } from '../paths';
 import { loadZip } from '../zip';
-import { type Operation, operationsOf, refusal, textField, textToFind } from './operations';
+import { NOT_THERE, type Operation, operationsOf, refusal, replaceText, textField, textToFind } from './operations';
 import { blocksXml, type HeadingStyles } from './word-xml';
 
 const MAIN = 'word/document.xml';
@@ -61,14 +61,12 @@ export async function editDocx(input: string, output: string, given: unknown): P
     return `inserted ${nodes.length} element(s)`;
   }
 
-  function apply(operation: Operation, number: number): string {
+  async function apply(operation: Operation, number: number): Promise<string> {
     switch (operation.op) {
-      case 'replaceText': {
-        const find = textToFind(operation, number);
-        const replacement = textField(operation.replace);
-        const count = [...parts.values()].reduce((sum, part) => sum + replaceInParagraphs(part, 'w', find, replacement), 0);
-        return `replaced "${find}" ${count} time(s)`;
-      }
+      case 'replaceText':
+        return replaceText(operation, number, async (find, replacement) =>
+          [...parts.values()].reduce((sum, part) => sum + replaceInParagraphs(part, 'w', find, replacement, true), 0),
+        );
       case 'append': {
         const nodes = contentOf(operation);
         const last = children(body!).at(-1) ?? null;
@@ -81,14 +79,15 @@ export async function editDocx(input: string, output: string, given: unknown): P
         const find = textToFind(operation, number);
         const found = els(body!, 'w', 'p').filter((paragraph) => textOf(paragraph, 'w').includes(find));
         for (const paragraph of found) remove(paragraph);
-        return `deleted ${found.length} paragraph(s)`;
+        return `deleted ${found.length} paragraph(s)${found.length ? '' : NOT_THERE}`;
       }
       default:
         throw refusal(number, `unknown op "${operation.op}" (replaceText, append, insert, deleteParagraph).`);
     }
   }
 
-  const phrases = operationsOf(given).map((operation, index) => apply(operation, index + 1));
+  const phrases: string[] = [];
+  for (const [index, operation] of operationsOf(given).entries()) phrases.push(await apply(operation, index + 1));
   for (const [name, part] of parts) zip.file(name, serialize(part));
   writeAtomic(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
   return phrases.join('; ');

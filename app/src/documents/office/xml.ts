@@ -57,21 +57,40 @@ function breakLines(element: Element): void {
   }
 }
 
-/** Replaces a text that may be spread over several elements; the new text takes the place and look of the old one's beginning. */
-export function replaceAcross(elements: Element[], find: string, replacement: string): number {
+/** How many characters two texts share at their beginnings and at their ends. */
+function shared(old: string, words: string): { head: number; tail: number } {
+  const shorter = Math.min(old.length, words.length);
+  let [head, tail] = [0, 0];
+  while (head < shorter && old[head] === words[head]) head++;
+  // Not between the halves of one character.
+  if (/[\ud800-\udbff]/.test(old[head - 1] ?? '')) head--;
+  while (tail < shorter - head && old.at(-1 - tail) === words.at(-1 - tail)) tail++;
+  if (/[\udc00-\udfff]/.test(old.at(-tail || old.length) ?? '')) tail--;
+  return { head, tail };
+}
+
+/**
+ * Replaces a text that may be spread over several elements. The new text takes the place and look of the old one's
+ * beginning; with `keepsLook` only the part that differs does, so that a bold number in an unchanged half stays bold.
+ */
+export function replaceAcross(elements: Element[], find: string, replacement: string, keepsLook = false): number {
   if (!find) return 0;
   const texts = elements.map((element) => element.textContent ?? '');
   const words = xmlText(replacement);
   let count = 0;
   for (let at = texts.join('').indexOf(find); at >= 0; at = texts.join('').indexOf(find, at + words.length)) {
-    const end = at + find.length;
+    const { head, tail } = keepsLook ? shared(find, words) : { head: 0, tail: 0 };
+    const [start, end] = [at + head, at + find.length - tail];
+    let rest: string | null = words.slice(head, words.length - tail);
     let offset = 0;
     for (const [index, text] of texts.entries()) {
       const [from, to] = [offset, offset + text.length];
       offset = to;
-      if (to <= at) continue;
-      if (from >= end) break;
-      texts[index] = (from <= at ? text.slice(0, at - from) + words : '') + text.slice(Math.min(text.length, end - from));
+      // What is only added goes to the words before it.
+      if (to < start || (to === start && (!head || end > start))) continue;
+      if (from >= end && rest === null) break;
+      texts[index] = text.slice(0, Math.max(0, start - from)) + (rest ?? '') + text.slice(Math.max(0, Math.min(text.length, end - from)));
+      rest = null;
     }
     count++;
   }
@@ -90,11 +109,11 @@ function paragraphOf(element: Element, namespace: Namespace): Node | null {
   return node;
 }
 
-export function replaceInParagraphs(part: Document, namespace: 'w' | 'a', find: string, replacement: string): number {
+export function replaceInParagraphs(part: Document, namespace: 'w' | 'a', find: string, replacement: string, keepsLook = false): number {
   let count = 0;
   for (const paragraph of els(part, namespace, 'p')) {
     const own = els(paragraph, namespace, 't').filter((element) => paragraphOf(element, namespace) === paragraph);
-    count += replaceAcross(own, find, replacement);
+    count += replaceAcross(own, find, replacement, keepsLook);
   }
   return count;
 }

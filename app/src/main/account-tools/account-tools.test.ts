@@ -309,6 +309,23 @@ describe('shipped skills', () => {
     expect(own.text('letters')).toBe('One');
   });
 
+  test.each(['here', 'elsewhere'])("are the person's again once the account has them no more, removed %s", async (where) => {
+    ship('One');
+    const own = computer('a');
+    const app = own.start();
+    service.put({ descriptor: letters });
+    await app.refresh();
+    expect(app.localOwned('skill', 'letters')).toBe(true);
+    if (where === 'here') await edit(app, { deleted: true, enabled: false, descriptor: null });
+    else {
+      await app.stop();
+      service.put({ deleted: true });
+    }
+    const next = own.start();
+    await next.refresh();
+    expect([own.text('letters'), next.localOwned('skill', 'letters')]).toEqual(['One', false]);
+  });
+
   test('may be renewed by an update of the application', async () => {
     ship('One');
     const own = computer('a');

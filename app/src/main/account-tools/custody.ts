@@ -40,6 +40,9 @@ const WHOLE_ACCOUNT: readonly RevokeReason[] = ['account-replaced', 'account-cha
 /** The person is still signed in: the next run goes on with the same sign-ins. */
 const keepsSignIns = (reason: RevokeReason) => reason === 'startup' || reason === 'stopped';
 
+/** The account has it no more, so nobody but the person decides about a skill that is left here. */
+const isGone = (reason: RevokeReason) => reason === 'deleted' || reason === 'absent';
+
 const DISABLED: Application = { applyStatus: 'disabled' };
 const keyOf = ({ accountId, itemId }: Pair) => JSON.stringify([accountId, itemId]);
 
@@ -136,7 +139,7 @@ export function createCustody(options: CustodyOptions) {
   // --- taking back
 
   const usedAfter = ({ builtin, priorEnabled }: OwnedRecord, reason: RevokeReason) =>
-    builtin === true && priorEnabled === true && WHOLE_ACCOUNT.includes(reason);
+    builtin === true && priorEnabled === true && (isGone(reason) || WHOLE_ACCOUNT.includes(reason));
 
   function needsRevoke(pair: Pair, reason: RevokeReason): boolean {
     if (signIns.has(keyOf(pair))) return true;
@@ -146,6 +149,7 @@ export function createCustody(options: CustodyOptions) {
     if (phase !== 'revoked') return phase !== 'released';
     if (binding.kind === 'connection' && credentialsRetained !== false && !keepsSignIns(reason)) return true;
     if (binding.kind !== 'skill') return serverRow(binding.name) !== null;
+    if (isGone(reason)) return true;
     const found = local.find(binding.name);
     return found !== null && (found.enabled !== usedAfter(record, reason) || !isAcceptedSkill(found, record));
   }
@@ -204,7 +208,7 @@ export function createCustody(options: CustodyOptions) {
     owned.update(pair, { phase: 'revoking' });
     if (record.binding.kind === 'skill') revokeSkill(pair, record, reason, checkOn);
     else await revokeRow(pair, record, checkOn);
-    owned.update(pair, { phase: 'revoked' });
+    owned.update(pair, { phase: record.binding.kind === 'skill' && isGone(reason) ? 'released' : 'revoked' });
     return DISABLED;
   }
 

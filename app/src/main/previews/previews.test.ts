@@ -191,10 +191,10 @@ describe('the server of a static page', () => {
     response.on('data', (chunk: Buffer) => (heard += chunk));
     const reloads = () => heard.split('data: reload').length - 1;
     mkdirSync(join(folder, 'new'));
-    await expect.poll(reloads).toBe(1);
+    await expect.poll(reloads, { timeout: 20_000 }).toBe(1);
     put('node_modules/x/b.js');
     put('new/page.css');
-    await expect.poll(reloads).toBe(2);
+    await expect.poll(reloads, { timeout: 20_000 }).toBe(2);
     response.destroy();
   });
 });

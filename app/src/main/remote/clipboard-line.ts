@@ -1,9 +1,7 @@
 /** One end of a shared clipboard: passes on what the person copies, and never sends back what it has just received. */
 import type { Clipboard } from 'electron';
 
-export const MAX_CLIPBOARD = 100_000;
-
-export type ClipboardLine = ReturnType<typeof createClipboardLine>;
+const MAX_CLIPBOARD = 100_000;
 
 export function createClipboardLine(clipboard: Pick<Clipboard, 'readText' | 'writeText'>) {
   let last: string | null = null;

@@ -30,8 +30,6 @@ const sleep = (ms: number, signal: AbortSignal) =>
     });
   });
 
-export type Mailbox = ReturnType<typeof createMailbox>;
-
 export function createMailbox({ service, settings, platform, macs, signedIn, connected, route, turnedOff, wait = sleep }: MailboxOptions) {
   let polling = false;
   let stopped = true;

@@ -16,8 +16,6 @@ interface Receive {
   handle: FileHandle | null;
 }
 
-export type ReceivedFiles = ReturnType<typeof createReceivedFiles>;
-
 export function createReceivedFiles(downloadsDir: string) {
   const receives = new Map<string, Receive>();
 

@@ -4,7 +4,7 @@ import { record } from '@agent-vantle/contract/reading';
 import type { ClientIdentity } from '../client-identity';
 
 /** How long the service may keep a request for messages open while there are none. */
-export const POLL_WAIT_S = 25;
+const POLL_WAIT_S = 25;
 const SLOW_MS = 15_000;
 
 export interface Answer {

@@ -13,7 +13,6 @@ export const shownName = (given: string): string =>
     .slice(0, LONGEST_NAME);
 
 export type SettingsView = Required<Pick<RemoteSettings, 'host' | 'control' | 'webControl' | 'awake' | 'since' | 'name'>>;
-export type SettingsStore = ReturnType<typeof createSettingsStore>;
 
 export function createSettingsStore({
   config,

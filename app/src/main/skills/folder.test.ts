@@ -294,6 +294,14 @@ describe('switching off, on and away', () => {
     expect(readdirSync(join(home, 'skills-replaced'))).toHaveLength(1);
   });
 
+  test("one of the person's own that is removed can still be found", () => {
+    put(root, 'letters', 'mine');
+    expect(open().remove('letters')).toEqual({ ok: true });
+    expect(open().list()).toEqual([]);
+    const [kept] = readdirSync(join(home, 'skills-replaced'));
+    expect(body(join(home, 'skills-replaced'), kept!)).toContain('mine');
+  });
+
   test.each([
     ['../calm', 'Invalid skill name.'],
     ['calm', 'Bundled skills cannot be removed; disable it instead.'],

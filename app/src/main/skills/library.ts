@@ -119,7 +119,8 @@ export function createLibrary(shelf: Shelf) {
     const copies = [...new Set([live(name), parked(name), join(places.configured, name)])].filter(present);
     if (copies.length === 0) return { ok: false, error: 'No such skill.' };
     try {
-      for (const copy of copies) shelf.throwAway(copy);
+      // One press does it, and it may be the only copy of what somebody wrote.
+      for (const copy of copies) shelf.setAside(copy);
       setDisabled(name, false);
       return { ok: true };
     } catch (error) {

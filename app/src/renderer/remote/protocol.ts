@@ -38,7 +38,7 @@ export function heard(data: unknown): { type: string; [field: string]: unknown }
   }
 }
 
-export interface Line<Message> {
+interface Line<Message> {
   /** Dropped while the channel is not open. */
   post(message: Message): void;
 }

@@ -39,6 +39,8 @@ export function createAppearance(post: Post): Appearance {
       deviceScaleFactor: device?.deviceScaleFactor ?? 0,
       mobile: device?.screenPosition === 'mobile',
       scale,
+      // The view keeps its own place; only what the page believes changes.
+      dontSetVisibleSize: true,
       ...(device?.screenSize && { screenWidth: Math.round(device.screenSize.width), screenHeight: Math.round(device.screenSize.height) }),
     });
   }

@@ -20,9 +20,9 @@ const withoutPlaceholders = (text: string) => text.replace(/\{\w+\}/g, ' ');
 const latinWords = (text: string) => all(withoutPlaceholders(text), /[A-Za-z\u00c0-\u024f]+/g);
 const numbers = (text: string) => all(withoutPlaceholders(text), /\d+(?![A-Za-z\d])/g);
 
-/** The sentence's last mark, whatever the language draws for it. */
+/** The sentence's last mark, whatever the language draws for it. The point of a shortened word ("дн.") is none. */
 function finalMark(text: string): string {
-  const end = text.trimEnd();
+  const end = text.trimEnd().replace(/ дн\.$/, '');
   if (/(?:\.\.\.|…)$/.test(end)) return '…';
   return { '。': '.', '।': '.', '？': '?', '؟': '?', '：': ':' }[end.slice(-1)] ?? (/[.?:!]$/.test(end) ? end.slice(-1) : '');
 }

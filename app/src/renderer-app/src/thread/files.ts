@@ -106,14 +106,20 @@ export function producedImages(part: ToolPart): UiFile[] {
     .map((name, index) => ({ id: `${part.id}:img${index}`, name, url: '', kind: 'image' as const }));
 }
 
+/** Pictures that come inside an answer are for the agent's eyes, such as those of a page check: there is no file to show. */
 function returnedFiles(part: ToolPart): UiFile[] {
-  return (part.files ?? []).map(({ uri, mime, name }, index) => ({
-    id: `${part.id}:${uri.startsWith('data:') ? `data${index}` : uri}`,
-    name: name || (uri.startsWith('data:') ? '' : lastSegment(uri, uri.split(/[\\/]/).at(-1) ?? '')) || 'file',
-    url: '',
-    mediaType: mime,
-  }));
+  return (part.files ?? [])
+    .filter(({ uri }) => !uri.startsWith('data:'))
+    .map(({ uri, mime, name }) => ({
+      id: `${part.id}:${uri}`,
+      name: name || lastSegment(uri, uri.split(/[\\/]/).at(-1) ?? '') || 'file',
+      url: '',
+      mediaType: mime,
+    }));
 }
+
+/** What they answer may name files, but they made none. */
+const READING = new Set(['read', 'grep', 'glob', 'list', 'skill', 'document_read', 'web_fetch', 'web_search']);
 
 export function filesOf(part: ToolPart, creations: Creation[] = []): UiFile[] {
   const name = toolName(part.tool);
@@ -130,7 +136,7 @@ export function filesOf(part: ToolPart, creations: Creation[] = []): UiFile[] {
   files.push(...(creations.length > 0 ? creationFiles(part, creations) : generatedImages(part)), ...returnedFiles(part));
   if (!done) return files;
   const isNew = (file: UiFile) => !files.some((known) => known.name === file.name || (file.url !== '' && known.url === file.url));
-  if (creations.length === 0) files.push(...producedVideos(part).filter(isNew));
+  if (creations.length === 0 && !READING.has(name)) files.push(...producedVideos(part).filter(isNew));
   files.push(...producedImages(part).filter(isNew));
   return files;
 }

@@ -31,7 +31,7 @@ export interface InputSetup {
   onFrame: (flush: () => void) => void;
 }
 
-export type InputQueue = ReturnType<typeof createInputQueue>;
+type InputQueue = ReturnType<typeof createInputQueue>;
 
 /** Keeps what is held down, so that it can be let go at any moment. */
 export function createInputQueue({ send, onFrame }: InputSetup) {

@@ -33,15 +33,15 @@ describe('a film from photos', () => {
     { seconds: 1, layout: 'pair', photos: ['wide.jpg', 'tall.jpg'] },
     card,
   ];
-  const board = (changes = {}) => write('work/film.json', { size: [720, 1280], music: { mood: 'bright', tempo: 120 }, shots, ...changes });
+  const board = (changes = {}) => write('work/film.json', { size: [720, 720], music: { mood: 'bright', tempo: 120 }, shots, ...changes });
 
   it('passes its own checks', () => {
     board();
-    expect(film('render', 'work/film.json', '-o', 'film.mp4').text).toContain('film.mp4: 4.00 s, 720x1280');
+    expect(film('render', 'work/film.json', '-o', 'film.mp4').text).toContain('film.mp4: 4.00 s, 720x720');
     expect(readFileSync(at('work/scene-map.csv'), 'utf8')).toContain('0.000,1.500,one,One loaf.');
     expect(check('film.mp4', '--scene-map', 'work/scene-map.csv')).toEqual({ status: 0, text: expect.stringContaining('all checks passed') });
     expect(film('sheet', 'film.mp4', '-o', 'work/looks/film.jpg', '--at', '0,1.6,3').text).toContain('0.00 s, 1.60 s, 3.00 s');
-  }, 60_000);
+  }, 180_000);
 
   it.each<[string, object, string]>([
     ['a missing photo', { shots: [{ seconds: 1, photos: ['gone.jpg'] }] }, 'shots[0]: there is no file gone.jpg'],

@@ -622,7 +622,7 @@ export default {
   System: 'النظام',
   Table: 'جدول',
   'Tell me when a task finishes, fails or needs my approval while the app is in the background.':
-    'إشعاري عند انتهاء مهمة أو فشلها أو حاجتها إلى موافقتي والتطبيق في الخلفية.',
+    'أبلغني عند انتهاء مهمة أو فشلها أو حاجتها إلى موافقتي والتطبيق في الخلفية.',
   Terminal: 'الطرفية',
   'That did not work.': 'لم ينجح ذلك.',
   'The connection could not be saved.': 'تعذّر حفظ الاتصال.',
@@ -680,23 +680,23 @@ export default {
   'Usage appears here once Agent Vantle answers.': 'يظهر الاستخدام هنا حالما يستجيب Agent Vantle.',
   'Usage details': 'تفاصيل الاستخدام',
   'Use 1 to 32 letters, numbers, dashes or underscores for the name.': 'استخدم من 1 إلى 32 حرفًا لاتينيًا أو رقمًا أو شرطة أو شرطة سفلية في الاسم.',
-  'Use Automatic': 'استخدام التلقائي',
-  Used: 'المستخدم',
+  'Use Automatic': 'استخدام «تلقائي»',
+  Used: 'المستخدَم',
   'Used a skill': 'استخدم مهارة',
   'Used for new conversations when Automatic is off.': 'يُستخدم للمحادثات الجديدة عند إيقاف الاختيار التلقائي.',
   'Used the browser': 'استخدم المتصفح',
   'Used {tool}': 'استخدم {tool}',
   'Version {v}': 'الإصدار {v}',
   'Waiting for the browser': 'في انتظار المتصفح',
-  'Waiting for you to approve. This window updates on its own.': 'في انتظار موافقتك. تتحدّث هذه النافذة من تلقاء نفسها.',
+  'Waiting for you to approve. This window updates on its own.': 'في انتظار موافقتك. تُحدَّث هذه النافذة تلقائيًا.',
   'When a task has several steps, the plan appears here and updates as the agent works.':
-    'عندما تتكون المهمة من عدة خطوات، تظهر الخطة هنا وتتحدّث أثناء عمل الوكيل.',
+    'عندما تتكون المهمة من عدة خطوات، تظهر الخطة هنا وتُحدَّث أثناء عمل الوكيل.',
   'When off, the agent asks before it changes any file in the project. Commands always ask unless you allowed them.':
     'عند الإيقاف، يسألك الوكيل قبل تغيير أي ملف في المشروع. تحتاج الأوامر دائمًا إلى موافقتك إلا ما سمحت به.',
   'With the Agent Vantle extension for Chrome, the agent can open pages, read them and fill in forms in your browser. It asks you first for every new site.':
     'مع إضافة Agent Vantle لمتصفح Chrome، يستطيع الوكيل فتح الصفحات وقراءتها وتعبئة النماذج في متصفحك. يسألك أولًا عند كل موقع جديد.',
   Working: 'جارٍ العمل',
-  'Working late?': 'تعمل لوقت متأخر؟',
+  'Working late?': 'أتعمل حتى وقت متأخر؟',
   'Write tests for the code I changed': 'اكتب اختبارات للشيفرة التي غيّرتها',
   'Wrote a file': 'كتب ملفًا',
   'You have used {n}% of your allowance.': 'استخدمت {n}% من رصيدك.',
@@ -723,7 +723,7 @@ export default {
   'The microphone is busy in another app. Close it there, then try again.': 'الميكروفون مشغول في تطبيق آخر. أغلقه هناك ثم حاول مجددًا.',
   'Downloading the speech model ({size} MB), {n}%. This happens once.': 'جارٍ تنزيل نموذج الكلام ({size} ميغابايت)، {n}%. يحدث هذا مرة واحدة.',
   'Getting dictation ready': 'جارٍ تجهيز الإملاء',
-  'Finish signing in to {name} in your browser. This page updates when you are done.': 'أكمل تسجيل الدخول إلى {name} في متصفحك. تتحدّث هذه الصفحة عندما تنتهي.',
+  'Finish signing in to {name} in your browser. This page updates when you are done.': 'أكمل تسجيل الدخول إلى {name} في متصفحك. تُحدَّث هذه الصفحة عندما تنتهي.',
   'Connections give the agent extra tools: services you sign in to, and programs or addresses you add yourself. The agent asks you before it changes files or runs commands.':
     'تمنح الاتصالات الوكيل أدوات إضافية: خدمات تسجّل الدخول إليها، وبرامج أو عناوين تضيفها بنفسك. يسألك الوكيل قبل تغيير الملفات أو تشغيل الأوامر.',
   'Uses your own account': 'يستخدم حسابك الخاص',
@@ -1297,7 +1297,7 @@ export default {
   'Could not reach Agent Vantle. Check your connection, then send your message again.': 'تعذّر الوصول إلى Agent Vantle. تحقّق من اتصالك ثم أرسل رسالتك من جديد.',
   'Waits until you have answered the request above.': 'تنتظر حتى تجيب عن الطلب أعلاه.',
   'This computer has no voice to read with.': 'لا يوجد صوت للقراءة على هذا الكمبيوتر.',
-  'There is no space left on the disk. Free some, then try again.': 'لم تبقَ مساحة على القرص. أفرغ بعضها ثم حاول مجددًا.',
+  'There is no space left on the disk. Free some, then try again.': 'لم تبقَ مساحة على القرص. أفرغ بعض المساحة ثم حاول مجددًا.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'لا يسمح هذا الكمبيوتر بذلك هنا. اختر مجلدًا آخر، أو غيّر أذوناته.',
   '{n} blank lines': 'الأسطر الفارغة: {n}',
@@ -1306,7 +1306,7 @@ export default {
   'Inspired by {site}': 'مستوحى من {site}',
   'A page in the {style} style': 'صفحة بنمط {style}',
   'A developer copy (version {v}) is connected and never updates itself. In Chrome, open chrome://extensions, remove Agent Vantle, then install it from the Chrome Web Store.':
-    'نسخة المطورين (الإصدار {v}) متصلة ولا تتحدّث من تلقاء نفسها أبدًا. في Chrome، افتح chrome://extensions وأزل Agent Vantle، ثم ثبّته من Chrome Web Store.',
+    'نسخة المطورين (الإصدار {v}) متصلة ولا تُحدَّث تلقائيًا أبدًا. في Chrome، افتح chrome://extensions وأزل Agent Vantle، ثم ثبّته من Chrome Web Store.',
   'Version {v} is connected; {latest} is out. Chrome updates it within a few hours. To update now, open chrome://extensions, turn on Developer mode and press Update.':
     'الإصدار {v} متصل، وقد صدر {latest}. يحدّثه Chrome خلال بضع ساعات. للتحديث الآن، افتح chrome://extensions وفعّل وضع المطور واضغط زر التحديث.',
   'Another connection has this name.': 'يوجد اتصال آخر بهذا الاسم.',

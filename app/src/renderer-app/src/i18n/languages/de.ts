@@ -16,7 +16,7 @@ import type { Catalog } from '../lookup';
 const de: Catalog = {
   // General texts
   'Agent Vantle {v} fixes most problems: click Update now at the top of the window, or restart the app to install it.':
-    'Agent Vantle {v} behebt die meisten Probleme: Klicken Sie oben im Fenster auf Jetzt aktualisieren oder starten Sie die App neu, um es zu installieren.',
+    'Agent Vantle {v} behebt die meisten Probleme: Klicken Sie oben im Fenster auf Jetzt aktualisieren oder starten Sie die App neu, um diese Version zu installieren.',
   'Automatic model choice': 'Automatische Modellwahl',
   'Ask first': 'Zuerst fragen',
   'The agent asks before it edits files or runs commands.': 'Der Agent fragt, bevor er Dateien ändert oder Befehle ausführt.',
@@ -284,7 +284,7 @@ const de: Catalog = {
   'Needs your approval to continue.': 'Braucht deine Freigabe, um weiterzumachen.',
   'Stopped with a problem. Open it to see why.': 'Mit einem Problem angehalten. Öffne den Chat, um den Grund zu sehen.',
   Done: 'Fertig',
-  'Needs you': 'Braucht dich',
+  'Needs you': 'Wartet auf dich',
   Problem: 'Problem',
   View: 'Ansehen',
   Notifications: 'Benachrichtigungen',
@@ -352,7 +352,7 @@ const de: Catalog = {
   'A developer copy (version {v}) is connected and never updates itself. In Chrome, open chrome://extensions, remove Agent Vantle, then install it from the Chrome Web Store.':
     'Eine Entwicklerkopie (Version {v}) ist verbunden. Sie aktualisiert sich nie selbst. Öffne in Chrome chrome://extensions, entferne Agent Vantle und installiere es dann aus dem Chrome Web Store.',
   'Version {v} is connected; {latest} is out. Chrome updates it within a few hours. To update now, open chrome://extensions, turn on Developer mode and press Update.':
-    'Version {v} ist verbunden, {latest} ist erschienen. Chrome aktualisiert sie innerhalb weniger Stunden. Wenn es gleich sein soll, öffne chrome://extensions, schalte den Entwicklermodus ein und klicke auf Aktualisieren.',
+    'Version {v} ist verbunden, {latest} ist erschienen. Chrome aktualisiert die Erweiterung innerhalb weniger Stunden. Um sofort zu aktualisieren, öffne chrome://extensions, schalte den Entwicklermodus ein und klicke auf Aktualisieren.',
   'Another connection has this name.': 'Eine andere Verbindung heißt schon so.',
   'Install the skill {name}?': 'Skill {name} installieren?',
   'Replace the skill {name}?': 'Skill {name} ersetzen?',

@@ -16,7 +16,7 @@ import type { Catalog } from '../lookup';
 const es: Catalog = {
   // General texts
   'Agent Vantle {v} fixes most problems: click Update now at the top of the window, or restart the app to install it.':
-    'Agent Vantle {v} corrige la mayoría de los problemas: haz clic en Actualizar ahora, en la parte superior de la ventana, o reinicia la app para instalarlo.',
+    'Agent Vantle {v} corrige la mayoría de los problemas: haz clic en Actualizar ahora, en la parte superior de la ventana, o reinicia la app para instalar esa versión.',
   'Automatic model choice': 'Elección automática del modelo',
   'Ask first': 'Preguntar primero',
   'The agent asks before it edits files or runs commands.': 'El agente pregunta antes de editar archivos o ejecutar comandos.',
@@ -145,11 +145,11 @@ const es: Catalog = {
   'Running a command': 'Ejecutando un comando',
   'Your images': 'Tus imágenes',
   '{n} selected': '{n} seleccionadas',
-  'Use in article': 'Usar en un artículo',
+  'Use in article': 'Usar en artículo',
   'Create PDF': 'Crear PDF',
   'Create deck': 'Crear presentación',
   'Download (zip)': 'Descargar (ZIP)',
-  Clear: 'Quitar selección',
+  Clear: 'Deseleccionar',
   'Also include': 'Incluir también',
   'Select image {n}': 'Seleccionar la imagen {n}',
   'Use images {list} in an article.': 'Usa las imágenes {list} en un artículo.',
@@ -256,7 +256,7 @@ const es: Catalog = {
   'Opening the website...': 'Abriendo el sitio web...',
   'Start the analysis': 'Iniciar el análisis',
   'Reverse engineer the website {url} with the reverse-engineer skill and build my own original version. A private {browser} window is open on it for the website tools at {endpoint}. What I want from it: ':
-    'Haz ingeniería inversa del sitio web {url} con la skill reverse-engineer y crea mi propia versión original. Está abierto en una ventana privada de {browser} para las herramientas web de {endpoint}. Lo que quiero de él: ',
+    'Haz ingeniería inversa del sitio web {url} con la skill reverse-engineer y crea mi propia versión original. Está abierto en una ventana privada de {browser} para las herramientas web en {endpoint}. Lo que quiero de él: ',
   'Also allow control from a web browser': 'Permitir también el control desde un navegador web',
   'From {site}, signed in to this account, in any browser: mouse, keyboard and the chats. Off: a web browser can only view.':
     'Desde {site}, con la sesión iniciada en esta cuenta y en cualquier navegador: ratón, teclado y chats. Desactivado: un navegador web solo puede ver.',
@@ -358,7 +358,7 @@ const es: Catalog = {
     'Una habilidad puede hacer que el agente ejecute comandos. Instala solo las que sean de confianza.',
   'Attach it to the message instead': 'Mejor adjuntarla al mensaje',
   'Drop a skill to install it': 'Suelta una habilidad para instalarla',
-  'You are asked before anything is installed.': 'Se te pregunta antes de instalar nada.',
+  'You are asked before anything is installed.': 'No se instala nada sin preguntarte.',
   'Setting up on this computer': 'Preparándose en este ordenador',
   'Ready after the next start': 'Disponible tras el próximo inicio',
   'Can’t be used on this computer': 'No se puede usar en este ordenador',
