@@ -27,8 +27,9 @@ test('a page opens when it is written; what the person points at becomes a reque
   await app.startChat('Write a page about tides');
   await allow();
   await said('The page is ready.');
+  // The application has the page checked before the work counts as done.
   const shown = page.frameLocator('iframe[title="App preview"]');
-  await shown.getByText('Twice a day.').waitFor();
+  await shown.getByText('Twice a day.').waitFor({ timeout: 60_000 });
 
   await page.getByRole('button', { name: 'iPhone', exact: true }).click();
   await page.getByRole('button', { name: 'Select element' }).click();

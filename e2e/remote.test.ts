@@ -9,6 +9,7 @@ import { type Application, openApplication, until } from './harness';
 
 declare const agentVantle: HostApi;
 
+const ownScreen = process.env.DISPLAY;
 const displays: { close(): void }[] = [];
 let watched: Application;
 let other: Application;
@@ -30,7 +31,8 @@ afterAll(async () => {
   await other?.close();
   await watched?.close();
   for (const display of displays) display.close();
-  delete process.env.DISPLAY;
+  if (ownScreen) process.env.DISPLAY = ownScreen;
+  else delete process.env.DISPLAY;
 });
 
 async function openRemotePage({ page }: Application): Promise<void> {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -142,4 +142,25 @@ test('GitHub is connected by its code, and the agent reads the open issues', asy
   await page.getByText('Listed.').waitFor();
   const { requests } = await app.model.requests();
   expect(JSON.stringify(requests)).toContain('Print two months on one page');
+});
+
+test('a dropped skill asks before it is installed, can be picked at once, and the typing goes on', async () => {
+  writeFileSync(join(outside, 'SKILL.md'), '---\nname: tide-notes\ndescription: Notes for every tide\n---\nWrite them.');
+  await page.getByRole('button', { name: 'New chat', exact: true }).click();
+  const composer = app.composer();
+  await composer.fill('Please ');
+  const devtools = await page.context().newCDPSession(page);
+  const data = { items: [], files: [join(outside, 'SKILL.md')], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await devtools.send('Input.dispatchDragEvent', { type, x: 600, y: 400, data });
+  const installed = () => existsSync(join(app.folder, 'skills', 'tide-notes'));
+  const install = page.getByRole('dialog').getByRole('button', { name: 'Install' });
+  await install.waitFor();
+  expect(installed()).toBe(false);
+  await install.click();
+  await until('the skill', installed);
+  await page.keyboard.type('wait');
+  expect(await composer.inputValue()).toBe('Please wait');
+  await composer.fill('');
+  await page.keyboard.type('/tide');
+  await page.getByText('Notes for every tide').waitFor();
 });

@@ -31,11 +31,13 @@ try {
   const checks = await Promise.all([
     run('types', ['scripts/typecheck.mjs']),
     run('lint', [join(root, 'node_modules/@biomejs/biome/bin/biome'), 'check', '--max-diagnostics=40', '.']),
+    run('unused code', [join(root, 'node_modules/knip/bin/knip.js'), '--no-progress']),
     run('unit tests', [vitest, 'run', '--project', 'node', '--project', 'page']),
   ]);
   const journeys = await run('journeys', [vitest, 'run', '--project', 'journeys']);
-  const failed = [...checks, journeys].filter((passed) => !passed).length;
-  console.log(`\nchecks: ${4 - failed} passed, ${failed} failed`);
+  const results = [...checks, journeys];
+  const failed = results.filter((passed) => !passed).length;
+  console.log(`\nchecks: ${results.length - failed} passed, ${failed} failed`);
   process.exitCode = failed ? 1 : 0;
 } catch (error) {
   console.error(error.message ?? error);

@@ -13,6 +13,7 @@ symlinkSync(outside, at('away'));
 afterEach(() => {
   process.env.AV_DOC_PROJECT = folder;
   delete process.env.AV_DOC_READ_ROOTS;
+  delete process.env.AV_DOC_CHATS;
 });
 
 test.each([
@@ -33,6 +34,19 @@ test('files are found by relative path, address and in the folders that may be r
   process.env.AV_DOC_READ_ROOTS = `:/gone:${outside}`;
   expect(resolveRead(join(outside, 'secret.txt'))).toBe(join(outside, 'secret.txt'));
   expect(() => resolveWrite(join(outside, 'secret.txt'))).toThrow('is outside the project folder. Save inside the project');
+});
+
+test('a chat in a folder of its own reaches the project around it, and nothing further', () => {
+  const own = at('report for Ana');
+  mkdirSync(own);
+  process.env.AV_DOC_PROJECT = own;
+  expect(() => resolveRead('../notes/a b.txt')).toThrow('is outside the project folder.');
+  const conversations = { a: { directory: own, project: folder }, b: { directory: own, project: outside }, c: { directory: at('x'), project: tmpdir() } };
+  process.env.AV_DOC_CHATS = put('chats.json', JSON.stringify({ conversations }));
+  expect(resolveRead('../notes/a b.txt')).toBe(at('notes/a b.txt'));
+  expect(resolveWrite('../notes/new.docx')).toBe(at('notes/new.docx'));
+  expect(resolveWrite('new.docx')).toBe(join(own, 'new.docx'));
+  for (const path of [join(outside, 'secret.txt'), '../away/secret.txt']) expect(() => resolveRead(path)).toThrow('is outside the project folder.');
 });
 
 test('writing makes missing folders, and none through a link that leads out', () => {

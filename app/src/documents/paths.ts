@@ -1,5 +1,5 @@
 /** Which files the document tools may read and write, and how they write them. */
-import { existsSync, mkdirSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, delimiter, dirname, extname, isAbsolute, join, relative, resolve } from 'node:path';
 
 /** A refusal written for the agent: its sentence is handed over as it stands. */
@@ -22,9 +22,28 @@ export function project(): string {
   return folder;
 }
 
+/**
+ * Where files may be made and changed. A chat may have a folder of its own inside the project: the documents that the
+ * person speaks of lie around it. The application's list of chats says so.
+ */
+function writeRoots(): string[] {
+  const own = project();
+  const list = process.env.AV_DOC_CHATS;
+  if (!list) return [own];
+  try {
+    const { conversations } = JSON.parse(readFileSync(list, 'utf8')) as { conversations: Record<string, { directory?: string; project?: string }> };
+    const around = Object.values(conversations).flatMap(({ directory, project: whole }) =>
+      directory && whole && directory !== whole && basename(directory) === basename(own) && realPath(directory) === own ? (realPath(whole) ?? []) : [],
+    );
+    return [own, ...new Set(around.filter((folder) => inside(folder, own)))];
+  } catch {
+    return [own]; // no list yet, or one that can't be read
+  }
+}
+
 function readRoots(): string[] {
   const more = (process.env.AV_DOC_READ_ROOTS ?? '').split(delimiter).filter(Boolean);
-  return [project(), ...more.map(realPath).filter((folder) => folder !== undefined)];
+  return [...writeRoots(), ...more.map(realPath).filter((folder) => folder !== undefined)];
 }
 
 function clean(given: unknown): string {
@@ -54,7 +73,7 @@ export function resolveWrite(given: unknown): string {
   let ancestor = target;
   while (!existsSync(ancestor) && dirname(ancestor) !== ancestor) ancestor = dirname(ancestor);
   const real = realPath(ancestor);
-  if (!real || !inside(project(), real))
+  if (!real || !writeRoots().some((root) => inside(root, real)))
     throw new DocError(`${given} is outside the project folder. Save inside the project, or ask the person to open the destination folder as the project.`);
   const path = join(real, relative(ancestor, target));
   if (existsSync(path) && statSync(path).isDirectory()) throw new DocError(`${given} is a folder, not a file.`);

@@ -4,6 +4,7 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
+import { DocError } from './paths';
 
 type Extractor = typeof import('pdfjs-dist');
 
@@ -23,6 +24,12 @@ function characterMaps(): string {
   return existsSync(shipped) ? shipped : `${join(dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json')), 'cmaps')}/`;
 }
 
+function refuse(error: Error): never {
+  if (error.name === 'InvalidPDFException') throw new DocError('This PDF is damaged: it cannot be read.');
+  if (error.name === 'PasswordException') throw new DocError('This PDF is protected by a password. Ask for a copy without one.');
+  throw error;
+}
+
 /** Opens a document for as long as `work` takes. */
 export async function withPdf<Result>(bytes: Uint8Array, work: (pdf: PDFDocumentProxy) => Promise<Result>): Promise<Result> {
   const { getDocument } = await load();
@@ -37,7 +44,7 @@ export async function withPdf<Result>(bytes: Uint8Array, work: (pdf: PDFDocument
     verbosity: 0,
   });
   try {
-    return await work(await task.promise);
+    return await work(await task.promise.catch(refuse));
   } finally {
     await task.destroy();
   }

@@ -6,6 +6,7 @@ import { htmlToText } from './html-text';
 import { openPptx, slideText } from './office/presentation';
 import { DocError } from './paths';
 import { pageText, withPdf } from './pdf-text';
+import { textIn } from './text-encoding';
 import { docToText, docxToHtml } from './word-text';
 import { openWorkbook, readDelimited, readOldWorkbook } from './workbooks';
 
@@ -111,7 +112,7 @@ async function readPptx(bytes: Buffer, options: ReadOptions): Promise<string> {
 function readText(bytes: Buffer, file: string, options: ReadOptions): string {
   if (!TEXT.has(extname(file).toLowerCase()) && bytes.subarray(0, CHECKED_HEAD).includes(0))
     throw new DocError(`${basename(file)} is not a document these tools can read (PDF, DOCX, DOC, XLSX, XLS, CSV, PPTX or text).`);
-  return readChars('Text file', bytes.toString('utf8').replace(/^\ufeff/, ''), options);
+  return readChars('Text file', textIn(bytes), options);
 }
 
 async function read(file: string, bytes: Buffer, options: ReadOptions): Promise<string> {

@@ -33,6 +33,7 @@ test.each([
 test('tables keep a row on its line', async () => {
   put('t.csv', '\ufeffa;b\n\n"x|y\nz";1,5\n');
   expect(await readDocument(at('t.csv'))).toBe('CSV file, delimiter ";".\n\nSheet "t.csv": Showing rows 1-2 of 2.\n1: | a | b |\n2: | x\\|y z | 1,5 |');
+  expect(await readDocument(put('old.csv', Buffer.from('Gr\xf6\xdfe;Preis \x80\n', 'latin1')))).toContain('| Größe | Preis € |');
   expect(await readDocument(put('empty.csv'))).toContain('Sheet "empty.csv": No rows.');
   await createXlsx(at('t.xlsx'), { sheets: [{ name: 'One', rows: [['a', { date: '2026-01-31' }]] }] });
   expect(await readDocument(at('t.xlsx'), { sheet: 'One' })).toContain('1: | a | 2026-01-31 |');
@@ -42,6 +43,7 @@ test('tables keep a row on its line', async () => {
 test('files that are no documents, too large or damaged are refused', async () => {
   await expect(readDocument(put('x.dat', 'a\0b'))).rejects.toThrow('x.dat is not a document these tools can read');
   expect(await readDocument(put('x.log', 'a\0b'))).toContain('a\0b');
+  await expect(readDocument(put('no.pdf', '%PDF-1.4\n'))).rejects.toThrow('This PDF is damaged: it cannot be read.');
   truncateSync(put('big.pdf'), 61 * 1024 * 1024);
   await expect(readDocument(at('big.pdf'))).rejects.toThrow('big.pdf is 61 MB; the document tools read files up to 60 MB.');
   for (const [name, label] of [

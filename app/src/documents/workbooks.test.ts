@@ -170,6 +170,53 @@ test('references follow when rows move, and totals take in what is added above t
   expect(part).toContain("<definedName name=\"Sum\">'Year''s data'!$B$5</definedName>");
 });
 
+/** The budget with a column chart over its amounts, as Excel stores one. */
+async function charted(): Promise<string> {
+  const zip = await JSZip.loadAsync(readFileSync(await budget()));
+  const main = 'http://schemas.openxmlformats.org/drawingml/2006';
+  const links = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+  const relationship = (type: string, target: string) =>
+    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${links}/${type}" Target="${target}"/></Relationships>`;
+  const add = async (part: string, before: RegExp, text: string) =>
+    zip.file(
+      part,
+      (await zip.file(part)!.async('string')).replace(before, (found) => text + found),
+    );
+  await add('xl/worksheets/sheet1.xml', /<\/worksheet>/, `<drawing xmlns:r="${links}" r:id="rId1"/>`);
+  zip.file('xl/worksheets/_rels/sheet1.xml.rels', relationship('drawing', '../drawings/drawing1.xml'));
+  const corner = (name: string, column: number, row: number) =>
+    `<xdr:${name}><xdr:col>${column}</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>${row}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:${name}>`;
+  zip.file(
+    'xl/drawings/drawing1.xml',
+    `<xdr:wsDr xmlns:xdr="${main}/spreadsheetDrawing" xmlns:a="${main}/main"><xdr:twoCellAnchor>${corner('from', 3, 6)}${corner('to', 10, 20)}<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr><xdr:cNvPr id="2" name="Chart"/><xdr:cNvGraphicFramePr/></xdr:nvGraphicFramePr><xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm><a:graphic><a:graphicData uri="${main}/chart"><c:chart xmlns:c="${main}/chart" xmlns:r="${links}" r:id="rId1"/></a:graphicData></a:graphic></xdr:graphicFrame><xdr:clientData/></xdr:twoCellAnchor></xdr:wsDr>`,
+  );
+  zip.file('xl/drawings/_rels/drawing1.xml.rels', relationship('chart', '/xl/charts/chart1.xml'));
+  zip.file(
+    'xl/charts/chart1.xml',
+    `<c:chartSpace xmlns:c="${main}/chart"><c:chart><c:plotArea><c:layout/><c:barChart><c:barDir val="col"/><c:grouping val="clustered"/><c:ser><c:idx val="0"/><c:order val="0"/><c:cat><c:strRef><c:f>Data!$A$2:$A$4</c:f></c:strRef></c:cat><c:val><c:numRef><c:f>Data!$B$2:$B$4</c:f></c:numRef></c:val></c:ser><c:axId val="1"/><c:axId val="2"/></c:barChart><c:catAx><c:axId val="1"/><c:scaling/><c:delete val="0"/><c:axPos val="b"/><c:crossAx val="2"/></c:catAx><c:valAx><c:axId val="2"/><c:scaling/><c:delete val="0"/><c:axPos val="l"/><c:crossAx val="1"/></c:valAx></c:plotArea><c:plotVisOnly val="1"/></c:chart></c:chartSpace>`,
+  );
+  const type = (part: string, kind: string) => `<Override PartName="/xl/${part}" ContentType="application/vnd.openxmlformats-officedocument.${kind}+xml"/>`;
+  await add('[Content_Types].xml', /<\/Types>/, type('drawings/drawing1.xml', 'drawing') + type('charts/chart1.xml', 'drawingml.chart'));
+  const { writeAtomic } = await import('./paths');
+  writeAtomic(at('charted.xlsx'), await zip.generateAsync({ type: 'uint8array' }));
+  return at('charted.xlsx');
+}
+
+test('charts stay, and follow their cells', async () => {
+  const answer = await editXlsx(await charted(), at('kept.xlsx'), [
+    { op: 'insertRows', at: 3, rows: [['new', 10]] },
+    { op: 'renameSheet', name: 'Data', to: 'Sums' },
+  ]);
+  expect(answer).toMatch(/Charts are kept/);
+  const zip = await JSZip.loadAsync(readFileSync(at('kept.xlsx')));
+  const part = (name: string) => zip.file(name)!.async('string');
+  expect(await part('xl/charts/chart1.xml')).toMatch(/Sums!\$A\$2:\$A\$5.*Sums!\$B\$2:\$B\$5/);
+  expect(await part('xl/drawings/drawing1.xml')).toMatch(/<xdr:row>7<.*<xdr:row>21</);
+  // A second edit finds them where the first one put them.
+  expect(await editXlsx(at('kept.xlsx'), at('again.xlsx'), [{ op: 'set', cell: 'B2', value: 5 }])).toMatch(/Charts are kept/);
+  expect(await editXlsx(at('kept.xlsx'), at('without.xlsx'), [{ op: 'deleteSheet', name: 'Sums' }])).not.toMatch(/Charts are kept/);
+});
+
 test('one changed cell leaves the others as they are', async () => {
   const source = await budget();
   const before = readFileSync(source);

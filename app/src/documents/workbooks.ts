@@ -1,6 +1,7 @@
 /** Opens workbooks and tables of every kind that the tools read. */
 import type { Workbook } from 'exceljs';
 import type { CellObject } from 'xlsx';
+import { textIn } from './text-encoding';
 import { checkZip, type ZipLimits } from './zip';
 
 export async function openWorkbook(bytes: Buffer, limits?: ZipLimits): Promise<Workbook> {
@@ -44,7 +45,7 @@ export async function readOldWorkbook(bytes: Buffer, { shown = false, limits }: 
 
 export async function readDelimited(bytes: Buffer, extension: string): Promise<{ rows: string[][]; delimiter: string }> {
   const { default: papa } = await import('papaparse');
-  const { data, meta } = papa.parse<string[]>(bytes.toString('utf8').replace(/^\ufeff/, ''), {
+  const { data, meta } = papa.parse<string[]>(textIn(bytes), {
     skipEmptyLines: 'greedy',
     ...(extension === '.tsv' && { delimiter: '\t' }),
   });

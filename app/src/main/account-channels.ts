@@ -5,6 +5,7 @@ import type { DeviceLogin } from './device-login';
 import { messageOf } from './requests';
 import type { Parts } from './subsystem';
 import type { EngineHost } from './vantle/host/options';
+import { settingsView } from './vantle/settings-view';
 
 type AccountParts = Pick<Parts, 'requests' | 'config' | 'runtime' | 'shell' | 'showWindow' | 'site' | 'log'> & {
   account: Account;
@@ -16,12 +17,17 @@ type AccountParts = Pick<Parts, 'requests' | 'config' | 'runtime' | 'shell' | 's
 export function installAccountChannels({ requests, config, runtime, shell, showWindow, site, log, account, deviceLogin, accountChanged }: AccountParts): void {
   const { handle, push } = requests;
 
+  /** Who signs in or out may get another default model, which window and engine must not learn of by chance. */
+  function takeUpAccount(): void {
+    const settings = settingsView(config.read());
+    runtime.configure({ model: settings.model });
+    push('vantle:event', { type: 'settings.updated', at: Date.now(), data: settings });
+    accountChanged();
+  }
+
   const onLogin = (update: DeviceLoginUpdate) => {
     push('device:update', update);
-    if (update.status === 'approved') {
-      runtime.configure({});
-      accountChanged();
-    }
+    if (update.status === 'approved') takeUpAccount();
     // The person has just answered on a page elsewhere, and goes on here.
     if (update.status === 'approved' || update.status === 'denied') showWindow();
   };
@@ -82,8 +88,7 @@ export function installAccountChannels({ requests, config, runtime, shell, showW
       const left = removeData ? await removeChats(runtime.host) : {};
       deviceLogin.cancel();
       const answer = account.signOut();
-      runtime.configure({});
-      accountChanged();
+      takeUpAccount();
       return { ...answer, ...left };
     },
     (error) => ({ ok: false, error: messageOf(error) }),

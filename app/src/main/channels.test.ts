@@ -104,6 +104,24 @@ test('a disk that takes no settings signs nobody out', async () => {
   expect(await ask('account:status')).toEqual(status);
 });
 
+test('window and engine hear of the model that is left after signing out', async () => {
+  handlers.clear();
+  const heard: unknown[] = [];
+  installAccountChannels({
+    requests: { ...createRequests({ ipcMain, getWindow: () => window }), push: (_channel: string, event: unknown) => heard.push(event) },
+    config: { HOME: home, read: () => ({ model: null }) },
+    accountChanged: () => {},
+    deviceLogin: { cancel: () => false },
+    account: { signOut: () => ({ ok: true }) },
+    runtime: { configure: (patch: unknown) => heard.push(patch) },
+  } as never);
+  await ask('account:signOut', {});
+  expect(heard).toEqual([
+    { model: 'vantle-flash' },
+    expect.objectContaining({ type: 'settings.updated', data: expect.objectContaining({ model: 'vantle-flash' }) }),
+  ]);
+});
+
 describe("signing out with one's data", () => {
   async function signOut(sessions: object | null, ids: string[] = []) {
     const chats = new Set(ids);
@@ -116,7 +134,7 @@ describe("signing out with one's data", () => {
     const requests = createRequests({ ipcMain, getWindow: () => window });
     installAccountChannels({
       requests,
-      config: { HOME: home },
+      config: { HOME: home, read: () => ({}) },
       accountChanged: () => {},
       deviceLogin: { cancel: () => false },
       account: { signedOut: () => ({}), signOut: () => ({ ok: true }) },

@@ -2,6 +2,7 @@ export * from './account';
 export * from './account-tools';
 export * from './channel';
 export * from './events';
+export * from './exact-words';
 export * from './folder-name';
 export * from './host-channels';
 export * from './product';

@@ -27,6 +27,8 @@ export interface RemoteApproval {
   requestId: string;
   sessionId: string;
   title: string;
+  /** What exactly is asked for, as the title may be the agent's own description. */
+  detail?: string;
 }
 
 export interface RemoteChatRow {

@@ -10,7 +10,7 @@ import type { KeptFile, StoredSession, UserMessage, Waiting } from './store/reco
 import { ToolError } from './tool';
 import { createChanges, noteCutOffStep, type UndoneChanges } from './turn/changes';
 import { asError } from './turn/errors';
-import { projectAround } from './turn/surroundings';
+import { aroundMoved, projectAround } from './turn/surroundings';
 import { runTurn, type TurnServices } from './turn/turn';
 
 export interface Prompt {
@@ -286,7 +286,8 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
     },
     move(id, directory) {
       const location = { directory: folder(directory) };
-      const session = { ...get(id), location, around: undefined };
+      const former = get(id);
+      const session = { ...former, location, around: aroundMoved(former, location.directory) };
       store.save(session);
       return session;
     },

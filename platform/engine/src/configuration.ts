@@ -50,8 +50,8 @@ function describe(id: string, entry: WireModelConfig | undefined, video: boolean
   return {
     id,
     context,
-    // A small window must not be given away to the answer: the conversation needs its half.
-    output: Math.min(entry?.limit?.output ?? 32_768, Math.floor(context / 2)),
+    // A small window must not be given away to the answer: instructions, tools and one long file need most of it.
+    output: Math.min(entry?.limit?.output ?? 32_768, Math.floor(context / 4)),
     images: entry?.attachment !== false,
     video: video && (entry?.modalities?.input.includes('video') ?? false),
     reasoningField: entry?.interleaved?.field,

@@ -26,22 +26,24 @@ describe('a long chat', () => {
       {
         text: 'Much to read.',
         calls: [{ name: 'shell', input: { command: 'echo deep-in-the-past' } }],
-        usage: { prompt: 195_000, cached: 190_000, output: 50 },
       },
+      { calls: [{ name: 'shell', input: { command: 'echo just-found' } }], usage: { prompt: 195_000, cached: 190_000, output: 50 } },
       (asked) => ({ text: isSummary(asked) ? 'SUMMARY OF IT' : 'wrong call' }),
       { text: 'Going on.' },
     );
     const from = bench.frames.length;
     await bench.ask(chat, 'The big task');
     expect(summaryFrames(from)).toEqual(['execution.started', 'compaction.started', 'compaction.ended', 'execution.succeeded']);
-    const [, summary, after] = bench.model.asked;
+    const [, , summary, after] = bench.model.asked;
     expect(JSON.stringify(summary!.messages)).toContain('deep-in-the-past');
     const text = JSON.stringify(after!.messages);
     expect(text).toContain('SUMMARY OF IT');
     expect(text).toContain('The big task');
     expect(text).not.toContain('deep-in-the-past');
+    // Nobody had read this yet.
+    expect(after!.messages.at(-1)).toMatchObject({ role: 'tool', content: 'just-found' });
     // The person still sees everything.
-    expect((await bench.messages(chat)).map((message) => message.type)).toEqual(['user', 'assistant', 'compaction', 'assistant']);
+    expect((await bench.messages(chat)).map((message) => message.type)).toEqual(['user', 'assistant', 'assistant', 'compaction', 'assistant']);
   });
 
   it("names the latest request only until there is a newer one, and never the application's notes", async () => {
@@ -131,6 +133,11 @@ it("is told of the project around a chat's own new folder, and of other chats in
   expect(await system(outside)).toContain(
     `Working folder: ${bench.folder}\nFolders of other chats, which stop working when these are moved or renamed: ${own}\n`,
   );
+  // The person renamed the project and says where it is now.
+  const renamed = join(bench.data, 'Renamed');
+  mkdirSync(join(renamed, 'Tax return'), { recursive: true });
+  await bench.call('POST', `/api/session/${inside}/move`, { directory: join(renamed, 'Tax return') });
+  expect(await system(inside)).toContain(`Project folder around it (the person's files): ${renamed}\n`);
 });
 
 describe('files that come with a message', () => {

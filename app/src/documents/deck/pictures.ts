@@ -103,9 +103,19 @@ export async function searchPhoto(query: string, slide: number, get = download):
   return undefined;
 }
 
+/** The file that a wish means where it should have been an address or a search: "our shop.jpg". */
+function fileMeant(wish?: string): string | undefined {
+  if (!wish || /^https?:/i.test(wish) || !/\.(?:png|jpe?g)$/i.test(wish)) return undefined;
+  try {
+    return resolveRead(wish);
+  } catch {
+    return undefined; // no file of the project: the wish stays what it was
+  }
+}
+
 export const loadImage: LoadImage = async ({ path, url, query, credit }, slide) => {
-  if (path) {
-    const file = resolveRead(path);
+  const file = path ? resolveRead(path) : (fileMeant(url) ?? fileMeant(query));
+  if (file) {
     return statSync(file).size > MAX_BYTES ? undefined : pictureOf(readFileSync(file), { path: file }, credit);
   }
   if (url) {

@@ -55,7 +55,7 @@ const OUTLINE = {
     },
     { title: 'Every month', chart: { labels: ['Jul', 'Aug'], series: [{ name: '2026', values: [3, 4] }] }, points: ['Up'] },
     { title: 'The shop', points: ['Warm', 'Bright'], image: 'shop.png' },
-    { title: 'By phone', points: ['Warm', 'Bright'], image: { path: 'phone.jpg', credit: 'By Ana' } },
+    { title: 'By phone', points: ['Warm', 'Bright'], image: { url: 'phone.jpg', credit: 'By Ana' } },
     { title: 'Shares', chart: { type: 'pie', labels: ['a', 'b'], series: [{ values: [1, 2] }] } },
     { intent: 'closing', title: 'Thanks', points: ['a@b.example'] },
   ],

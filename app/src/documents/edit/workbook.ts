@@ -9,6 +9,7 @@ import { writeAtomic } from '../paths';
 import { applyFormats, cellValue, columnIndex, fillSheet, finish, rowValues, setCell, sheetName } from '../sheets';
 import { openWorkbook } from '../workbooks';
 import { loadZip } from '../zip';
+import { readCharts } from './charts';
 import { readNames } from './names';
 import { type Operation, operationsOf, refusal, textField } from './operations';
 import { changeRows, dressLike, eachFormula, unshareFormulas } from './rows';
@@ -23,7 +24,8 @@ const atLeastOne = (value: unknown): number => Math.max(1, Math.trunc(Number(val
 export async function editXlsx(input: string, output: string, given: unknown): Promise<string> {
   const bytes = readFileSync(input);
   const workbook = await openWorkbook(bytes);
-  const names = await readNames(await loadZip(bytes, 'workbook'));
+  const source = await loadZip(bytes, 'workbook');
+  const [names, charts] = [await readNames(source), await readCharts(source)];
   workbook.definedNames.model = [];
   const toFit: Worksheet[] = [];
 
@@ -61,7 +63,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
 
   function changed(sheet: Worksheet, at: number, removed: number, rows: ReturnType<typeof rowValues>): void {
     changeRows(workbook, sheet, at, removed, rows);
-    names.moveRows({ sheet: sheet.name, at, removed, inserted: rows.length });
+    for (const each of [names, charts]) each.moveRows({ sheet: sheet.name, at, removed, inserted: rows.length });
   }
 
   function apply(operation: Operation, number: number): string {
@@ -106,7 +108,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
         workbook.removeWorksheet(sheet.id);
         if (toFit.includes(sheet)) toFit.splice(toFit.indexOf(sheet), 1);
         eachFormula(workbook, (formula) => renameReferences(formula, sheet.name, undefined));
-        names.renameSheet(sheet.name);
+        for (const each of [names, charts]) each.renameSheet(sheet.name);
         return `deleted sheet "${sheet.name}"`;
       }
       case 'renameSheet': {
@@ -116,7 +118,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
         unshareFormulas(workbook);
         sheet.name = to;
         eachFormula(workbook, (formula) => renameReferences(formula, from, to));
-        names.renameSheet(from, to);
+        for (const each of [names, charts]) each.renameSheet(from, to);
         return `renamed "${from}" to "${to}"`;
       }
       case 'setColumnWidth': {
@@ -142,7 +144,9 @@ export async function editXlsx(input: string, output: string, given: unknown): P
   const phrases = operationsOf(given).map((operation, index) => apply(operation, index + 1));
   const zip = await JSZip.loadAsync(await finish(workbook, toFit));
   await names.write(zip);
+  const hasCharts = await charts.write(zip);
   if (extname(output).toLowerCase() === '.xlsm') zip.file(CONTENT_TYPES, (await zip.file(CONTENT_TYPES)!.async('string')).replace(PLAIN, WITH_MACROS));
   writeAtomic(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
-  return `${phrases.join('; ')}. Charts, pivot tables and macros are not kept by the spreadsheet editor.`;
+  const lost = hasCharts ? 'Charts are kept, pivot tables and macros are not.' : 'Charts, pivot tables and macros are not kept by the spreadsheet editor.';
+  return `${phrases.join('; ')}. ${lost}`;
 }

@@ -180,7 +180,7 @@ figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .halves li{font:600 15pt/1.35 var(--disp),sans-serif}
 .sample-pairs{display:grid;gap:2.5mm}
 .sample-pair{display:grid;grid-template-columns:1fr 1fr;gap:4mm}
-.sample-pair p{padding:3.5mm 5mm;font-size:11.5pt;line-height:1.4;border-radius:var(--corner);background:color-mix(in srgb,var(--dark) 5%,#fff);color:var(--mute)}
+.sample-pair p{padding:3.5mm 5mm;font-size:11.5pt;line-height:1.4;border-radius:var(--corner);background:color-mix(in srgb,var(--dark) 6%,transparent);color:var(--mute)}
 .sample-pair .good{border-inline-start:1mm solid var(--prim);color:#222}
 .words-page{display:flex;flex-direction:column;height:var(--tall)}
 .tagline{display:flex;flex:1;flex-direction:column;justify-content:space-between;margin-top:6mm;padding:6mm 8mm;border-radius:var(--corner)}

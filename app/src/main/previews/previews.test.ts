@@ -176,7 +176,7 @@ describe('the server of a static page', () => {
     put('page.html', '<BODY>text</BODY></html>');
     put('open.html', 'text');
     put('style.css', '</body>');
-    expect((await ask('/page.html?av_pick=1')).body).toMatch(/^<BODY>text<script>.*<script>fit<\/script><script>picker<\/script><\/BODY><\/html>$/);
+    expect((await ask('/page.html?av_pick=1')).body).toMatch(/^<BODY>text<style>.*<script>.*<script>fit<\/script><script>picker<\/script><\/BODY><\/html>$/);
     expect((await ask('/open.html')).body).toMatch(/fit<\/script>$/);
     expect((await ask('/style.css')).body).toBe('</body>');
     const head = await ask('/style.css', { method: 'HEAD' });

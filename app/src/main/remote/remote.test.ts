@@ -90,7 +90,7 @@ beforeEach(async () => {
       abort: async (id: string) => void acts.push(['abort', id]),
     },
     approvals: {
-      list: async () => Array(7).fill({ requestId: 'r', sessionId: 'c1', title: '', action: 'shell' }),
+      list: async () => Array(7).fill({ requestId: 'r', sessionId: 'c1', title: '', action: 'shell', resources: ['rm \u202etxt.a', 'rm'], metadata: {} }),
       reply: async (...args: unknown[]) => void acts.push(args),
     },
   };
@@ -206,12 +206,12 @@ test('a viewer that may only look still works the chats; one in a browser does n
     { id: 'screen:1', name: 'Screen 1' },
     { id: 'screen:2', name: 'Screen 2' },
   ]);
-  const [first, second, ...rest] = (await ask('remote:host:sessions', page)) as { id: string; title: string; approvals: { title: string }[] }[];
-  expect([first!.id, first!.title, first!.approvals.length, first!.approvals[0]!.title, second!.approvals, rest]).toEqual([
+  const [first, second, ...rest] = (await ask('remote:host:sessions', page)) as { id: string; title: string; approvals: { title: string; detail: string }[] }[];
+  expect([first!.id, first!.title, first!.approvals.length, first!.approvals[0], second!.approvals, rest]).toEqual([
     'c1',
     'New chat',
     5,
-    'shell',
+    { requestId: 'r', sessionId: 'c1', title: 'shell', detail: 'rm \\u202etxt.a' },
     [],
     [],
   ]);

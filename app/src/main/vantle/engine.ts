@@ -104,7 +104,12 @@ export const ownServers = (appRoot: string, home: string, mediaState = ''): Buil
   webServer(appRoot, null),
   builtinServer(appRoot, 'documents', {
     tools: Object.keys(SERVER_TOOLS.documents),
-    env: { AV_DOC_READ_ROOTS: join(home, 'attachments'), AV_MEDIA_STATE: mediaState, AV_EVIDENCE: evidenceFolder(home) },
+    env: {
+      AV_DOC_READ_ROOTS: join(home, 'attachments'),
+      AV_DOC_CHATS: join(home, 'engine', 'session-index.json'),
+      AV_MEDIA_STATE: mediaState,
+      AV_EVIDENCE: evidenceFolder(home),
+    },
   }),
 ];
 

@@ -21,6 +21,7 @@ describe('cleaning an answer', () => {
     [`Saved in /chats/${ID}/page.html`, 'Saved in /chats/page.html'],
     [`The chat (id ${ID}) is open`, 'The chat is open'],
     [`See https://a.b/${ID}/c and https://a.b/20260101/d`, `See https://a.b/${ID}/c and https://a.b/20260101/d`],
+    [`Le résumé est prêt : la moyenne monte ; voir file:${ID} : fin`, 'Le résumé est prêt : la moyenne monte ; voir: fin'],
     ['Put it in the .env file, or ../common .', 'Put it in the .env file, or ../common.'],
     ['Naomi was asked to finish it. A required outdoor fieldwork day follows.', 'Naomi was asked to finish it. A required outdoor fieldwork day follows.'],
     ['Sorted into photos/20260101/a.png and x/1a2b3c4d/b.png', 'Sorted into photos/20260101/a.png and x/b.png'],

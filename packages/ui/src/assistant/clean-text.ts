@@ -70,10 +70,12 @@ const SHORT_ID = '(?=\\d*[a-f])[0-9a-f]{8}';
 const ID_FOLDER = new RegExp(`${ADDRESS}|(?<![\\w.-])(?:${UUID}|${SHORT_ID}(?:…|\\.{3})?)\\/`, 'gi');
 const BARE_ID = new RegExp(`${ADDRESS}|(?<![ \\t])[ \\t]*\\(?(?:\\bid )?\\b${UUID}\\b\\)?`, 'gi');
 const TOOL_NAME = new RegExp(`\`?\\b(${Object.keys(TOOL_WORDS).join('|')})\\b\`?`, 'g');
-/** A dot that begins a name or path (".env", "../") is no punctuation. */
-const SPACE_BEFORE_MARK = /(?<![ \t])[ \t]+(?=[.,;:]+(?![\w.,;:/\\*-]))/g;
+/** Stands where something was taken out, until the blanks around it are settled. */
+const GAP = '\ufffc';
+/** A dot that begins a name or path (".env", "../") is no punctuation. French has a blank of its own before colons and semicolons. */
+const SPACE_BEFORE_MARK = /(?<![ \t])(?:[ \t]+(?=[.,]+(?![\w.,;:/\\*-]))|[ \t]*\ufffc[ \t\ufffc]*(?=[.,;:]+(?![\w.,;:/\\*-])))|\ufffc/g;
 
-const unlessAddress = (found: string) => (/^https?:/i.test(found) ? found : '');
+const unlessAddress = (found: string) => (/^https?:/i.test(found) ? found : GAP);
 
 function dropHarnessTalk(text: string): string {
   return text
@@ -97,7 +99,7 @@ export function cleanAssistantText(text: string): string {
       const isCode = index % 2 === 1;
       if (isCode) return stretch;
       return dropHarnessTalk(stretch)
-        .replace(/`?file:[0-9a-f-]{36}`?/gi, '')
+        .replace(/`?file:[0-9a-f-]{36}`?/gi, GAP)
         .replace(ID_FOLDER, unlessAddress)
         .replace(BARE_ID, unlessAddress)
         .replace(TOOL_NAME, (_, name: string) => TOOL_WORDS[name]!)

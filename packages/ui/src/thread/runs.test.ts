@@ -35,6 +35,11 @@ describe('rows on screen', () => {
       [person('p'), tool('a'), says('first half'), system('stopped'), system('restarted'), says('second half')],
       ['p', 'deferred [a]', 'first half', 'stopped', 'restarted', 'second half <- a'],
     ],
+    [
+      'what is handed over along with the answer adds to its files',
+      [person('p'), tool('a'), says('answer'), tool('b', 'deliverables')],
+      ['p', 'deferred [a]', 'answer <- a b', 'deferred [b]'],
+    ],
     ['a turn that ends with a step keeps its files', [person('p'), says('n'), tool('a')], ['p', '[n a]']],
     ['a line that stays parts the steps', [tool('a'), { ...system('resumed'), stays: true } as UiRow, tool('b')], ['[a]', 'resumed', '[b]']],
     ['a line of the application shows only at the end', [tool('a'), system('stopped'), person('p'), tool('b'), system('again')], ['[a]', 'p', '[b]', 'again']],

@@ -78,6 +78,11 @@ export function threadItems(rows: readonly UiRow[], isEnd: boolean): ThreadItem[
     if (run) {
       items.push(run);
       turn.push(run);
+      // A step that follows the answer, such as the handing over, adds to its files instead of showing them again.
+      if (answered) {
+        run.deferFiles = true;
+        answered.outputs = [...answered.outputs, ...run.rows.filter(isStep)];
+      }
     } else if (row.kind === 'assistant') {
       const isShown = row.text ? answers.has(index) : row.streaming || Boolean(row.files?.length);
       if (!isShown) return;

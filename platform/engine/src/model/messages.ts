@@ -76,7 +76,8 @@ export function sinceSummary(messages: readonly StoredMessage[]): { summary?: st
   if (last?.type !== 'compaction') return { rest: messages };
   const isRequest = (each: StoredMessage): each is UserMessage => each.type === 'user' && !isNote(each.text);
   // A message that nobody has worked on yet stays whole, with its files.
-  const open = messages.slice(messages.findLastIndex((each, at) => at < index && (each.type === 'assistant' || each.type === 'compaction')) + 1, index);
+  const worked = messages.findLastIndex((each, at) => at < index && (each.type === 'assistant' || each.type === 'compaction'));
+  const open = messages.slice(worked + (last.kept?.unread ? 0 : 1), index);
   const rest = [...open, ...messages.slice(index + 1)];
   return { summary: last.summary, request: rest.some(isRequest) ? undefined : messages.slice(0, index).findLast(isRequest), rest };
 }

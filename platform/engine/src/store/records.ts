@@ -25,6 +25,8 @@ export interface Kept {
   states?: FolderStates;
   /** The person ended the work here, so it is not to be carried on. */
   stopped?: true;
+  /** On a summary: the step before it stays whole, as its results came last and nobody has read them. */
+  unread?: true;
   /** The step may have changed files, and the folder's state could not be recorded. */
   unrecorded?: true;
 }

@@ -10,6 +10,8 @@ import type { StoredMessage, StoredSession } from '../store/records';
 import { asError } from './errors';
 
 const LONGEST_WAIT = 20_000;
+/** How much of the window a step that stays whole may take. */
+const UNREAD_SHARE = 0.4;
 
 const INSTRUCTIONS = `You summarise a conversation between a person and an agent that works on their computer. The agent goes on with your summary in place of the conversation, so it must hold everything the work still needs.
 
@@ -57,6 +59,13 @@ function fitted(messages: readonly StoredMessage[], tokens: number): string {
   }
   const half = Math.floor((text.length * tokens) / size / 2);
   return `${text.slice(0, half)}\n\n(a part in the middle is left out)\n\n${text.slice(-half)}`;
+}
+
+/** A step whose results are new and leave the work enough room: what was just read is not to be read again. */
+function isUnread(messages: readonly StoredMessage[], room: number): boolean {
+  const last = messages.findLast((each) => each.type === 'assistant' || each.type === 'compaction');
+  const results = last?.type === 'assistant' ? last.content.flatMap((part) => (part.type === 'tool' ? resultText(part) : [])) : [];
+  return results.length > 0 && roughTokens(results.map((content) => ({ role: 'user', content }))) < room;
 }
 
 /** Replaces what the model sees of a chat by a summary. The chat itself keeps every message. */
@@ -112,7 +121,10 @@ export function createSummariser({
             else await wait(Math.min(error.retryAfter ?? retryDelay * attempt, LONGEST_WAIT), undefined, { signal });
           }
         }
-        log.put({ id: newId('msg'), type: 'compaction', summary: summary.trim(), time: { created: Date.now() } });
+        // A model that refused the conversation for its length may have meant this very step.
+        const { context, output: answer } = configuration.model(session.model?.id ?? configuration.defaultModel);
+        const unread = reason === 'auto' && isUnread(log.messages, (context - answer) * UNREAD_SHARE);
+        log.put({ id: newId('msg'), type: 'compaction', summary: summary.trim(), time: { created: Date.now() }, ...(unread && { kept: { unread } }) });
       }
       events.publish({ type: 'session.compaction.ended', data: at });
     } catch (error) {

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir, platform } from 'node:os';
-import { dirname, parse, resolve } from 'node:path';
+import { dirname, parse, relative, resolve, sep } from 'node:path';
 import type { StoredSession } from '../store/records';
 import { isWithin } from '../tools/places';
 
@@ -18,6 +18,12 @@ export function projectAround(directory: string, now = Date.now()): string | und
   } catch {
     return undefined; // a folder that can't be read tells nothing
   }
+}
+
+/** The chat's own folder came along when the whole project was moved or renamed. */
+export function aroundMoved({ location, around }: Pick<StoredSession, 'location' | 'around'>, directory: string): string | undefined {
+  const own = around && relative(around, location.directory);
+  return own && directory.endsWith(`${sep}${own}`) ? directory.slice(0, -own.length - 1) : undefined;
 }
 
 /** What the agent must know about where it works. The date has no time: a changing text would void the model's cache. */

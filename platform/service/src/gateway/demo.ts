@@ -136,11 +136,24 @@ function digest(conversation: string): string {
   return `No language model is connected, so this is only what the person asked:\n${asked.slice(-30).join('\n') || '- nothing yet'}`;
 }
 
+/** A note of the application's own, such as that a page was never looked at: the page is checked, and that is that. */
+function afterNote({ messages, tools }: ChatRequest, asked: number): Turn | null {
+  const note = messages.findLastIndex(({ role, content }) => role === 'user' && /<harness_note>/.test(contentText(content)));
+  if (note <= asked) return null;
+  const pages = [...new Set(contentText(messages[note]!.content).match(/[^\s"'`<>]+\.html?\b/gi))];
+  const checker = tools.find(({ name }) => name.endsWith('page_check'));
+  const next = checker && pages[resultsSince(messages, note).length];
+  if (next) return [{ do: 'call', tool: checker.name, input: JSON.stringify({ path: next }) }];
+  return [{ do: 'say', text: pages.length > 0 ? 'The page has been looked at in a browser.' : 'That is all this demonstration can do.' }];
+}
+
 export function demoTurn(request: ChatRequest, purpose: string | null): Turn {
   const { text, index } = personsRequest(request.messages);
   if (purpose === 'session-title') return [{ do: 'say', text: text.split(/\s+/).slice(0, 6).join(' ') }];
   if (purpose === 'summary') return [{ do: 'say', text: digest(text) }];
 
+  const reply = afterNote(request, index);
+  if (reply) return reply;
   const { tasks, unknown } = readTasks(text);
   if (tasks.length === 0)
     return [

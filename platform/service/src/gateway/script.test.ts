@@ -72,4 +72,17 @@ describe('the demonstration', () => {
     const last = demoTurn(request, null).at(-1);
     expect(last).toMatchObject({ do: 'say', text: expect.stringMatching(/The disk is full\.[\s\S]*b\.txt/) });
   });
+
+  it('looks at the pages that a note of the application names, once', () => {
+    const note = '<harness_note>These pages were not checked: site/index.html.</harness_note>';
+    const request: Parameters<typeof demoTurn>[0] = {
+      model: 'vantle-flash',
+      stream: true,
+      tools: [{ name: 'agent-vantle-browser_page_check', properties: ['path'] }],
+      messages: [{ role: 'user', content: 'write site/index.html with x' }, { role: 'assistant' }, { role: 'user', content: note }],
+    };
+    expect(demoTurn(request, null)).toEqual([{ do: 'call', tool: 'agent-vantle-browser_page_check', input: '{"path":"site/index.html"}' }]);
+    request.messages.push({ role: 'assistant' }, { role: 'tool', content: 'Passed.' });
+    expect(demoTurn(request, null)).toMatchObject([{ do: 'say' }]);
+  });
 });

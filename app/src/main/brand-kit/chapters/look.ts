@@ -66,10 +66,10 @@ export function typePage(brand: BrandRecord, { disp, body, mono, name, fitted }:
     ['Caption', body, 500, '8.5pt', clear],
     ['Code / data', mono, 500, '9pt', clear],
   ];
-  /** As many words of the name as a line holds at its true size. */
+  /** As many words of the name as a line holds at its true size; none ends in a lone "&". */
   const specimen = (family: string, points: number): [text: string, points: number] => {
     const words = String(brand.name ?? '').split(' ');
-    const starts = words.map((_, index) => words.slice(0, words.length - index).join(' '));
+    const starts = words.map((_, index) => words.slice(0, words.length - index).join(' ')).filter((text) => /[\p{L}\p{N}]\S*$/u.test(text));
     const whole = starts.find((text) => fitted(family, text, points, { width: 84 }) === points);
     return whole ? [e(whole), points] : [name, fitted(family, String(brand.name), points, { width: 84 })];
   };

@@ -16,6 +16,8 @@ export const TOKEN = randomBytes(24).toString('hex');
 const RELOAD_PATH = '/__av_reload';
 const RELOAD_DELAY_MS = 150;
 const RELOAD_SCRIPT = `<script>try{new EventSource('${RELOAD_PATH}').onmessage=()=>location.reload()}catch{}</script>`;
+/** A phone shows no scroll bar, and none takes a part of its width. */
+const PHONE_STYLE = '<style>@media(max-width:430px){html{scrollbar-width:none}}</style>';
 
 const MIME: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -87,7 +89,7 @@ async function fileAt(root: string, path: string): Promise<string> {
 function withScripts(bytes: Buffer, scripts: string): Buffer {
   const page = bytes.toString('utf8');
   const end = /<\/body>/i.exec(page)?.index ?? page.length;
-  return Buffer.from(`${page.slice(0, end)}${RELOAD_SCRIPT}${scripts}${page.slice(end)}`);
+  return Buffer.from(`${page.slice(0, end)}${PHONE_STYLE}${RELOAD_SCRIPT}${scripts}${page.slice(end)}`);
 }
 
 export async function serveStatic(root: string, scripts: PageScripts): Promise<StaticServer> {

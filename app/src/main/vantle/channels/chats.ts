@@ -1,7 +1,7 @@
 /** Requests about chats: listing, sending, stopping, approvals and questions. */
 import { existsSync, statSync } from 'node:fs';
 import { readdir, rmdir } from 'node:fs/promises';
-import { basename, isAbsolute, join, resolve } from 'node:path';
+import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { Session } from '@agent-vantle/contract';
 import type { Requests } from '../../requests';
 import { type ChatFiles, chatFolder } from '../files/chat-files';
@@ -104,8 +104,11 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
   handleRuntime('vantle:sessions:move', async (chat, folder) => {
     const directory = folderPath(folder);
     await host().sessions.move(chat, directory);
-    // Its former project may be gone: that is why people move a chat.
-    index.upsert(chat, { directory, project: directory });
+    // Its former project may be gone: that is why people move a chat. Its own folder may have come along with the project.
+    const { directory: former, project } = index.get(chat) ?? {};
+    const own = former && project ? relative(project, former) : '';
+    const isAlong = own && !own.startsWith('..') && directory.endsWith(`${sep}${own}`);
+    index.upsert(chat, { directory, project: isAlong ? directory.slice(0, -own.length - 1) : directory });
   });
   handleRuntime('vantle:run:output', (chat, command) => host().sessions.runOutput(chat, command));
   handleRuntime('vantle:run:list', (chat) => host().sessions.programs(chat));

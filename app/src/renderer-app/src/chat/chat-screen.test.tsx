@@ -120,7 +120,7 @@ describe('a panel', () => {
   beforeEach(() => window.addEventListener('keydown', shortcuts));
   afterEach(() => window.removeEventListener('keydown', shortcuts));
 
-  it('closes on Escape and leaves the agent at work; typing leaves the panel open', async () => {
+  it('closes on Escape and leaves the agent at work, as a dialog does; typing leaves the panel open', async () => {
     await openSession(second.id);
     open();
     await userEvent.click(screen.getByRole('button', { name: 'Plan' }));
@@ -129,6 +129,9 @@ describe('a panel', () => {
     act(() => setChat(second.id, { busy: true }));
     fireEvent.keyDown(document.body, { key: 'Escape' });
     expect(screen.queryByRole('complementary', { name: 'Plan' })).toBeNull();
+    const dialog = document.body.appendChild(document.createElement('dialog'));
+    dialog.addEventListener('keydown', () => dialog.remove());
+    fireEvent.keyDown(dialog, { key: 'Escape' });
     expect(asked('abort')).toEqual([]);
     fireEvent.keyDown(document.body, { key: 'Escape' });
     expect(asked('abort')).toEqual([[second.id]]);

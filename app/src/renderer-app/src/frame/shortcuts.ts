@@ -4,6 +4,10 @@ import { chatOf, getState, newChat, setState, stop } from '../store';
 const isTyping = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('input, textarea, [contenteditable]:not([contenteditable="false"])') !== null;
 
+/** Whether a dialog has the key: a drawn one, or one that has just closed because of it. */
+const isInDialog = (target: EventTarget | null): boolean =>
+  document.querySelector('dialog[open]') !== null || (target instanceof Element && target.closest('dialog') !== null);
+
 /** The chats may be folded away, as a rail or a drawer; their box then can't take the focus before they are back. */
 function searchChats(box: HTMLElement | null): void {
   box?.focus();
@@ -35,7 +39,7 @@ export function handleShortcut(event: KeyboardEvent, search: () => HTMLElement |
     act(() => document.querySelector<HTMLElement>('.av-sb-collapse')?.click());
   } else if (key === '/' && !mod && !isTyping(event.target)) {
     act(() => searchChats(search()));
-  } else if (key === 'Escape' && !isTyping(event.target) && !document.querySelector('dialog[open]')) {
+  } else if (key === 'Escape' && !isTyping(event.target) && !isInDialog(event.target)) {
     const { view, activeId } = getState();
     // Whoever can't see the work can't mean to stop it.
     if (view.name !== 'chat') setState({ view: { name: 'chat' } });

@@ -49,7 +49,7 @@ function faults(id: string, key: string, value: string): string[] {
     ['ends in another mark', mark !== wanted && !(wanted === '' && mark === ':')],
     ['has other ellipses', sorted(all(value, /…|\.{3}/g)) !== sorted(all(key, /…|\.{3}/g))],
     ['has digits other than 0 to 9', /(?![0-9])\p{Nd}/u.test(value)],
-    ['loses a number', numbers(key).some((number) => number !== '1' && !numbers(value).includes(number))],
+    ['loses a number', numbers(key).some((number) => number !== '1' && !all(withoutPlaceholders(value), /\d+/g).includes(number))],
     ['has a number that the key lacks', numbers(value).some((number) => number !== '1' && !keyNumbers.includes(number))],
     ['misplaces a percent sign', lostPercents(id, key, value).length > 0],
     ['begins or ends with another blank', /^\s/.test(value) || (/ $/.test(value) !== / $/.test(key) && !(/ $/.test(key) && JOINS_WORDS.includes(id)))],
@@ -96,6 +96,7 @@ describe('a value', () => {
     ['ar', 'Analyze the attached file and ', 'حلّل الملف المرفق و'],
     ['fr', 'From', 'Source :'],
     ['hi', 'in 1 day', 'एक दिन में'],
+    ['ko', 'About 300 MB', '약 300MB'],
     ['tr', 'Top-up balance: {n}% left', 'Yükleme bakiyesi: %{n} kaldı'],
   ])('in %s for "%s" may be "%s"', (id, key, value) => {
     expect(faults(id, key, value)).toEqual([]);

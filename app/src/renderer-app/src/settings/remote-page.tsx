@@ -4,6 +4,7 @@ import { SettingsBlock, SettingsRow } from '@agent-vantle/ui';
 import { useEffect, useState } from 'react';
 import { host, SITE } from '../bridge';
 import { t } from '../i18n';
+import { needsScreenAccess } from '../remote-setup';
 import { Card, SwitchRow, useRegularly } from './controls';
 
 const LOOK_MS = 15_000;
@@ -227,7 +228,7 @@ export function RemotePage() {
     take(answer);
     setDevices(computers);
   }
-  const needsSetup = host().platform === 'darwin' && settings?.host === true && settings.screenAccess !== undefined && settings.screenAccess !== 'granted';
+  const needsSetup = needsScreenAccess(settings);
   useRegularly(needsSetup ? SETUP_LOOK_MS : LOOK_MS, () => void load());
 
   const change = (patch: Change) =>

@@ -1,6 +1,6 @@
 import type { ToolPart } from '@agent-vantle/contract';
 import { describe, expect, it } from 'vitest';
-import { answer, person, step } from '../dev/fixtures/recording';
+import { answer, person, says, step } from '../dev/fixtures/recording';
 import { filesOf, imageHint, lastTurnWebFile } from './files';
 
 const names = (part: ToolPart) => filesOf(part).map((file) => file.url || file.name);
@@ -60,5 +60,9 @@ describe('the page that a turn wrote', () => {
     [['notes.md'], undefined],
   ])('of %j is %s', (paths, file) => {
     expect(lastTurnWebFile([person('Go'), wrote('old.html'), person('Again'), wrote(...paths)])).toBe(file);
+  });
+
+  it('is still the one before a note of the application itself', () => {
+    expect(lastTurnWebFile([person('Go'), wrote('a.html'), person('<harness_note>Check a.html.</harness_note>'), answer(says('Checked.'))])).toBe('a.html');
   });
 });

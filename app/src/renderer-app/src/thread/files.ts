@@ -3,6 +3,7 @@ import { type Message, type ToolPart, toolName } from '@agent-vantle/contract';
 import type { ImageFrame, UiFile } from '@agent-vantle/ui/rows';
 import type { Creation } from '../creations';
 import { videoMentions, videoTarget } from '../run-progress';
+import { isHarnessNote } from './person-text';
 import { DOCUMENT_TOOLS, inputPath, inputText } from './tool-summary';
 
 const IMAGE_TOOL = /(?:^|_)(?:media_generate|images?_(?:generate|create|imagine)|(?:generate|create)_images?|imagine|text_to_image)$/i;
@@ -158,9 +159,9 @@ export function imageHint(part: ToolPart, usualWait?: number): ImageFrame | unde
   };
 }
 
-/** The web page or app that the last turn wrote. */
+/** The web page or app that the last task wrote; what the application adds to a task belongs to it. */
 export function lastTurnWebFile(history: readonly Message[]): string | undefined {
-  const start = history.findLastIndex((message) => message.role === 'user');
+  const start = history.findLastIndex((message) => message.role === 'user' && !isHarnessNote(message.text));
   const written = history
     .slice(start + 1)
     .flatMap((message) => message.parts)

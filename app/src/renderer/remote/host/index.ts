@@ -17,6 +17,15 @@ const show = (text: string) => {
   status.textContent = text;
   status.title = text;
 };
+/** Where there is too little room the name is cut, never what its bearer does here. */
+function showPeer(does: string): void {
+  const name = document.createElement('bdi');
+  name.textContent = peerName;
+  const rest = document.createElement('span');
+  rest.textContent = ` ${does}`;
+  status.replaceChildren(name, rest);
+  status.title = `${peerName} ${does}`;
+}
 
 let peer: RTCPeerConnection | null = null;
 let control: RTCDataChannel | null = null;
@@ -130,7 +139,7 @@ function followConnection(connection: RTCPeerConnection): void {
     const { connectionState } = connection;
     if (connectionState === 'connected') {
       wasConnected = true;
-      show(`${peerName} is viewing${caps.control ? ' and controlling' : ''} this screen`);
+      showPeer(`is viewing${caps.control ? ' and controlling' : ''} this screen`);
     } else if (connectionState === 'disconnected') void avRemote.release();
     else if (connectionState === 'failed' || connectionState === 'closed') void end(false);
   };
@@ -182,7 +191,7 @@ async function start(): Promise<void> {
   const held = [...pending, ...(early ?? [])];
   early = null;
   for (const message of held) await signal(message);
-  if (connection.connectionState !== 'connected') show(`${peerName} is connecting to this screen`);
+  if (connection.connectionState !== 'connected') showPeer('is connecting to this screen');
   setTimeout(() => !wasConnected && void end(true), CONNECTING_MS);
   keepTelling();
 }

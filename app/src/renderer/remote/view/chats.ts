@@ -11,27 +11,35 @@ function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: s
   return made;
 }
 
-/** The name tells apart what reads alike, also for the focus that returns after a change. */
-function button(label: string, name: string, act: () => void, accent = false): HTMLButtonElement {
+/** The name tells apart what reads alike; by its id the focus finds the same button again after a change, and no other. */
+function button(label: string, { name, id }: { name: string; id: string }, act: () => void, accent = false): HTMLButtonElement {
   const made = element('button', accent ? 'button is-accent' : 'button', label);
   made.type = 'button';
+  made.id = `${label} ${id}`;
   made.setAttribute('aria-label', `${label}: ${name}`);
-  made.addEventListener('click', act);
+  // The next request may take this one's place: the second half of a double press must not answer it unread.
+  made.addEventListener('click', ({ detail }) => {
+    if (detail > 1) return;
+    act();
+    for (const one of made.parentElement!.querySelectorAll('button')) one.disabled = true;
+  });
   return made;
 }
 
-function approvalCard({ title, sessionId, requestId }: RemoteApproval, post: Post): HTMLElement {
+function approvalCard({ title, detail, sessionId, requestId }: RemoteApproval, post: Post): HTMLElement {
   const decide = (decision: 'once' | 'reject') => () => post({ type: 'approval', sessionId, requestId, decision });
   const name = element('p', 'approval-title', title);
   name.dir = 'auto';
-  return element('div', 'approval', name, element('div', 'choices', button('Allow', title, decide('once'), true), button('Deny', title, decide('reject'))));
+  const about = { name: title, id: requestId };
+  const choices = element('div', 'choices', button('Allow', about, decide('once'), true), button('Deny', about, decide('reject')));
+  return element('div', 'approval', name, ...(typeof detail === 'string' && detail ? [element('pre', 'detail', detail)] : []), choices);
 }
 
 function chat({ id, title, busy, approvals }: RemoteChatRow, post: Post): HTMLElement {
   const name = element('span', 'chat-title', title);
   name.title = title;
   name.dir = 'auto';
-  const state = busy ? button('Stop', title, () => post({ type: 'stop', sessionId: id })) : element('span', 'done', 'Done');
+  const state = busy ? button('Stop', { name: title, id }, () => post({ type: 'stop', sessionId: id })) : element('span', 'done', 'Done');
   const row = element('li', 'chat', element('div', 'chat-head', name, state));
   if (busy && !approvals.length) row.append(element('p', 'working', 'Working...'));
   row.append(...approvals.map((approval) => approvalCard(approval, post)));
@@ -51,10 +59,13 @@ export function createChatList(list: HTMLElement, post: Post) {
   return (given: unknown[]): void => {
     // The same again would take a button away from under the pointer.
     const now = JSON.stringify(given);
-    if (now === shown) return;
+    if (now === shown) {
+      for (const one of list.querySelectorAll('button')) one.disabled = false;
+      return;
+    }
     shown = now;
     const rows = readRows(given);
-    const focused = list.contains(document.activeElement) ? document.activeElement?.getAttribute('aria-label') : null;
+    const focused = list.contains(document.activeElement) ? document.activeElement?.id : null;
     const groups: [string, RemoteChatRow[]][] = [
       ['Needs you', rows.filter(({ approvals }) => approvals.length)],
       ['Running', rows.filter(({ approvals, busy }) => busy && !approvals.length)],
@@ -66,6 +77,6 @@ export function createChatList(list: HTMLElement, post: Post) {
         element('section', 'group', element('h2', 'heading', heading), element('ul', 'chats', ...members.map((row) => chat(row, post)))),
       );
     list.replaceChildren(...(sections.length ? sections : [element('p', 'empty', 'No chats on this computer yet.')]));
-    if (focused) [...list.querySelectorAll('button')].find((one) => one.getAttribute('aria-label') === focused)?.focus();
+    if (focused) document.getElementById(focused)?.focus();
   };
 }

@@ -1,6 +1,6 @@
 /** What the application tells the agent during a film job. */
 import { NOTE_CLOSE, NOTE_OPEN } from '../../harness-notes';
-import type { VideoVerdict } from './verdict';
+import { NO_CRITIC, type VideoVerdict } from './verdict';
 
 export const MAX_FIX_LOOPS = 4;
 
@@ -64,18 +64,22 @@ export const SETUP_NOTE = toTell(
     'Tell the person in one line to press Install there (or to use Settings > Connectors > Video tools) and that the check runs again once the tools are ready. Deliver what there is meanwhile.',
 );
 
-export const qaGivenUp = ({ fixes }: VideoVerdict): string =>
+const toMend = ({ fixes }: VideoVerdict) => fixes.filter((fix) => fix !== NO_CRITIC);
+
+export const qaGivenUp = (verdict: VideoVerdict): string =>
   toTell(
-    `The QA still fails after ${MAX_FIX_LOOPS} fix rounds${fixes.length > 0 ? ` (first: ${fixes[0]})` : ''}. Do not render again in this turn. Deliver the best render, ` +
+    `The QA still fails after ${MAX_FIX_LOOPS} fix rounds (first: ${toMend(verdict)[0]}). Do not render again in this turn. Deliver the best render, ` +
       'and say in one or two plain lines what is still not perfect, with the frames of the failing cues in `deliveries/cues/`.',
   );
 
-export const fixNote = (round: number, { fixes }: VideoVerdict): string =>
+export const fixNote = (round: number, verdict: VideoVerdict): string =>
   [
     `QA by the app FAILED (fix round ${round} of ${MAX_FIX_LOOPS}).`,
     'Fix the first item first. Then render again to the same file, bring `NOTES.md` up to date and finish: the application checks again. Write no scores yourself. ' +
       WHOLE_REPLY,
-    ...fixes.slice(0, 10).map((fix, index) => `${index + 1}. ${fix}`),
+    ...toMend(verdict)
+      .slice(0, 10)
+      .map((fix, index) => `${index + 1}. ${fix}`),
     'Full report: deliveries/QA-HARNESS.md.',
   ].join('\n');
 

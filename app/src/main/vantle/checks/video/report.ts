@@ -27,6 +27,7 @@ export interface RunSummary {
 const SHARED = { mode: 0o644 };
 const OWN_NOTES = /(?:\r?\n)*<!-- app-qa -->[\s\S]*?<!-- \/app-qa -->(?:\r?\n)?/g;
 const result = (pass: boolean) => (pass ? 'PASS' : 'FAIL');
+const outcome = ({ pass, unseen }: VideoVerdict) => (unseen ? 'PASS as far as measured; nobody else has looked at the film' : result(pass));
 const workFile = (folder: string, name: string) => join(folder, 'work', name);
 
 /** A log that can't be written stops no film. */
@@ -41,11 +42,11 @@ export function logRun(folder: string, text: string, at = Date.now()): void {
 
 function reportText(qa: QaRun, critic: CriticScore | null, found: VideoVerdict, criticModel: string | null, at: string): string {
   const scores = critic ? ` (${RUBRIC.map((key) => `${words(key)} ${critic.scores[key]}`).join(', ')})` : '';
-  const fixes = found.fixes.map((fix, index) => `${index + 1}. ${fix}`);
+  const fixes = (found.unseen ? [] : found.fixes).map((fix, index) => `${index + 1}. ${fix}`);
   return [
     `# QA by the app (${at})`,
     '',
-    `Result: ${result(found.pass)}`,
+    `Result: ${outcome(found)}`,
     `qa_check: ${result(qa.pass)} (run by the app: qa_check ${qa.args.join(' ')})`,
     `Cues shown: ${found.cuesYes}/${found.cuesTotal} (frames in deliveries/cues/)`,
     `Independent rubric: ${found.total ?? 'not scored'}/50 by ${criticModel ?? 'no critic model'}${scores}`,
@@ -68,7 +69,7 @@ export interface Judged {
 
 export function writeReport(folder: string, { qa, critic, verdict, criticModel }: Judged, now = Date.now()): void {
   const at = new Date(now).toISOString();
-  const { pass, cuesYes, cuesTotal, total } = verdict;
+  const { cuesYes, cuesTotal, total } = verdict;
   mkdirSync(deliveries(folder), { recursive: true });
   writeFileSync(deliveries(folder, 'QA-HARNESS.md'), reportText(qa, critic, verdict, criticModel, at));
 
@@ -87,7 +88,7 @@ export function writeReport(folder: string, { qa, critic, verdict, criticModel }
   if (!notes) return;
   const own = readFileSync(notes, 'utf8').replace(OWN_NOTES, '').trimEnd();
   const line =
-    `QA by the app: ${result(pass)}; qa_check ${result(qa.pass)}; cues ${cuesYes}/${cuesTotal}; ` +
+    `QA by the app: ${outcome(verdict)}; qa_check ${result(qa.pass)}; cues ${cuesYes}/${cuesTotal}; ` +
     `independent rubric ${total ?? '-'}/50 (${criticModel ?? 'no critic'}).`;
   writeAtomic(notes, `${own}\n\n<!-- app-qa -->\n${line}\n<!-- /app-qa -->\n`, SHARED);
 }
@@ -108,14 +109,14 @@ function creditsOf(plan: VideoPlan | null): number {
   return rows(plan?.generation).reduce((sum, { credits }) => sum + (isNumber(credits) ? credits : 0), 0);
 }
 
-export function writeSummary(folder: string, outcome: string, loops = 0, now = Date.now()): RunSummary {
+export function writeSummary(folder: string, ending: string, loops = 0, now = Date.now()): RunSummary {
   const plan = readPlan(folder);
   const qa = record(plan?.qa);
   const ofApp = (value: unknown) => (qa.by === 'app' ? (value ?? null) : null);
   const summary: RunSummary = {
     job: basename(folder),
     type: plan?.type ?? null,
-    result: outcome,
+    result: ending,
     qa_check: ofApp(qa.qa_check),
     cues: ofApp(qa.cues_yes),
     rubric: ofApp(qa.rubric),

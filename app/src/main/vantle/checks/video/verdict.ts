@@ -17,7 +17,8 @@ export interface VideoVerdict {
 
 const LOWEST_TOTAL = 40;
 const LOWEST_SCORE = 4;
-const NO_CRITIC = 'the independent critic could not score this render';
+/** Nothing that work on the film could mend. */
+export const NO_CRITIC = 'the independent critic could not score this render';
 
 export const words = (key: string): string => key.replaceAll('_', ' ');
 

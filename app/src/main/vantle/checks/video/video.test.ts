@@ -35,6 +35,7 @@ describe('a film job', () => {
   let scores: Record<string, number>;
   let events: string[];
   let tools: FilmTools;
+  let models: Record<string, { name: string; attachment?: boolean }>;
   let checks: TurnChecks;
   const at = (name: string) => join(folder, name);
   const write = (name: string, value: unknown) => {
@@ -79,6 +80,7 @@ describe('a film job', () => {
     folder = realpathSync(mkdtempSync(join(tmpdir(), 'film-job-')));
     [now, busy, messages, asked, events] = [Date.now(), false, [], [], []];
     scores = Object.fromEntries(RUBRIC.map((key) => [key, 5]));
+    models = { 'vantle-flash': { name: 'F' }, 'vantle-pro': { name: 'P' } };
     tools = {
       resolveBinaries: () => ({ ffmpeg: null, ffprobe: null, whisper: null, ytdlp: null, model: null }),
       pythonBin: () => 'python3',
@@ -99,7 +101,7 @@ describe('a film job', () => {
       history: async () => ({ messages }),
       plan: () => [],
       steer: async (_chat, note) => void events.push(`steer: ${note}`),
-      models: () => ({ 'vantle-flash': { name: 'F' }, 'vantle-pro': { name: 'P' } }),
+      models: () => models,
       relay: () => ({ origin: 'http://relay', token: 'secret', close: async () => {} }),
       setModel: async (_chat, model) => void events.push(`model: ${model}`),
       prepareSkill: (_chat, skill) => void events.push(`prepare: ${skill}`),
@@ -170,6 +172,18 @@ describe('a film job', () => {
   it('measures the film itself', async () => {
     await building('quiet.mp4');
     expect(await turn('shell')).toMatch(/1\. qa_check: (?:loudness is|the film has a sound track)/);
+  });
+
+  it('asks for no more rounds than help where no other model sees pictures', async () => {
+    models['vantle-pro']!.attachment = false;
+    await building('quiet.mp4');
+    const note = await turn('shell');
+    expect(note).toContain('1. qa_check: ');
+    expect(note).not.toContain('critic could not');
+    deliver();
+    expect(await turn('shell')).toBeUndefined();
+    expect(readFileSync(at('deliveries/NOTES.md'), 'utf8')).toContain('QA by the app: PASS as far as measured');
+    expect(await turn()).toBeUndefined();
   });
 
   it('judges the waiting film once the tools are there', async () => {

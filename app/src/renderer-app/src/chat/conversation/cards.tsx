@@ -1,5 +1,5 @@
 /** What waits for the person: the approvals between thread and message box, and the cards at the thread's end. */
-import type { Approval, ToolPart } from '@agent-vantle/contract';
+import { type Approval, exactWords, legible, type ToolPart } from '@agent-vantle/contract';
 import { ActionCard, ApprovalCard, ApprovalLine, clock, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
 import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
@@ -45,26 +45,6 @@ const OWN_WORDS = new Set(['external_directory', 'doom_loop']);
 
 /** What the request is worded from. */
 export const askedAs = ({ action }: Approval, step: AskingStep | undefined) => (step && !OWN_WORDS.has(action) ? step.tool : action);
-
-/** Marks that turn the direction of writing, steer a terminal or take no room could make a command or a file's name read as another one. */
-const UNSEEN = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]|(?![\n\t])\p{Cc}|[\u00ad\u115f\u1160\u200b\u2060-\u2064\u2800\u3164\ufeff\uffa0]/gu;
-const legible = (text: string) => text.replace(UNSEEN, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`);
-
-/** Exactly what would run, be fetched or be used outside the folder. A helper agent's step is not in this chat, so the request itself has to tell. */
-export function exactWords({ action, resources, metadata }: Approval, input: Record<string, unknown> | undefined): string {
-  const command = textIn(input, 'command');
-  switch (action) {
-    case 'shell':
-    case 'bash':
-      return [command || (resources[0] ?? ''), ...(metadata.starts ?? []).map((program) => `# .git/config: ${program}`)].join('\n');
-    case 'webfetch':
-      return textIn(input, 'url') || (resources[0] ?? '');
-    case 'external_directory':
-      return command || (metadata.places ?? resources).join('\n');
-    default:
-      return command;
-  }
-}
 
 interface WaitingProps {
   approval: Approval;

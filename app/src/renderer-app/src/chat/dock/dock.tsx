@@ -1,6 +1,6 @@
 /** The foot of the chat screen: where the person writes, and what belongs to the next message. */
 import { Composer, type ComposerHandle, Icon, IconButton, type SlashItem } from '@agent-vantle/ui';
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { host } from '../../bridge';
 import { DictationButton } from '../../dictation';
 import { t } from '../../i18n';
@@ -30,19 +30,17 @@ export function Dock(props: DockProps) {
   return <ChatDock key={chatId ?? 'new'} {...props} />;
 }
 
-function useSkills(): SlashItem[] {
+/** Skills come and go while the window is open: the list is read anew whenever the person begins to pick one. */
+function useSkills(): [SlashItem[], () => void] {
   const [skills, setSkills] = useState<SlashItem[]>([]);
-  useEffect(() => {
-    let shown = true;
-    host()
+  const read = () =>
+    void host()
       .skillsList()
-      .then((list) => shown && setSkills(list.filter(({ enabled }) => enabled).map(({ name, description }) => ({ key: name, hint: description }))))
+      .then((list) => setSkills(list.filter(({ enabled }) => enabled).map(({ name, description }) => ({ key: name, hint: description }))))
       .catch(() => undefined); // without the list the composer offers no skills
-    return () => {
-      shown = false;
-    };
-  }, []);
-  return skills;
+  const readFirst = useEffectEvent(read);
+  useEffect(() => readFirst(), []);
+  return [skills, read];
 }
 
 /** Words that come back from elsewhere, such as a waiting message taken up for editing. */
@@ -98,7 +96,7 @@ function ChatDock({ composer, large = false }: DockProps) {
   const routed = useStore((state) => workRouted(state.account));
   const engineReady = useStore((state) => state.health.state === 'ready');
   const handlers = useComposerHandlers();
-  const skills = useSkills();
+  const [skills, readSkills] = useSkills();
   const sendMessage = useComposerSend(quote);
   const knownChats = useRef(new Set<string>());
   useDraftRequests(composer);
@@ -110,7 +108,11 @@ function ChatDock({ composer, large = false }: DockProps) {
   }, [composer]);
 
   return (
-    <section className={`av-dock${large ? ' is-large' : ''}${dictation.dictating ? ' is-dictating' : ''}`} aria-label={t('Message text')}>
+    <section
+      className={`av-dock${large ? ' is-large' : ''}${dictation.dictating ? ' is-dictating' : ''}`}
+      aria-label={t('Message text')}
+      onInput={({ target }) => target instanceof HTMLTextAreaElement && target.value === '/' && readSkills()}
+    >
       {chatId && <RunningPrograms chatId={chatId} />}
       <SendQueue />
       {!large && <AllowanceNotice />}

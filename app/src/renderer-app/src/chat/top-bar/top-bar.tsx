@@ -5,6 +5,7 @@ import { t } from '../../i18n';
 import { compact, renameSession, setPanel, setState, useChat, useStore } from '../../store';
 import { HeaderFolderChip } from './folder-chip';
 import { planStep } from './plan-step';
+import { RemoteButton } from './remote-button';
 
 function ChatTitle({ chat }: { chat: Session }) {
   const rename = useRename({ name: chat.title, label: t('Conversation name'), onRename: (title) => void renameSession(chat.id, title) });
@@ -55,6 +56,7 @@ export function Topbar({ chat, onOpenChats }: { chat: Session | null; onOpenChat
       {folder && <HeaderFolderChip dir={folder} sessionId={chat?.id ?? null} />}
       <StepChip plan={plan} />
       <span className="av-grow" />
+      <RemoteButton />
       <PanelSwitch panel="plan" icon="list" label={t('Plan')} disabled={!chat} news={plan.length > 0} />
       <PanelSwitch panel="changes" icon="code" label={t('Changes')} disabled={!chat} news={changed} />
       <IconButton

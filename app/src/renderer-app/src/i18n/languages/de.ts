@@ -280,7 +280,7 @@ const de: Catalog = {
   Do: 'Beachten',
   Avoid: 'Vermeiden',
   'Build a one-page website in the {style} style for ': 'Erstelle eine einseitige Website im {style}-Stil für ',
-  'Finished. Open it to see the result.': 'Fertig. Öffne den Chat, um das Ergebnis zu sehen.',
+  'Finished. Open it to see the result.': 'Abgeschlossen. Öffne den Chat, um das Ergebnis zu sehen.',
   'Needs your approval to continue.': 'Braucht deine Freigabe, um weiterzumachen.',
   'Stopped with a problem. Open it to see why.': 'Mit einem Problem angehalten. Öffne den Chat, um den Grund zu sehen.',
   Done: 'Fertig',
@@ -301,7 +301,7 @@ const de: Catalog = {
   'Remembered from earlier: {n}': 'Von vorher gemerkt: {n}',
   'New in this step: {n}': 'Neu in diesem Schritt: {n}',
   'Answer: {n}': 'Antwort: {n}',
-  '{pct}% came from memory, which is fast and light on your balance.': '{pct}% kamen aus dem Gedächtnis. Das ist schnell und schont dein Guthaben.',
+  '{pct}% came from memory, which is fast and light on your balance.': 'Aus dem Gedächtnis: {pct}%. Das ist schnell und schont dein Guthaben.',
   'Past {n} tokens, the oldest messages are summarised automatically. Your request and recent work stay in full.':
     'Ab {n} Tokens werden die ältesten Nachrichten automatisch zusammengefasst. Deine Anfrage und die letzten Schritte bleiben vollständig erhalten.',
   'This sounds like a new topic': 'Das klingt nach einem neuen Thema',
@@ -325,9 +325,9 @@ const de: Catalog = {
   'This step could not finish. Send your message again to carry on.':
     'Dieser Schritt konnte nicht abgeschlossen werden. Sende deine Nachricht noch einmal, um weiterzumachen.',
 
-  // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
+  // Additions. "On", "Removed" and the sentence around them stay English, as "Off" does, which stands there too.
   ', ': ', ',
-  '{n} chats could not be deleted from this computer.': '{n} Chats konnten nicht von diesem Computer gelöscht werden.',
+  '{n} chats could not be deleted from this computer.': 'Chats, die nicht von diesem Computer gelöscht werden konnten: {n}.',
   'Some files could not be restored and stay as they are.': 'Einige Dateien konnten nicht wiederhergestellt werden und bleiben, wie sie sind.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'Die Anhänge dieser Nachricht konnten nicht noch einmal gesendet werden. Hänge sie erneut an.',
@@ -340,7 +340,7 @@ const de: Catalog = {
     'Agent Vantle ist nicht erreichbar. Prüfe deine Verbindung und sende deine Nachricht dann noch einmal.',
   'Waits until you have answered the request above.': 'Wartet, bis du die Anfrage oben beantwortet hast.',
   'This computer has no voice to read with.': 'Dieser Computer hat keine Stimme zum Vorlesen.',
-  'There is no space left on the disk. Free some, then try again.': 'Der Speicherplatz ist voll. Gib etwas davon frei und versuche es dann noch einmal.',
+  'There is no space left on the disk. Free some, then try again.': 'Auf dem Datenträger ist kein Platz mehr. Gib etwas frei und versuche es dann noch einmal.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Dieser Computer lässt das hier nicht zu. Wähle einen anderen Ordner oder ändere seine Berechtigungen.',
   '{n} blank lines': '{n} Leerzeilen',
@@ -357,7 +357,7 @@ const de: Catalog = {
   'Install the skill {name}?': 'Skill {name} installieren?',
   'Replace the skill {name}?': 'Skill {name} ersetzen?',
   Replace: 'Ersetzen',
-  'The installed skill of this name gives way to it.': 'Er tritt an die Stelle des installierten Skills mit diesem Namen.',
+  'The installed skill of this name gives way to it.': 'Der neue Skill ersetzt den installierten mit diesem Namen.',
   'A skill can have the agent run commands. Install only what you trust.':
     'Ein Skill kann den Agenten Befehle ausführen lassen. Installiere nur, was du für vertrauenswürdig hältst.',
   'Attach it to the message instead': 'Lieber an die Nachricht anhängen',

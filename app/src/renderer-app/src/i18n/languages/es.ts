@@ -145,7 +145,7 @@ const es: Catalog = {
   'Running a command': 'Ejecutando un comando',
   'Your images': 'Tus imágenes',
   '{n} selected': '{n} seleccionadas',
-  'Use in article': 'Usar en artículo',
+  'Use in article': 'Usar en un artículo',
   'Create PDF': 'Crear PDF',
   'Create deck': 'Crear presentación',
   'Download (zip)': 'Descargar (ZIP)',
@@ -189,7 +189,7 @@ const es: Catalog = {
     'Usa tu nombre, tu marca y tus preferencias de chats anteriores. Solo se guarda lo que has dicho tú, nunca nada delicado.',
   '{running} of {n} agents working': '{running} de {n} agentes trabajando',
   '{n} agents': '{n} agentes',
-  'Distinct brand books': 'Manuales de marca distintos',
+  'Distinct brand books': 'Manuales de marca distintos entre sí',
   'Before a brand book is delivered, compare its pages with your last 20 brand books and rebuild it when it looks like an earlier one. Only layout fingerprints are kept, never the content.':
     'Antes de entregar un manual de marca, compara sus páginas con las de tus últimos 20 manuales y lo rehace si se parece a alguno. Solo se guardan huellas de la maquetación, nunca el contenido.',
   'Agent Vantle picks the best model for each part of your task. You only pay for what it uses.':
@@ -240,7 +240,7 @@ const es: Catalog = {
   'Installed app': 'App instalada',
   Website: 'Sitio web',
   'Website address': 'Dirección del sitio web',
-  'What do you want from it?': '¿Qué quieres de él?',
+  'What do you want from it?': '¿Qué quieres del sitio?',
   Optional: 'Opcional',
   'For example: the pricing page in my brand': 'Por ejemplo: la página de precios con mi marca',
   'Enter a full website address, like https://example.com.': 'Escribe la dirección completa de un sitio web, como https://example.com.',
@@ -322,9 +322,9 @@ const es: Catalog = {
     'Agent Vantle no ha podido terminarlo. Vuelve a intentarlo en un momento y reinicia Agent Vantle si sigue pasando.',
   'This step could not finish. Send your message again to carry on.': 'Este paso no ha podido terminar. Vuelve a enviar tu mensaje para continuar.',
 
-  // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
+  // Additions. "On", "Removed" and the sentence around them stay English, as "Off" does, which stands there too.
   ', ': ', ',
-  '{n} chats could not be deleted from this computer.': 'No se han podido borrar {n} chats de este ordenador.',
+  '{n} chats could not be deleted from this computer.': 'Chats que no se han podido borrar de este ordenador: {n}.',
   'Some files could not be restored and stay as they are.': 'Algunos archivos no se han podido restaurar y se quedan como están.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'No se han podido reenviar los archivos adjuntos de ese mensaje. Adjúntalos de nuevo.',
@@ -335,7 +335,7 @@ const es: Catalog = {
   'Could not reach Agent Vantle. Check your connection, then send your message again.':
     'No se ha podido conectar con Agent Vantle. Comprueba tu conexión y vuelve a enviar tu mensaje.',
   'Waits until you have answered the request above.': 'Espera a que respondas a la petición de arriba.',
-  'This computer has no voice to read with.': 'Este ordenador no tiene ninguna voz para leer.',
+  'This computer has no voice to read with.': 'Este ordenador no tiene ninguna voz para leer en voz alta.',
   'There is no space left on the disk. Free some, then try again.': 'No queda espacio en el disco. Libera un poco y vuelve a intentarlo.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Este ordenador no permite hacerlo aquí. Elige otra carpeta o cambia sus permisos.',

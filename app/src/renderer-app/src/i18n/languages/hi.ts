@@ -24,7 +24,7 @@ const hi: Catalog = {
   'File edits in the project run without asking. Commands still ask.': 'प्रोजेक्ट की फ़ाइलें बिना पूछे बदली जाती हैं। कमांड के लिए अब भी पूछा जाता है।',
   'Full auto': 'पूरी तरह स्वचालित',
   'Edits and commands run without asking. Risky commands and anything outside the project still ask.':
-    'बदलाव और कमांड बिना पूछे चलते हैं। जोखिम भरी कमांड और प्रोजेक्ट से बाहर की हर चीज़ के लिए अब भी पूछा जाता है।',
+    'फ़ाइलों में बदलाव और कमांड के लिए पूछा नहीं जाता। जोखिम भरी कमांड और प्रोजेक्ट से बाहर की हर चीज़ के लिए अब भी पूछा जाता है।',
   Approvals: 'स्वीकृतियाँ',
   'Choose how actions are approved': 'चुनें कि कार्रवाइयाँ कैसे स्वीकृत हों',
   'Only you can change this. It applies from your next message.': 'इसे सिर्फ़ आप बदल सकते हैं। यह आपके अगले संदेश से लागू होगा।',
@@ -47,7 +47,7 @@ const hi: Catalog = {
     'टॉप-अप से अतिरिक्त कोटा मिलता है। यह मासिक कोटे के बाद खर्च होता है और जब तक आप इसे खर्च न करें, बना रहता है।',
   'Your monthly allowance is used. Requests now draw on your top-up balance.': 'आपका मासिक कोटा खत्म हो गया है। अब अनुरोधों का खर्च टॉप-अप बैलेंस से कट रहा है।',
   'Your top-up balance is used.': 'आपका टॉप-अप बैलेंस खत्म हो गया है।',
-  'Waiting. It starts paying once your monthly allowance is used.': 'अभी इसकी ज़रूरत नहीं। मासिक कोटा खत्म होने पर यह खर्च होने लगेगा।',
+  'Waiting. It starts paying once your monthly allowance is used.': 'अभी इस्तेमाल में नहीं। मासिक कोटा खत्म होने पर यह खर्च होने लगेगा।',
   'By model': 'मॉडल के अनुसार',
   'Share of this period’s usage. Automatic mode picks the model per step.': 'इस अवधि के उपयोग में हिस्सा। स्वचालित मोड हर चरण के लिए मॉडल चुनता है।',
   'Not available on {plan}': '{plan} पर उपलब्ध नहीं',
@@ -74,7 +74,7 @@ const hi: Catalog = {
   'Generating {n} images': '{n} छवियाँ बन रही हैं',
   'About {n} seconds': 'लगभग {n} सेकंड',
   'Almost there…': 'बस होने ही वाला है…',
-  'Taking longer than usual. Still working.': 'हमेशा से ज़्यादा समय लग रहा है। काम जारी है।',
+  'Taking longer than usual. Still working.': 'सामान्य से ज़्यादा समय लग रहा है। काम जारी है।',
   'The image could not be generated.': 'छवि नहीं बन सकी।',
   '{n} images could not be generated.': '{n} चित्र नहीं बन सके।',
   'Image ready': 'छवि तैयार है',
@@ -159,7 +159,7 @@ const hi: Catalog = {
   'Save skill': 'कौशल सेव करें',
   'Saving…': 'सेव हो रहा है…',
   Saved: 'सेव हो गया',
-  Edit: 'बदलें',
+  Edit: 'बदलाव करें',
   'Done editing': 'बदलाव पूरे',
   'Skill saved. It is ready in new chats.': 'कौशल सेव हो गया। नई चैट में यह तैयार मिलेगा।',
   'The skill was not saved.': 'कौशल सेव नहीं हुआ।',
@@ -168,7 +168,7 @@ const hi: Catalog = {
   'The safety check found nothing risky.': 'सुरक्षा जाँच में कुछ भी जोखिम भरा नहीं मिला।',
   'Parallel agents': 'समानांतर एजेंट',
   'Let the agent run independent parts of a job at the same time. Each helper may only change the files named in its brief.':
-    'एजेंट काम के अलग-अलग हिस्से एक साथ कर सके। हर सहायक सिर्फ़ वही फ़ाइलें बदल सकता है जो उसके काम में बताई गई हैं।',
+    'एजेंट काम के एक-दूसरे से स्वतंत्र हिस्से एक साथ कर सकता है। हर सहायक सिर्फ़ वही फ़ाइलें बदल सकता है जो उसके काम में बताई गई हैं।',
   'Team of agents': 'एजेंटों की टीम',
   Team: 'टीम',
   'Team of agents is on. It starts with your next message.': 'एजेंटों की टीम चालू है। वह आपके अगले संदेश से काम शुरू करेगी।',
@@ -182,9 +182,9 @@ const hi: Catalog = {
   'Remember me across chats': 'चैट के बीच मुझे याद रखें',
   'Use your name, brand and preferences from earlier chats. Only facts you stated yourself are kept, never anything sensitive.':
     'पिछली चैट से आपका नाम, ब्रांड और पसंद काम में लें। सिर्फ़ वही बातें रखी जाती हैं जो आपने खुद बताई हैं, कोई संवेदनशील जानकारी कभी नहीं।',
-  '{running} of {n} agents working': '{n} में से {running} एजेंट काम कर रहे हैं',
+  '{running} of {n} agents working': '{n} में से {running} एजेंट काम पर',
   '{n} agents': '{n} एजेंट',
-  'Distinct brand books': 'सबसे अलग ब्रांड बुक',
+  'Distinct brand books': 'एक-दूसरे से अलग ब्रांड बुक',
   'Before a brand book is delivered, compare its pages with your last 20 brand books and rebuild it when it looks like an earlier one. Only layout fingerprints are kept, never the content.':
     'हर नई ब्रांड बुक देने से पहले उसके पेज आपकी पिछली 20 ब्रांड बुक से मिलाएँ और किसी से मिलती-जुलती लगे तो उसे नए सिरे से बनाएँ। सिर्फ़ लेआउट की छाप रखी जाती है, सामग्री कभी नहीं।',
   'Agent Vantle picks the best model for each part of your task. You only pay for what it uses.':
@@ -220,7 +220,7 @@ const hi: Catalog = {
     'आपके चुने फ़ीचर का मौलिक संस्करण नए फ़ोल्डर में बनाता है और फिर बताता है कि क्या बना।',
   "Original work only: it never copies another company's code, design or branding. Use it for your own apps, or to learn how something works and build your own take.":
     'सिर्फ़ मौलिक काम: किसी दूसरी कंपनी का कोड, डिज़ाइन या ब्रांडिंग कभी कॉपी नहीं होती। इसे अपने ऐप के लिए काम में लें, या किसी चीज़ को समझकर उसे अपने ढंग से बनाने के लिए।',
-  'The analysis tools could not be prepared. Check your connection and try again.': 'विश्लेषण के टूल तैयार नहीं हो सके। अपना कनेक्शन जाँचें और फिर से कोशिश करें।',
+  'The analysis tools could not be prepared. Check your connection and try again.': 'विश्लेषण के टूल तैयार नहीं हो सके। अपना इंटरनेट कनेक्शन जाँचें और फिर से कोशिश करें।',
   'Preparing the analysis tools...': 'विश्लेषण के टूल तैयार हो रहे हैं...',
   "Choose the app's folder": 'ऐप का फ़ोल्डर चुनें',
   'Reverse engineer the app in "{folder}" with the reverse-engineer skill and build an original version. Features I want: ':
@@ -314,14 +314,15 @@ const hi: Catalog = {
   'This step could not finish. Send your message again to carry on.': 'यह चरण पूरा नहीं हो सका। जारी रखने के लिए अपना संदेश फिर से भेजें।',
 
   // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
-  '{n} chats could not be deleted from this computer.': 'इस कंप्यूटर से {n} चैट नहीं हटाई जा सकीं।',
+  '{n} chats could not be deleted from this computer.': 'इस कंप्यूटर से न हटाई जा सकी चैट: {n}।',
   'Some files could not be restored and stay as they are.': 'कुछ फ़ाइलें पहले जैसी नहीं की जा सकीं और जैसी हैं वैसी ही रहेंगी।',
   'The attachments of that message could not be sent again. Attach them once more.': 'उस संदेश के अटैचमेंट दोबारा नहीं भेजे जा सके। उन्हें फिर से अटैच करें।',
   'This is too much text for one message. Save it as a file and attach it.': 'एक संदेश के लिए यह टेक्स्ट बहुत लंबा है। इसे फ़ाइल में सेव करके अटैच करें।',
   'Your message sends when the engine is back.': 'इंजन फिर से चालू होते ही आपका संदेश चला जाएगा।',
   'Could not reach Agent Vantle.': 'Agent Vantle से संपर्क नहीं हो सका।',
   'Could not reach Agent Vantle. Trying again…': 'Agent Vantle से संपर्क नहीं हो सका। फिर से कोशिश हो रही है…',
-  'Could not reach Agent Vantle. Check your connection, then send your message again.': 'Agent Vantle से संपर्क नहीं हो सका। अपना कनेक्शन जाँचें, फिर संदेश दोबारा भेजें।',
+  'Could not reach Agent Vantle. Check your connection, then send your message again.':
+    'Agent Vantle से संपर्क नहीं हो सका। अपना इंटरनेट कनेक्शन जाँचें, फिर संदेश दोबारा भेजें।',
   'Waits until you have answered the request above.': 'ऊपर के अनुरोध पर आपके जवाब का इंतज़ार है।',
   'This computer has no voice to read with.': 'इस कंप्यूटर में पढ़कर सुनाने वाली कोई आवाज़ नहीं है।',
   'There is no space left on the disk. Free some, then try again.': 'डिस्क में जगह नहीं बची। थोड़ी जगह खाली करें, फिर कोशिश करें।',

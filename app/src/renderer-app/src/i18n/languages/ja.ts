@@ -20,10 +20,10 @@ const ja: Catalog = {
   'Ask first': '先に確認',
   'The agent asks before it edits files or runs commands.': 'ファイルの編集やコマンドの実行の前に、エージェントが確認します。',
   'Auto-edit': '自動編集',
-  'File edits in the project run without asking. Commands still ask.': 'プロジェクト内のファイルは確認なしで編集します。コマンドは引き続き確認します。',
+  'File edits in the project run without asking. Commands still ask.': 'プロジェクト内のファイルは確認なしで編集します。コマンドは実行前に確認します。',
   'Full auto': '完全自動',
   'Edits and commands run without asking. Risky commands and anything outside the project still ask.':
-    '編集もコマンドも確認なしで実行します。危険なコマンドとプロジェクト外の操作は引き続き確認します。',
+    '編集もコマンドも確認なしで実行します。危険なコマンドとプロジェクト外の操作は、実行前に確認します。',
   Approvals: '承認',
   'Choose how actions are approved': '操作の承認方法を選択',
   'Only you can change this. It applies from your next message.': '変更できるのはあなただけです。次のメッセージから適用されます。',
@@ -183,7 +183,7 @@ const ja: Catalog = {
     '以前のチャットで伝えた名前、ブランド、好みを活かします。記憶するのはご自身が述べた事実だけで、機密性の高い内容は記憶しません。',
   '{running} of {n} agents working': '{n} 件中 {running} 件のエージェントが作業中',
   '{n} agents': '{n} 件のエージェント',
-  'Distinct brand books': '似ていないブランドブック',
+  'Distinct brand books': '毎回異なるブランドブック',
   'Before a brand book is delivered, compare its pages with your last 20 brand books and rebuild it when it looks like an earlier one. Only layout fingerprints are kept, never the content.':
     'ブランドブックをお渡しする前に、直近20冊とページを見比べ、以前のものに似ていれば作り直します。保存するのはレイアウトの特徴だけで、内容は保存しません。',
   'Agent Vantle picks the best model for each part of your task. You only pay for what it uses.':
@@ -207,7 +207,7 @@ const ja: Catalog = {
   'Researchers gather the facts, a builder makes it, and an independent checker catches mistakes before you see them.':
     '調査役が事実を集め、制作役が形にし、独立したチェック役があなたに届く前にミスを見つけます。',
   'Everything in this chat runs without asking. Risky commands, deleting, sending, publishing and paid steps above your limit still ask once.':
-    'このチャットでは、すべての操作を確認なしで実行します。危険なコマンド、削除、送信、公開、上限を超える有料のステップは、引き続き一度だけ確認します。',
+    'このチャットでは、すべての操作を確認なしで実行します。危険なコマンド、削除、送信、公開、上限を超える有料のステップだけは、一度確認します。',
   'Accept all in this chat?': 'このチャットですべて許可しますか？',
   'Reverse engineer an app': 'アプリをリバースエンジニアリング',
   'Point Agent Vantle at an installed app. It studies how the app works and builds your own original version.':
@@ -242,7 +242,7 @@ const ja: Catalog = {
   'Maps its technology, pages, data calls and design system, with evidence.': '技術、ページ、データ通信、デザインシステムを調べ、根拠とともに整理します。',
   'Builds your original version and tests every button and screen.': 'オリジナル版を作り、すべてのボタンと画面をテストします。',
   "Original work only: the site's code, text, images and branding are never copied. Logins, paywalls and private pages stay off limits.":
-    '作るのはオリジナルだけです。サイトのコード、文章、画像、ブランドは決してコピーしません。ログインが必要なページ、有料ページ、非公開ページには立ち入りません。',
+    '作るのはオリジナルだけです。サイトのコード、文章、画像、ブランドは決してコピーしません。ログインが必要なページ、有料ページ、公開されていないページには立ち入りません。',
   'Analysing a website needs Google Chrome, Microsoft Edge or Brave on this computer.':
     'ウェブサイトの解析には、このコンピューターに Google Chrome、Microsoft Edge、Brave のいずれかが必要です。',
   'Get Google Chrome': 'Google Chrome を入手',
@@ -272,7 +272,7 @@ const ja: Catalog = {
   Do: '推奨',
   Avoid: '避ける',
   'Build a one-page website in the {style} style for ': '{style} スタイルで1ページのウェブサイトを作成: ',
-  'Finished. Open it to see the result.': '完了しました。開いて結果を確認してください。',
+  'Finished. Open it to see the result.': '作業が終わりました。開いて結果を確認してください。',
   'Needs your approval to continue.': '続けるにはあなたの承認が必要です。',
   'Stopped with a problem. Open it to see why.': '問題が起きて停止しました。開いて原因を確認してください。',
   Done: '完了',
@@ -290,8 +290,8 @@ const ja: Catalog = {
   'Retrieving your earlier conversation': '以前の会話を読み込んでいます',
   'Organising earlier messages': '以前のメッセージを整理しています',
   '{used} of {limit} tokens': '{limit} トークン中 {used} 使用',
-  'Remembered from earlier: {n}': '以前の記憶: {n}',
-  'New in this step: {n}': 'このステップの新規分: {n}',
+  'Remembered from earlier: {n}': '記憶から: {n}',
+  'New in this step: {n}': 'このステップで追加: {n}',
   'Answer: {n}': '回答: {n}',
   '{pct}% came from memory, which is fast and light on your balance.': '{pct}% は記憶から読み込みました。速く、残高の消費も抑えられます。',
   'Past {n} tokens, the oldest messages are summarised automatically. Your request and recent work stay in full.':
@@ -301,7 +301,7 @@ const ja: Catalog = {
     '新しいチャットなら回答が速く、残高の消費も抑えられます。このチャットはそのまま残ります。',
   'Start a new chat': '新しいチャットを始める',
   'Keep it in this chat': 'このチャットで続ける',
-  'New chat in this folder': 'このフォルダーで新しいチャット',
+  'New chat in this folder': 'このフォルダーでチャット',
   'Step {n} of {total}': 'ステップ {n}/{total}',
   'Open the plan': '計画を開く',
   'Agent Vantle is still starting. Try again in a few seconds.': 'Agent Vantle はまだ起動中です。数秒後にもう一度お試しください。',

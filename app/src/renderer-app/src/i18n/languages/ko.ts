@@ -6,7 +6,7 @@
  *
  * chat: 채팅 · conversation: 대화 · agent: 에이전트 · helper: 도우미 · team of agents: 에이전트 팀 · checker: 검토 담당 · skill: 스킬
  * approval: 승인 · to ask first: 묻다 · to allow: 허용 · engine: 엔진 · model: 모델 · step: 단계 · image: 이미지 · photo: 사진
- * allowance: 사용량 · top-up: 충전 · balance: 잔액 · credits: 크레딧 · tokens: 토큰 · plan (paid): 요금제 · plan (steps): 계획
+ * allowance: 제공량 · top-up: 충전 · balance: 잔액 · credits: 크레딧 · tokens: 토큰 · plan (paid): 요금제 · plan (steps): 계획
  * folder: 폴더 · file: 파일 · attachment: 첨부 파일 · preview: 미리보기 · side panel: 측면 패널 · deck: 슬라이드, 프레젠테이션
  * brand book: 브랜드북 · design style: 디자인 스타일 · original version: 오리지널 버전 · connection: 연결 · to sign in: 로그인
  */
@@ -29,24 +29,24 @@ const ko: Catalog = {
   'Only you can change this. It applies from your next message.': '이 설정은 본인만 변경할 수 있습니다. 다음 메시지부터 적용됩니다.',
   Reserved: '사용 예정',
   'of your free trial left': '무료 체험 남음',
-  'One-time allowance. It does not renew.': '한 번만 제공되는 사용량입니다. 갱신되지 않습니다.',
+  'One-time allowance. It does not renew.': '한 번만 주어지는 제공량입니다. 갱신되지 않습니다.',
   'Renews with your next confirmed payment.': '다음 결제가 확인되면 갱신됩니다.',
-  'Your monthly allowance becomes available once this period’s payment is confirmed.': '이번 기간의 결제가 확인되면 월간 사용량을 쓸 수 있습니다.',
+  'Your monthly allowance becomes available once this period’s payment is confirmed.': '이번 기간의 결제가 확인되면 월간 제공량을 쓸 수 있습니다.',
   'Change plan': '요금제 변경',
   'Choose a plan': '요금제 선택',
   'Top-up balance': '충전 잔액',
   'Your monthly allowance is used first. Your top-up balance pays only after it runs out, and it never expires.':
-    '월간 사용량을 먼저 씁니다. 충전 잔액은 월간 사용량을 모두 쓴 뒤에만 쓰이며 만료되지 않습니다.',
+    '월간 제공량을 먼저 씁니다. 충전 잔액은 월간 제공량을 모두 쓴 뒤에만 쓰이며 만료되지 않습니다.',
   'of your top-up balance left': '충전 잔액 남음',
   'No top-up balance yet': '아직 충전 잔액 없음',
   '1 top-up · last added {date}': '충전 1회 · 최근 충전 {date}',
   '{n} top-ups · last added {date}': '충전 {n}회 · 최근 충전 {date}',
   'Top-up balance: {n}% left': '충전 잔액: {n}% 남음',
   'A top-up adds allowance that is used after your monthly allowance and stays until you use it.':
-    '충전하면 사용량이 늘어납니다. 늘어난 만큼은 월간 사용량 다음에 쓰이며, 다 쓸 때까지 남아 있습니다.',
-  'Your monthly allowance is used. Requests now draw on your top-up balance.': '월간 사용량을 모두 썼습니다. 이제 충전 잔액에서 차감됩니다.',
+    '충전하면 제공량이 늘어납니다. 늘어난 만큼은 월간 제공량 다음에 쓰이며, 다 쓸 때까지 남아 있습니다.',
+  'Your monthly allowance is used. Requests now draw on your top-up balance.': '월간 제공량을 모두 썼습니다. 이제 충전 잔액에서 차감됩니다.',
   'Your top-up balance is used.': '충전 잔액을 모두 썼습니다.',
-  'Waiting. It starts paying once your monthly allowance is used.': '대기 중입니다. 월간 사용량을 모두 쓰면 여기에서 차감됩니다.',
+  'Waiting. It starts paying once your monthly allowance is used.': '대기 중입니다. 월간 제공량을 모두 쓰면 여기에서 차감됩니다.',
   'By model': '모델별',
   'Share of this period’s usage. Automatic mode picks the model per step.': '이번 기간 사용량에서 차지하는 비율입니다. 자동 모드는 단계마다 모델을 고릅니다.',
   'Not available on {plan}': '{plan}에서는 사용할 수 없음',
@@ -55,9 +55,9 @@ const ko: Catalog = {
   'in {n} days': '{n}일 후',
   'AI images': 'AI 이미지',
   'Searching real, licensed photography is included, unlimited, and never uses your image allowance.':
-    '라이선스가 있는 실제 사진 검색은 무제한으로 포함되며, 이미지 사용량을 쓰지 않습니다.',
+    '라이선스가 있는 실제 사진 검색은 무제한으로 포함되며, 이미지 제공량을 쓰지 않습니다.',
   'Image generation is included with a paid plan.': '이미지 생성은 유료 요금제에 포함됩니다.',
-  'Your image allowance becomes available once this period’s payment is confirmed.': '이번 기간의 결제가 확인되면 이미지 사용량을 쓸 수 있습니다.',
+  'Your image allowance becomes available once this period’s payment is confirmed.': '이번 기간의 결제가 확인되면 이미지 제공량을 쓸 수 있습니다.',
   '1 image remaining': '1장 남음',
   '{n} images remaining': '{n}장 남음',
   '{used} of {limit} used': '{limit}장 중 {used}장 사용',
@@ -194,7 +194,7 @@ const ko: Catalog = {
   'Video tools are needed': '동영상 도구가 필요합니다',
   'For editing real footage: measured cuts, captions, voice polish and checks of the export.':
     '실제 촬영 영상 편집용입니다. 정밀한 컷 편집, 자막, 음성 보정, 내보낸 영상 검사를 합니다.',
-  'About 300 MB, plus about 2 GB of speech models on first use.': '약 300 MB이며, 처음 사용할 때 음성 모델 약 2 GB가 추가됩니다.',
+  'About 300 MB, plus about 2 GB of speech models on first use.': '약 300MB이며, 처음 사용할 때 음성 모델 약 2GB가 추가됩니다.',
   Install: '설치',
   'Installing...': '설치 중...',
   Ready: '준비됨',
@@ -215,7 +215,7 @@ const ko: Catalog = {
   'Choose the folder where the app is installed.': '앱이 설치된 폴더를 선택하세요.',
   'The agent maps how it works: its technology, screens and features, with evidence.':
     '에이전트가 앱의 기술, 화면, 기능을 살펴보고 작동 방식을 근거와 함께 정리합니다.',
-  'It writes a feature spec in its own words.': '기능 명세를 자체 표현으로 작성합니다.',
+  'It writes a feature spec in its own words.': '기능 명세를 자신의 말로 새로 작성합니다.',
   'It builds an original version of the features you want in a new folder, then reports what it made.':
     '원하는 기능을 갖춘 오리지널 버전을 새 폴더에 만들고, 무엇을 만들었는지 알려 줍니다.',
   "Original work only: it never copies another company's code, design or branding. Use it for your own apps, or to learn how something works and build your own take.":
@@ -265,7 +265,7 @@ const ko: Catalog = {
   Details: '자세히',
   Colours: '색상',
   Type: '유형',
-  Shapes: '도형',
+  Shapes: '모양',
   Button: '버튼',
   Card: '카드',
   Do: '권장',
@@ -289,7 +289,7 @@ const ko: Catalog = {
   'Retrieving your earlier conversation': '이전 대화를 불러오고 있어요',
   'Organising earlier messages': '이전 메시지를 정리하고 있어요',
   '{used} of {limit} tokens': '토큰 {limit}개 중 {used}개 사용',
-  'Remembered from earlier: {n}': '이전 기억: {n}',
+  'Remembered from earlier: {n}': '기억에서: {n}',
   'New in this step: {n}': '이 단계에서 추가: {n}',
   'Answer: {n}': '답변: {n}',
   '{pct}% came from memory, which is fast and light on your balance.': '{pct}%는 기억에서 가져왔어요. 빠르고 잔액도 적게 써요.',
@@ -337,7 +337,7 @@ const ko: Catalog = {
   'A developer copy (version {v}) is connected and never updates itself. In Chrome, open chrome://extensions, remove Agent Vantle, then install it from the Chrome Web Store.':
     '개발자용 사본(버전 {v})이 연결되어 있으며, 이 사본은 자동으로 업데이트되지 않습니다. Chrome에서 chrome://extensions 페이지를 열어 Agent Vantle 확장 프로그램을 삭제한 다음 Chrome Web Store에서 설치하세요.',
   'Version {v} is connected; {latest} is out. Chrome updates it within a few hours. To update now, open chrome://extensions, turn on Developer mode and press Update.':
-    '연결된 버전은 {v}이고, 새 버전 {latest}이(가) 나왔습니다. 몇 시간 안에 Chrome이 업데이트합니다. 지금 업데이트하려면 chrome://extensions 페이지를 열어 개발자 모드를 켜고 업데이트를 누르세요.',
+    '연결된 버전은 {v}이고, 새 버전 {latest}이(가) 나왔습니다. 몇 시간 안에 Chrome이 업데이트합니다. 지금 업데이트하려면 chrome://extensions 페이지를 열어 개발자 모드를 켜고 "업데이트"를 누르세요.',
   'Another connection has this name.': '같은 이름의 연결이 이미 있습니다.',
   'Install the skill {name}?': '{name} 스킬을 설치할까요?',
   'Replace the skill {name}?': '{name} 스킬을 교체할까요?',

@@ -163,7 +163,7 @@ const ptBR: Catalog = {
   Saved: 'Salva',
   Edit: 'Editar',
   'Done editing': 'Concluir edição',
-  'Skill saved. It is ready in new chats.': 'Habilidade salva. Ela já vale para os novos chats.',
+  'Skill saved. It is ready in new chats.': 'Habilidade salva. Ela já está disponível em novos chats.',
   'The skill was not saved.': 'A habilidade não foi salva.',
   From: 'Origem:',
   'Check before saving': 'Verifique antes de salvar',
@@ -183,12 +183,12 @@ const ptBR: Catalog = {
     'Divide os trabalhos maiores entre ajudantes: alguns pesquisam, um cria, outro revisa de forma independente e outro dá o acabamento. Perguntas rápidas continuam tendo resposta direta.',
   'Remember me across chats': 'Lembrar de mim em todos os chats',
   'Use your name, brand and preferences from earlier chats. Only facts you stated yourself are kept, never anything sensitive.':
-    'Usa seu nome, sua marca e suas preferências de chats anteriores. Só fica guardado o que você mesmo disse, nunca algo sensível.',
+    'Usa seu nome, sua marca e suas preferências de chats anteriores. Só fica guardado o que você contou, nunca algo sensível.',
   '{running} of {n} agents working': '{running} de {n} agentes trabalhando',
   '{n} agents': '{n} agentes',
   'Distinct brand books': 'Manuais de marca diferentes entre si',
   'Before a brand book is delivered, compare its pages with your last 20 brand books and rebuild it when it looks like an earlier one. Only layout fingerprints are kept, never the content.':
-    'Antes de entregar um manual de marca, compara as páginas com as dos seus últimos 20 manuais e o refaz se ele parecer com um anterior. Só fica guardada uma assinatura do layout, nunca o conteúdo.',
+    'Antes de entregar um manual de marca, compara as páginas com as dos seus últimos 20 manuais e o refaz quando ele se parece com um anterior. Só fica guardada uma assinatura do layout, nunca o conteúdo.',
   'Agent Vantle picks the best model for each part of your task. You only pay for what it uses.':
     'O Agent Vantle escolhe o melhor modelo para cada parte da sua tarefa. Você só paga pelo que ele usar.',
 
@@ -237,7 +237,7 @@ const ptBR: Catalog = {
   'Installed app': 'App instalado',
   Website: 'Site',
   'Website address': 'Endereço do site',
-  'What do you want from it?': 'O que você quer dele?',
+  'What do you want from it?': 'O que você quer do site?',
   Optional: 'Opcional',
   'For example: the pricing page in my brand': 'Por exemplo: a página de preços com a minha marca',
   'Enter a full website address, like https://example.com.': 'Digite o endereço completo do site, como https://example.com.',
@@ -297,12 +297,12 @@ const ptBR: Catalog = {
   'Remembered from earlier: {n}': 'Lembrado de antes: {n}',
   'New in this step: {n}': 'Novo nesta etapa: {n}',
   'Answer: {n}': 'Resposta: {n}',
-  '{pct}% came from memory, which is fast and light on your balance.': '{pct}% vieram da memória, que é rápida e pesa pouco no seu saldo.',
+  '{pct}% came from memory, which is fast and light on your balance.': 'Da memória: {pct}%. Ela é rápida e pesa pouco no seu saldo.',
   'Past {n} tokens, the oldest messages are summarised automatically. Your request and recent work stay in full.':
     'A partir de {n} tokens, as mensagens mais antigas são resumidas automaticamente. Seu pedido e o trabalho recente continuam completos.',
   'This sounds like a new topic': 'Parece que o assunto mudou',
   'A fresh chat answers faster and uses less of your balance. This chat stays here, unchanged.':
-    'Uma conversa nova responde mais rápido e gasta menos do seu saldo. Esta continua aqui, do jeito que está.',
+    'Uma conversa nova responde mais rápido e gasta menos do seu saldo. Esta continua aqui, sem mudanças.',
   'Start a new chat': 'Iniciar uma nova conversa',
   'Keep it in this chat': 'Continuar nesta conversa',
   'New chat in this folder': 'Novo chat nesta pasta',
@@ -321,7 +321,7 @@ const ptBR: Catalog = {
 
   // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
   ', ': ', ',
-  '{n} chats could not be deleted from this computer.': 'Não foi possível excluir {n} chats deste computador.',
+  '{n} chats could not be deleted from this computer.': 'Chats que não puderam ser excluídos deste computador: {n}.',
   'Some files could not be restored and stay as they are.': 'Não foi possível restaurar alguns arquivos. Eles ficam como estão.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'Não foi possível reenviar os anexos dessa mensagem. Anexe-os mais uma vez.',
@@ -355,7 +355,7 @@ const ptBR: Catalog = {
     'Uma habilidade pode fazer o agente executar comandos. Instale só o que for de confiança.',
   'Attach it to the message instead': 'Em vez disso, anexar à mensagem',
   'Drop a skill to install it': 'Solte uma habilidade aqui para instalar',
-  'You are asked before anything is installed.': 'Nada é instalado sem perguntar a você.',
+  'You are asked before anything is installed.': 'Nada é instalado sem perguntar antes.',
   'Setting up on this computer': 'Configurando neste computador',
   'Ready after the next start': 'Disponível quando o app for reiniciado',
   'Can’t be used on this computer': 'Não pode ser usado neste computador',

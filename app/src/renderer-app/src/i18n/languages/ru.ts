@@ -145,7 +145,7 @@ const ru: Catalog = {
   'Running a command': 'Выполнение команды',
   'Your images': 'Ваши изображения',
   '{n} selected': 'Выбрано: {n}',
-  'Use in article': 'Вставить в статью',
+  'Use in article': 'В статью',
   'Create PDF': 'Создать PDF',
   'Create deck': 'Создать презентацию',
   'Download (zip)': 'Скачать (zip)',
@@ -183,13 +183,13 @@ const ru: Catalog = {
   'Switch on': 'Включить',
   'Not now': 'Не сейчас',
   'Split bigger jobs between helpers: researchers, a builder, an independent checker and a finisher. Quick questions are still answered directly.':
-    'Распределять крупные задачи между помощниками: одни собирают сведения, другой делает, третий независимо проверяет, четвёртый доводит до ума. На простые вопросы агент по-прежнему отвечает сразу.',
+    'Распределять крупные задачи между помощниками: одни собирают сведения, другой выполняет работу, третий независимо проверяет, четвёртый доводит результат до готовности. На простые вопросы агент по-прежнему отвечает сразу.',
   'Remember me across chats': 'Помнить меня между чатами',
   'Use your name, brand and preferences from earlier chats. Only facts you stated yourself are kept, never anything sensitive.':
-    'Использовать ваше имя, бренд и предпочтения из прошлых чатов. Сохраняется только то, что вы сообщили сами, и ничего личного и секретного.',
+    'Использовать ваше имя, бренд и предпочтения из прошлых чатов. Сохраняется только то, что вы сообщили сами, и никогда ничего конфиденциального.',
   '{running} of {n} agents working': 'Работают {running} из {n} агентов',
   '{n} agents': 'Агентов: {n}',
-  'Distinct brand books': 'Непохожие брендбуки',
+  'Distinct brand books': 'Уникальные брендбуки',
   'Before a brand book is delivered, compare its pages with your last 20 brand books and rebuild it when it looks like an earlier one. Only layout fingerprints are kept, never the content.':
     'Сравнивать каждый новый брендбук с 20 последними и переделывать его, если он похож на один из них. Хранятся только отпечатки вёрстки, но не содержание.',
   'Agent Vantle picks the best model for each part of your task. You only pay for what it uses.':
@@ -211,7 +211,7 @@ const ru: Catalog = {
   'Allow all': 'Разрешить всё',
   'Bigger job? Work as a team.': 'Задача покрупнее? Поручите её команде.',
   'Researchers gather the facts, a builder makes it, and an independent checker catches mistakes before you see them.':
-    'Одни помощники собирают сведения, другой делает работу, а независимый проверяющий находит ошибки раньше, чем их увидите вы.',
+    'Одни помощники собирают сведения, другой делает работу, а независимый проверяющий ловит ошибки раньше вас.',
   'Everything in this chat runs without asking. Risky commands, deleting, sending, publishing and paid steps above your limit still ask once.':
     'Всё в этом чате выполняется без вопросов. Опасные команды, удаление, отправка, публикация и платные шаги сверх вашего лимита один раз потребуют подтверждения.',
   'Accept all in this chat?': 'Разрешать всё в этом чате?',
@@ -227,7 +227,7 @@ const ru: Catalog = {
   "Original work only: it never copies another company's code, design or branding. Use it for your own apps, or to learn how something works and build your own take.":
     'Ничего чужого: код, дизайн и бренд других компаний не копируются. Изучайте свои приложения или узнавайте, как что-то работает, чтобы сделать по-своему.',
   'The analysis tools could not be prepared. Check your connection and try again.':
-    'Не удалось подготовить инструменты анализа. Проверьте подключение и попробуйте ещё раз.',
+    'Не удалось подготовить инструменты анализа. Проверьте подключение к интернету и попробуйте ещё раз.',
   'Preparing the analysis tools...': 'Подготовка инструментов анализа...',
   "Choose the app's folder": 'Выбрать папку приложения',
   'Reverse engineer the app in "{folder}" with the reverse-engineer skill and build an original version. Features I want: ':
@@ -279,15 +279,15 @@ const ru: Catalog = {
   Do: 'Стоит',
   Avoid: 'Не стоит',
   'Build a one-page website in the {style} style for ': 'Создай одностраничный сайт в стиле {style} для ',
-  'Finished. Open it to see the result.': 'Готово. Откройте чат, чтобы увидеть результат.',
+  'Finished. Open it to see the result.': 'Задача выполнена. Результат ждёт в чате.',
   'Needs your approval to continue.': 'Чтобы продолжить, нужно ваше подтверждение.',
-  'Stopped with a problem. Open it to see why.': 'Работа прервана. Откройте чат, чтобы узнать причину.',
+  'Stopped with a problem. Open it to see why.': 'Возникла проблема. Причина указана в чате.',
   Done: 'Готово',
   'Needs you': 'Ждёт вас',
   Problem: 'Проблема',
-  View: 'Посмотреть',
+  View: 'Открыть',
   Notifications: 'Уведомления',
-  'Use this style': 'Взять этот стиль',
+  'Use this style': 'Выбрать этот стиль',
   'Style:': 'Стиль:',
   'Remove the style': 'Убрать стиль',
   'Build a one-page website for {what} in the {style} style': 'Создай одностраничный сайт в стиле {style} на тему: {what}',
@@ -332,12 +332,12 @@ const ru: Catalog = {
   'Could not reach Agent Vantle.': 'Нет связи с Agent Vantle.',
   'Could not reach Agent Vantle. Trying again…': 'Нет связи с Agent Vantle. Пробуем снова…',
   'Could not reach Agent Vantle. Check your connection, then send your message again.':
-    'Нет связи с Agent Vantle. Проверьте подключение и отправьте сообщение ещё раз.',
+    'Нет связи с Agent Vantle. Проверьте подключение к интернету и отправьте сообщение ещё раз.',
   'Waits until you have answered the request above.': 'Ждёт, пока вы не ответите на запрос выше.',
   'This computer has no voice to read with.': 'На этом компьютере нет голоса для чтения вслух.',
-  'There is no space left on the disk. Free some, then try again.': 'На диске не осталось места. Освободите его и попробуйте ещё раз.',
+  'There is no space left on the disk. Free some, then try again.': 'На диске не осталось места. Освободите немного и попробуйте ещё раз.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
-    'Этот компьютер не разрешает здесь такое действие. Выберите другую папку или измените права доступа к ней.',
+    'Компьютер не позволяет сделать это здесь. Выберите другую папку или измените права доступа к ней.',
   '{n} blank lines': 'пустых строк: {n}',
   '{n} more lines': 'Ещё строк: {n}',
   '1 more line': 'Ещё 1 строка',
@@ -352,7 +352,7 @@ const ru: Catalog = {
   'Install the skill {name}?': 'Установить навык {name}?',
   'Replace the skill {name}?': 'Заменить навык {name}?',
   Replace: 'Заменить',
-  'The installed skill of this name gives way to it.': 'Он встанет на место установленного навыка с тем же названием.',
+  'The installed skill of this name gives way to it.': 'Новый навык заменит установленный с тем же названием.',
   'A skill can have the agent run commands. Install only what you trust.':
     'По указанию навыка агент может выполнять команды. Устанавливайте только то, чему доверяете.',
   'Attach it to the message instead': 'Прикрепить к сообщению',

@@ -24,7 +24,7 @@ const tr: Catalog = {
   'File edits in the project run without asking. Commands still ask.': 'Projedeki dosyalar sorulmadan düzenlenir. Komutlar için yine sorulur.',
   'Full auto': 'Tam otomatik',
   'Edits and commands run without asking. Risky commands and anything outside the project still ask.':
-    'Düzenlemeler ve komutlar sorulmadan yapılır. Riskli komutlar ve proje dışındaki her şey için yine sorulur.',
+    'Dosyalar sorulmadan düzenlenir, komutlar sorulmadan çalıştırılır. Riskli komutlar ve proje dışındaki her şey için yine sorulur.',
   Approvals: 'Onaylar',
   'Choose how actions are approved': 'İşlemlerin nasıl onaylanacağını seç',
   'Only you can change this. It applies from your next message.': 'Bunu yalnızca siz değiştirebilirsiniz. Sonraki mesajınızdan itibaren geçerli olur.',
@@ -37,7 +37,7 @@ const tr: Catalog = {
   'Choose a plan': 'Plan seç',
   'Top-up balance': 'Yükleme bakiyesi',
   'Your monthly allowance is used first. Your top-up balance pays only after it runs out, and it never expires.':
-    'Önce aylık kotanız kullanılır. Yükleme bakiyeniz ancak kota bitince devreye girer ve süresi hiç dolmaz.',
+    'Önce aylık kotanız kullanılır. Yükleme bakiyeniz o bitince devreye girer ve süresi dolmaz.',
   'of your top-up balance left': 'yükleme bakiyenizden kalan',
   'No top-up balance yet': 'Henüz yükleme bakiyesi yok',
   '1 top-up · last added {date}': '1 yükleme · son yükleme: {date}',
@@ -56,7 +56,7 @@ const tr: Catalog = {
   'in {n} days': '{n} gün içinde',
   'AI images': 'Yapay zeka görselleri',
   'Searching real, licensed photography is included, unlimited, and never uses your image allowance.':
-    'Gerçek, lisanslı fotoğraflarda arama yapmak plana dahildir, sınırsızdır ve görsel kotanızdan düşmez.',
+    'Gerçek, lisanslı fotoğraf araması plana dahil ve sınırsızdır, görsel kotanızı hiç harcamaz.',
   'Image generation is included with a paid plan.': 'Görsel oluşturma, ücretli planlara dahildir.',
   'Your image allowance becomes available once this period’s payment is confirmed.': 'Görsel kotanız, bu dönemin ödemesi onaylanınca kullanıma açılır.',
   '1 image remaining': '1 görsel kaldı',
@@ -188,7 +188,7 @@ const tr: Catalog = {
   'Before a brand book is delivered, compare its pages with your last 20 brand books and rebuild it when it looks like an earlier one. Only layout fingerprints are kept, never the content.':
     'Bir marka kılavuzu teslim edilmeden önce sayfaları son 20 kılavuzunuzla karşılaştırılır, eskilerden birine benziyorsa kılavuz yeniden hazırlanır. Yalnızca sayfa düzeninin izi saklanır, içerik asla saklanmaz.',
   'Agent Vantle picks the best model for each part of your task. You only pay for what it uses.':
-    'Agent Vantle, görevinizin her bölümü için en iyi modeli seçer. Yalnızca kullanılan kadar ödersiniz.',
+    'Agent Vantle, görevinizin her bölümü için en iyi modeli seçer. Yalnızca kullandığı kadarını ödersiniz.',
 
   // Tools for a task, studying apps and websites, design styles, notifications, context
   'Video tools': 'Video araçları',
@@ -215,7 +215,7 @@ const tr: Catalog = {
     "Agent Vantle'a yüklü bir uygulama gösterin. Nasıl çalıştığını inceler ve size özgün bir sürüm hazırlar.",
   'Choose the folder where the app is installed.': 'Uygulamanın yüklü olduğu klasörü seçin.',
   'The agent maps how it works: its technology, screens and features, with evidence.':
-    'Ajan nasıl çalıştığını çıkarır: teknolojisi, ekranları ve özellikleri, kanıtlarıyla.',
+    'Ajan, uygulamanın nasıl çalıştığını ortaya koyar: teknolojisi, ekranları ve özellikleri, kanıtlarıyla.',
   'It writes a feature spec in its own words.': 'Özellikleri kendi sözleriyle yazıya döker.',
   'It builds an original version of the features you want in a new folder, then reports what it made.':
     'İstediğiniz özelliklerin özgün bir sürümünü yeni bir klasörde hazırlar, sonra ne yaptığını anlatır.',
@@ -240,7 +240,7 @@ const tr: Catalog = {
   'Enter a full website address, like https://example.com.': 'Web sitesinin tam adresini girin, örneğin https://example.com.',
   'Opens the site in a private browser window, separate from your usual browser.': 'Siteyi, her zamanki tarayıcınızdan ayrı, gizli bir pencerede açar.',
   'Maps its technology, pages, data calls and design system, with evidence.':
-    'Teknolojisini, sayfalarını, veri çağrılarını ve tasarım sistemini kanıtlarıyla çıkarır.',
+    'Teknolojisini, sayfalarını, veri çağrılarını ve tasarım sistemini kanıtlarıyla ortaya koyar.',
   'Builds your original version and tests every button and screen.': 'Özgün sürümünüzü hazırlar, her düğmeyi ve her ekranı test eder.',
   "Original work only: the site's code, text, images and branding are never copied. Logins, paywalls and private pages stay off limits.":
     'Yalnızca özgün çalışma: sitenin kodu, metinleri, görselleri ve markası asla kopyalanmaz. Oturum açma ekranlarına, ücretli içeriklere ve özel sayfalara girilmez.',
@@ -273,7 +273,7 @@ const tr: Catalog = {
   Do: 'Yapın',
   Avoid: 'Kaçının',
   'Build a one-page website in the {style} style for ': '{style} tarzında tek sayfalık bir web sitesi yap. Konusu: ',
-  'Finished. Open it to see the result.': 'Bitti. Sonucu görmek için açın.',
+  'Finished. Open it to see the result.': 'Tamamlandı. Sonucu görmek için açın.',
   'Needs your approval to continue.': 'Devam etmek için onayınız gerekiyor.',
   'Stopped with a problem. Open it to see why.': 'Bir sorun yüzünden durdu. Nedenini görmek için açın.',
   Done: 'Bitti',
@@ -294,7 +294,7 @@ const tr: Catalog = {
   'Remembered from earlier: {n}': 'Önceden hatırlanan: {n}',
   'New in this step: {n}': 'Bu adımda yeni: {n}',
   'Answer: {n}': 'Yanıt: {n}',
-  '{pct}% came from memory, which is fast and light on your balance.': '%{pct} bellekten geldi. Bellek hızlıdır ve bakiyenizi az harcar.',
+  '{pct}% came from memory, which is fast and light on your balance.': 'Bellekten gelen: %{pct}. Bellek hızlıdır ve bakiyenizi az harcar.',
   'Past {n} tokens, the oldest messages are summarised automatically. Your request and recent work stay in full.':
     '{n} tokenin üzerinde en eski mesajlar otomatik olarak özetlenir. İsteğiniz ve son yapılanlar eksiksiz kalır.',
   'This sounds like a new topic': 'Bu yeni bir konuya benziyor',
@@ -319,7 +319,7 @@ const tr: Catalog = {
   ', ': ', ',
   '{n} chats could not be deleted from this computer.': '{n} sohbet bu bilgisayardan silinemedi.',
   'Some files could not be restored and stay as they are.': 'Bazı dosyalar geri yüklenemedi ve olduğu gibi kalıyor.',
-  'The attachments of that message could not be sent again. Attach them once more.': 'O mesajın ekleri yeniden gönderilemedi. Ekleri bir kez daha ekleyin.',
+  'The attachments of that message could not be sent again. Attach them once more.': 'O mesajın ekleri yeniden gönderilemedi. Dosyaları bir kez daha ekleyin.',
   'This is too much text for one message. Save it as a file and attach it.': 'Bu metin tek bir mesaj için çok uzun. Dosya olarak kaydedip mesaja ekleyin.',
   'Your message sends when the engine is back.': 'Motor yeniden çalışınca mesajınız gönderilecek.',
   'Could not reach Agent Vantle.': 'Agent Vantle hizmetine ulaşılamadı.',
@@ -346,7 +346,8 @@ const tr: Catalog = {
   'Replace the skill {name}?': '{name} becerisi değiştirilsin mi?',
   Replace: 'Değiştir',
   'The installed skill of this name gives way to it.': 'Bu addaki yüklü becerinin yerini alır.',
-  'A skill can have the agent run commands. Install only what you trust.': 'Beceriler ajana komut çalıştırtabilir. Yalnızca güvendiklerinizi yükleyin.',
+  'A skill can have the agent run commands. Install only what you trust.':
+    'Bir beceri, ajanın komut çalıştırmasına yol açabilir. Yalnızca güvendiklerinizi yükleyin.',
   'Attach it to the message instead': 'Bunun yerine mesaja ekle',
   'Drop a skill to install it': 'Yüklemek için beceriyi buraya bırakın',
   'You are asked before anything is installed.': 'Bir şey yüklenmeden önce size sorulur.',

@@ -1,0 +1,133 @@
+/** The way to the account's other computers. */
+import type { RemoteDevice } from '@agent-vantle/contract';
+import { Icon, IconButton, type IconName, usePopover } from '@agent-vantle/ui';
+import { type ReactNode, useEffect, useState } from 'react';
+import { host } from '../../bridge';
+import { t } from '../../i18n';
+import { needsScreenAccess } from '../../remote-setup';
+import { savedValue } from '../../saved-value';
+import { setState, useStore } from '../../store';
+
+const hintSeen = savedValue('av.remoteHintSeen', (stored) => (stored === 1 ? 1 : 0));
+
+const openSettings = () => setState({ view: { name: 'settings', page: 'remote' } });
+
+/** Whether this Mac, which may be viewed, can't show its screen yet: the person may have been in the system's settings since the last look. */
+function useUnfinishedSetup(menuOpen: boolean): boolean {
+  const [unfinished, setUnfinished] = useState(false);
+  useEffect(() => {
+    if (host().platform !== 'darwin') return;
+    void host()
+      .remoteSettings()
+      .then(
+        (settings) => setUnfinished(needsScreenAccess(settings)),
+        () => undefined, // what was known before holds
+      );
+  }, [menuOpen]);
+  return unfinished;
+}
+
+function Item({ icon, onSelect, children }: { icon: IconName; onSelect(): void; children: ReactNode }) {
+  return (
+    <button type="button" role="menuitem" className="av-menu__item" onClick={onSelect}>
+      <Icon name={icon} />
+      {children}
+    </button>
+  );
+}
+
+function Computers({ devices, onOpen }: { devices: RemoteDevice[] | null; onOpen(device: RemoteDevice): void }) {
+  const online = devices?.filter((device) => device.online);
+  if (!online?.length)
+    return (
+      <p role="status" className="av-remotemenu__note">
+        {devices ? t('No other computer allows viewing right now. On the other computer, open Settings, Remote access and turn on viewing.') : t('Looking...')}
+      </p>
+    );
+  return online.map((device) => (
+    <Item key={device.agentId} icon="monitor" onSelect={() => onOpen(device)}>
+      <span className="av-cut" dir="auto">
+        {device.name}
+      </span>
+      <span className="av-hint">{t('Open')}</span>
+    </Item>
+  ));
+}
+
+function RemoteMenu() {
+  const menu = usePopover();
+  const [hinted, setHinted] = useState(() => !hintSeen.get());
+  const [devices, setDevices] = useState<RemoteDevice[] | null>(null);
+  const unfinished = useUnfinishedSetup(menu.open);
+
+  function dismissHint(): void {
+    setHinted(false);
+    hintSeen.set(1);
+  }
+  async function load(): Promise<void> {
+    setDevices(null);
+    setDevices(
+      await host()
+        .remoteDevices()
+        .catch(() => []),
+    );
+  }
+  function toggle(): void {
+    if (!menu.open) {
+      dismissHint();
+      void load();
+    }
+    menu.toggle();
+  }
+  const leaveFor = (act: () => void) => () => {
+    menu.close(false);
+    act();
+  };
+  return (
+    <span className="av-remote">
+      <IconButton
+        ref={menu.trigger}
+        icon="monitor"
+        label={t('Remote access')}
+        title={t('Remote access: see and control your other computers')}
+        className={hinted || unfinished ? 'has-news' : undefined}
+        aria-haspopup="menu"
+        aria-expanded={menu.open}
+        onClick={toggle}
+      />
+      {hinted && !menu.open && (
+        <div role="note" className="av-remote__hint">
+          <strong>{t('Your other computers are one click away')}</strong>
+          <p>{t('Open any computer signed in to this account. Each one opens in its own window, so you can connect to several at once.')}</p>
+          <button type="button" className="av-linkbtn" onClick={dismissHint}>
+            {t('Got it')}
+          </button>
+        </div>
+      )}
+      {menu.open && (
+        <div ref={menu.panel} role="menu" aria-label={t('Remote access')} className="av-menu av-remotemenu">
+          {unfinished && (
+            <Item icon="alert" onSelect={leaveFor(openSettings)}>
+              {t('Finish setup so your other computers can see this Mac')}
+            </Item>
+          )}
+          <h2 className="av-menu__label">{t('Your other computers')}</h2>
+          <Computers devices={devices} onOpen={({ agentId, name }) => leaveFor(() => void host().remoteConnect(agentId, name))()} />
+          <p className="av-remotemenu__note">{t('Each computer opens in its own window, so you can connect to several at once.')}</p>
+          <hr />
+          <Item icon="refresh" onSelect={() => void load()}>
+            {t('Refresh')}
+          </Item>
+          <Item icon="settings" onSelect={leaveFor(openSettings)}>
+            {t('Remote access settings')}
+          </Item>
+        </div>
+      )}
+    </span>
+  );
+}
+
+/** Only for accounts that have it. */
+export function RemoteButton() {
+  return useStore((state) => state.account?.features?.includes('remote_desktop')) ? <RemoteMenu /> : null;
+}

@@ -1,0 +1,24 @@
+/** What a request for leave is really about, in the words that nobody could have chosen for it. */
+import type { Approval } from './records';
+
+/** Marks that turn the direction of writing, steer a terminal or take no room could make a command or a file's name read as another one. */
+const UNSEEN = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]|(?![\n\t])\p{Cc}|[\u00ad\u115f\u1160\u200b\u2060-\u2064\u2800\u3164\ufeff\uffa0]/gu;
+export const legible = (text: string): string => text.replace(UNSEEN, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`);
+
+const textIn = (input: Record<string, unknown> | undefined, key: string) => (typeof input?.[key] === 'string' ? input[key] : '');
+
+/** Exactly what would run, be fetched or be used outside the folder. Without the step's input, the request itself has to tell. */
+export function exactWords({ action, resources, metadata }: Approval, input?: Record<string, unknown>): string {
+  const command = textIn(input, 'command');
+  switch (action) {
+    case 'shell':
+    case 'bash':
+      return [command || (resources[0] ?? ''), ...(metadata.starts ?? []).map((program) => `# .git/config: ${program}`)].join('\n');
+    case 'webfetch':
+      return textIn(input, 'url') || (resources[0] ?? '');
+    case 'external_directory':
+      return command || (metadata.places ?? resources).join('\n');
+    default:
+      return command;
+  }
+}
