@@ -28,7 +28,7 @@ async function openAccount(): Promise<void> {
   await page.getByRole('navigation', { name: 'Settings sections' }).getByRole('button', { name: 'Account', exact: true }).click();
   await sync().waitFor();
 }
-const refresh = () => page.getByRole('button', { name: 'Refresh' }).click();
+const refresh = () => page.getByRole('button', { name: 'Reload' }).click();
 
 test('a skill of the account arrives, and a change on two computers is settled by the person', async () => {
   const id = await app.model.tool({ account: 'paid', name: 'house-letters', files: skill('One') });

@@ -32,8 +32,15 @@ test('a page opens when it is written; what the person points at becomes a reque
   await shown.getByText('Twice a day.').waitFor({ timeout: 60_000 });
 
   await page.getByRole('button', { name: 'iPhone', exact: true }).click();
+  const body = shown.locator('body');
+  const scroll = () => {
+    scrollTo(0, 900);
+    return Object.values(sessionStorage);
+  };
+  await expect.poll(() => body.evaluate(scroll)).toEqual(['900']);
   await page.getByRole('button', { name: 'Select element' }).click();
   await until('the picker', () => page.frames().some((frame) => frame.url().endsWith('av_pick=1')));
+  await expect.poll(() => body.evaluate(() => scrollY)).toBe(900);
   await shown.getByRole('heading').click();
   await page.getByRole('textbox', { name: 'Add comment' }).fill('Say "High water"');
   await page.keyboard.press('Enter');

@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { HostApi } from '@agent-vantle/contract';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { virtualDisplay } from '../scripts/display.mjs';
 import { type Application, openApplication, until } from './harness';
@@ -46,21 +46,31 @@ const windows = () =>
     .pages()
     .filter((page) => page.url().includes('remote-view'));
 
-/** As the person does, from the settings of the other computer. */
-async function view(): Promise<Page> {
+/** The window that appears once the computer is in the list and chosen there. */
+async function choose(computer: Locator, refresh: Locator): Promise<Page> {
   const before = windows();
-  const open = other.page.getByRole('button', { name: /^View: / });
-  await openRemotePage(other);
   await until('the computer in the list', async () => {
-    if (await open.isVisible()) return true;
-    await other.page.getByRole('button', { name: 'Refresh' }).click({ timeout: 500 });
+    if (await computer.isVisible()) return true;
+    await refresh.click({ timeout: 500 });
     return false;
   });
-  await open.click();
+  await computer.dblclick(); // an impatient person gets one window too
   const shown = await until('the window', () => windows().find((page) => !before.includes(page)));
   // Whether it may close is the application's to answer.
   shown.on('dialog', () => {});
   return shown;
+}
+
+async function view(): Promise<Page> {
+  await openRemotePage(other);
+  return choose(other.page.getByRole('button', { name: /^View: / }), other.page.getByRole('button', { name: 'Refresh' }));
+}
+
+async function viewFromTopBar(): Promise<Page> {
+  const { page } = other;
+  await page.getByRole('button', { name: 'Back to chat' }).click();
+  await page.getByRole('button', { name: 'Remote access', exact: true }).click();
+  return choose(page.getByRole('menuitem', { name: /^Computer / }), page.getByRole('menuitem', { name: 'Refresh' }));
 }
 
 const viewer = () => watched.page.evaluate(() => agentVantle.remoteSettings()).then((settings) => settings?.viewing);
@@ -114,7 +124,8 @@ test('a computer is watched by one other at a time, and not without its leave', 
 test('a computer that allows it is used from the other one, until its person ends that', async () => {
   await watched.page.evaluate(() => agentVantle.remoteSetSettings({ host: true, control: true }));
   await watched.page.getByRole('button', { name: 'Back to chat' }).click();
-  const shown = await view();
+  const shown = await viewFromTopBar();
+  await openRemotePage(other);
 
   await shown.getByRole('button', { name: 'Control' }).click();
   const place = (await watched.composer().boundingBox())!;

@@ -93,7 +93,7 @@ function ensurePackages() {
     .update(process.version)
     .digest('hex');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
-  console.log('Installing packages ...');
+  console.log('Installing packages. The first time this takes a minute or two ...');
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
   // A fresh install follows the lock file to the letter; a later one adds to what is there.
   const command = existsSync(join(root, 'node_modules', '.package-lock.json')) ? ['install', '--no-save'] : ['ci'];

@@ -31,7 +31,7 @@ try {
   const checks = await Promise.all([
     run('types', ['scripts/typecheck.mjs']),
     run('lint', [join(root, 'node_modules/@biomejs/biome/bin/biome'), 'check', '--max-diagnostics=40', '.']),
-    run('unused code', [join(root, 'node_modules/knip/bin/knip.js'), '--no-progress']),
+    run('unused code', [join(root, 'node_modules/knip/bin/knip.js'), '--no-progress', '--no-config-hints']),
     run('unit tests', [vitest, 'run', '--project', 'node', '--project', 'page']),
   ]);
   const journeys = await run('journeys', [vitest, 'run', '--project', 'journeys']);

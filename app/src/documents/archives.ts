@@ -1,4 +1,5 @@
 /** Packs files of the project into ZIP archives, and unpacks archives without letting anything land outside their folder. */
+
 import {
   createReadStream,
   createWriteStream,

@@ -4,8 +4,8 @@ import { markdown, plain } from './inline';
 import { DocError } from './paths';
 import { xmlText } from './xml-text';
 
-export { type ImageInfo, imageInfo } from './images';
-export { isRtl, plain, runs, type TextRun } from './inline';
+export { imageInfo } from './images';
+export { isRtl, plain, runs } from './inline';
 
 /** Where an item of a nested list stands; items without a place are on the first level. */
 export interface ListPlace {

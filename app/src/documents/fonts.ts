@@ -47,7 +47,7 @@ const ATTACHED = /^(?:\p{M}|\u200c|\u200d)$/u;
 
 const families = new Map<string, Family | undefined>();
 /** The family that draws a character, or nothing when none of the shipped fonts has it. */
-export function familyOf(char: string): Family | undefined {
+function familyOf(char: string): Family | undefined {
   if (families.has(char)) return families.get(char);
   const code = char.codePointAt(0)!;
   const family = ARABIC.test(char) && covers('arabic', code) ? 'arabic' : FAMILIES.find((name) => covers(name, code));

@@ -1,6 +1,7 @@
 /** Which files the document tools may read and write, and how they write them. */
 import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { basename, delimiter, dirname, extname, isAbsolute, join, relative, resolve } from 'node:path';
+import { basename, delimiter, dirname, extname, join, relative, resolve } from 'node:path';
+import { insideFolder } from '../main/inside';
 
 /** A refusal written for the agent: its sentence is handed over as it stands. */
 export class DocError extends Error {
@@ -53,10 +54,7 @@ function clean(given: unknown): string {
   return resolve(project(), path);
 }
 
-export function inside(root: string, candidate: string): boolean {
-  const way = relative(root, candidate);
-  return way === '' || !(way.startsWith('..') || isAbsolute(way));
-}
+export const inside = (root: string, candidate: string): boolean => insideFolder(candidate, root);
 
 export function resolveRead(given: unknown, { kind = 'file' }: { kind?: 'file' | 'any' } = {}): string {
   const path = realPath(clean(given));

@@ -125,7 +125,7 @@ export function fillSheet(sheet: Worksheet, { rows, header, columnWidths, number
 }
 
 /** Makes the columns as wide as what they show; longer texts wrap. */
-export function fitColumns(sheet: Worksheet): void {
+function fitColumns(sheet: Worksheet): void {
   for (let column = 1; column <= sheet.columnCount; column++) {
     let longest = 0;
     sheet.getColumn(column).eachCell((cell) => {

@@ -1,8 +1,9 @@
 /** Signing in and out, and what the window knows of the account. */
+
 import type { AccountStatus, DeviceLoginUpdate, Session, SignOutResult } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { Account } from './account';
 import type { DeviceLogin } from './device-login';
-import { messageOf } from './requests';
 import type { Parts } from './subsystem';
 import type { EngineHost } from './vantle/host/options';
 import { settingsView } from './vantle/settings-view';

@@ -2,8 +2,11 @@
  * Light or dark belongs to the account: this computer's choice and the account's are kept in step. Each change names the
  * revision that it was based on; when both sides have changed, the person chooses.
  */
-import { createHash, randomUUID } from 'node:crypto';
+
+import { randomUUID } from 'node:crypto';
 import type { AppConfig, Appearance } from '@agent-vantle/contract';
+import { sha256 } from './digest';
+import { responseBody } from './http-body';
 import type { Parts, Subsystem } from './subsystem';
 
 const PATH = '/api/desktop/account-sync/preferences';
@@ -57,7 +60,6 @@ export interface SyncStatus {
 const isAppearance = (value: unknown): value is Appearance => value === 'system' || value === 'light' || value === 'dark';
 const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 const isAccount = (value: unknown): value is string => typeof value === 'string' && value.length >= 1 && value.length <= 256;
-const digest = (key: string) => createHash('sha256').update(key).digest('hex');
 
 // biome-ignore lint/suspicious/noExplicitAny: from a file and from the network; what is not valid is left out.
 type Loose = any;
@@ -87,17 +89,9 @@ function readSnapshot(body: Loose): Snapshot {
 }
 
 async function readBody(response: Response): Promise<unknown> {
-  if (Number(response.headers.get('content-length')) > MAX_BYTES) throw new Error('Oversize response');
-  if (!response.body) throw new Error('Missing response');
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  // Leaving the loop cancels the rest.
-  for await (const chunk of response.body as unknown as AsyncIterable<Uint8Array>) {
-    size += chunk.length;
-    if (size > MAX_BYTES) throw new Error('Oversize response');
-    chunks.push(chunk);
-  }
-  return JSON.parse(Buffer.concat(chunks).toString('utf8'));
+  const body = await responseBody(response, MAX_BYTES);
+  if (!body) throw new Error('Missing or oversize response');
+  return JSON.parse(body.toString('utf8'));
 }
 
 export interface AppearanceSyncOptions {
@@ -112,8 +106,6 @@ export interface AppearanceSyncOptions {
   fetchImpl: typeof fetch;
   now?: () => number;
 }
-
-export type AppearanceSync = ReturnType<typeof createAppearanceSync>;
 
 export function createAppearanceSync(options: AppearanceSyncOptions) {
   const { site, readConfig, writeConfig, getKey, applyAppearance, onConflict = () => {}, fetchImpl, now = Date.now } = options;
@@ -130,7 +122,7 @@ export function createAppearanceSync(options: AppearanceSyncOptions) {
   let timer: NodeJS.Timeout | undefined;
 
   const save = () => void writeConfig({ appearanceSync: structuredClone(record) });
-  const isCurrent = (mine: number) => !stopped && mine === generation && Boolean(key) && digest(key!) === record.credentialId;
+  const isCurrent = (mine: number) => !stopped && mine === generation && Boolean(key) && sha256(key!) === record.credentialId;
   const ownAppearance = (): Appearance => {
     const { appearance } = readConfig();
     return isAppearance(appearance) ? appearance : 'system';
@@ -146,7 +138,7 @@ export function createAppearanceSync(options: AppearanceSyncOptions) {
     request?.abort();
     running = null;
     limitedUntil = 0;
-    const credentialId = found ? digest(found) : undefined;
+    const credentialId = found ? sha256(found) : undefined;
     if (credentialId !== record.credentialId) {
       const known = record.suppressSeed || record.credentialId !== undefined || record.accountId !== undefined;
       record = { version: 1, suppressSeed: known, ...(credentialId && { credentialId }) };

@@ -1,5 +1,5 @@
 /** Conversations in the form in which they travel between the web app and this computer. */
-import { record } from '@agent-vantle/contract/reading';
+import { isText, record } from '@agent-vantle/contract/reading';
 
 export interface TravelEvent {
   seq: number;
@@ -20,7 +20,6 @@ const LARGEST_BODY = 4 * 1024 * 1024;
 const LONGEST_TEXT = 64 * 1024;
 const LONGEST_RESULT = 8 * 1024;
 
-const isText = (value: unknown): value is string => typeof value === 'string';
 const positive = (value: number | undefined, otherwise: number) => (Number.isInteger(value) && value! > 0 ? value! : otherwise);
 
 export function textOf(value: unknown): string {

@@ -1,5 +1,7 @@
 /** Sign-in by a code that the person approves in their browser. At most one sign-in runs at a time. */
+
 import type { AccountRecord, AppConfig, DeviceLoginStart, DeviceLoginUpdate } from '@agent-vantle/contract';
+import { isText } from '@agent-vantle/contract/reading';
 import { accountRecord, githubOf, isPaid, planOf } from './account';
 import type { Config } from './config';
 import { firstParty, PROVIDER_ID, SITE } from './providers';
@@ -52,8 +54,6 @@ interface DeviceLoginParts {
   site?: string;
   log?: (line: string) => void;
 }
-
-const isText = (value: unknown): value is string => typeof value === 'string';
 
 function positive(value: unknown, otherwise: number): number {
   const number = isText(value) || typeof value === 'number' ? Number(value) : Number.NaN;

@@ -1,7 +1,9 @@
 /** The order of start-up, after start.ts, and of shut-down. What happens in each step stands in the module it calls. */
+
 import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { EngineEvent, UsageAlert } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import {
   app,
   BrowserWindow,
@@ -55,7 +57,7 @@ import { createVideos } from './previews/videos';
 import { firstParty, listProviders, SITE } from './providers';
 import { redact } from './redact';
 import { createRemote } from './remote';
-import { createRequests, messageOf } from './requests';
+import { createRequests } from './requests';
 import { createSecureKeys } from './secure-keys';
 import { createRequestService } from './service-request';
 import { createSkills } from './skills';

@@ -13,6 +13,7 @@ import {
   type RuntimeRequests,
   type Wrapped,
 } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { BrowserWindow, IpcMain, IpcMainInvokeEvent, WebContents, WebFrameMain } from 'electron';
 import { sameOrigin } from './policies/addresses';
 
@@ -20,8 +21,6 @@ import { sameOrigin } from './policies/addresses';
 type Handler<Request extends (...args: never[]) => unknown> = (
   ...args: [...Required<Parameters<Request>>, caller: WebContents]
 ) => ReturnType<Request> | Promise<ReturnType<Request>>;
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error ?? ''));
 
 /** The pages behind one bridge object: which are open, and whether a frame still shows the page that was given the bridge. */
 export interface TrustedPages {

@@ -1,4 +1,5 @@
 /** Reads the service's usage answer field by field: what is malformed is left out, the rest stays. */
+
 import {
   type AccountAllowance,
   type AccountImages,
@@ -8,6 +9,7 @@ import {
   SITE_PATHS,
   type UsageNotice,
 } from '@agent-vantle/contract';
+import { isRecord, isText } from '@agent-vantle/contract/reading';
 import { SITE } from './providers';
 
 type Fields = Record<string, unknown>;
@@ -46,17 +48,15 @@ export interface CatalogPlan {
 
 // --- values -----------------------------------------------------------------------------------
 
-const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 const isAmount = (value: unknown): value is number => isNumber(value) && value >= 0;
 const isShare = (value: unknown): value is number => isAmount(value) && value <= 100;
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
-const isText = (value: unknown): value is string => typeof value === 'string';
 const isFilled = (value: unknown): value is string => isText(value) && value.trim() !== '';
 
 const clamp = (value: number) => Math.min(100, Math.max(0, value));
 const date = (value: unknown) => (isText(value) && !Number.isNaN(Date.parse(value)) ? value : null);
-const rows = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : []);
+const rows = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 const oneOf = <T extends string>(value: unknown, known: readonly T[]): T | undefined => known.find((item) => item === value);
 
 /** Null when the value reads as no number. */
@@ -78,7 +78,7 @@ function pick(source: Fields, passes: (value: unknown) => boolean, names: string
 // --- parts ------------------------------------------------------------------------------------
 
 export function normaliseImages(value: unknown): (AccountImages & { profile?: string }) | null {
-  if (!isObject(value)) return null;
+  if (!isRecord(value)) return null;
   const { used, limit } = value;
   const remaining = isCount(value.remaining) ? value.remaining : isCount(used) && isCount(limit) ? Math.max(0, limit - used) : undefined;
   if (!isCount(used) && remaining === undefined) return null;
@@ -92,7 +92,7 @@ export function normaliseImages(value: unknown): (AccountImages & { profile?: st
 }
 
 function breakdown(value: unknown, money: boolean): Fields | null {
-  if (!isObject(value) || !Array.isArray(value.groups)) return null;
+  if (!isRecord(value) || !Array.isArray(value.groups)) return null;
   const groups = rows(value.groups)
     .filter((group) => isText(group.id) && group.id !== '' && isShare(group.percent))
     .slice(0, 12)
@@ -104,7 +104,7 @@ function breakdown(value: unknown, money: boolean): Fields | null {
       ...pick(group, isCount, ['requests']),
     }));
   if (groups.length === 0) return null;
-  const pending = isObject(value.pending) && isShare(value.pending.percent) ? value.pending : null;
+  const pending = isRecord(value.pending) && isShare(value.pending.percent) ? value.pending : null;
   return {
     groups,
     pending: pending && { percent: pending.percent, ...(money && pick(pending, isAmount, ['usdUsed'])) },
@@ -115,7 +115,7 @@ function breakdown(value: unknown, money: boolean): Fields | null {
 }
 
 function windowTopUp(value: unknown): Fields | null {
-  if (!isObject(value)) return null;
+  if (!isRecord(value)) return null;
   const state = oneOf(value.state, ['none', 'idle', 'active', 'exhausted']);
   if (!isAmount(value.balanceUsd) && !isAmount(value.purchasedUsd) && !state) return null;
   return {
@@ -174,9 +174,9 @@ function noticesOf(value: unknown): UsageNotice[] {
 }
 
 function allowanceOf(value: unknown): AccountAllowance | null {
-  if (!isObject(value) || !isObject(value.monthly)) return null;
+  if (!isRecord(value) || !isRecord(value.monthly)) return null;
   const { monthly, topUp } = value;
-  const state = isObject(topUp) && isShare(topUp.remainingPercent) ? oneOf(topUp.state, ['idle', 'active', 'exhausted']) : undefined;
+  const state = isRecord(topUp) && isShare(topUp.remainingPercent) ? oneOf(topUp.state, ['idle', 'active', 'exhausted']) : undefined;
   return {
     monthly: {
       kind: monthly.kind === 'trial' ? 'trial' : 'monthly',
@@ -186,7 +186,7 @@ function allowanceOf(value: unknown): AccountAllowance | null {
       awaitingPayment: monthly.awaitingPayment === true,
     },
     topUp:
-      isObject(topUp) && state
+      isRecord(topUp) && state
         ? {
             remainingPercent: topUp.remainingPercent as number,
             state,
@@ -199,7 +199,7 @@ function allowanceOf(value: unknown): AccountAllowance | null {
 }
 
 function splitOf(value: unknown): AccountSplit | null {
-  if (!isObject(value) || !isObject(value.surfaces)) return null;
+  if (!isRecord(value) || !isRecord(value.surfaces)) return null;
   const { surfaces } = value;
   const share = (name: string) => (isShare(surfaces[name]) ? (surfaces[name] as number) : 0);
   return {
@@ -212,7 +212,7 @@ function splitOf(value: unknown): AccountSplit | null {
 }
 
 function boostOf(value: unknown): UsageRecord['boost'] {
-  if (!isObject(value) || !isNumber(value.remainingPercent) || !isNumber(value.used)) return null;
+  if (!isRecord(value) || !isNumber(value.remainingPercent) || !isNumber(value.used)) return null;
   const state = oneOf(value.state, ['available', 'exhausted', 'locked', 'awaiting_payment', 'unavailable']);
   if (!state) return null;
   return { state, remainingPercent: clamp(value.remainingPercent), used: clamp(value.used), pending: value.pending === true, resetsAt: date(value.resetsAt) };
@@ -221,7 +221,7 @@ function boostOf(value: unknown): UsageRecord['boost'] {
 const label = (row: Fields) => (row.label === undefined || row.label === null ? String(row.id) : String(row.label));
 
 function pricingOf(value: unknown): UsageRecord['pricing'] {
-  if (!isObject(value) || !Array.isArray(value.models)) return null;
+  if (!isRecord(value) || !Array.isArray(value.models)) return null;
   const amounts = ['inputCached', 'inputUncached', 'output'];
   return {
     basis: value.basis === 'peak' ? 'peak' : 'current',
@@ -256,7 +256,7 @@ function modelUsageOf(value: unknown): Fields[] {
 }
 
 function catalogOf(value: unknown): UsageRecord['catalog'] {
-  if (!isObject(value) || !Array.isArray(value.plans)) return null;
+  if (!isRecord(value) || !Array.isArray(value.plans)) return null;
   return {
     revision: asNumber(value.revision) ?? 0,
     plans: rows(value.plans)
@@ -272,7 +272,7 @@ function catalogOf(value: unknown): UsageRecord['catalog'] {
 }
 
 function availabilityOf(value: unknown): UsageRecord['availability'] {
-  if (!isObject(value) || !Array.isArray(value.blockedWindows) || !isText(value.message)) return undefined;
+  if (!isRecord(value) || !Array.isArray(value.blockedWindows) || !isText(value.message)) return undefined;
   const state = oneOf(value.state, ['blocked', 'limited', 'unknown']);
   if (!state) return undefined;
   const blockedWindows = value.blockedWindows.filter((item) => oneOf(item, ['weekly', 'session', 'monthly']));
@@ -280,16 +280,16 @@ function availabilityOf(value: unknown): UsageRecord['availability'] {
 }
 
 function planOf(value: unknown): UsageRecord['plan'] {
-  if (!isObject(value)) return null;
+  if (!isRecord(value)) return null;
   return { id: String(value.id ?? ''), name: String(value.name ?? ''), renewsAt: isText(value.renewsAt) ? value.renewsAt : null };
 }
 
 /** Null when the answer is not an object. */
 export function normalise(answer: unknown): UsageRecord | null {
-  if (!isObject(answer)) return null;
+  if (!isRecord(answer)) return null;
   const plain = answer.quotaVersion === 2 && answer.weeklyOnly === false && answer.boost === null && answer.topUp === null;
   const availability = availabilityOf(answer.availability);
-  const payment = isObject(answer.paymentIssue) ? answer.paymentIssue.url : null;
+  const payment = isRecord(answer.paymentIssue) ? answer.paymentIssue.url : null;
   return {
     windows: windowsOf(answer, plain),
     notices: noticesOf(answer.notices),
@@ -313,11 +313,11 @@ export function normalise(answer: unknown): UsageRecord | null {
     catalog: plain ? null : catalogOf(answer.catalog),
     weeklyOnly: answer.weeklyOnly === true,
     topUp:
-      isObject(answer.topUp) && isCount(answer.topUp.priceCents) && answer.topUp.priceCents > 0
+      isRecord(answer.topUp) && isCount(answer.topUp.priceCents) && answer.topUp.priceCents > 0
         ? { priceCents: answer.topUp.priceCents, url: `${SITE}${SITE_PATHS.billing}` }
         : null,
     ...(availability && { availability }),
     features: (Array.isArray(answer.features) ? answer.features : []).filter((item) => isText(item) && /^[a-z0-9_]{1,64}$/.test(item)).slice(0, 64),
-    github: isObject(answer.github) && isText(answer.github.login) ? { login: answer.github.login } : null,
+    github: isRecord(answer.github) && isText(answer.github.login) ? { login: answer.github.login } : null,
   };
 }

@@ -33,8 +33,6 @@ export const wrapped =
   <const Name extends string>(name: Name, read: Readers<R>) =>
     ({ names: { app: name }, read, refused: undefined }) as unknown as Row<R, { app: Name }>;
 
-export type Table = Record<string, Row<never, never> | Row>;
-
 export type RequestOf<R> = R extends Row<infer F, infer _Names> ? F : never;
 export type NameOf<R, B extends Bridge> = R extends { names: { [K in B]: infer Name extends string } } ? Name : never;
 

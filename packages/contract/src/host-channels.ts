@@ -177,7 +177,7 @@ const id = textOf(200);
 const maybeId = maybeText(200);
 const path = textOf();
 
-const NO_UPDATE: UpdateState = {
+export const NO_UPDATE: UpdateState = {
   phase: 'idle',
   version: null,
   percent: 0,

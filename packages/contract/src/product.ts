@@ -1,4 +1,5 @@
 /** Facts that several processes need to agree on word for word. */
+import { SERVER_TOOLS } from './tools';
 
 export const PRODUCT_NAME = 'Agent Vantle';
 export const DEEP_LINK_SCHEME = 'agentvantle';
@@ -22,15 +23,8 @@ export const SITE_PATHS = {
   releases: '/downloads',
 } as const;
 
-/** Ids of the built-in tool servers; a tool is named `<server id>_<tool>`. */
-export const BUILTIN_SERVERS = [
-  'agent-vantle-tasks',
-  'agent-vantle-web',
-  'agent-vantle-media',
-  'agent-vantle-browser',
-  'agent-vantle-documents',
-  'agent-vantle-github',
-] as const;
+/** A tool is named `<server id>_<tool>`. */
+const BUILTIN_SERVERS = Object.keys(SERVER_TOOLS).map((name) => `agent-vantle-${name}`);
 
 /** The tool's own name: without the prefix of a built-in server. */
 export function toolName(tool: string): string {

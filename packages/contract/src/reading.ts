@@ -2,8 +2,13 @@
 
 export type Reader<T> = (value: unknown) => T;
 
-export const record = (value: unknown): Record<string, unknown> =>
-  value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
+export const isText = (value: unknown): value is string => typeof value === 'string';
+export const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export const record = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
+
+/** What was thrown, in words. */
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error ?? ''));
 
 /** A text of at most `limit` characters; what is none becomes the empty one. */
 export const text = (value: unknown, limit = 4096): string => (typeof value === 'string' ? value.slice(0, limit) : '');

@@ -1,6 +1,6 @@
 /**
- * Every tool of the built-in servers: one row each. The server's program, its permission, what the agent is told of it and the
- * words and icons of its steps are tables over these names, so a tool without one of them fails the type check.
+ * Every tool of the built-in servers: one row each, with its permission. The programs of the servers, the words and the icons
+ * of steps are tables over these names, so a tool that is missing in one of them fails the type check.
  */
 
 /**
@@ -71,7 +71,24 @@ export const SERVER_TOOLS = {
 } as const satisfies Record<string, Record<string, ToolPermission>>;
 
 export type ToolServer = keyof typeof SERVER_TOOLS;
-export type BuiltinTool = { [S in ToolServer]: keyof (typeof SERVER_TOOLS)[S] }[ToolServer];
+export type BuiltinTool = ToolOf<ToolServer>;
+
+export type ToolOf<S extends ToolServer> = { [K in S]: keyof (typeof SERVER_TOOLS)[K] & string }[S];
+export const toolsOf = <S extends ToolServer>(server: S) => Object.keys(SERVER_TOOLS[server]) as ToolOf<S>[];
+
+/** Their steps are told in general words ("Used the browser"). */
+type PlainTool =
+  | ToolOf<'browser' | 'github' | 'web'>
+  | 'deliverables'
+  | 'show_images'
+  | 'skill_propose'
+  | 'skill_import'
+  | 'text_check'
+  | 'evidence_record'
+  | 'compose_image'
+  | 'connector_upload';
+/** Their steps have words and an icon of their own. */
+export type NamedTool = Exclude<BuiltinTool, PlainTool>;
 
 /** A built-in tool as the engine names it: `agent-vantle-tasks_todo_update`. */
 export const engineToolNames = (server: ToolServer): [name: string, permission: ToolPermission][] =>

@@ -3,4 +3,4 @@
  * application's approval rules read commands here: where two readers differ, something runs that neither meant.
  */
 export { isLook } from './looks';
-export { type CommandReading, programName, type Redirect, readCommand, type ShellCommand, type ShellProcess } from './read';
+export { type CommandReading, programName, readCommand, type ShellCommand, type ShellProcess } from './read';

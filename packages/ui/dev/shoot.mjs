@@ -6,9 +6,10 @@ import { chromium } from 'playwright-core';
 import { createServer } from 'vite';
 
 const folder = resolve(process.argv[2] ?? 'build/samples');
+const require = createRequire(import.meta.url);
 const SLICE = 1100;
 const extra = process.argv[3] ?? '';
-const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+const axe = readFileSync(require.resolve('axe-core/axe.min.js'), 'utf8');
 
 const server = await createServer({ configFile: join(import.meta.dirname, '../vite.config.ts'), logLevel: 'warn', server: { port: 0, watch: null } });
 await server.listen();

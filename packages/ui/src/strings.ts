@@ -42,6 +42,7 @@ const TEXTS = {
   needsApproval: 'Needs your approval',
   deny: 'Deny',
   allowAll: 'Allow all',
+  allowAllMeans: 'Everything in this chat runs without asking. Risky commands, deleting, sending, publishing and paid steps above your limit still ask once.',
   allowOnce: 'Allow once',
   allow: 'Allow',
   activityNeedsYou: 'Needs your input',

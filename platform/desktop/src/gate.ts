@@ -17,7 +17,7 @@ export interface Gate {
 }
 
 /** With the port, also where it is the usual one. */
-export function placeOf(url: string): string {
+function placeOf(url: string): string {
   const { protocol, hostname, port } = new URL(url);
   return `${hostname}:${port || (/^(https|wss):$/.test(protocol) ? 443 : 80)}`;
 }

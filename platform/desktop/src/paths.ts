@@ -19,7 +19,7 @@ function configFolder(env: NodeJS.ProcessEnv, home: string): string {
 }
 
 /** Lines such as XDG_DOWNLOAD_DIR="$HOME/Downloads". */
-export function userFolder(settings: string, key: string, home: string): string | undefined {
+function userFolder(settings: string, key: string, home: string): string | undefined {
   const value = new RegExp(`^\\s*${key}="([^"]+)"`, 'm').exec(settings)?.[1];
   return value?.replace(/^\$HOME/, home);
 }

@@ -1,3 +1,4 @@
+/** The agents that come with the engine, and what they are told. */
 import type { WireAgent } from '@agent-vantle/contract/wire';
 
 const BUILD = `You are an agent that does work for the person on their own computer. You have tools to read, search and change files, to run commands and to start helpers.

@@ -1,3 +1,4 @@
+/** Files that come with a prompt: what the model gets to see of each. */
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { forModel, pictureType } from './pictures';

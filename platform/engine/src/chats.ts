@@ -1,3 +1,4 @@
+/** The chats of one engine: what can be done with each, and the turns that work off their prompts. */
 import { setMaxListeners } from 'node:events';
 import { statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
@@ -17,10 +18,11 @@ export interface Prompt {
   text: string;
   files?: { uri: string; name?: string }[];
   delivery?: Waiting['delivery'];
+  agentSet?: Waiting['agentSet'];
 }
 
 export interface Chats {
-  create(options: { directory: string; model?: string; agent?: string; parentID?: string; title?: string }): StoredSession;
+  create(options: { directory: string; model?: string; agent?: string; agentSet?: string; parentID?: string; title?: string }): StoredSession;
   get(id: string): StoredSession;
   change(id: string, fields: Partial<Pick<StoredSession, 'title' | 'permissions' | 'model' | 'agent'>>): StoredSession;
   move(id: string, directory: string): StoredSession;
@@ -56,7 +58,7 @@ function folder(directory: string): string {
   return resolve(directory);
 }
 
-export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>): Chats {
+export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 'begin'>): Chats {
   const { store, events, configuration } = services;
   const workers = new Map<string, Worker>();
   const changes = createChanges(services);
@@ -92,8 +94,8 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
     };
   }
 
-  function create({ directory, model, agent, parentID, title }: Parameters<Chats['create']>[0]): StoredSession {
-    if (agent && !configuration.agents[agent]) throw new Refusal(400, `There is no agent named "${agent}".`);
+  function create({ directory, model, agent, agentSet, parentID, title }: Parameters<Chats['create']>[0]): StoredSession {
+    if (agent && !configuration.agentsOf({ agentSet })[agent]) throw new Refusal(400, `There is no agent named "${agent}".`);
     const now = Date.now();
     const place = folder(directory);
     const around = parentID ? store.session(parentID)?.around : projectAround(place);
@@ -105,6 +107,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       ...(model ? { model: { id: model, providerID: 'agentvantle' } } : {}),
       ...(agent ? { agent } : {}),
       ...(parentID ? { parentID } : {}),
+      ...(agentSet && { agentSet }),
       time: { created: now, updated: now },
       usage: { input: 0, output: 0, reasoning: 0, cache: { read: 0 } },
     };
@@ -136,6 +139,12 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
   function next(id: string, stopped = false): Worker | undefined {
     return workers.get(id) ?? (!closing && store.session(id) && store.log(id).waiting.length ? start(id, false, stopped) : undefined);
   }
+
+  const begin: TurnServices['begin'] = (id, { message, agentSet }) => {
+    store.log(id).take(message.id);
+    const session = get(id);
+    if (agentSet !== undefined && agentSet !== (session.agentSet ?? null)) store.save({ ...session, agentSet: agentSet ?? undefined });
+  };
 
   async function writeSummary(id: string, worker: Worker): Promise<Outcome> {
     // Let the caller have its answer first.
@@ -169,14 +178,14 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       store.working(id, true);
       const session = get(id);
       if (session.revert) commitRevert(id);
-      log.take(first.message.id);
+      begin(id, first);
       store.save({ ...get(id), time: { ...session.time, updated: Date.now() } });
       const summaryWanted = () => {
         const wanted = worker.summaryWanted;
         worker.summaryWanted = false;
         return wanted;
       };
-      await runTurn({ ...services, runHelper, late }, id, summaryWanted, signal);
+      await runTurn({ ...services, runHelper, late, begin }, id, summaryWanted, signal);
     } catch (cause) {
       const now = { created: Date.now() };
       // Left waiting, it would start the same failing turn again at once.
@@ -210,12 +219,12 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
   }
 
   const runHelper: TurnServices['runHelper'] = async (parent, { agent, description, prompt }, signal) => {
-    const definition = configuration.agents[agent];
+    const definition = configuration.agentsOf(parent)[agent];
     if (!definition) throw new ToolError(`There is no helper named "${agent}".`, 'unknown_helper');
     const model = definition.model?.model ?? store.session(parent.id)?.model?.id;
-    const helper = create({ directory: parent.location.directory, model, agent, parentID: parent.id, title: description });
+    const helper = create({ directory: parent.location.directory, model, agent, agentSet: parent.agentSet, parentID: parent.id, title: description });
     signal.throwIfAborted();
-    accept(helper.id, { text: prompt, files: [] }, 'queue');
+    accept(helper.id, { text: prompt, files: [] }, { delivery: 'queue' });
     const stop = () => void interrupt(helper.id, 'parent');
     signal.addEventListener('abort', stop, { once: true });
     try {
@@ -229,7 +238,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
     }
   };
 
-  function accept(id: string, { text, files }: { text: string; files: KeptFile[] }, delivery: Waiting['delivery']): UserMessage {
+  function accept(id: string, { text, files }: { text: string; files: KeptFile[] }, { delivery, agentSet }: Omit<Waiting, 'message'>): UserMessage {
     if (closing) throw new Refusal(503, 'The assistant is stopping.', 'stopping');
     const message: UserMessage = {
       id: newId('msg'),
@@ -241,7 +250,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
     // After Stop a new message is new work, even while the old turn is still ending.
     const running = workers.get(id);
     const joins = delivery === 'steer' && running && !running.controller.signal.aborted;
-    store.log(id).wait({ message, delivery: joins || !running ? delivery : 'queue' });
+    store.log(id).wait({ message, delivery: joins || !running ? delivery : 'queue', ...(agentSet !== undefined && { agentSet }) });
     next(id);
     return message;
   }
@@ -275,7 +284,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
     isWithin,
     interrupt,
     change(id, fields) {
-      if (fields.agent && !configuration.agents[fields.agent]) throw new Refusal(400, `There is no agent named "${fields.agent}".`);
+      if (fields.agent && !configuration.agentsOf(get(id))[fields.agent]) throw new Refusal(400, `There is no agent named "${fields.agent}".`);
       const session = { ...get(id), ...fields };
       store.save(session);
       const at = { sessionID: id };
@@ -306,13 +315,14 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late'>):
       await services.snapshots.forget(id).catch((error: Error) => services.log(`folder states: ${error.message}`));
       events.publish({ type: 'session.deleted', data: { sessionID: id } });
     },
-    async prompt(id, { text, files = [], delivery = 'steer' }) {
+    async prompt(id, { text, files = [], delivery = 'steer', agentSet }) {
       get(id);
+      if (agentSet && !configuration.agentSets.has(agentSet)) throw new Refusal(400, `There is no set of agents named "${agentSet}".`);
       const kept = await Promise.all(files.map((file) => readAttachment(file, (bytes) => store.keepFile(id, bytes))));
       // Work must not begin on files that are just being put back.
       await undoing.get(id)?.catch(() => {});
       get(id);
-      return accept(id, { text, files: kept }, delivery);
+      return accept(id, { text, files: kept }, { delivery, agentSet });
     },
     compact(id) {
       get(id);

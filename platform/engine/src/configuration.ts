@@ -1,3 +1,4 @@
+/** What the engine was started with, checked and with its variables filled in. */
 import type { EngineConfig, PermissionRule, WireAgent, WireMcpServer, WireModelConfig } from '@agent-vantle/contract/wire';
 import { PROVIDER_ID } from '@agent-vantle/contract/wire';
 import { builtInAgents } from './agents';
@@ -21,15 +22,21 @@ export interface Provider {
   timeout: number;
 }
 
+/** Without a prototype: "constructor" is no agent. */
+export type AgentMap = Record<string, WireAgent>;
+
 export interface Configuration {
   raw: EngineConfig;
   provider: Provider | null;
   defaultModel: string;
   smallModel: string;
   defaultAgent: string;
-  /** For every agent. */
+  /** For every agent; replaced when the person allows more or less. */
   rules: PermissionRule[];
-  agents: Record<string, WireAgent>;
+  /** The agents that work in a chat: those of the set it was last asked to use, else those of the document. */
+  agentsOf(chat: { agentSet?: string }): AgentMap;
+  /** Further sets, by name: a message says which one answers it. */
+  agentSets: Map<string, AgentMap>;
   servers: Record<string, WireMcpServer>;
   /** A model outside the list gets the usual limits: the service may offer one that this start did not know. */
   model(id: string): Model;
@@ -58,6 +65,16 @@ function describe(id: string, entry: WireModelConfig | undefined, video: boolean
   };
 }
 
+/** The engine's own agents with what is said of them in their place, and those that come with it. */
+export function completeAgents({ plugins }: Pick<EngineConfig, 'plugins'>, given: AgentMap = {}): AgentMap {
+  const agents = builtInAgents({ planIsReadOnly: !plugins?.includes('-vantle.plan') });
+  for (const [name, agent] of Object.entries(given)) {
+    const known = agents[name];
+    agents[name] = { ...known, ...agent, permissions: [...(known?.permissions ?? []), ...(agent.permissions ?? [])] };
+  }
+  return Object.assign(Object.create(null), Object.fromEntries(Object.entries(agents).filter(([, agent]) => !agent.disabled)));
+}
+
 export function readConfiguration(env: NodeJS.ProcessEnv): Configuration {
   let document: unknown;
   try {
@@ -70,11 +87,8 @@ export function readConfiguration(env: NodeJS.ProcessEnv): Configuration {
   const provider = raw.provider?.[PROVIDER_ID] ?? Object.values(raw.provider ?? {})[0];
   const models = provider?.models ?? {};
   const defaultModel = bareModel(raw.model) ?? Object.keys(models)[0] ?? 'vantle-flash';
-  const agents = { ...builtInAgents({ planIsReadOnly: !raw.plugins?.includes('-vantle.plan') }) };
-  for (const [name, agent] of Object.entries(raw.agents ?? {})) {
-    const known = agents[name];
-    agents[name] = { ...known, ...agent, permissions: [...(known?.permissions ?? []), ...(agent.permissions ?? [])] };
-  }
+  const agents = completeAgents(raw, raw.agents);
+  const agentSets = new Map<string, AgentMap>();
   return {
     raw,
     provider: provider
@@ -84,15 +98,15 @@ export function readConfiguration(env: NodeJS.ProcessEnv): Configuration {
     smallModel: bareModel(raw.small_model) ?? defaultModel,
     defaultAgent: raw.default_agent ?? 'build',
     rules: raw.permissions ?? rulesFromMap(raw.permission),
-    // Without a prototype: "constructor" is no agent.
-    agents: Object.assign(Object.create(null), Object.fromEntries(Object.entries(agents).filter(([, agent]) => !agent.disabled))),
+    agentSets,
+    agentsOf: ({ agentSet }) => agentSets.get(agentSet ?? '') ?? agents,
     servers: raw.mcp?.servers ?? {},
     model: (id) => describe(id, models[id], env.VANTLE_VIDEO_INPUT === '1'),
   };
 }
 
 /** Agents that others may start, with what they are for. `title` and the like have no description and are no helpers. */
-export function helpersOf(agents: Record<string, WireAgent>): { name: string; description: string }[] {
+export function helpersOf(agents: AgentMap): { name: string; description: string }[] {
   return Object.entries(agents)
     .filter(([, agent]) => agent.mode !== 'primary' && !agent.hidden && agent.description)
     .map(([name, agent]) => ({ name, description: agent.description! }));

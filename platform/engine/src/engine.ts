@@ -1,6 +1,7 @@
+/** Puts the engine together from its parts, and ends them in order. */
 import { dirname } from 'node:path';
 import { type Chats, createChats, markCutOff } from './chats';
-import { type Configuration, helpersOf, readConfiguration } from './configuration';
+import { type Configuration, readConfiguration } from './configuration';
 import { commandEnvironment } from './environment';
 import { createEventStream, type EventStream } from './events';
 import { createMcpHub } from './mcp';
@@ -52,8 +53,6 @@ export function createEngine({ env, log, retryDelay = 1000 }: EngineOptions): En
     childEnv,
     shell,
     skillPaths: configuration.raw.skills?.paths ?? [],
-    helpers: () => helpersOf(configuration.agents),
-    allows: authority.mayEver,
   });
   const servers = createMcpHub({ env, servers: configuration.servers, log });
   const snapshots = createSnapshots({ dataRoot: dirname(env.VANTLE_DB) });

@@ -1,3 +1,4 @@
+/** The frames in which the application follows all chats. */
 import type { EngineFrame } from '@agent-vantle/contract/wire';
 
 /** The frame without its time, which the stream adds. */

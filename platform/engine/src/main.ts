@@ -1,3 +1,4 @@
+/** The engine's program: serves the application that started it, and ends with it. */
 import { parseArgs } from 'node:util';
 import { createEngine } from './engine';
 import { takeEnvironment } from './own-environment';

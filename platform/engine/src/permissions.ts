@@ -1,3 +1,4 @@
+/** Permission rules: what a pattern matches, and which rule decides. */
 import type { Effect, PermissionMap, PermissionRule } from '@agent-vantle/contract/wire';
 
 /**

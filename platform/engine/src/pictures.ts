@@ -1,3 +1,4 @@
+/** Pictures as a model can take them. */
 import { createRequire } from 'node:module';
 import { resolve } from 'node:path';
 import type Sharp from 'sharp';

@@ -3,7 +3,6 @@
  * tools know nothing of the loop but this context.
  */
 import type {
-  PermissionRule,
   WireDiff,
   WireForm,
   WireMcpServer,
@@ -75,10 +74,14 @@ export interface ToolEnvironment {
   childEnv: NodeJS.ProcessEnv;
   shell?: string;
   skillPaths: string[];
-  /** Subagents that the chat's agent may start: name and when to use it. */
-  helpers(agent: string): { name: string; description: string }[];
-  /** Whether the rules leave an agent a use of an action: skills it may not load are not named to it. */
-  allows?(agent: string, action: string, resource: string): boolean;
+}
+
+/** What the tools say of themselves depends on the agent that gets them. */
+export interface ToolUser {
+  /** Subagents that it may start: name and when to use it. */
+  helpers: { name: string; description: string }[];
+  /** Whether the rules leave it a use of an action: skills it may not load are not named to it. */
+  allows?(action: string, resource: string): boolean;
 }
 
 /** Running commands and the lasting programs they left, readable while they run. */
@@ -95,7 +98,7 @@ export interface ShellRegistry {
 
 export interface NativeTools {
   /** The tools for one agent in one folder; descriptions may depend on both. */
-  for(agent: string, directory: string): Promise<Tool[]>;
+  for(agent: ToolUser, directory: string): Promise<Tool[]>;
   shells: ShellRegistry;
   skills(directory: string): Promise<WireSkill[]>;
 }
@@ -159,5 +162,3 @@ export interface Terminals {
   attach(id: string, listener: { data(text: string): void; exit(code: number): void }): { write(text: string): void; detach(): void } | null;
   close(): void;
 }
-
-export type Rules = PermissionRule[];

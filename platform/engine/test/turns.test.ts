@@ -293,6 +293,22 @@ describe('messages to a chat that works', () => {
     expect(order).toEqual(['first', 'assistant', 'also mind this', 'assistant', 'next job', 'assistant']);
   });
 
+  it('answers each by the agents that it asks for, and a note by those of the message before it', async () => {
+    const chat = await bench.newChat();
+    const agents = { build: { system: 'Lead.' }, explore: { disabled: true }, helper: { system: 'Help.', mode: 'subagent', description: 'Helps.' } };
+    expect((await bench.prompt(chat, 'One', { agentSet: 'team' })).status).toBe(400);
+    await bench.call('PUT', '/api/agent-set/team', { agents });
+    bench.model.say({ text: ['Wor', 'king'], pace: 100 }, { calls: [{ name: 'subagent', input: { agent: 'helper', prompt: 'Help' } }] }, { text: 'Helped.' });
+    await bench.prompt(chat, 'One');
+    await bench.prompt(chat, 'Two', { delivery: 'queue', agentSet: 'team' });
+    await bench.ended(chat);
+    await bench.ended(chat);
+    await bench.ask(chat, 'A note');
+    await bench.ask(chat, 'Three', { agentSet: null });
+    const told = bench.model.asked.map(({ messages }) => /^(?:Lead|Help)\./.exec(String(messages[0]?.content))?.[0]);
+    expect(told).toEqual([undefined, 'Lead.', 'Help.', 'Lead.', 'Lead.', undefined]);
+  });
+
   it('takes one more step for a note that comes with the last answer', async () => {
     const chat = await bench.newChat();
     bench.model.say(

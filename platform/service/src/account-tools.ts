@@ -1,10 +1,11 @@
 /** The tools that an account keeps for its computers: a list in which each change names the revision it was made on, and private skills. */
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { accountOf } from './account-api';
 import { type Accounts, findAccount } from './accounts';
 import { type Answer, type Call, type Handler, Refused } from './http';
+import { saveJson } from './saved';
 
 const PATH = '/api/desktop/account-sync';
 const MOST_ITEMS = 500;
@@ -60,8 +61,7 @@ export function createAccountTools(accounts: Accounts, data: string) {
 
   function save(account: string, next: Kept): void {
     kept[account] = next;
-    writeFileSync(`${file}.tmp`, JSON.stringify(kept), { mode: 0o600 });
-    renameSync(`${file}.tmp`, file);
+    saveJson(file, kept);
   }
 
   function snapshot(accountId: string) {

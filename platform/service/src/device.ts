@@ -99,7 +99,14 @@ function enterCode(code: string): string {
   );
 }
 
+const choice = ({ id, name, email, about }: Account, chosen = false) => html`
+  <label class="choice">
+    <input type="radio" name="account" value="${id}" ${chosen ? 'checked' : ''}>
+    <span><strong>${name}</strong> <small>${email}</small><br>${about}</span>
+  </label>`;
+
 function chooseAccount(code: string): string {
+  const [usual, ...others] = ACCOUNTS;
   return page(
     'Sign in to Agent Vantle',
     html`
@@ -109,18 +116,17 @@ function chooseAccount(code: string): string {
         <input type="hidden" name="code" value="${code}">
         <fieldset>
           <legend>Sign in as</legend>
-          ${ACCOUNTS.map(
-            (account, index) => html`
-            <label class="choice">
-              <input type="radio" name="account" value="${account.id}" ${index === 0 ? 'checked' : ''}>
-              <span><strong>${account.name}</strong> <small>${account.email}</small><br>${account.about}</span>
-            </label>`,
-          )}
+          ${choice(usual!, true)}
+          <details>
+            <summary>Other test accounts</summary>
+            ${others.map((account) => choice(account))}
+          </details>
         </fieldset>
         <div class="actions">
           <button name="decision" value="approve">Approve</button>
           <button name="decision" value="deny" class="quiet">Refuse</button>
         </div>
+        <p class="muted">This is a test account on your own computer. It needs no password and costs nothing.</p>
       </form>`,
   );
 }

@@ -39,6 +39,7 @@ fieldset { border: 0; padding: 0; margin: 0; } legend { padding: 0; margin-botto
 .choice { display: flex; gap: 12px; align-items: flex-start; padding: 12px 16px; border: 1px solid var(--line); border-radius: 8px; background: var(--raised); margin-bottom: 8px; font-size: 14px; cursor: pointer; }
 .choice:has(:checked) { border-color: var(--accent); background: var(--wash); }
 .choice input { accent-color: var(--accent); margin: 4px 0 0; }
+summary { color: var(--muted); font-size: 14px; margin: 12px 0; cursor: pointer; } form > .muted { margin-top: 24px; }
 .actions { display: flex; gap: 12px; margin-top: 24px; }
 button { font: inherit; padding: 8px 20px; border-radius: 8px; border: 1px solid var(--accent); background: var(--accent); color: var(--on); cursor: pointer; }
 button.quiet { background: none; color: var(--text); border-color: var(--strong); }

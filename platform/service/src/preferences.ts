@@ -1,9 +1,10 @@
 /** The account's preferences, shared by its computers: each change names the revision that it was based on. */
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { accountOf } from './account-api';
 import type { Accounts } from './accounts';
 import type { Answer, Handler } from './http';
+import { saveJson } from './saved';
 
 const PATH = '/api/desktop/account-sync/preferences';
 const APPEARANCES: unknown[] = ['system', 'light', 'dark'];
@@ -50,8 +51,7 @@ export function preferenceRoutes(accounts: Accounts, data: string): Record<strin
       if (known) return JSON.stringify(known) === JSON.stringify(change) ? { json: snapshot(id) } : refused(409, 'mutation_id_reused');
       if (expectedRevision !== revision) return refused(409, 'sync_conflict', { snapshot: snapshot(id) });
       kept[id] = { revision: revision + 1, appearance, changes: { ...changes, [mutationId]: change } };
-      writeFileSync(`${file}.tmp`, JSON.stringify(kept), { mode: 0o600 });
-      renameSync(`${file}.tmp`, file);
+      saveJson(file, kept);
       return { json: snapshot(id) };
     },
   };

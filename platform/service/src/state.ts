@@ -1,6 +1,6 @@
 /** Everything the service remembers, in one file of its data folder. */
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { readFileSync, renameSync } from 'node:fs';
+import { saveJson } from './saved';
 
 export interface ModelUse {
   percent: number;
@@ -56,10 +56,6 @@ export function openStore(file: string): Store {
   }
   return {
     state,
-    save() {
-      mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-      writeFileSync(`${file}.tmp`, JSON.stringify(state, null, 2), { mode: 0o600 });
-      renameSync(`${file}.tmp`, file);
-    },
+    save: () => saveJson(file, state),
   };
 }

@@ -5,12 +5,13 @@
 import { dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Health, PRODUCTION_API } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
+import { EngineHostError } from './errors';
 import { type BridgeEvent, createEventBridge } from './event-bridge';
 import type { EngineProcess } from './launch';
 import { pickerModels } from './package-models';
 import { createApprovals, createChats, createQuestions } from './stand-alone/chats';
 import { createCall, inFolder } from './stand-alone/engine-calls';
-import { EngineHostError, messageOf } from './stand-alone/errors';
 import { openStream } from './stand-alone/event-stream';
 import { launchOnce, resourcesFor } from './stand-alone/launch';
 import type { ClientIdentity, EngineHostOptions, HostSettings, HostState, Relay } from './stand-alone/options';
@@ -19,7 +20,7 @@ import { createTaskRecords } from './stand-alone/task-records';
 import { createTerminals } from './stand-alone/terminals';
 import { type EngineSupervisor, supervise } from './supervise';
 
-export { EngineHostError } from './stand-alone/errors';
+export { EngineHostError } from './errors';
 export type * from './stand-alone/options';
 
 export const API_VERSION = 1;

@@ -1,9 +1,11 @@
 /** Starts one agent engine on a free loopback port, behind a password made for this launch. */
+
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { createServer } from 'node:net';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '@agent-vantle/contract/reading';
 import { ENDPOINTS, ENGINE_USER } from '@agent-vantle/contract/wire';
 import type { EngineLine } from './environment';
 
@@ -109,7 +111,7 @@ function watchExit(child: ChildProcess): Promise<ExitRecord> {
 
 const reasonOf = (error: unknown) => {
   const cause = (error as { cause?: unknown }).cause;
-  return (cause instanceof Error && cause.message) || (error instanceof Error ? error.message : String(error));
+  return (cause instanceof Error && cause.message) || messageOf(error);
 };
 
 export async function launchEngine(options: LaunchOptions): Promise<EngineProcess> {

@@ -1,5 +1,7 @@
 /** Keeps one agent engine running: a growing delay between restarts, and an end to them when they come too often. */
+
 import { setTimeout as wait } from 'node:timers/promises';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { EngineProcess, ExitRecord } from './launch';
 
 export type SupervisorEvent<E = EngineProcess> =
@@ -42,7 +44,7 @@ export function supervise<E extends Supervised = EngineProcess>(
       engine = await launching;
     } catch (error) {
       engine = null;
-      return { error: error instanceof Error ? error.message : String(error) };
+      return { error: messageOf(error) };
     } finally {
       launching = undefined;
     }

@@ -1,6 +1,7 @@
 /** How a chart's numbers are written, the same in both renderings. */
+
+import { contrast } from '@agent-vantle/contract/contrast';
 import type { Chart } from './outline';
-import { contrast } from './themes';
 
 export const isCircular = ({ type }: Pick<Chart, 'type'>) => type === 'pie' || type === 'doughnut';
 

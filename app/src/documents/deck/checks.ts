@@ -1,8 +1,9 @@
 /** Fits and colours every text of a slide, and finds what would not look right. */
+
+import { contrast } from '@agent-vantle/contract/contrast';
 import { H, type LayoutContext, type SlideElement, W } from './elements';
 import { balance, evenOut, fitText, prep, type TextBox } from './measure';
 import { isTooTall } from './tables';
-import { contrast } from './themes';
 
 export interface LayoutIssue {
   /** In the finished deck, from 1. */

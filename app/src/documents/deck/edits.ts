@@ -1,5 +1,6 @@
 /** Changes to a stored outline, by slide number. */
-import { DeckError, type DeckOutline, type Given, intentOf, isRecord, type LayoutName, list, normalizeOutline, SLIDE_KEYS, str } from './outline';
+import { isRecord } from '@agent-vantle/contract/reading';
+import { DeckError, type DeckOutline, type Given, intentOf, type LayoutName, list, normalizeOutline, SLIDE_KEYS, str } from './outline';
 
 const MAX_EDITS = 100;
 

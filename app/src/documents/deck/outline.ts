@@ -1,4 +1,5 @@
 /** The deck outline: what the agent may write, cleaned and clipped into one shape. A cleaned outline passes through unchanged. */
+import { isRecord } from '@agent-vantle/contract/reading';
 import { type IconName, isIcon } from './icons';
 import { isTheme, type ThemeName } from './themes';
 
@@ -103,7 +104,6 @@ export interface DeckOutline {
 export class DeckError extends Error {}
 
 export type Given = Record<string, unknown>;
-export const isRecord = (value: unknown): value is Given => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Also drops what no XML file can hold. */
 function printable(value: unknown): string {

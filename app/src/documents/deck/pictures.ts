@@ -1,11 +1,12 @@
 /** Finds the pictures an outline wishes for: in the project, at an address, or through a licensed photo search. */
+
 import { readFileSync, statSync } from 'node:fs';
+import { isRecord } from '@agent-vantle/contract/reading';
 import { request } from 'undici';
 import { imageInfo } from '../images';
 import { resolveRead } from '../paths';
 import type { LoadedPicture, LoadImage } from './build';
 import { turnOf } from './orientation';
-import { isRecord } from './outline';
 import { lighter } from './photo-size';
 
 const MAX_BYTES = 15 * 1024 * 1024;

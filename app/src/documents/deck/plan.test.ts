@@ -1,10 +1,11 @@
+import { contrast } from '@agent-vantle/contract/contrast';
 import { describe, expect, test } from 'vitest';
 import { gridValues } from './chart-values';
 import { chooseLayout, type DeckPicture } from './elements';
 import { fitText, textEl, textWidth, wrap } from './measure';
 import { INTENTS, normalizeOutline } from './outline';
 import { planDeck } from './plan';
-import { contrast, THEME_NAMES } from './themes';
+import { THEME_NAMES } from './themes';
 
 const plan = (...slides: unknown[]) => planDeck(normalizeOutline({ title: 'Deck', slides: ['Start', ...slides] }));
 const after = (...slides: unknown[]) => {

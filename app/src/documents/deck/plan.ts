@@ -36,7 +36,7 @@ const MAX_FINISHED = 500;
 /** How often text that doesn't fit may halve a part. */
 const MAX_DEPTH = 3;
 
-export function runsRtl({ title, direction, slides }: DeckOutline): boolean {
+function runsRtl({ title, direction, slides }: DeckOutline): boolean {
   if (direction !== 'auto') return direction === 'rtl';
   const texts = slides.flatMap((slide) => [slide.title, slide.subtitle, ...slide.points.flatMap((point) => [point.title, point.text])]);
   const text = [title, ...texts].join(' ');

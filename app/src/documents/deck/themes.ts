@@ -1,4 +1,5 @@
 /** The designer's eight themes, their colour arithmetic, and the choice of a theme by topic. */
+import { contrast, rgbOf } from '@agent-vantle/contract/contrast';
 import type { DeckOutline } from './outline';
 
 /** Colours are six upper-case hexadecimal digits. */
@@ -134,7 +135,6 @@ const LIGHT_FOR: Partial<Record<ThemeName, ThemeName>> = { midnight: 'ink', char
 export const darker = (name: ThemeName): ThemeName => (THEMES[name].dark ? name : (DARK_FOR[name] ?? 'midnight'));
 export const lighter = (name: ThemeName): ThemeName => (THEMES[name].dark ? (LIGHT_FOR[name] ?? 'ink') : name);
 
-const rgb = (color: string) => [0, 2, 4].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
 const hexOf = (channels: number[]) =>
   channels
     .map((value) =>
@@ -146,21 +146,8 @@ const hexOf = (channels: number[]) =>
     .toUpperCase();
 
 export function mix(a: string, b: string, t: number): string {
-  const to = rgb(b);
-  return hexOf(rgb(a).map((value, channel) => value + (to[channel] - value) * t));
-}
-
-function luminance(color: string): number {
-  const [r, g, b] = rgb(color).map((value) => {
-    const part = value / 255;
-    return part <= 0.03928 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
-  });
-  return 0.2126 * r + 0.7152 * g + 0.0722 * b;
-}
-
-export function contrast(a: string, b: string): number {
-  const [low, high] = [luminance(a), luminance(b)].sort((one, other) => one - other);
-  return (high + 0.05) / (low + 0.05);
+  const to = rgbOf(b);
+  return hexOf(rgbOf(a).map((value, channel) => value + (to[channel] - value) * t));
 }
 
 export const readableOn = (fill: string) => (contrast('FFFFFF', fill) > contrast('111111', fill) ? 'FFFFFF' : '111111');

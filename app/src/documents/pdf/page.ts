@@ -1,7 +1,7 @@
 /** The pages of a document and the place where the next line goes. */
 import { createTypesetter, type Line, type StyledText, styled } from './typeset';
 
-export const INK = '#1f1e1c';
+const INK = '#1f1e1c';
 export const QUIET = '#57534a';
 const CODE_FILL = '#f6f4ef';
 const MARGIN = 56;

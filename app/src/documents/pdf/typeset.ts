@@ -157,5 +157,3 @@ export function createTypesetter(doc: PDFKit.PDFDocument) {
 
   return { width, lines, draw };
 }
-
-export type Typesetter = ReturnType<typeof createTypesetter>;

@@ -1,5 +1,6 @@
 /** Carries out one tool call and answers what the agent reads. */
 import { basename, dirname, extname, join } from 'node:path';
+import type { ToolOf } from '@agent-vantle/contract/tools';
 import { blocksOf, type DocumentBlock } from '../blocks';
 import { checkExt, DocError, editOutput, inside, project, resolveRead, resolveWrite, writeAtomic } from '../paths';
 import { withEvidence } from './evidence';
@@ -54,7 +55,7 @@ async function extract({ path, destination, overwrite }: Arguments): Promise<str
   return `Extracted to: ${target}\n${await (await load()).archive.extractZip(archive, target, { overwrite: overwrite === true })}`;
 }
 
-const TOOLS: Record<string, (given: Arguments) => Promise<string>> = {
+const TOOLS: Record<ToolOf<'documents'>, (given: Arguments) => Promise<string>> = {
   async document_read(given) {
     const path = resolveRead(given.path);
     return (await load()).read.readDocument(path, given);
@@ -81,7 +82,7 @@ let writing: Promise<unknown> = Promise.resolve();
 /** Calls that write wait for each other, so that two edits of one file both last. */
 export async function call(name: unknown, given: unknown, chat?: string): Promise<string> {
   const key = String(name);
-  const tool = Object.hasOwn(TOOLS, key) ? TOOLS[key] : undefined;
+  const tool = Object.hasOwn(TOOLS, key) ? TOOLS[key as keyof typeof TOOLS] : undefined;
   if (!tool) throw new DocError(`Unknown tool ${key.slice(0, 60)}.`);
   const plain = typeof given === 'object' && given !== null ? (given as Arguments) : {};
   const args = ASKS_FOR_EVIDENCE.includes(key) ? withEvidence(plain, chat) : plain;

@@ -1,9 +1,10 @@
 /** The tools as the agent sees them: names, what they are for, and what they take. */
+import type { ToolOf } from '@agent-vantle/contract/tools';
 import { EDIT_SCHEMA, OUTLINE_PROPERTIES } from '../deck/schemas';
 import { THEME_NAMES } from '../deck/themes';
 
 export interface Tool {
-  name: string;
+  name: ToolOf<'documents'>;
   description: string;
   inputSchema: object;
   readOnly: boolean;
@@ -218,5 +219,5 @@ export const TOOLS: Tool[] = [
   },
 ];
 
-export const READ_ONLY = TOOLS.filter((tool) => tool.readOnly).map(({ name }) => name);
+export const READ_ONLY: readonly string[] = TOOLS.filter((tool) => tool.readOnly).map(({ name }) => name);
 export const WRITES = TOOLS.filter((tool) => !tool.readOnly).map(({ name }) => name);

@@ -1,19 +1,22 @@
 /** Sets the account's tools up on this computer. What is about to be done is written down first, so that it has an owner whenever the run ends. */
+
 import type { ConnectionDescriptor, McpServerConfig } from '@agent-vantle/contract';
+import { isRecord } from '@agent-vantle/contract/reading';
 import { isService } from '../connectors/services';
+import { sha256 } from '../digest';
 import { createSkillSetup } from './apply-skill';
-import { digest, isObject, readItem } from './contract';
+import { readItem } from './contract';
 import type { Custody } from './custody';
 import { mappedName, type OwnedBinding, type OwnedRecord, type Pair, readRow, rowHash } from './ownership';
 import { type ApplyOptions, nothing, type Step, type VerifiedRow } from './step';
 import type { ApplyResult } from './sync';
 
-const CREDENTIAL_ONLY = digest('credential-only');
+const CREDENTIAL_ONLY = sha256('credential-only');
 const MAX_ROW = 16_384;
 
 /** Only a plain address of this computer, with its port. */
 function loopbackRow({ verified, row }: VerifiedRow): Pick<McpServerConfig, 'url' | 'headers'> | null {
-  if (verified !== true || !isObject(row) || !Object.keys(row).every((key) => ['transport', 'url', 'headers'].includes(key))) return null;
+  if (verified !== true || !isRecord(row) || !Object.keys(row).every((key) => ['transport', 'url', 'headers'].includes(key))) return null;
   const { transport = 'streamable-http', url } = row;
   if (transport !== 'streamable-http' || typeof url !== 'string' || !URL.canParse(url) || Buffer.byteLength(JSON.stringify(row)) > MAX_ROW) return null;
   const { protocol, hostname, port, username, password, search, hash } = new URL(url);

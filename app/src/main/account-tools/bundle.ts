@@ -1,5 +1,8 @@
 /** A private skill as the service stores it: one JSON document that holds its files. */
-import { digest, hasExactly, isText, must } from './contract';
+
+import { isText } from '@agent-vantle/contract/reading';
+import { sha256 } from '../digest';
+import { hasExactly, must } from './contract';
 
 interface BundleFile {
   path: string;
@@ -59,5 +62,5 @@ export function readBundle(document: Uint8Array): SkillBundle {
 
   const canonical = { schemaVersion: 1, files: files.map(({ path, bytes }) => ({ path, content: bytes.toString('base64') })) };
   const bytes = Buffer.from(JSON.stringify(canonical));
-  return { bytes, sha256: digest(bytes), fileCount: files.length, files };
+  return { bytes, sha256: sha256(bytes), fileCount: files.length, files };
 }

@@ -2,8 +2,9 @@
  * What crosses the wire to the service or is stored of it, read exactly: one key too many refuses the whole record. What is
  * accepted comes back in its one form, so that two records that mean the same are the same text.
  */
-import { createHash } from 'node:crypto';
+
 import type { CatalogEdit, CatalogItem, SkillDescriptor, ToolDescriptor } from '@agent-vantle/contract';
+import { isRecord, isText } from '@agent-vantle/contract/reading';
 
 export interface CatalogSnapshot {
   schemaVersion: 1;
@@ -29,7 +30,6 @@ const HASH = /^[0-9a-f]{64}$/;
 
 type Fields = Record<string, unknown>;
 
-export const isText = (value: unknown): value is string => typeof value === 'string';
 const matches = (pattern: RegExp) => (value: unknown) => isText(value) && pattern.test(value);
 export const isUuid = matches(UUID) as (value: unknown) => value is string;
 export const isHash = matches(HASH) as (value: unknown) => value is string;
@@ -39,11 +39,8 @@ export const isRevision = (value: unknown): value is number => Number.isSafeInte
 export const isAccount = (value: unknown): value is string =>
   isText(value) && value.length >= 1 && value.length <= 256 && !['__proto__', 'constructor', 'prototype'].includes(value);
 
-export const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
 export const hasExactly = (value: unknown, keys: readonly string[]): value is Fields =>
-  isObject(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key));
-
-export const digest = (data: string | Uint8Array): string => createHash('sha256').update(data).digest('hex');
+  isRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key));
 
 export function must(condition: unknown): asserts condition {
   if (!condition) throw new Error('Invalid catalog data');
@@ -68,7 +65,7 @@ function readSkillSource(source: unknown): SkillDescriptor['source'] {
 }
 
 export function readDescriptor(value: unknown): ToolDescriptor {
-  must(isObject(value));
+  must(isRecord(value));
   const { kind, name } = value;
   if (kind === 'skill') {
     must(hasExactly(value, ['kind', 'name', 'source']) && isName(name));

@@ -2,14 +2,16 @@
  * Which account may set up tools on this computer, and how what it has set up is taken back. Nothing is removed that isn't
  * exactly as it was put there: what a person has changed stays, and holds the account until that is settled.
  */
+
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Application } from '@agent-vantle/contract';
 import type { McpOAuth } from '../connectors/oauth';
 import type { ServerList } from '../connectors/server-list';
+import { sha256 } from '../digest';
 import type { BuiltinSkill } from '../skills/builtin';
 import type { SkillsFolder } from '../skills/folder';
-import { digest, isAccount, isUuid } from './contract';
+import { isAccount, isUuid } from './contract';
 import { createLocalSkills, type LocalSkill, ownFolder } from './local-skills';
 import { createOwnership, mappedName, type OwnedRecord, type Pair, rowHash } from './ownership';
 import { createCatalogState } from './state-file';
@@ -80,7 +82,7 @@ export function createCustody(options: CustodyOptions) {
 
   // --- sign-ins
 
-  const folderOf = ({ accountId, itemId }: Pair) => ['account-connections', digest(accountId), itemId] as const;
+  const folderOf = ({ accountId, itemId }: Pair) => ['account-connections', sha256(accountId), itemId] as const;
 
   function signInsOf(pair: Pair): SignIns | null {
     const known = signIns.get(keyOf(pair));

@@ -1,7 +1,9 @@
 /** The account's tools as the rest of the application knows them. The sync starts at its first use, and only on a clean floor. */
+
 import type { Application, CatalogBasis, CatalogEdit, CatalogItem, CatalogView, ChangeAnswer } from '@agent-vantle/contract';
+import { isRecord } from '@agent-vantle/contract/reading';
 import { SERVICES } from '../connectors/services';
-import { isObject, readEdit, readSnapshot } from './contract';
+import { readEdit, readSnapshot } from './contract';
 import { createCatalogHost } from './host';
 import { type CatalogState, createCatalogState } from './state-file';
 import type { ApplyOptions } from './step';
@@ -14,7 +16,7 @@ export interface CatalogAppOptions extends Pick<CatalogSyncOptions, 'getKey' | '
 export type ItemRequest = CatalogBasis & { itemId: string };
 export type CatalogApp = ReturnType<typeof createCatalogApp>;
 
-const asRecord = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {});
+const asRecord = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 
 /** As the sync has saved it; the pages and the sync never share an object. */
 function storedAccount({ readState }: CatalogState, accountId: string): Record<string, unknown> {
@@ -25,7 +27,7 @@ function storedAccount({ readState }: CatalogState, accountId: string): Record<s
 function readTools({ snapshot, pending, queued, conflicts }: Record<string, unknown>): Pick<CatalogView, 'items' | 'wishes'> {
   // The newest wish for an item counts.
   const changes = [...Object.values(asRecord(conflicts)), asRecord(pending).mutation, ...Object.values(asRecord(queued))];
-  const edits = changes.map((change) => asRecord(change).item).filter(isObject) as unknown as CatalogEdit[];
+  const edits = changes.map((change) => asRecord(change).item).filter(isRecord) as unknown as CatalogEdit[];
   return { items: readSnapshot(snapshot).items, wishes: Object.fromEntries(edits.map((item) => [item.id, item])) };
 }
 

@@ -1,6 +1,6 @@
 /** The tools that belong to the account rather than to this computer: the same skills and connections wherever the person is signed in. */
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { Connectors } from '../connectors';
-import { messageOf } from '../requests';
 import type { Skills } from '../skills';
 import { loadBuiltinSkills } from '../skills/builtin';
 import type { Parts, Subsystem } from '../subsystem';

@@ -1,9 +1,11 @@
 /** What the accounts have put on this computer, written down before it is done: only what stands here is ever changed or removed. */
 
 import type { McpServerConfig, ToolDescriptor } from '@agent-vantle/contract';
+import { isRecord } from '@agent-vantle/contract/reading';
 import { normalize } from '../connectors/server-list';
 import { isService } from '../connectors/services';
-import { digest, isAccount, isHash, isName, isObject, isRevision, isUuid } from './contract';
+import { sha256 } from '../digest';
+import { isAccount, isHash, isName, isRevision, isUuid } from './contract';
 import type { CatalogState } from './state-file';
 
 export interface OwnedBinding {
@@ -46,18 +48,18 @@ const onlyHas = (value: object, keys: string[]) => Object.keys(value).every((key
 const isFlag = (value: unknown) => value === undefined || typeof value === 'boolean';
 
 /** The longest name that the list of connectors takes. */
-export const mappedName = ({ accountId, itemId }: Pair): string => `av_${digest(JSON.stringify([accountId, itemId])).slice(0, 29)}`;
+export const mappedName = ({ accountId, itemId }: Pair): string => `av_${sha256(JSON.stringify([accountId, itemId])).slice(0, 29)}`;
 
 /** As the list of connectors would write it. */
 export function readRow(name: string, server: object): McpServerConfig {
   return normalize({ mcpServers: { [name]: server } }).mcpServers[name]!;
 }
-export const rowHash = (name: string, server: object): string => digest(JSON.stringify(readRow(name, server)));
+export const rowHash = (name: string, server: object): string => sha256(JSON.stringify(readRow(name, server)));
 
 export function parseBinding(value: unknown): OwnedBinding {
-  const { kind, name, fingerprint, sourceSha, provider, revision } = isObject(value) ? value : {};
+  const { kind, name, fingerprint, sourceSha, provider, revision } = isRecord(value) ? value : {};
   const isValid =
-    isObject(value) &&
+    isRecord(value) &&
     onlyHas(value, ['kind', 'name', 'fingerprint', 'sourceSha', 'provider', 'revision']) &&
     KINDS.includes(kind) &&
     typeof name === 'string' &&
@@ -70,8 +72,8 @@ export function parseBinding(value: unknown): OwnedBinding {
   return structuredClone(value) as unknown as OwnedBinding;
 }
 
-function isRecord(value: unknown, pair: Pair): value is OwnedRecord {
-  if (!isObject(value) || !isObject(value.binding)) return false;
+function isOwned(value: unknown, pair: Pair): value is OwnedRecord {
+  if (!isRecord(value) || !isRecord(value.binding)) return false;
   const { phase, binding, accepted, builtin, priorEnabled, credentialsRetained } = value;
   const { kind, name, fingerprint, sourceSha, provider } = binding;
   return (
@@ -102,12 +104,12 @@ export function createOwnership({ readState, writeState }: CatalogState) {
     const document = readState();
     if (document === undefined) return;
     const fail = () => new Error('Owned catalog requires recovery');
-    if (!isObject(document) || document.version !== 1 || !isObject(document.accounts)) throw fail();
+    if (!isRecord(document) || document.version !== 1 || !isRecord(document.accounts)) throw fail();
     for (const [accountId, items] of Object.entries(document.accounts)) {
-      if (!isAccount(accountId) || !isObject(items)) throw fail();
+      if (!isAccount(accountId) || !isRecord(items)) throw fail();
       const records = new Map<string, OwnedRecord>();
       for (const [itemId, value] of Object.entries(items)) {
-        if (!isUuid(itemId) || !isRecord(value, { accountId, itemId })) throw fail();
+        if (!isUuid(itemId) || !isOwned(value, { accountId, itemId })) throw fail();
         records.set(itemId, value);
       }
       accounts.set(accountId, records);

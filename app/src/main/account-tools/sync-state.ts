@@ -1,7 +1,9 @@
 /** What the sync remembers of each account, and the rules by which it changes. Nothing here waits or asks anybody. */
+
 import { isDeepStrictEqual } from 'node:util';
 import type { Application, CatalogEdit, CatalogItem } from '@agent-vantle/contract';
-import { type CatalogMutation, type CatalogSnapshot, isAccount, isObject, isUuid, readEdit, readItem, readMutation, readSnapshot } from './contract';
+import { isRecord, record } from '@agent-vantle/contract/reading';
+import { type CatalogMutation, type CatalogSnapshot, isAccount, isUuid, readEdit, readItem, readMutation, readSnapshot } from './contract';
 import { type OwnedBinding, parseBinding } from './ownership';
 
 /** A change made on this computer, and the service's item that it was made against; null for a new one. */
@@ -39,8 +41,7 @@ export const newAccount = (accountId: string): AccountSync => ({
 });
 
 const readBase = (value: unknown) => (value === null ? null : readItem(value));
-const entriesOf = (value: unknown): [string, unknown][] => (isObject(value) ? Object.entries(value) : []);
-const record = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {});
+const entriesOf = (value: unknown): [string, unknown][] => (isRecord(value) ? Object.entries(value) : []);
 
 function readChanges(value: unknown): Record<string, LocalChange> {
   const read = entriesOf(value)
@@ -54,7 +55,7 @@ function readChanges(value: unknown): Record<string, LocalChange> {
 }
 
 function readBindings(value: unknown): Record<string, OwnedBinding> {
-  if (!isObject(value) || Buffer.byteLength(JSON.stringify(value)) > MAX_BINDINGS_BYTES) return {};
+  if (!isRecord(value) || Buffer.byteLength(JSON.stringify(value)) > MAX_BINDINGS_BYTES) return {};
   return Object.fromEntries(
     Object.entries(value).map(([id, binding]) => {
       if (!isUuid(id)) throw new Error('Invalid binding identity');

@@ -2,10 +2,12 @@
  * Keeps the signed-in account's tools in step, both ways: one change at a time goes to the service, and what the service has is
  * set up on this computer. Everything learned is saved before the next step, so that a run may end anywhere.
  */
+
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { Application, CatalogEdit, CatalogItem, CatalogPhase, ChangeAnswer } from '@agent-vantle/contract';
-import { digest, editOf, isUuid, readEdit, readItem, readSnapshot } from './contract';
+import { sha256 } from '../digest';
+import { editOf, isUuid, readEdit, readItem, readSnapshot } from './contract';
 import { type OwnedBinding, parseBinding } from './ownership';
 import type { CatalogState } from './state-file';
 import {
@@ -158,7 +160,7 @@ export function createCatalogSync(options: CatalogSyncOptions) {
   /** Notices that another account, or none, is signed in now. */
   function identify(): void {
     const found = getKey() || null;
-    const mark = found && digest(found);
+    const mark = found && sha256(found);
     if (mark === keyDigest) return;
     endIdentity('account-replaced');
     key = found;
@@ -169,7 +171,7 @@ export function createCatalogSync(options: CatalogSyncOptions) {
   function isCurrent(mine: number): boolean {
     if (stopped || mine !== epoch || !key) return false;
     const found = getKey();
-    return Boolean(found) && digest(found!) === keyDigest;
+    return Boolean(found) && sha256(found!) === keyDigest;
   }
 
   function guard(): Required<Guard> {

@@ -1,15 +1,16 @@
 /** Speaks to the service about the account's tools. Each call is bounded in time and size, and gives a checked record or fails. */
+
 import type { CatalogItem } from '@agent-vantle/contract';
+import { isRecord } from '@agent-vantle/contract/reading';
+import { sha256 as digest } from '../digest';
 import { decodeText, MAX_BUNDLE_BYTES, readBundle, type SkillBundle } from './bundle';
 import {
   type CatalogMutation,
   type CatalogSnapshot,
-  digest,
   editOf,
   hasExactly,
   isAccount,
   isHash,
-  isObject,
   isRevision,
   isUuid,
   readItem,
@@ -77,7 +78,7 @@ export type CatalogTransport = ReturnType<typeof createCatalogTransport>;
 const json = (bytes: Buffer): unknown => JSON.parse(decodeText(bytes));
 
 function refusalOf(body: unknown): Refusal {
-  const error = isObject(body) ? body.error : undefined;
+  const error = isRecord(body) ? body.error : undefined;
   const code = typeof error === 'string' && /^[a-z_]{1,80}$/.test(error) ? error : 'invalid_response';
   return code === 'account_changed' ? { kind: 'auth-required', code } : { kind: 'rejected', code };
 }
@@ -162,7 +163,7 @@ export function createCatalogTransport({ site, fetchImpl = fetch, deadlineMs = D
       const answer = await request({ ...call, method: 'PUT', path: '/catalog', owner: accountId, body: text, limit: MAX_CATALOG_BYTES });
       if ('kind' in answer) return answer;
       const body = json(answer.bytes);
-      if (answer.status === 409 && isObject(body) && body.error === 'catalog_conflict') return { kind: 'conflict', snapshot: readSnapshot(body.snapshot) };
+      if (answer.status === 409 && isRecord(body) && body.error === 'catalog_conflict') return { kind: 'conflict', snapshot: readSnapshot(body.snapshot) };
       if (answer.status !== 200) return refusalOf(body);
       const isReceipt = hasExactly(body, ['schemaVersion', 'accountId', 'outcome', 'revision', 'item']);
       if (!isReceipt || body.schemaVersion !== 1 || body.accountId !== accountId || body.outcome !== 'saved' || !isRevision(body.revision))

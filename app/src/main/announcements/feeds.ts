@@ -1,7 +1,9 @@
 /** Where announcements come from: the service, and a file that whoever runs this computer may put beside the settings. */
+
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
+import { responseBody } from '../http-body';
 
 const LARGEST = 256 * 1024;
 const MOST_ROWS = 50;
@@ -18,19 +20,6 @@ export function readLocal(home: string): unknown[] {
     // Hardly anybody has one.
     return [];
   }
-}
-
-async function bounded(response: Response): Promise<string> {
-  if (!response.ok || !response.body || Number(response.headers.get('content-length')) > LARGEST) throw new Error('no feed');
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  // Leaving the loop ends the transfer.
-  for await (const chunk of response.body) {
-    size += chunk.length;
-    if (size > LARGEST) throw new Error('feed too large');
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks).toString('utf8');
 }
 
 /** A change of the terms says from when on it holds. */
@@ -51,7 +40,10 @@ export function createRemoteFeed({ site, fetchImpl, now = Date.now }: { site: st
   async function read(): Promise<unknown[]> {
     try {
       const request = { headers: { accept: 'application/json' }, redirect: 'error', signal: AbortSignal.timeout(PATIENCE_MS) } as const;
-      const answer = record(JSON.parse(await bounded(await fetchImpl(`${site}/api/announcements`, request))));
+      const response = await fetchImpl(`${site}/api/announcements`, request);
+      const body = response.ok ? await responseBody(response, LARGEST) : null;
+      if (!body) throw new Error('no feed');
+      const answer = record(JSON.parse(body.toString('utf8')));
       if (!Array.isArray(answer.items)) throw new Error('no list');
       items = answer.items.slice(0, MOST_ROWS).map(withDate);
       validUntil = now() + FRESH_MS;

@@ -1,6 +1,6 @@
 /** Which announcements concern this person now. A row that breaks a rule is left out by itself. */
 import type { Announcement, AppConfig } from '@agent-vantle/contract';
-import { record } from '@agent-vantle/contract/reading';
+import { isText, record } from '@agent-vantle/contract/reading';
 import { mayOpenExternally } from '../policies/addresses';
 
 export interface ActiveOptions {
@@ -12,8 +12,6 @@ export interface ActiveOptions {
 
 const MOST_ROWS = 50;
 const LONGEST_ADDRESS = 2048;
-
-const isText = (value: unknown): value is string => typeof value === 'string';
 
 /** Its time in ms, null for none, undefined for one that can't be read. */
 function bound(value: unknown): number | null | undefined {

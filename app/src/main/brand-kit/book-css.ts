@@ -185,4 +185,5 @@ figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .words-page{display:flex;flex-direction:column;height:var(--tall)}
 .tagline{display:flex;flex:1;flex-direction:column;justify-content:space-between;margin-top:6mm;padding:6mm 8mm;border-radius:var(--corner)}
 .tagline b{display:block;margin-top:1mm}
+:is(.advice,.halves)>div:not(:has(li)),.label:has(+.sample-pairs:empty),.tagline:has(b:empty){display:none}
 `;

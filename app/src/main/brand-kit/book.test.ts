@@ -147,6 +147,7 @@ describe('a book in a project', () => {
     expect(text).toContain('- fonts.body needs family and file\n- outside/secret.svg is not in the project folder');
     save(complete);
     expect(await make({ out: 'outside/book.html' })).toMatchObject({ ok: false });
+    expect((await make()).text).toContain('are empty: contact or website, applications.social_headline, applications.web_headline, voice.we_are,');
   });
 
   it('has no page that holds more than it can, in any family and sector, also with a long name', async () => {

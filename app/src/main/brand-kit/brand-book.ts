@@ -10,7 +10,7 @@ import { checkDirection, directionPlan, FAMILIES, isArabic } from './direction';
 import { bookFonts, readShelf } from './fonts';
 import { lookAtLogo } from './logo-check';
 import { isFile, readable, writable } from './project-files';
-import { type BrandRecord, checkBrand, list } from './record';
+import { type BrandRecord, checkBrand, gapsIn, list } from './record';
 import { recordForm } from './record-form';
 
 export interface BookRequest {
@@ -92,6 +92,9 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
 
   const shown = relative(project, target).split('\\').join('/');
   const notes = [`Made ${shown}. Print it with render_pdf and look at every page before you hand it over.`];
+  const gaps = preview ? [] : gapsIn(brand);
+  if (gaps.length > 0)
+    notes.push(`Their places in the book are empty: ${gaps.join(', ')}. Draft the words yourself, ask the person for the facts, and make the book again.`);
   if (symbol?.boxed)
     notes.push('The symbol has a background, so its white and black versions are plain boxes: make a copy without one and name it in logo.symbol.');
   if (brand.direction) {

@@ -1,25 +1,13 @@
 /** Colours as "#RRGGBB" texts, and what a brand book needs to know of them. */
+import { contrast, luminance, rgbOf as rgb } from '@agent-vantle/contract/contrast';
 
+export { contrast, rgb };
 export type Rgb = [r: number, g: number, b: number];
 
 export const INK = '#0A0A0A';
 export const WHITE = '#FFFFFF';
 
-export const rgb = (hex: string): Rgb => [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16)) as Rgb;
-
-/** Relative luminance as the accessibility guidelines define it. */
-export function lum(hex: string): number {
-  const [r, g, b] = rgb(hex).map((value) => {
-    const part = value / 255;
-    return part <= 0.03928 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
-  }) as Rgb;
-  return 0.2126 * r + 0.7152 * g + 0.0722 * b;
-}
-
-export function contrast(one: string, other: string): number {
-  const [dark, light] = [lum(one), lum(other)].sort((a, b) => a - b) as [number, number];
-  return (light + 0.05) / (dark + 0.05);
-}
+export const lum = (hex: string): number => luminance(rgb(hex));
 
 /** White or ink: the text colour that reads better on a background. */
 export const on = (background: string): string => (contrast(background, WHITE) >= contrast(background, INK) ? WHITE : INK);

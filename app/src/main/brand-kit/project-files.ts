@@ -1,7 +1,7 @@
 /** Which files of the open project may be read and written: links that lead out of it don't count as inside. */
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
-import { insideFolder } from '../vantle/files/inside';
+import { insideFolder } from '../inside';
 
 /** `project` is a real path; the answer is one too, or null for a file that isn't there or lies elsewhere. */
 export function readable(project: string, path: string): string | null {

@@ -53,7 +53,7 @@ const families = Object.entries(FAMILIES)
   .join(', ');
 
 export const recordForm = (typefaces: string[]): string => `${JSON.stringify(FORM)}
-Take colours from brand_analyze and every fact from the person; leave out what nobody knows. Paths count from the project folder.
+Take colours from brand_analyze and every fact (people, contacts, figures) from the person; leave out facts that nobody knows. Story, voice, headlines and the rules for pictures are yours to draft. Paths count from the project folder.
 Typefaces that need no file: ${typefaces.join(', ')}. Any other needs "file", a font file in the project. Further roles: serif, arabic, arabic_display.
 logo.symbol: one colour, without background, so that it also works as a silhouette.
 direction.taste sets three dials from 1 to 10 (variance: how unexpected, energy: how loud, density: how much on a page); they choose the design family unless direction.family names one: ${families}. heritage is for Arabic brands. Without direction the book has the plain, fixed form.

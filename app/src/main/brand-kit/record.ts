@@ -78,3 +78,23 @@ export function checkBrand(value: unknown): string[] {
   if (!Array.isArray(brand.story?.values)) problems.push('story.values must be a list');
   return problems;
 }
+
+/** What a book can do without, but whose place then stays empty. */
+export function gapsIn({ tagline, contact, website, voice, imagery, applications }: BrandRecord): string[] {
+  const texts = {
+    tagline,
+    'contact or website': contact || website,
+    'applications.social_headline': applications?.social_headline,
+    'applications.web_headline': applications?.web_headline,
+  };
+  const lists = {
+    'voice.we_are': voice?.we_are,
+    'voice.we_are_not': voice?.we_are_not,
+    'voice.samples': voice?.samples,
+    'imagery.do': imagery?.do,
+    'imagery.dont': imagery?.dont,
+  };
+  const empty = (fields: object, isEmpty: (value: never) => boolean) =>
+    Object.entries(fields).flatMap(([name, value]) => (isEmpty(value as never) ? [name] : []));
+  return [...empty(texts, (value?: string) => !value), ...empty(lists, (value?: unknown[]) => list(value).length === 0)];
+}

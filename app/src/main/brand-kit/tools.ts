@@ -1,7 +1,9 @@
 /** The agent's tools for brands: the colours of a project's logos and pictures, and the guidelines book. */
 import { fileURLToPath } from 'node:url';
+import type { ToolOf } from '@agent-vantle/contract/tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
+import { answer, offerOnly, picture, text } from '../../servers/serving';
 import type { BrandAnalyzeResult } from '../brand-assets';
 import { makeBrandBook } from './brand-book';
 
@@ -11,9 +13,6 @@ export interface BrandToolParts {
   /** Where the build put the books' typefaces. */
   fonts?: string;
 }
-
-const text = (value: string) => ({ type: 'text' as const, text: value });
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** The agent gets only the tools in `offered`. */
 export function registerBrandTools(server: McpServer, folder: string, offered: string[], { analyze, fonts }: BrandToolParts): void {
@@ -28,15 +27,11 @@ export function registerBrandTools(server: McpServer, folder: string, offered: s
         out: z.string().max(4096).optional().describe('Where the analysis is written. Default: work/brand'),
       },
     },
-    async (request) => {
-      try {
+    (request) =>
+      answer(async () => {
         const { previewImage, ...result } = await analyze(request);
-        const image = previewImage ? [{ type: 'image' as const, data: previewImage, mimeType: 'image/jpeg' }] : [];
-        return { content: [text(JSON.stringify(result)), ...image] };
-      } catch (error) {
-        return { content: [text(messageOf(error))], isError: true };
-      }
-    },
+        return [text(JSON.stringify(result)), ...picture(previewImage)];
+      }),
   );
 
   const brandBook = server.registerTool(
@@ -51,16 +46,13 @@ export function registerBrandTools(server: McpServer, folder: string, offered: s
         preview: z.boolean().optional().describe('Three pages only.'),
       },
     },
-    async (request) => {
-      try {
-        const { ok, text: answer } = await makeBrandBook(request, folder, fonts ?? fileURLToPath(new URL('../brand-fonts', import.meta.url)));
-        return { content: [text(answer)], isError: !ok };
-      } catch (error) {
-        return { content: [text(messageOf(error))], isError: true };
-      }
-    },
+    (request) =>
+      answer(async () => {
+        const { ok, text: book } = await makeBrandBook(request, folder, fonts ?? fileURLToPath(new URL('../brand-fonts', import.meta.url)));
+        if (!ok) throw new Error(book);
+        return book;
+      }),
   );
 
-  const tools = { brand_analyze: brandAnalyze, brand_book: brandBook };
-  for (const [name, tool] of Object.entries(tools)) if (!offered.includes(name)) tool.disable();
+  offerOnly<Extract<ToolOf<'browser'>, `brand_${string}`>>({ brand_analyze: brandAnalyze, brand_book: brandBook }, offered);
 }

@@ -1,6 +1,7 @@
 /** The approved browser: which extensions may connect, and what the connected one is asked to do. */
-import { createHash } from 'node:crypto';
+
 import type { Answers, Command, FromApplication, FromExtension, Hello, Needs } from '../../../browser-extension/src/protocol';
+import { sha256 } from '../digest';
 import { createStateFile } from '../vantle/state-file';
 import type { Connection, Ends } from './listener';
 
@@ -33,8 +34,6 @@ interface Live {
 
 export type Outcome<T> = { value: T } | { needs: Needs };
 
-const fingerprint = (secret: string) => createHash('sha256').update(secret).digest('hex');
-
 const isOlder = (version: string, latest: string) => version.localeCompare(latest, 'en', { numeric: true }) < 0;
 
 const isHello = (value: Partial<Hello> | undefined): value is Hello =>
@@ -56,7 +55,7 @@ export function createBridge({ file, latest, requestApproval, onReleased, log, n
 
   /** The person is asked once, whoever else tries meanwhile. */
   async function mayJoin({ secret, pressed }: Hello): Promise<boolean> {
-    const print = fingerprint(secret);
+    const print = sha256(secret);
     if (known.read().includes(print)) return true;
     if (asking || (refusedAt !== null && (!pressed || now() - refusedAt < AGAIN_MS))) return false;
     asking = requestApproval();

@@ -34,7 +34,7 @@ export function createDialogs({ dialog, getWindow, callPerson }: DialogParts) {
           'It lets the agent open pages, read them, click and type in your Chrome --',
           'but only when a task directs it to, and it talks only to Agent Vantle on',
           'this computer. Approve once and this browser reconnects silently from now',
-          'on; you can undo this any time from Settings ▸ Tools.',
+          'on; you can undo this any time from Settings ▸ Browser.',
         ].join('\n'),
         buttons: ['Approve', 'Deny'],
         defaultId: 0,

@@ -1,13 +1,14 @@
 /** The person's own browser: its extension connects here once they have approved it, and the agent then works in the tabs it is given. */
-import { createHash } from 'node:crypto';
+
 import { lstatSync, readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { SERVER_TOOLS } from '@agent-vantle/contract/tools';
+import { messageOf } from '@agent-vantle/contract/reading';
+import { type ToolOf, toolsOf } from '@agent-vantle/contract/tools';
 import type { Clipboard } from 'electron';
+import { sha256 } from '../digest';
 import { createToolDoor } from '../page-check/door';
-import { messageOf } from '../requests';
 import type { Parts, Subsystem } from '../subsystem';
 import { nodeRuntime } from '../vantle/engine';
 import { settingsView } from '../vantle/settings-view';
@@ -22,7 +23,7 @@ import { openChromeStore } from './store-page';
 
 export interface PersonBrowser extends Subsystem {
   /** The tools that the browser tool server has for it, none where it can't be reached, and what they need. */
-  forAgent(): { tools: string[]; env: Record<string, string> };
+  forAgent(): { tools: ToolOf<'browser'>[]; env: Record<string, string> };
   offerExtension(): Promise<void>;
   /** Shows the extension's page in the store, once for good. */
   offerOnce(): void;
@@ -37,9 +38,7 @@ interface Manifest {
 
 /** Browsers name an extension by its key. */
 const idOf = (key: string) =>
-  [...createHash('sha256').update(Buffer.from(key, 'base64')).digest('hex').slice(0, 32)]
-    .map((digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)))
-    .join('');
+  [...sha256(Buffer.from(key, 'base64')).slice(0, 32)].map((digit) => String.fromCharCode(97 + Number.parseInt(digit, 16))).join('');
 
 const STOPPED = 'The person stopped this.';
 
@@ -172,7 +171,7 @@ export function createBrowserBridge(parts: Parts & { clipboard: Pick<Clipboard, 
 
   return {
     forAgent: () => ({
-      tools: usable ? Object.keys(SERVER_TOOLS.browser).filter((tool) => tool.startsWith('browser_')) : [],
+      tools: usable ? toolsOf('browser').filter((tool) => tool.startsWith('browser_')) : [],
       env: { AV_BROWSER_STATE: door.file },
     }),
     offerExtension,

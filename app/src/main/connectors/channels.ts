@@ -1,7 +1,9 @@
 /** The window's requests about its connectors: the person's own tool servers, and apps that are signed in to in the browser. */
+
 import { isDeepStrictEqual } from 'node:util';
 import type { McpServerConfig } from '@agent-vantle/contract';
-import { messageOf, type Requests } from '../requests';
+import { messageOf } from '@agent-vantle/contract/reading';
+import type { Requests } from '../requests';
 import type { McpOAuth } from './oauth';
 import { normalize, type ServerList } from './server-list';
 import { isService } from './services';

@@ -12,8 +12,6 @@ export interface EngineServersOptions {
   env?: NodeJS.ProcessEnv;
 }
 
-export type EngineServers = ReturnType<typeof createEngineServers>;
-
 export function createEngineServers({ home, resourcesDir, env = process.env }: EngineServersOptions) {
   const folder = join(home, 'connectors');
   const shipped = join(resourcesDir, 'node', process.platform === 'win32' ? 'node.exe' : 'bin/node');

@@ -2,12 +2,13 @@
  * Connectors: the person's own tool servers and the apps they have signed in to. Their list stands in one file; the engine is
  * given it before each start and again whenever it changes.
  */
+
 import { join } from 'node:path';
 import { CONNECTOR_CATALOG } from '@agent-vantle/contract/connector-catalog';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { GithubForAgent } from '../github';
 import type { Orphans } from '../orphans';
 import { testPlatformOrigin } from '../providers';
-import { messageOf } from '../requests';
 import type { Study } from '../study';
 import type { Parts, Subsystem } from '../subsystem';
 import { nodeRuntime } from '../vantle/engine';

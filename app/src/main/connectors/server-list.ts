@@ -2,9 +2,11 @@
  * The person's own tool servers: `mcp.json` in the application's home folder, which they may also edit by hand. Secrets
  * stand in it readably, so no page ever gets it as it is, and a file that can't be read is never written over.
  */
+
 import { readFileSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import type { McpServerConfig } from '@agent-vantle/contract';
+import { isRecord, isText } from '@agent-vantle/contract/reading';
 import { writeAtomic } from '../atomic-file';
 import { isService } from './services';
 
@@ -17,9 +19,6 @@ const MOST_SERVERS = 50;
 const NAME = /^[A-Za-z0-9_-]{1,32}$/;
 const UNREADABLE = 'MCP configuration could not be read. Restore or repair mcp.json before saving.';
 const SECRETS = ['env', 'headers'] as const;
-
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
-const isText = (value: unknown): value is string => typeof value === 'string';
 
 /** By own keys only: a server may be called `constructor`, and even `__proto__`. */
 const mapped = <T, U>(values: Record<string, T>, change: (value: T, key: string) => U): Record<string, U> =>
@@ -44,7 +43,7 @@ function readServer(name: string, given: unknown): McpServerConfig {
   const fail = (why: string): never => {
     throw new Error(`${name}${why}`);
   };
-  if (!isObject(given)) return fail(': expected a server object.');
+  if (!isRecord(given)) return fail(': expected a server object.');
   const transport = given.transport ?? (given.url ? 'streamable-http' : 'stdio');
   const { oauthProvider } = given;
   if (oauthProvider !== undefined && !(isText(oauthProvider) && isService(oauthProvider) && oauthProvider === name && transport === 'streamable-http')) {
@@ -60,7 +59,7 @@ function readServer(name: string, given: unknown): McpServerConfig {
   for (const section of SECRETS) {
     const values = given[section];
     if (values === undefined) continue;
-    if (!isObject(values) || !Object.values(values).every(isText)) return fail(`: ${section} must contain string values.`);
+    if (!isRecord(values) || !Object.values(values).every(isText)) return fail(`: ${section} must contain string values.`);
     server[section] = mapped(values as Record<string, string>, (value) => value);
   }
   return server;
@@ -68,8 +67,8 @@ function readServer(name: string, given: unknown): McpServerConfig {
 
 /** The document in its one form, or an error that says what is wrong with it. */
 export function normalize(document: unknown): ServerDocument {
-  const servers = isObject(document) ? document.mcpServers : undefined;
-  if (!isObject(servers)) throw new Error('Provide a JSON object with an mcpServers object.');
+  const servers = isRecord(document) ? document.mcpServers : undefined;
+  if (!isRecord(servers)) throw new Error('Provide a JSON object with an mcpServers object.');
   if (Object.keys(servers).length > MOST_SERVERS) throw new Error('A maximum of 50 servers is supported.');
   return {
     mcpServers: mapped(servers, (server, name) => {

@@ -1,11 +1,12 @@
 /** Dictation: what the person says becomes text on this computer, and the page has the microphone only when it has asked. */
+
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DictationFailure } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { BrowserWindow, SystemPreferences, WebContents } from 'electron';
 import type { Orphans } from '../orphans';
 import { testPlatformOrigin } from '../providers';
-import { messageOf } from '../requests';
 import type { Parts, Subsystem } from '../subsystem';
 import { createMicrophone } from './microphone';
 import { MODELS, type ModelProgress, type SpeechModel, type SpeechModels } from './models';

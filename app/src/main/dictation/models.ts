@@ -1,9 +1,10 @@
 /** The speech models, and the folder that holds them: a file counts only when it is the published one to the last byte. */
+
 import { createHash } from 'node:crypto';
-import { type BigIntStats, createReadStream, statSync } from 'node:fs';
+import { type BigIntStats, statSync } from 'node:fs';
 import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { sha256OfFile } from '../digest';
 
 export interface SpeechModel {
   file: string;
@@ -76,9 +77,7 @@ async function valid(path: string, model: SpeechModel): Promise<boolean> {
     if (isWhole && sound.get(path) === signature) return true;
     sound.delete(path);
     if (!isWhole) return false;
-    const hash = createHash('sha256');
-    await pipeline(createReadStream(path), hash);
-    if (hash.digest('hex') !== model.sha256) return false;
+    if ((await sha256OfFile(path)) !== model.sha256) return false;
     // It may have changed while it was read.
     if (signatureOf(await stat(path, { bigint: true }), model) !== signature) return false;
     if (sound.size >= REMEMBERED) sound.delete(sound.keys().next().value as string);

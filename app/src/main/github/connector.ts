@@ -1,7 +1,8 @@
 /** The person's GitHub account: connecting it by a code, and letting go of it again. The token never leaves this process but for the engine. */
+
 import type { GithubStatus } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { Config } from '../config';
-import { messageOf } from '../requests';
 import { type DeviceFlow, DeviceFlowError } from './device-flow';
 
 const KEY = 'github';

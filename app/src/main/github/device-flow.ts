@@ -16,7 +16,7 @@ export interface DeviceCode {
 /** Its message is meant for the person. */
 export class DeviceFlowError extends Error {}
 
-export class Cancelled extends Error {
+class Cancelled extends Error {
   readonly code = 'cancelled';
 }
 

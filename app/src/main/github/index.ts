@@ -1,5 +1,5 @@
 /** GitHub: the window connects it, and the agent then has tools to read there and git signs in by itself. */
-import { SERVER_TOOLS } from '@agent-vantle/contract/tools';
+import { toolsOf } from '@agent-vantle/contract/tools';
 import { testPlatformOrigin } from '../providers';
 import type { Parts, Subsystem } from '../subsystem';
 import { builtinServer } from '../vantle/engine';
@@ -72,7 +72,7 @@ export function createGithub(parts: Parts): Subsystem & GithubForAgent {
       if (!token) return { server: null, gitEnv: {} };
       const env = { AV_GITHUB_TOKEN: token, ...(api !== GITHUB && { AV_GITHUB_API: api }) };
       return {
-        server: builtinServer(appRoot, 'github', { tools: Object.keys(SERVER_TOOLS.github), env }),
+        server: builtinServer(appRoot, 'github', { tools: toolsOf('github'), env }),
         gitEnv: clientId === 'development' ? {} : gitCredentialEnv(TOKEN_VARIABLE),
       };
     },

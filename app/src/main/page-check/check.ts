@@ -3,7 +3,7 @@ import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
-import { insideFolder } from '../vantle/files/inside';
+import { insideFolder } from '../inside';
 import { guard } from './guard';
 import { DARK_HINT, type PageScripts, type Rendering, type RenderOptions, render } from './render';
 import type { PageCheckResult, PageProblem, WidthResult } from './results';

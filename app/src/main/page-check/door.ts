@@ -2,12 +2,14 @@
  * How tool servers reach what only the application can do, such as drawing a page: one loopback address, and a key that
  * stands in a file of the person's own and opens nothing but the named jobs.
  */
+
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { messageOf } from '@agent-vantle/contract/reading';
 import { writeAtomic } from '../atomic-file';
-import { messageOf } from '../requests';
+import { requestBody } from '../http-body';
 
 const BODY_LIMIT = 64 * 1024 * 1024;
 
@@ -23,14 +25,9 @@ export function createToolDoor({ file, log }: { file: string; log: (text: string
   }
 
   async function read(request: IncomingMessage): Promise<Record<string, unknown>> {
-    const chunks: Buffer[] = [];
-    let size = 0;
-    for await (const chunk of request as AsyncIterable<Buffer>) {
-      size += chunk.length;
-      if (size > BODY_LIMIT) throw new Error('That is too much for one request.');
-      chunks.push(chunk);
-    }
-    return JSON.parse(Buffer.concat(chunks).toString('utf8'));
+    const body = await requestBody(request, BODY_LIMIT);
+    if (!body) throw new Error('That is too much for one request.');
+    return JSON.parse(body.toString('utf8'));
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

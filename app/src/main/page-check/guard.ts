@@ -2,7 +2,7 @@
 import { realpathSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import type { Session } from 'electron';
-import { insideFolder } from '../vantle/files/inside';
+import { insideFolder } from '../inside';
 
 const HOSTS = new Set([
   'fonts.googleapis.com',

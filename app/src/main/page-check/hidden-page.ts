@@ -1,5 +1,7 @@
 /** A window that nobody sees, with one page of a project in it. */
+
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
+import { within } from '../time-limit';
 
 const CLOSE_MS = 3000;
 
@@ -23,18 +25,7 @@ export interface Shot {
 }
 
 /** Null for an answer that comes too late. */
-export async function within<T>(ms: number, work: Promise<T>): Promise<T | null> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<null>((done) => {
-    timer = setTimeout(() => done(null), ms);
-  });
-  try {
-    return await Promise.race([work, late]);
-  } finally {
-    clearTimeout(timer);
-    work.catch(() => {}); // whoever waited has gone on
-  }
-}
+export const inTime = <T>(ms: number, work: Promise<T>): Promise<T | null> => within(ms, work, () => null);
 
 export type HiddenPage = ReturnType<typeof openHiddenPage>;
 
@@ -65,9 +56,9 @@ export function openHiddenPage({ BrowserWindow, session, width, height, offscree
     webContents,
     command,
     /** Runs in the page, with the rights that a person's click gives. */
-    run: <T>(code: string, ms: number): Promise<T | null> => within(ms, webContents.executeJavaScript(code, true) as Promise<T>),
+    run: <T>(code: string, ms: number): Promise<T | null> => inTime(ms, webContents.executeJavaScript(code, true) as Promise<T>),
     load: (address: string, ms: number) =>
-      within(
+      inTime(
         ms,
         webContents.loadURL(address).catch(() => {}),
       ), // a page that loads in part is looked at as far as it came
@@ -82,7 +73,7 @@ export function openHiddenPage({ BrowserWindow, session, width, height, offscree
       closing = true;
       const gone = new Promise<void>((done) => window.once('closed', () => done()));
       window.close();
-      await within(CLOSE_MS, gone);
+      await inTime(CLOSE_MS, gone);
       if (!window.isDestroyed()) window.destroy();
     },
   };

@@ -1,11 +1,12 @@
 /** The agent's eyes: pages are checked, printed and drawn in windows that nobody sees. */
+
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { SERVER_TOOLS } from '@agent-vantle/contract/tools';
+import { messageOf } from '@agent-vantle/contract/reading';
+import { toolsOf } from '@agent-vantle/contract/tools';
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
 import { createBrandAssets } from '../brand-assets';
 import type { PersonBrowser } from '../browser-bridge';
-import { messageOf } from '../requests';
 import type { Parts, Subsystem } from '../subsystem';
 import { builtinServer, mediaStateFile } from '../vantle/engine';
 import { createPageCheck } from './check';
@@ -59,10 +60,10 @@ export function createPageTools(parts: PageCheckParts): Subsystem {
       const person = parts.personBrowser.forAgent();
       return [
         builtinServer(appRoot, 'browser', {
-          tools: ['page_check', 'render_pdf', 'brand_analyze', 'brand_book', ...person.tools],
+          tools: [...toolsOf('browser').filter((tool) => !tool.startsWith('browser_')), ...person.tools],
           env: { ...env, ...person.env },
         }),
-        builtinServer(appRoot, 'media', { tools: Object.keys(SERVER_TOOLS.media), env: { ...env, AV_MEDIA_STATE: mediaStateFile(app) } }),
+        builtinServer(appRoot, 'media', { tools: toolsOf('media'), env: { ...env, AV_MEDIA_STATE: mediaStateFile(app) } }),
       ];
     },
   });

@@ -1,7 +1,7 @@
 /** One look at a page: at one width, in one theme, with or without motion. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { visualAudit } from './audit';
-import { type HiddenPage, type HiddenPageOptions, openHiddenPage, within } from './hidden-page';
+import { type HiddenPage, type HiddenPageOptions, inTime, openHiddenPage } from './hidden-page';
 import type { PageProblem, WidthResult } from './results';
 
 const HEIGHT = 900;
@@ -79,7 +79,7 @@ async function emulate(page: HiddenPage, { reducedMotion, dark }: RenderOptions)
 
 async function takeShot(page: HiddenPage, width: number): Promise<string | null> {
   const height = (await page.run<number>('document.documentElement.scrollHeight', 5000)) ?? HEIGHT;
-  return within(15_000, page.capture({ width, height: Math.max(SHOT_MIN_HEIGHT, Math.min(height, SHOT_MAX_HEIGHT)), type: 'jpeg' }));
+  return inTime(15_000, page.capture({ width, height: Math.max(SHOT_MIN_HEIGHT, Math.min(height, SHOT_MAX_HEIGHT)), type: 'jpeg' }));
 }
 
 export async function render({ BrowserWindow, session, address, app, scripts }: Target, width: number, options: RenderOptions): Promise<Rendering> {

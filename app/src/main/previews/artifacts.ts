@@ -1,5 +1,6 @@
 /** Files that tools hand back as a web address, kept for a day so that the window can show, play and save them. */
-import { createHash, randomUUID } from 'node:crypto';
+
+import { randomUUID } from 'node:crypto';
 import { lookup } from 'node:dns/promises';
 import { createWriteStream, type Dirent } from 'node:fs';
 import { lstat, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
@@ -9,6 +10,7 @@ import { extname, join, resolve } from 'node:path';
 import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { writeAtomic } from '../atomic-file';
+import { sha256 } from '../digest';
 import { publicAddress, remoteURL } from './artifact-address';
 
 const MIB = 1024 * 1024;
@@ -191,7 +193,7 @@ export function createArtifacts({ cacheDir, ownService, resolveHost = addressesO
 
   async function fetchToCache(address: string, maxBytes = MAX_BYTES): Promise<CachedArtifact> {
     const url = addressFrom(address);
-    const hash = createHash('sha256').update(url.href).digest('hex');
+    const hash = sha256(url.href);
     const key = `${hash}|${maxBytes}`;
     const work = pending.get(key) ?? fetchOnce(url, hash, maxBytes).finally(() => pending.delete(key));
     pending.set(key, work);

@@ -1,9 +1,11 @@
 /** Turns the many ways in which the agent names a file into files that exist. */
+
 import { type Dirent, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { insideFolder } from '../vantle/files/inside';
+import { insideFolder } from '../inside';
+import { isFile } from '../on-disk';
 
 const MEDIA = /\.(?:png|jpe?g|gif|webp|bmp|ico|avif|mp4|webm|mov|m4v|ogv|mkv|mp3|wav|m4a|ogg|flac|aac)$/i;
 const SKIPPED = new Set(['node_modules', 'vendor', 'venv']);
@@ -43,15 +45,6 @@ export function localReference(text: unknown): string | null {
     return null;
   }
 }
-
-const isFile = (path: string): boolean => {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    // Absent or out of reach.
-    return false;
-  }
-};
 
 /** Null unless every folder was looked at: a second file of that name might lie in the rest. */
 async function search(root: string, names: ReadonlySet<string>): Promise<Map<string, string[]> | null> {

@@ -1,9 +1,10 @@
 /** Finds a file that the window's player can stream: the video itself, or a copy that is made once and kept. */
+
 import { execFile } from 'node:child_process';
-import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { sha256 } from '../digest';
 import type { Orphans } from '../orphans';
 
 const PROBE_MS = 30_000;
@@ -113,7 +114,7 @@ export function createVideos({ programs, cacheDir, orphans }: VideoParts) {
     const { ffmpeg, ffprobe } = programs();
     if (!ffmpeg || !ffprobe || !existsSync(ffmpeg) || !existsSync(ffprobe)) return source;
     const { size, mtimeMs } = await stat(source);
-    const name = createHash('sha256').update([source, size, mtimeMs].join(':')).digest('hex').slice(0, 32);
+    const name = sha256([source, size, mtimeMs].join(':')).slice(0, 32);
     const target = join(cacheDir, `${name}.mp4`);
     if (existsSync(target)) return target;
     const pending = converting.get(target) ?? convert(source, target, ffmpeg, ffprobe).finally(() => converting.delete(target));

@@ -2,12 +2,14 @@
  * The model relay: the engine talks to this loopback address with a token of its own, so the account key stays in
  * this process. Answers pass through as they arrive.
  */
+
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Agent, fetch as modelFetch } from 'undici';
 import type { ClientIdentity } from '../client-identity';
+import { requestBody } from '../http-body';
 import { createAnswerStream } from './answer-stream';
 import { createMediaCalls } from './media';
 import { errorBody, type Refusal, refusal, refusalOf } from './refusals';
@@ -66,16 +68,6 @@ interface Asked {
 
 function text(value: string | string[] | undefined): string | null {
   return typeof value === 'string' && value ? value : null;
-}
-
-async function readBody(request: IncomingMessage): Promise<Buffer | null> {
-  const chunks: Buffer[] = [];
-  let size = 0;
-  for await (const chunk of request as AsyncIterable<Buffer>) {
-    size += chunk.length;
-    if (size <= BODY_LIMIT) chunks.push(chunk);
-  }
-  return size <= BODY_LIMIT ? Buffer.concat(chunks) : null;
 }
 
 function parse(body: string): unknown {
@@ -180,14 +172,14 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
     const { headers } = request;
     const asked = { accept: text(headers.accept), chat: text(headers['x-agent-vantle-session-id']), purpose: text(headers['x-agent-vantle-purpose']) };
     const { chat, purpose } = asked;
-    const body = await readBody(request);
+    const body = await requestBody(request, BODY_LIMIT);
     if (!body) return refuse(response, refusal('request_size_exceeded'), chat);
     const key = account.apiKey();
     if (!key || account.expiresAt() <= Date.now()) return refuse(response, refusal('invalid_api_key'));
 
     let answer: Response;
     try {
-      answer = await send(target, { method: 'POST', headers: headersOf(asked, key), body: new Uint8Array(body), redirect: 'error', signal: gone.signal });
+      answer = await send(target, { method: 'POST', headers: headersOf(asked, key), body: body, redirect: 'error', signal: gone.signal });
     } catch {
       // Or the engine has hung up; then nobody reads this.
       return refuse(response, refusal('gateway_unreachable'));

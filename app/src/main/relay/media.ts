@@ -2,8 +2,10 @@
  * Pictures with the person's account: searching them is free and open to the tool servers, which know only this address.
  * Making them costs something, so it also takes a key of its own, which opens nothing else. Web pages are let in nowhere.
  */
+
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { requestBody } from '../http-body';
 import { errorBody, refusal, refusalOf } from './refusals';
 
 const PREFIX = '/av/media/';
@@ -35,16 +37,6 @@ export function createMediaCalls(options: {
     return given.length === mediaKey.length && timingSafeEqual(given, Buffer.from(mediaKey));
   };
 
-  async function bodyOf(request: IncomingMessage): Promise<string | null> {
-    const chunks: Buffer[] = [];
-    let size = 0;
-    for await (const chunk of request as AsyncIterable<Buffer>) {
-      size += chunk.length;
-      if (size <= BODY_LIMIT) chunks.push(chunk);
-    }
-    return size <= BODY_LIMIT ? Buffer.concat(chunks).toString('utf8') : null;
-  }
-
   return {
     mediaKey,
     accepts: ({ url = '' }: IncomingMessage) => url.startsWith(PREFIX),
@@ -57,7 +49,7 @@ export function createMediaCalls(options: {
       if (!call || request.method !== call.method) return say(404, errorBody({ ...refusal('request_refused'), status: 404 }));
       const account = key();
       if (!account) return say(401, errorBody(refusal('invalid_api_key')));
-      const body = call.method === 'POST' ? await bodyOf(request) : undefined;
+      const body = call.method === 'POST' ? await requestBody(request, BODY_LIMIT) : undefined;
       if (body === null) return say(413, errorBody(refusal('request_size_exceeded')));
 
       const target = `${origin}/v1/media/${path}${query ? `?${query}` : ''}`;

@@ -102,7 +102,11 @@ describe('passing on', () => {
     let rest = '';
     for (let part = await reader.read(); !part.done; part = await reader.read()) rest += Buffer.from(part.value).toString();
     expect(rest).toContain('"cached_tokens":60');
-    const line = await vi.waitFor(() => readFileSync(file, 'utf8'));
+    const line = await vi.waitFor(() => {
+      const written = readFileSync(file, 'utf8');
+      JSON.parse(written);
+      return written;
+    });
     expect(JSON.parse(line)).toMatchObject({ chat: 'ses_12345678', model: 'vantle-flash', input: 40, cached: 60, output: 7 });
     expect(line).not.toContain(KEY);
     rmSync(folder, { recursive: true });

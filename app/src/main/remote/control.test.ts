@@ -92,6 +92,7 @@ test('copied text goes over once and never comes back', async () => {
 
 test.each([
   ['../../notes?.txt', 'notes_.txt'],
+  ['\u202egpj.exe', '_gpj.exe'],
   ['C:\\secret\\plan.pdf', 'plan.pdf'],
   ['CON.txt', 'file'],
   ['lpt1', 'file'],

@@ -1,9 +1,12 @@
 /** Names of received files: whatever the other side calls them, they stay in their folder and replace nothing. */
+
 import { existsSync } from 'node:fs';
-import { join, parse } from 'node:path';
+import { join } from 'node:path';
+import { freeName } from '../free-name';
 
 const LONGEST = 120;
-const MOST_COPIES = 999;
+/** What no name may hold on Windows, and marks that turn the direction of writing, which make one ending look like another. */
+const UNFIT = /[\x00-\x1f<>:"|?*\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 /** Names that mean devices on Windows, with any ending. */
 const DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)(\..*)?$/i;
 
@@ -12,7 +15,7 @@ export function safeName(given: unknown): string {
     .split(/[/\\]/)
     .at(-1)!;
   const name = last
-    .replace(/[\x00-\x1f<>:"|?*]/g, '_')
+    .replace(UNFIT, '_')
     .replace(/^[.\s]+|[.\s]+$/g, '')
     .slice(0, LONGEST)
     // The cut may have laid bare another dot or blank, which Windows drops.
@@ -20,10 +23,8 @@ export function safeName(given: unknown): string {
   return !name || DEVICE.test(name) ? 'file' : name;
 }
 
-export function freePath(folder: string, name: string, exists: (path: string) => boolean = existsSync): string {
-  const { name: stem, ext } = parse(name);
-  const numbered = (number: number) => join(folder, `${stem} (${number})${ext}`);
-  if (!exists(join(folder, name))) return join(folder, name);
-  for (let number = 2; number <= MOST_COPIES; number += 1) if (!exists(numbered(number))) return numbered(number);
-  return join(folder, `${stem} ${Date.now()}${ext}`);
-}
+export const freePath = (folder: string, name: string, exists: (path: string) => boolean = existsSync): string =>
+  join(
+    folder,
+    freeName(name, (candidate) => exists(join(folder, candidate))),
+  );

@@ -6,6 +6,8 @@ import { createWakefulness, type Desktop, type Tell } from './desktop';
 import { type SettingsView, shownName } from './settings';
 import { BAR_PARTITION, isPageOf, type RemoteWindows } from './windows';
 
+const HANG_UP_MS = 150;
+
 export interface HostConnection {
   /** The viewer's id for this connection. */
   sid: string;
@@ -55,7 +57,14 @@ export function createHosting({ desktop, windows, control, settings, send, push,
   }
   function end(): void {
     const ended = connection;
-    if (letGo(ended) && !ended!.bar.isDestroyed()) ended!.bar.destroy();
+    if (!ended) return;
+    const { bar } = ended;
+    if (!bar.isDestroyed()) {
+      // Its page hangs up, so that the viewer knows at once. Whether it does or not, it is gone in a moment.
+      push.signal({ kind: 'bye' }, bar.webContents);
+      setTimeout(() => !bar.isDestroyed() && bar.destroy(), HANG_UP_MS);
+    }
+    letGo(ended);
   }
 
   const webAllowed = ({ web }: HostConnection) => !web || settings().webControl;

@@ -1,6 +1,5 @@
 /** Tells the web site once a minute that this application runs, and hears which sleeping computers nearby it wants woken. */
-import { record } from '@agent-vantle/contract/reading';
-import { messageOf } from '../requests';
+import { messageOf, record } from '@agent-vantle/contract/reading';
 import type { RequestService } from '../service-request';
 import { COMPUTER_ID } from './computer-id';
 

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { AppConfig } from '@agent-vantle/contract';
 import type { IpcMain } from 'electron';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { createRequests } from '../requests';
 import { createRemote } from '.';
 
@@ -154,7 +154,8 @@ test('one viewer at a time gets in, and only what its own computer says counts',
   expect(await ask('remote:host:offer', page)).toMatchObject({ pending: [] });
 
   await deliver({ from: 'laptop', data: { kind: 'bye', sid: 'connection-1' } });
-  expect([Window.opened[0]!.gone, held.size, sent.length, await ask('remote:host:caps', page)]).toEqual([true, 1, 1, null]);
+  expect([held.size, sent.length, await ask('remote:host:caps', page)]).toEqual([1, 1, null]);
+  await vi.waitFor(() => expect(Window.opened[0]!.gone).toBe(true));
 });
 
 test.each([
@@ -168,7 +169,8 @@ test.each([
   const page = bar();
   await act();
   await settle();
-  expect([Window.opened[0]!.gone, await ask('remote:host:sessions', page)]).toEqual([true, []]);
+  expect(await ask('remote:host:sessions', page)).toEqual([]);
+  await vi.waitFor(() => expect(Window.opened[0]!.gone).toBe(true));
   expect((await ask('remote:settings', app)) as object).toMatchObject({ viewing: null });
   expect(sent.filter(({ data }) => data.kind === 'bye')).toHaveLength(told);
   expect(held.size).toBe(awake);

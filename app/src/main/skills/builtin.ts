@@ -2,7 +2,8 @@
 import { lstatSync } from 'node:fs';
 import { isAbsolute, join, normalize } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
-import { MAX_FILE_BYTES, readSteady, sha256, skillFingerprint } from './fingerprint';
+import { sha256 } from '../digest';
+import { MAX_FILE_BYTES, readSteady, skillFingerprint } from './fingerprint';
 import { parse } from './front-matter';
 import { SOURCE_RECORD } from './library';
 import { validName } from './names';

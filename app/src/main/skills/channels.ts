@@ -1,10 +1,11 @@
 /** The window's requests about skills. Nothing is installed before the person said so: an inspection only looks. */
+
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { SkillProposal } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { OpenDialogOptions } from 'electron';
-import { messageOf } from '../requests';
 import type { Parts } from '../subsystem';
 import type { SkillsFolder } from './folder';
 import { type InspectedSkill, refuse } from './install';

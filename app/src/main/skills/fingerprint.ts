@@ -1,8 +1,9 @@
 /** Reads skill folders as if somebody were changing them meanwhile: no links, no surprises, within limits. */
-import { createHash } from 'node:crypto';
+
 import { closeSync, constants, fstatSync, lstatSync, openSync, readdirSync, readSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
+import { sha256 } from '../digest';
 import { SOURCE_RECORD } from './library';
 
 const MAX_ENTRIES = 1000;
@@ -30,8 +31,6 @@ export function readSteady(file: string, known: Stats, changed: string): Buffer 
     closeSync(handle);
   }
 }
-
-export const sha256 = (bytes: Buffer | string): string => createHash('sha256').update(bytes).digest('hex');
 
 /** What the installer writes for a folder whose origin was cleared; it says nothing about the skill. */
 function isInstallRecord(bytes: Buffer): boolean {

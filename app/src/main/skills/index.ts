@@ -1,6 +1,7 @@
 /** Skills: what the agent can read up on for a kind of work. The folder is the person's own; this part keeps the shipped ones in it up to date. */
+
 import { join } from 'node:path';
-import { messageOf } from '../requests';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { Parts, Subsystem } from '../subsystem';
 import { skillsFolder } from '../vantle/engine';
 import { installSkillChannels } from './channels';

@@ -75,5 +75,3 @@ export function createRecords({ changes, stateFile }: { changes: Changes; stateF
     writeState: (patch: Partial<SkillsState>) => write(stateFile, { ...readState(), ...patch }),
   };
 }
-
-export type Records = ReturnType<typeof createRecords>;

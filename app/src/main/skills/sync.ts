@@ -1,8 +1,7 @@
 /** Keeps the skills folder in step with the skills that ship with the application, and its hands off everything else there. */
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { record } from '@agent-vantle/contract/reading';
-import { messageOf } from '../requests';
+import { messageOf, record } from '@agent-vantle/contract/reading';
 import { readJson } from '../tools/json-file';
 import { createCleanView } from './clean-view';
 import { contentDigest, fingerprint, holdsSkill, present } from './disk';

@@ -1,10 +1,10 @@
 /** Downloads: over https only, and never used before their checksum was right. */
-import { createHash } from 'node:crypto';
-import { createReadStream, createWriteStream, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { createWriteStream, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { sha256OfFile } from '../digest';
 import { unpack } from './archive';
 import type { Source } from './sources';
 
@@ -20,12 +20,6 @@ export const UNREACHED = 'The download could not be reached. Check your internet
 
 const MAX_REDIRECTS = 10;
 const HEADERS = { 'user-agent': 'agent-vantle' };
-
-export async function sha256Of(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(file), hash);
-  return hash.digest('hex');
-}
 
 const fileNameOf = (url: string) => basename(new URL(url).pathname);
 
@@ -75,7 +69,7 @@ export function createDownloads({ fetch: request = fetch }: { fetch?: typeof fet
     const expected = await digestFor(source);
     if (!/^[0-9a-f]{64}$/.test(expected)) throw new Error(`there is no checksum for ${fileNameOf(source.url)}`);
     await download(source.url, file, onPercent);
-    return (await sha256Of(file)) === expected;
+    return (await sha256OfFile(file)) === expected;
   }
 
   async function fetchSound(source: Source, file: string, onPercent?: (percent: number) => void): Promise<void> {

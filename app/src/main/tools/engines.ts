@@ -1,14 +1,16 @@
 /** What video work needs beyond ffmpeg and Python: a Node.js of the application's own, two render engines, editing skills and speech models. */
+
 import { copyFileSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
+import { isFolder } from '../on-disk';
 import type { Installer } from '../skills/install';
 import type { Downloads, Log } from './downloads';
 import { readJson, writeJson } from './json-file';
 import type { Media } from './media';
 import { type NodeDist, nodeDist } from './node-dist';
-import { isFolder, pathName } from './search-path';
+import { pathName } from './search-path';
 import { NODE_VERSION, type Source, uvSource } from './sources';
 import type { VersionedTool } from './versions';
 
@@ -26,7 +28,7 @@ export interface PluginOwner {
   sha256: string;
 }
 
-export function pluginOwner(env: NodeJS.ProcessEnv = process.env): PluginOwner | null {
+function pluginOwner(env: NodeJS.ProcessEnv = process.env): PluginOwner | null {
   const { AV_VIDEO_SKILLS_OWNER: owner = '', AV_VIDEO_SKILLS_SHA256: sha256 = '' } = env;
   return /^[\w.-]+$/.test(owner) && /^[0-9a-f]{64}$/.test(sha256) ? { owner, sha256 } : null;
 }

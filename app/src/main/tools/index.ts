@@ -1,9 +1,10 @@
 /** Managed tools: the programs that the agent's skills use, found or fetched, checked, and kept up to date. */
+
 import type { ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { Orphans } from '../orphans';
-import { messageOf } from '../requests';
 import type { Skills } from '../skills';
 import { createApprover, createRequirementDeps } from '../skills/requirements/desktop';
 import { ensure } from '../skills/requirements/ensure';

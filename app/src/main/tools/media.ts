@@ -1,12 +1,14 @@
 /** The managed tools folder: what is in it, and the environment in which the tools run. */
+
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
-import { messageOf } from '../requests';
+import { messageOf } from '@agent-vantle/contract/reading';
+import { isFile, isFolder } from '../on-disk';
 import type { Downloads, Log } from './downloads';
 import { nodeDist } from './node-dist';
-import { findProgram, isFile, isFolder, pathFolders, pathName, searchFolders } from './search-path';
+import { findProgram, pathFolders, pathName, searchFolders } from './search-path';
 import { SOURCES, type ToolSource } from './sources';
 import type { VersionedTool } from './versions';
 

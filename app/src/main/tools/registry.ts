@@ -1,8 +1,9 @@
 /** The tool kits that a person installs with one button: one install at a time each, told to whoever listens. */
+
 import type { ToolKitStatus, ToolNeed, ToolPart } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { Config } from '../config';
 import type { Reporter } from '../error-reporter';
-import { messageOf } from '../requests';
 import type { Log } from './downloads';
 import { tilde } from './media';
 import type { VideoKit } from './video-kit';

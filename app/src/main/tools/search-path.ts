@@ -1,9 +1,8 @@
 /** Finds programs on this computer, and never one that lies in the working folder: that may be a stranger's project. */
-import { accessSync, constants, realpathSync, statSync } from 'node:fs';
-import { delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
 
-export const isFile = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
-export const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+import { accessSync, constants, realpathSync } from 'node:fs';
+import { delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
+import { isFile } from '../on-disk';
 
 /** With links followed, as far as the path exists. */
 export function realPath(path: string): string {

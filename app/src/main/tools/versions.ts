@@ -1,7 +1,6 @@
 /** Which version of each npm-distributed tool is in use here, and how the service's web site moves it. */
 import { join } from 'node:path';
-import { record } from '@agent-vantle/contract/reading';
-import { messageOf } from '../requests';
+import { messageOf, record } from '@agent-vantle/contract/reading';
 import type { RequestService } from '../service-request';
 import type { Log } from './downloads';
 import { readJson, writeJson } from './json-file';
@@ -109,5 +108,3 @@ export function createVersions({ toolsHome, site, askService, prefetch, inUse, l
 
   return { version, readState, fetchManifest, sync, start, stop };
 }
-
-export type ToolVersions = ReturnType<typeof createVersions>;

@@ -2,9 +2,8 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import type { ToolKitStatus } from '@agent-vantle/contract';
-import { record } from '@agent-vantle/contract/reading';
+import { messageOf, record } from '@agent-vantle/contract/reading';
 import type { Reporter } from '../error-reporter';
-import { messageOf } from '../requests';
 import { type Downloads, type Log, UNREACHED } from './downloads';
 import type { Engines } from './engines';
 import { type Media, tilde } from './media';

@@ -81,7 +81,7 @@ export const afterInstall = (record: BootRecord, from: string, to: string): Boot
 });
 
 /** The version before runs again, and has nothing of its own to go back to. */
-export const afterUndo = (record: BootRecord): BootRecord => ({
+const afterUndo = (record: BootRecord): BootRecord => ({
   ...EMPTY,
   version: record.previousVersion,
   failedUpdate: record.version,

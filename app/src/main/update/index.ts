@@ -1,9 +1,11 @@
 /** Self-update: finds, loads and installs new versions, and goes back to the last one when a new one can't start. */
+
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PowerMonitor } from 'electron';
 import type { Orphans } from '../orphans';
 import type { Parts, Subsystem } from '../subsystem';
+import { within } from '../time-limit';
 import { createBootRecords } from './boot-record';
 import { createFeed } from './feed';
 import { goBack } from './go-back';
@@ -54,7 +56,7 @@ export function createUpdates(parts: UpdateParts): Updates {
   /** Nothing of this run may still hold its files when the next version starts. */
   async function stopForUpdate(): Promise<void> {
     const children = orphans.running();
-    await Promise.race([runtime.stop(), new Promise((resolve) => setTimeout(resolve, STOP_MS))]);
+    await within(STOP_MS, runtime.stop(), () => {});
     const left = await orphans.waitGone(children, CHILDREN_MS);
     log(`update: stopped ${children.length} child process(es) before installing${left.length > 0 ? `; still running: ${left.join(', ')}` : ''}`);
   }

@@ -1,8 +1,9 @@
 /** Looks for updates, loads them and has them installed: one state, which the window shows. */
-import type { Outcome, UpdateState } from '@agent-vantle/contract';
+
+import { NO_UPDATE, type Outcome, type UpdateState } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { ErrorReport } from '../error-reporter';
 import { redact } from '../redact';
-import { messageOf } from '../requests';
 import { type BootRecords, offerSentence } from './boot-record';
 import { classifyUpdateError, type FailureKind, failuresFor, retryPlan } from './failures';
 import type { Feed } from './feed';
@@ -27,22 +28,10 @@ export interface UpdaterOptions {
   now?: () => number;
 }
 
-export type Updater = ReturnType<typeof createUpdater>;
-
 export function createUpdater({ feed, installer, records, running, site, report, minClient, wanted, quit, log, now = Date.now }: UpdaterOptions) {
   const failures = failuresFor(site);
   const reported = new Set<FailureKind>();
-  let state: Omit<UpdateState, 'minClient'> = {
-    phase: 'idle',
-    version: null,
-    percent: 0,
-    checkedAt: null,
-    interactive: false,
-    error: null,
-    errorKind: null,
-    rollback: null,
-    installFailed: null,
-  };
+  let state = NO_UPDATE;
   /** What lies there whole, whatever else goes on. */
   let ready: string | null = null;
   let checking: Promise<void> | null = null;

@@ -6,7 +6,7 @@ import { basename, extname, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { APP_ORIGIN, APP_SCHEME, type TextSize } from '@agent-vantle/contract';
 import type { Protocol } from 'electron';
-import { insideFolder } from './files/inside';
+import { insideFolder } from '../inside';
 
 export const PRIVILEGES = { standard: true, secure: true, supportFetchAPI: true, codeCache: true, stream: true } as const;
 
@@ -83,8 +83,6 @@ export function resolveFile(root: string, address: string): string | null {
 }
 
 const notFound = () => new Response('Not found', { status: 404, headers: { 'content-type': 'text/plain; charset=utf-8' } });
-
-export type AppProtocol = ReturnType<typeof createAppProtocol>;
 
 export interface AppProtocolOptions {
   root: string;

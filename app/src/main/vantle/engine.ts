@@ -1,8 +1,10 @@
 /** Turns the application's state into a ready-to-start engine host. */
+
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { SERVER_TOOLS } from '@agent-vantle/contract';
+import { type ToolOf, type ToolServer, toolsOf } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { App } from 'electron';
 import { writeAtomic } from '../atomic-file';
 import type { ClientIdentity } from '../client-identity';
@@ -10,7 +12,6 @@ import type { Config } from '../config';
 import type { ModelCatalog } from '../model-catalog';
 import type { ModelEntry } from '../providers';
 import { createGateway, usageLog } from '../relay';
-import { messageOf } from '../requests';
 import { evidenceFolder } from './checks/evidence/store';
 import { locate, verify } from './engine-binary';
 import { createEngineHost } from './host';
@@ -57,27 +58,24 @@ export interface AgentOffer {
   options?: () => Partial<HostOptions>;
 }
 
-export interface ServerRow {
-  tools: readonly string[];
-  /** Settings of this process that its program reads. */
-  settings?: string[];
+export interface ServerRow<S extends ToolServer> {
+  tools: readonly ToolOf<S>[];
   env?: Record<string, string>;
 }
 
 /** A tool server that ships with the application, as `build/servers/<name>.mjs`; its program is told which tools to offer. */
-export function builtinServer(appRoot: string, name: string, { tools, settings = [], env }: ServerRow): BuiltinServer {
+export function builtinServer<S extends ToolServer>(appRoot: string, name: S, { tools, env }: ServerRow<S>): BuiltinServer {
   const node = nodeRuntime();
-  const set = settings.flatMap((key) => (process.env[key] ? [[key, process.env[key]]] : []));
   return {
     id: `agent-vantle-${name}`,
     tools,
     command: [node.bin, join(appRoot, 'build', 'servers', `${name}.mjs`), ...tools],
-    env: { ...node.env, ...Object.fromEntries(set), ...env },
+    env: { ...node.env, ...env },
   };
 }
 
 /** Several parts of the application may bring tools of one server. */
-export function joined(servers: BuiltinServer[]): BuiltinServer[] {
+function joined(servers: BuiltinServer[]): BuiltinServer[] {
   const byId = new Map<string, BuiltinServer>();
   for (const server of servers) {
     const known = byId.get(server.id);
@@ -89,7 +87,7 @@ export function joined(servers: BuiltinServer[]): BuiltinServer[] {
 
 const webServer = (appRoot: string, searchUrl: string | null): BuiltinServer =>
   searchUrl
-    ? builtinServer(appRoot, 'web', { tools: ['web_search', 'web_fetch'], env: { AV_SEARCH_URL: searchUrl } })
+    ? builtinServer(appRoot, 'web', { tools: toolsOf('web'), env: { AV_SEARCH_URL: searchUrl } })
     : builtinServer(appRoot, 'web', { tools: ['web_fetch'] });
 
 /** Where picture calls are answered: tool servers read it, as the address is new with each start of the engine. */
@@ -98,12 +96,12 @@ export const mediaStateFile = (app: Pick<App, 'getPath'>): string => join(app.ge
 /** The tool servers that need no other part of the application. */
 export const ownServers = (appRoot: string, home: string, mediaState = ''): BuiltinServer[] => [
   builtinServer(appRoot, 'tasks', {
-    tools: Object.keys(SERVER_TOOLS.tasks),
+    tools: toolsOf('tasks'),
     env: { AV_EVIDENCE: evidenceFolder(home) },
   }),
   webServer(appRoot, null),
   builtinServer(appRoot, 'documents', {
-    tools: Object.keys(SERVER_TOOLS.documents),
+    tools: toolsOf('documents'),
     env: {
       AV_DOC_READ_ROOTS: join(home, 'attachments'),
       AV_DOC_CHATS: join(home, 'engine', 'session-index.json'),

@@ -4,7 +4,7 @@ import { MODE_WORDS, OUTCOME_WORDS, type Outcome } from './modes/request-words';
 import { MODE_IDS, MODE_TABLE, type ModeId, type Surface } from './modes/table';
 
 export { OUTCOMES, type Outcome } from './modes/request-words';
-export { MODE_IDS, MODE_TABLE, type ModeEntry, type ModeId, type Surface } from './modes/table';
+export { MODE_IDS, MODE_TABLE, type ModeId, type Surface } from './modes/table';
 
 const SCANNED = 4000;
 

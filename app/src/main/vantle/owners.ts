@@ -1,5 +1,6 @@
 /** Which signed-in account made each chat, so that accounts sharing a computer see only their own. */
-import { createHash } from 'node:crypto';
+
+import { sha256 } from '../digest';
 import { createStateFile } from './state-file';
 
 export interface Owners {
@@ -25,7 +26,7 @@ interface OwnersFile {
   accounts: Record<string, string>;
 }
 
-const digest = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16);
+const digest = (text: string) => sha256(text).slice(0, 16);
 const isTable = (value: unknown): value is Record<string, string> => !!value && typeof value === 'object' && !Array.isArray(value);
 
 function parse(stored: unknown): OwnersFile | null {

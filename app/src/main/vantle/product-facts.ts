@@ -12,7 +12,7 @@ export const BRAND_KIT =
   'colours teal #0d7a6f (primary, buttons and links), deep teal #0b3f3a, mint #bfe9de, ink #14201e (text), paper #f7f8f7 (background), ' +
   `white #ffffff (cards); logo ${PRODUCTION_SITE}/media/logo.png (512x512 PNG, transparent background)`;
 
-export const OFFICIAL_WORDING = {
+const OFFICIAL_WORDING = {
   tagline: 'Hand over the work. Keep the say.',
   description:
     'Agent Vantle is an AI assistant that chats on the web and works as a full agent on the desktop and in the terminal, under one account and one allowance.',

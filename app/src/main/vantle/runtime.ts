@@ -1,5 +1,7 @@
 /** The one object through which the main process owns the agent side: channels at once, the engine when it is started. */
+
 import type { EngineEvent, Health, ModelRow, Unsubscribe } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { App, BrowserWindow, Dialog, Shell } from 'electron';
 import type { Documents } from '../../documents/documents';
 import type { ClientIdentity } from '../client-identity';
@@ -9,7 +11,7 @@ import type { ModelCatalog } from '../model-catalog';
 import type { Notifications } from '../notifications';
 import type { Orphans } from '../orphans';
 import type { Artifacts } from '../previews/artifacts';
-import { messageOf, type Requests } from '../requests';
+import type { Requests } from '../requests';
 import { installChatChannels } from './channels/chats';
 import { installConnectorChannels } from './channels/connectors';
 import { forwardEvents } from './channels/events';

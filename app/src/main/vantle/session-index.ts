@@ -1,6 +1,8 @@
 /** What the person decides about chats and folders and the engine does not know: pins, archive, recent and connected folders. */
+
 import { isAbsolute } from 'node:path';
 import type { Session } from '@agent-vantle/contract';
+import { isRecord } from '@agent-vantle/contract/reading';
 import { createStateFile } from './state-file';
 
 export const MAX_RECENT = 12;
@@ -49,7 +51,6 @@ interface IndexFile {
 }
 
 const hasPath = (entry: unknown): entry is { path: string } => typeof (entry as { path?: unknown } | null)?.path === 'string';
-const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object' && !Array.isArray(value);
 
 export function createSessionIndex(file: string, { now = Date.now }: { now?: () => number } = {}): SessionIndex {
   function parse(stored: unknown): IndexFile | null {

@@ -13,7 +13,7 @@ function promptsFolder(start = dirname(fileURLToPath(import.meta.url))): string 
   return existsSync(folder) || parent === start ? folder : promptsFolder(parent);
 }
 
-export function createTeamPrompts(folder?: string): () => PromptSet {
+function createTeamPrompts(folder?: string): () => PromptSet {
   let prompts: PromptSet | undefined;
   return () => {
     const from = folder ?? promptsFolder();

@@ -1,5 +1,5 @@
 /** What this computer remembers for the window, one value a key in the page's storage. */
-import { record } from '@agent-vantle/contract/reading';
+import { isText, record } from '@agent-vantle/contract/reading';
 
 export interface SavedValue<T> {
   get(): T;
@@ -50,6 +50,5 @@ export const recordOf =
   (stored: unknown): Record<string, T> =>
     Object.fromEntries(Object.entries(record(stored)).filter((entry): entry is [string, T] => is(entry[1])));
 
-export const isText = (value: unknown): value is string => typeof value === 'string';
 export const isTrue = (value: unknown): value is true => value === true;
 export const textsOf = (stored: unknown): string[] => (Array.isArray(stored) ? stored.filter(isText) : []);

@@ -1,10 +1,11 @@
 /** The wording of the thread: step labels, the relay's refusals, and the lines that the application writes into a chat's steps. */
-import { ACCOUNT_SERVER, RELAY_SENTENCES, type StepLine, toolName } from '@agent-vantle/contract';
-import { describeStep } from '@agent-vantle/ui/approval-words';
+import { ACCOUNT_SERVER, type NamedTool, RELAY_SENTENCES, type StepLine, toolName } from '@agent-vantle/contract';
+import { describeStep, type StepDescription } from '@agent-vantle/ui/approval-words';
 import type { ThreadRow, ToolRow } from '@agent-vantle/ui/rows';
+import { fillPlaceholders } from '@agent-vantle/ui/strings';
 import { APP_STEP } from '@agent-vantle/ui/thread-tables';
 import { hostErrorText } from './host-errors';
-import { language, msg, t } from './i18n';
+import { isTranslated, language, msg, t } from './i18n';
 import { RUN_LABELS, runKind } from './run-progress';
 
 const TOOL_LABELS = new Map(
@@ -37,8 +38,28 @@ const TOOL_LABELS = new Map(
     media_pick: msg('Picked an image'),
     media_generate: msg('Generated an image'),
     media_quota: msg('Checked the image allowance'),
-  }),
+  } satisfies Record<NamedTool, string> & Record<string, string>),
 );
+
+/** A catalog may hold the filled sentence as well: the name of a built-in tool says little in another language. */
+function named(template: string, values: Record<string, string>): string {
+  const sentence = fillPlaceholders(template, values);
+  return isTranslated(sentence) ? t(sentence) : t(template, values);
+}
+
+const SEVERAL_IMAGES = /^(\d+) images$/;
+
+/** What an app is asked to work on, as far as its tool's name is made of known words. */
+function thingText(thing: string): string {
+  const count = thing.match(SEVERAL_IMAGES)?.[1];
+  return count ? t('{n} images', { n: count }) : isTranslated(thing) ? t(thing) : thing;
+}
+
+/** What the agent wants to do or was allowed to. */
+export function stepTitle({ title, template, params = {} }: StepDescription): string {
+  if (!template || !isTranslated(template)) return title;
+  return named(template, params.thing ? { ...params, thing: thingText(params.thing) } : params);
+}
 
 /** What a step did or, while it runs or waits, does. */
 export function toolLabel(tool: string, step?: Pick<ToolRow, 'status' | 'command' | 'refused'>): string {
@@ -46,7 +67,7 @@ export function toolLabel(tool: string, step?: Pick<ToolRow, 'status' | 'command
   if (step?.status === 'running') return stepLabel(tool, step.command) || t('Working');
   const label = TOOL_LABELS.get(tool);
   if (label) return t(label);
-  return tool.startsWith('browser_') ? t('Used the browser') : t('Used {tool}', { tool: tool.replace(ACCOUNT_SERVER, '').replaceAll('_', ' ') });
+  return tool.startsWith('browser_') ? t('Used the browser') : named('Used {tool}', { tool: tool.replace(ACCOUNT_SERVER, '').replaceAll('_', ' ') });
 }
 
 const RUNNING: [RegExp, string][] = [
@@ -138,7 +159,7 @@ function connectorsText({ loaded, empty, failed }: Line<'connectors'>): string {
     ...loaded.map(({ name, tools }) => (tools === null ? name : t('{name} ({n} tools)', { name, n: tools }))),
     ...empty.map(({ name }) => t('{name} (no tools available)', { name })),
   ];
-  const broken = failed.map(({ name, reason }) => `${name} (${reason})`);
+  const broken = failed.map(({ name, reason }) => `${name} (${hostErrorText(reason)})`);
   if (working.length + broken.length === 0) return t('No connected apps in this chat.');
   return [
     working.length > 0 ? t('Connectors loaded: {list}.', { list: working.join(t(', ')) }) : '',
@@ -151,7 +172,7 @@ function connectorsText({ loaded, empty, failed }: Line<'connectors'>): string {
 function approvalText({ action, input, resources, decision, scope, mode, automatic }: Line<'approval'>, connectors: Connectors): string[] {
   const words = describeStep(action, input ?? {}, [], { connectors, resources });
   const verdict = [decision === 'denied' ? t('Denied') : t('Allowed'), t(SCOPE_WORDS.get(scope) ?? scope), automatic ? t('automatically') : ''];
-  return [words.template ? t(words.template, words.params) : words.title, verdict.filter(Boolean).join(' '), mode === 'accept-all' ? t('Accept all') : ''];
+  return [stepTitle(words), verdict.filter(Boolean).join(' '), mode === 'accept-all' ? t('Accept all') : ''];
 }
 
 export function stepLineText(line: Exclude<StepLine, { kind: 'voice' }>, connectors: Connectors = []): string {
@@ -160,7 +181,7 @@ export function stepLineText(line: Exclude<StepLine, { kind: 'voice' }>, connect
       case 'connectors':
         return [connectorsText(line)];
       case 'requirements':
-        return [line.text];
+        return [hostErrorText(line.text)];
       case 'answered': {
         const answer = line.answers.map((words) => words.join(', ')).join('; ');
         return [t('Answered automatically: {answer}', { answer }), line.reason === 'accept-all' ? t('Accept all') : t('no answer in 10 minutes')];
@@ -168,7 +189,7 @@ export function stepLineText(line: Exclude<StepLine, { kind: 'voice' }>, connect
       case 'approval':
         return approvalText(line, connectors);
       case 'connection':
-        return [t(CONNECTION_WORDS.get(line.state) ?? CONNECTED, { name: line.name }) + (line.reason ? ` (${line.reason})` : '')];
+        return [t(CONNECTION_WORDS.get(line.state) ?? CONNECTED, { name: line.name }) + (line.reason ? ` (${hostErrorText(line.reason)})` : '')];
     }
   };
   return [...parts(), line.kind === 'connectors' ? '' : clockTime(line.at)].filter(Boolean).join(' · ');

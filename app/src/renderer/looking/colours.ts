@@ -29,17 +29,6 @@ export function over([red, green, blue, alpha]: Colour, [r, g, b, a]: Colour): C
   return [mix(red, r), mix(green, g), mix(blue, b), all];
 }
 
-function luminance([red, green, blue]: Colour): number {
-  const [r, g, b] = [red, green, blue].map((value) => {
-    const part = value / 255;
-    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
-  }) as [number, number, number];
-  return 0.2126 * r + 0.7152 * g + 0.0722 * b;
-}
-
-export function contrast(one: Colour, other: Colour): number {
-  const [light, dark] = [luminance(one), luminance(other)].sort((a, b) => b - a) as [number, number];
-  return (light + 0.05) / (dark + 0.05);
-}
+export { contrastOf as contrast } from '@agent-vantle/contract/contrast';
 
 export const hex = ([red, green, blue]: Colour): string => `#${[red, green, blue].map((value) => Math.round(value).toString(16).padStart(2, '0')).join('')}`;

@@ -4,7 +4,7 @@ import { sanitise, setDirections } from './sanitise';
 
 type Made = Node | string;
 
-export function make<Tag extends keyof HTMLElementTagNameMap>(
+function make<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   props: Partial<HTMLElementTagNameMap[Tag]> = {},
   ...inside: Made[]

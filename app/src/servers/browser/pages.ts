@@ -1,26 +1,14 @@
 /** The agent looks at what it made: web pages as people will meet them, and printed documents page by page. */
+import type { ToolOf } from '@agent-vantle/contract/tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import type { PrintReport } from '../../main/page-check/print';
 import type { PageCheckResult, PageProblem } from '../../main/page-check/results';
 import { askApplication } from '../door';
-import { type Extra, stayingAlive } from '../signs-of-life';
+import { answerSlowly, offerOnly, picture, text } from '../serving';
 
 const SHOWN_ITEMS = 5;
 const SHOWN_ADVICE = 3;
-
-type Content = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string };
-
-const text = (value: string): Content => ({ type: 'text', text: value });
-const picture = (data: string | null | undefined): Content[] => (data ? [{ type: 'image', data, mimeType: 'image/jpeg' }] : []);
-
-async function answer(extra: Extra, work: () => Promise<Content[]>) {
-  try {
-    return { content: await stayingAlive(extra, work()) };
-  } catch (error) {
-    return { content: [text((error as Error).message)], isError: true };
-  }
-}
 
 /** One entry for each fault, with the widths at which it shows. */
 function gather(widths: PageCheckResult['widths'], of: (result: PageCheckResult['widths'][number]) => PageProblem[] | undefined) {
@@ -81,7 +69,7 @@ export function registerPageTools(server: McpServer, folder: string, offered: st
         },
       },
       ({ path, url }, extra) =>
-        answer(extra, async () => {
+        answerSlowly(extra, async () => {
           if (!path && !url) throw new Error('Give the path of an HTML file, or the url of a running app.');
           const result = await askApplication<PageCheckResult>('page-check', { folder, path, url });
           const { mobile, desktop } = result.screenshots;
@@ -103,11 +91,11 @@ export function registerPageTools(server: McpServer, folder: string, offered: st
         },
       },
       ({ html, out, brand, preview_dir: previewDir }, extra) =>
-        answer(extra, async () => {
+        answerSlowly(extra, async () => {
           const report = await askApplication<PrintReport>('render-pdf', { folder, html, out, brand, previewDir });
           return [text(printText(report)), ...picture(report.sheet)];
         }),
     ),
   };
-  for (const [name, tool] of Object.entries(tools)) if (!offered.includes(name)) tool.disable();
+  offerOnly<Exclude<ToolOf<'browser'>, `${'brand' | 'browser'}_${string}`>>(tools, offered);
 }

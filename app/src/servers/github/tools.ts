@@ -1,8 +1,9 @@
 /** What the agent can read on GitHub. Nothing here changes anything there. */
-import type { SERVER_TOOLS } from '@agent-vantle/contract/tools';
-import type { McpServer, RegisteredTool } from '@modelcontextprotocol/sdk/server/mcp.js';
+import type { ToolOf } from '@agent-vantle/contract/tools';
+import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import type { Octokit } from '@octokit/rest';
 import { z } from 'zod';
+import { answer as answerCall, offerOnly } from '../serving';
 import { changedFileText, clipped, commentText, issueLine, issueText, pullRequestText, repositoryLine } from './texts';
 
 const PAGE = 30;
@@ -39,13 +40,7 @@ function reasonOf(error: Error & { status?: number; response?: { headers?: Recor
   return `GitHub refused the request: ${error.message}`;
 }
 
-async function answer(work: () => Promise<string>) {
-  try {
-    return { content: [{ type: 'text' as const, text: await work() }] };
-  } catch (error) {
-    return { content: [{ type: 'text' as const, text: reasonOf(error as Error) }], isError: true };
-  }
-}
+const answer = (work: () => Promise<string>) => answerCall(work, reasonOf);
 
 export function registerGithub(server: McpServer, github: Octokit, offered: string[]): void {
   async function readPath(address: { owner: string; repo: string }, path: string, ref: string | undefined, offset: number): Promise<string> {
@@ -63,7 +58,7 @@ export function registerGithub(server: McpServer, github: Octokit, offered: stri
     return part + (rest > 0 ? `\n(${rest} more characters: call again with offset ${offset + part.length})` : '') || '(empty file)';
   }
 
-  const tools: Record<keyof (typeof SERVER_TOOLS)['github'], RegisteredTool> = {
+  const tools = {
     github_repositories: server.registerTool(
       'github_repositories',
       {
@@ -190,5 +185,5 @@ export function registerGithub(server: McpServer, github: Octokit, offered: stri
         }),
     ),
   };
-  for (const [name, tool] of Object.entries(tools)) if (!offered.includes(name)) tool.disable();
+  offerOnly<ToolOf<'github'>>(tools, offered);
 }

@@ -1,10 +1,11 @@
 /** Pictures for the agent: found in the licensed library, made, put together, or handed to a connected app. */
 import { extname } from 'node:path';
+import type { ToolOf } from '@agent-vantle/contract/tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { resolveWrite, writeAtomic } from '../../documents/paths';
 import { askApplication } from '../door';
-import { type Extra, stayingAlive } from '../signs-of-life';
+import { answerSlowly, offerOnly } from '../serving';
 import { pageOf } from './layout';
 import { askPictures, type FoundPicture, type Pictures } from './relay';
 import { upload } from './upload';
@@ -12,14 +13,6 @@ import { upload } from './upload';
 const ASPECT = z.enum(['square', 'landscape', 'portrait', 'wide', 'tall']).optional();
 const SOURCE = z.string().min(1).max(8192);
 const KEEP = 'Save a picture into the project with compose_image before a page or document uses it.';
-
-const answer = async (extra: Extra, work: () => Promise<string>) => {
-  try {
-    return { content: [{ type: 'text' as const, text: await stayingAlive(extra, work()) }] };
-  } catch (error) {
-    return { content: [{ type: 'text' as const, text: (error as Error).message }], isError: true };
-  }
-};
 
 const creditOf = ({ requiresAttribution, attribution, creator, license }: FoundPicture) =>
   requiresAttribution ? `must be credited: ${attribution?.text || [creator, license].filter(Boolean).join(', ')}` : (license ?? '');
@@ -41,7 +34,7 @@ export function registerMedia(server: McpServer, offered: string[]): void {
         },
       },
       ({ query, aspect = 'landscape', count = 8 }, extra) =>
-        answer(extra, async () => {
+        answerSlowly(extra, async () => {
           const { items, note } = await askPictures<Pictures>('search', { query: { q: query, size: count, aspect, license: 'commercial' } });
           if (items.length === 0) return lines('No photo was found. Try other or fewer words.', note);
           const rows = items.map(
@@ -63,7 +56,7 @@ export function registerMedia(server: McpServer, offered: string[]): void {
         },
       },
       ({ id, provider, use }, extra) =>
-        answer(extra, async () => {
+        answerSlowly(extra, async () => {
           const picked = await askPictures<FoundPicture>('select', { body: { id, provider, context: use } });
           return lines(picked.imageUrl, `${picked.width} x ${picked.height}`, creditOf(picked), KEEP);
         }),
@@ -83,7 +76,7 @@ export function registerMedia(server: McpServer, offered: string[]): void {
         },
       },
       ({ prompt, aspect, count = 1, intent }, extra) =>
-        answer(extra, async () => {
+        answerSlowly(extra, async () => {
           const { items, note } = await askPictures<Pictures>('generate', { body: { prompt, aspect, count, intent } });
           return lines(...items.map(({ imageUrl }, index) => `${index + 1}. ${imageUrl}`), note, KEEP);
         }),
@@ -93,7 +86,7 @@ export function registerMedia(server: McpServer, offered: string[]): void {
       'media_quota',
       { title: 'Image allowance', description: 'Says how many pictures can still be generated, and until when.', inputSchema: {} },
       (_asked, extra) =>
-        answer(extra, async () => {
+        answerSlowly(extra, async () => {
           const { used, limit, resetsAt } = await askPictures<{ used: number; limit: number; resetsAt?: string }>('quota');
           return `${Math.max(0, limit - used)} of ${limit} pictures are left${resetsAt ? `; the allowance renews on ${resetsAt.slice(0, 10)}` : ''}.`;
         }),
@@ -144,7 +137,7 @@ export function registerMedia(server: McpServer, offered: string[]): void {
         },
       },
       ({ save_as, ...composition }, extra) =>
-        answer(extra, async () => {
+        answerSlowly(extra, async () => {
           const file = resolveWrite(save_as);
           const extension = extname(file).toLowerCase();
           if (!['.png', '.jpg', '.jpeg'].includes(extension)) throw new Error('save_as must end in .png or .jpg.');
@@ -166,8 +159,8 @@ export function registerMedia(server: McpServer, offered: string[]): void {
           method: z.enum(['PUT', 'POST']).optional().describe('PUT unless the app says otherwise.'),
         },
       },
-      ({ path, url, method = 'PUT' }, extra) => answer(extra, async () => lines('The file was uploaded.', await upload(path, url, method))),
+      ({ path, url, method = 'PUT' }, extra) => answerSlowly(extra, async () => lines('The file was uploaded.', await upload(path, url, method))),
     ),
   };
-  for (const [name, tool] of Object.entries(tools)) if (!offered.includes(name)) tool.disable();
+  offerOnly<ToolOf<'media'>>(tools, offered);
 }

@@ -1,21 +1,14 @@
 /** The web tool server: search and reading of public pages, over standard input and output. Its arguments name the tools to offer. */
+import type { ToolOf } from '@agent-vantle/contract/tools';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { z } from 'zod';
+import { answer, offerOnly } from '../serving';
 import { fetchPage } from './fetch-page';
 import { search } from './search';
 
 const PAGE_CHARS = 40_000;
 const server = new McpServer({ name: 'agent-vantle-web', version: '1.0.0' });
-
-async function answer(work: () => Promise<string>) {
-  try {
-    return { content: [{ type: 'text' as const, text: await work() }] };
-  } catch (error) {
-    const cause = (error as { cause?: Error }).cause?.message;
-    return { content: [{ type: 'text' as const, text: [(error as Error).message, cause].filter(Boolean).join(' ') }], isError: true };
-  }
-}
 
 const webSearch = server.registerTool(
   'web_search',
@@ -63,6 +56,5 @@ const webFetch = server.registerTool(
     }),
 );
 
-const offered = process.argv.slice(2);
-for (const [name, tool] of Object.entries({ web_search: webSearch, web_fetch: webFetch })) if (!offered.includes(name)) tool.disable();
+offerOnly<ToolOf<'web'>>({ web_search: webSearch, web_fetch: webFetch }, process.argv.slice(2));
 await server.connect(new StdioServerTransport());

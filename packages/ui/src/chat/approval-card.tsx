@@ -54,7 +54,7 @@ export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProp
         <button type="button" className="av-btn is-ghost" disabled={busy} onClick={() => onReply('reject')}>
           {strings.deny}
         </button>
-        <button type="button" className="av-btn" disabled={busy} onClick={() => onReply('always', 'all')}>
+        <button type="button" className="av-btn" title={strings.allowAllMeans} disabled={busy} onClick={() => onReply('always', 'all')}>
           {strings.allowAll}
         </button>
         <button ref={allow} type="button" className="av-btn is-accent" disabled={busy} onClick={() => onReply('once')}>

@@ -3,7 +3,7 @@ import { toolName } from '@agent-vantle/contract';
 
 export interface StepDescription {
   title: string;
-  /** The same sentence with placeholders, for a caller that translates. */
+  /** The same sentence with placeholders, for a caller that translates. The agent's own words have none. */
   template?: string;
   params?: Record<string, string>;
   /** What allowing it always would cover. */
@@ -92,30 +92,33 @@ export function connectorWords(action: string, input: Input, name: string): Requ
   return { template, params, title: fill(template, params) };
 }
 
-const plain = (title: string, scope: string | null): StepDescription => ({ title, scope, fallback: false });
+function worded(scope: string | null, template: string, params: Record<string, string> = {}): StepDescription {
+  return { title: fill(template, params), template, params, scope, fallback: false };
+}
 
 function browserWords(name: string, input: Input): StepDescription {
   const scope = 'using the browser';
   const host = /navigate|open|goto|go_to|visit|tab_new/.test(name) ? urlHost(input.url) : '';
   if (host) {
-    const template = 'Open {site} in the browser';
-    return { ...plain(fill(template, { site: host }), scope), template, params: { site: host }, site: host };
+    return { ...worded(scope, 'Open {site} in the browser', { site: host }), site: host };
   }
   if (/click|press|tap/.test(name)) {
     const label = clipLabel(input.element ?? input.text ?? input.name ?? input.label);
-    return plain(looksLikePattern(label) ? 'Click on the open page' : `Click "${label}" on the open page`, scope);
+    return looksLikePattern(label) ? worded(scope, 'Click on the open page') : worded(scope, 'Click "{label}" on the open page', { label });
   }
-  if (/type|fill|input/.test(name)) return plain('Type into the open page', scope);
-  if (/screenshot|snapshot|read|content|text/.test(name)) return plain('Look at the open page', scope);
-  if (/download/.test(name)) return plain('Download a file from the open page', scope);
-  return plain('Use the browser', scope);
+  if (/type|fill|input/.test(name)) return worded(scope, 'Type into the open page');
+  if (/screenshot|snapshot|read|content|text/.test(name)) return worded(scope, 'Look at the open page');
+  if (/download/.test(name)) return worded(scope, 'Download a file from the open page');
+  return worded(scope, 'Use the browser');
 }
 
 function serviceWords(name: string, input: Input, service: string): StepDescription {
   // "create" alone says little: it may be a page, an issue or a video.
   const makesImages = name.includes('image') || (/generate|create/.test(name) && PICTURE_SERVICES.has(service) && !name.includes('video'));
-  if (makesImages) return plain(`Generate ${imagesIn(input)} with ${service}`, service);
-  return plain(name.includes('video') ? `Make a video with ${service}` : `Use ${service}`, service);
+  const params = { name: service };
+  if (makesImages && countOf(input) > 1) return worded(service, 'Generate {n} images with {name}', { ...params, n: String(countOf(input)) });
+  if (makesImages) return worded(service, 'Generate an image with {name}', params);
+  return worded(service, name.includes('video') ? 'Make a video with {name}' : 'Use {name}', params);
 }
 
 function folderWords(resources: readonly string[]): StepDescription {
@@ -126,9 +129,8 @@ function folderWords(resources: readonly string[]): StepDescription {
         .replace(/\*.*$/s, ''),
     )
     .find(Boolean);
-  if (!folder) return plain('Work with files outside the project folder', null);
-  const template = 'Use files in {folder}, outside the project folder';
-  return { ...plain(fill(template, { folder }), null), template, params: { folder }, folder };
+  if (!folder) return worded(null, 'Work with files outside the project folder');
+  return { ...worded(null, 'Use files in {folder}, outside the project folder', { folder }), folder };
 }
 
 function exactWords(name: string, input: Input, save: readonly string[], resources: readonly string[]): StepDescription | undefined {
@@ -137,33 +139,38 @@ function exactWords(name: string, input: Input, save: readonly string[], resourc
     case 'read':
     case 'view':
     case 'cat':
-      return plain(`Read ${file || 'a file'}`, 'reading files in this project');
+      if (file) return worded('reading files in this project', 'Read {name}', { name: file });
+      // "Read a file" is what a finished step did.
+      return { ...worded('reading files in this project', 'Look at a file'), title: 'Read a file' };
     case 'glob':
     case 'grep':
     case 'list':
     case 'ls':
-      return plain('Search the project files', 'searching the project files');
+      return worded('searching the project files', 'Search the project files');
     case 'write':
-      return plain(`Create ${file || 'a file'}`, 'changing files in this project');
+      return worded('changing files in this project', file ? 'Create {name}' : 'Create a file', { name: file });
     case 'edit':
     case 'patch':
     case 'multiedit':
-      return plain(`Change ${file || 'a file'}`, 'changing files in this project');
+      return worded('changing files in this project', file ? 'Change {name}' : 'Change a file', { name: file });
     case 'bash':
     case 'shell': {
       const description = clipLabel(input.description, 80);
       const command = save.map((pattern) => pattern.match(/^([\w.-]+)\s+\*$/)?.[1]).find(Boolean);
-      const title = description ? description.charAt(0).toUpperCase() + description.slice(1) : 'Run a command in the project folder';
-      return plain(title, command ? `running ${command} commands` : null);
+      const scope = command ? `running ${command} commands` : null;
+      if (!description) return worded(scope, 'Run a command in the project folder');
+      return { title: description.charAt(0).toUpperCase() + description.slice(1), scope, fallback: false };
     }
     case 'webfetch':
     case 'web_fetch':
-    case 'fetch':
-      return plain(`Read ${urlHost(input.url) || 'a web page'}`, 'reading web pages');
+    case 'fetch': {
+      const host = urlHost(input.url);
+      return worded('reading web pages', host ? 'Read {name}' : 'Read a web page', { name: host });
+    }
     case 'external_directory':
       return folderWords(resources);
     case 'doom_loop':
-      return plain('Repeat the same step again', null);
+      return worded(null, 'Repeat the same step again');
   }
   return undefined;
 }
@@ -185,6 +192,6 @@ export function describeStep(
   // In the whole name: a built-in server may be a service's own.
   const service = STEP_SERVICES.find(([key]) => tool.toLowerCase().includes(key))?.[1];
   if (service) return serviceWords(name, input, service);
-  const words = name.replace(/[_-]+/g, ' ').trim() || 'this tool';
-  return exactWords(name, input, save, resources) ?? { title: `Allow ${words} for this step`, scope: null, fallback: true };
+  const known = exactWords(name, input, save, resources);
+  return known ?? { ...worded(null, 'Allow {tool} for this step', { tool: name.replace(/[_-]+/g, ' ').trim() || 'this tool' }), fallback: true };
 }

@@ -4,7 +4,7 @@ import { Icon } from '../icon';
 import { IconButton } from '../icon-button';
 import { useUiStrings } from '../strings';
 
-const BOOKKEEPING = /^(?:diff --git|index |new file mode|deleted file mode|similarity index|rename (?:from|to) )/;
+const BOOKKEEPING = /^(?:diff --git|index |new file mode|deleted file mode|similarity index|rename (?:from|to) |\\ No newline)/;
 const WHOLE_FILE = /^@@ (?:-0,0 |-1(?:,\d+)? \+0,0 )/;
 const KINDS = [
   ['file', /^(?:\+\+\+|---)/],

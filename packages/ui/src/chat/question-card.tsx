@@ -28,7 +28,7 @@ interface QuestionCardProps {
 const GO_ON_MS = 250;
 
 /** Which options the words of an answer name, and whether they name nothing else. A label may hold a comma itself. */
-export function namedOptions(words: string, options: AskedQuestion['options']): { labels: string[]; only: boolean } {
+function namedOptions(words: string, options: AskedQuestion['options']): { labels: string[]; only: boolean } {
   const longestFirst = options.map(({ label }) => label).sort((a, b) => b.length - a.length);
   const labels: string[] = [];
   let only = words !== '';

@@ -1,4 +1,6 @@
 /** Tables and small readings of the thread: step icons, files that an answer names, and which row is a turn's answer. */
+import type { NamedTool } from '@agent-vantle/contract';
+import type { IconName } from '../icon';
 import { CODE_FENCE } from '../markdown/parse';
 import type { UiRow } from '../rows';
 
@@ -39,7 +41,7 @@ export const TOOL_ICONS = {
   presentation_create: 'slides',
   presentation_edit: 'slides',
   presentation_update: 'slides',
-} as const;
+} as const satisfies Record<Exclude<NamedTool, 'todo_update'>, IconName> & Record<string, IconName>;
 
 export type PathKind = 'image' | 'video' | 'file';
 

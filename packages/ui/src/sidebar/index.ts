@@ -1,6 +1,5 @@
 export * from './account-menu';
-export { FolderChip, pathTip } from './folder-chip';
-export { FolderChipMenu } from './folder-menu';
+export { FolderChip } from './folder-chip';
 export * from './session-code';
 export { Sidebar } from './sidebar';
 export { TodoList } from './todo-list';

@@ -3,6 +3,7 @@ import { cleanAssistantText } from '../assistant/clean-text';
 import type { ExportFormat } from '../assistant/formats';
 import { RevealText } from '../assistant/reveal-text';
 import { type FoundPath, pathsInText } from '../chat/thread-tables';
+import { closeHalfWritten } from '../markdown/half-written';
 import { Markdown } from '../markdown/markdown';
 import type { AssistantRow, ToolRow, UiFile } from '../rows';
 import { producedFiles } from './deliverables';
@@ -32,8 +33,6 @@ interface AnswerProps extends FileHandlers {
   onDownloadAll?: DownloadAll;
   onCreateDocument?: (row: AssistantRow, format: ExportFormat) => Promise<UiFile | null | undefined>;
 }
-
-const drawText = (text: string) => <Markdown text={text} />;
 
 const fileOfPath = ({ path, kind }: FoundPath, answer: string): UiFile => ({
   id: `${answer}:path:${path}`,
@@ -80,7 +79,11 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const quoted = text.trim().slice(0, LONGEST_QUOTE).trim();
   return (
     <article className={`av-msg av-msg--ai${isLast ? ' is-last' : ''}${finished ? '' : ' is-streaming'}`} data-row={row.id}>
-      <RevealText text={text} live={row.streaming} draw={drawText} />
+      <RevealText
+        text={text}
+        live={row.streaming}
+        draw={(shown) => <Markdown text={row.streaming || shown.length < text.length ? closeHalfWritten(shown) : shown} />}
+      />
       {finished && named.map((file) => <NamedFile key={file.id} file={file} {...files} />)}
       {finished && ownVideos.map((file) => <NamedFile key={file.id} file={file} {...files} />)}
       {produced.length > 0 && <ThreadOutputs outs={produced} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />}

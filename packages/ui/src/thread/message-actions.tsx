@@ -155,7 +155,11 @@ export function MessageActions({ text, modelLabel, onRegenerate, extra, at, onFe
         {extra}
         {modelLabel && <span className="av-actions__text">{modelLabel}</span>}
         {at && written && (
-          <time className="av-actions__text" dateTime={new Date(at).toISOString()} title={new Date(at).toLocaleString()}>
+          <time
+            className="av-actions__text"
+            dateTime={new Date(at).toISOString()}
+            title={new Date(at).toLocaleString(document.documentElement.lang || undefined)}
+          >
             {written}
           </time>
         )}

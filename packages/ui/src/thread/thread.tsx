@@ -76,7 +76,7 @@ const PersonMessage = memo(function PersonMessage({ row, isLast, onEditMessage }
           onEdit={canEdit ? (edited) => onEditMessage(row, edited) : undefined}
           meta={
             time && (
-              <time dateTime={new Date(at!).toISOString()} title={new Date(at!).toLocaleString()}>
+              <time dateTime={new Date(at!).toISOString()} title={new Date(at!).toLocaleString(document.documentElement.lang || undefined)}>
                 {time}
               </time>
             )

@@ -7,7 +7,7 @@ import { useUiStrings } from '../strings';
 import { type FileHandlers, StepFiles } from './file-views';
 import { ImageGenRow } from './image-gen-card';
 
-export const toolIconOf = (name: string): IconName => (Object.hasOwn(TOOL_ICONS, name) ? TOOL_ICONS[name as keyof typeof TOOL_ICONS] : 'check');
+const toolIconOf = (name: string): IconName => (Object.hasOwn(TOOL_ICONS, name) ? TOOL_ICONS[name as keyof typeof TOOL_ICONS] : 'check');
 
 interface ToolBlockProps extends FileHandlers {
   row: ToolRow;

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { contrast } from '@agent-vantle/contract/contrast';
 import { expect, test } from 'vitest';
 import { FOLDER_COLORS } from '../folder-colors';
 
@@ -8,19 +9,6 @@ const sheet = readFileSync(join(import.meta.dirname, 'tokens.css'), 'utf8');
 function colours(selector: string): Record<string, string> {
   const block = sheet.slice(sheet.replaceAll('"', "'").indexOf(selector)).split('}')[0]!;
   return Object.fromEntries([...block.matchAll(/--([\w-]+): (#[0-9a-f]{6});/g)].map(([, name, value]) => [name, value]));
-}
-
-function luminance(colour: string): number {
-  const [red, green, blue] = [1, 3, 5].map((at) => {
-    const share = Number.parseInt(colour.slice(at, at + 2), 16) / 255;
-    return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
-  });
-  return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!;
-}
-
-function contrast(one: string, other: string): number {
-  const [dark, light] = [luminance(one), luminance(other)].sort((a, b) => a - b);
-  return (light! + 0.05) / (dark! + 0.05);
 }
 
 const SURFACES = ['page', 'raised', 'sunken'];

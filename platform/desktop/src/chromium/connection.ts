@@ -26,7 +26,7 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-export class ProtocolError extends Error {
+class ProtocolError extends Error {
   constructor(
     readonly method: string,
     message: string,
@@ -37,7 +37,7 @@ export class ProtocolError extends Error {
 }
 
 /** Splits the stream at zero bytes without copying a message more than once, however many pieces it comes in. */
-export function createMessageReader(onMessage: (message: Buffer) => void): (chunk: Buffer) => void {
+function createMessageReader(onMessage: (message: Buffer) => void): (chunk: Buffer) => void {
   let pieces: Buffer[] = [];
   return (chunk) => {
     let rest = chunk;

@@ -19,7 +19,7 @@ export function arrange(entries: FileEntry[], keep: (entry: FileEntry) => boolea
   return entries.filter(keep).sort((a, b) => Number(b.folder) - Number(a.folder) || collator.compare(a.name, b.name));
 }
 
-export function dateText(modified: number, now = Date.now()): string {
+function dateText(modified: number, now = Date.now()): string {
   const date = new Date(modified);
   const today = new Date(now);
   if (date.toDateString() === today.toDateString()) return date.toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' });

@@ -14,7 +14,7 @@ export interface Step {
   path: string;
 }
 
-export function stepsOf(path: string, home: string): Step[] {
+function stepsOf(path: string, home: string): Step[] {
   const inHome = path === home || path.startsWith(`${home}/`);
   const start = inHome && home !== '/' ? { name: 'Home', path: home } : { name: 'Computer', path: '/' };
   const names = path.slice(start.path.length).split('/').filter(Boolean);

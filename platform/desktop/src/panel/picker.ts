@@ -8,11 +8,11 @@ const joined = (folder: string, name: string) => (folder.endsWith('/') ? folder 
 const parentOf = (path: string) => path.slice(0, path.lastIndexOf('/')) || '/';
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1) || 'Computer';
 
-export const fits = (name: string, filter: FileFilter | undefined) =>
+const fits = (name: string, filter: FileFilter | undefined) =>
   !filter || filter.extensions.some((extension) => extension === '*' || name.toLowerCase().endsWith(`.${extension.toLowerCase()}`));
 
 /** A name without an ending gets the one that is asked for. */
-export function completeName(name: string, filter: FileFilter | undefined): string {
+function completeName(name: string, filter: FileFilter | undefined): string {
   const extension = filter?.extensions[0];
   return !extension || extension === '*' || /\.[^.\s]+$/.test(name) ? name : `${name}.${extension}`;
 }
@@ -61,7 +61,11 @@ export function showPicker(settings: PickerSettings, { request, finish }: PanelH
     const entries = arrange(listing.entries, (entry) => (showHidden || !entry.name.startsWith('.')) && (entry.folder || !files || fits(entry.name, filter)));
     list.show(entries, name);
     empty.hidden = entries.length > 0;
-    empty.textContent = listing.entries.length > 0 ? 'Nothing to show here.' : 'This folder is empty.';
+    empty.textContent = !files
+      ? 'There are no folders in here.'
+      : listing.entries.length > 0
+        ? 'There are no files of this kind in here.'
+        : 'This folder is empty.';
     hidden.setAttribute('aria-pressed', String(showHidden));
   }
 

@@ -23,7 +23,7 @@ export interface Bus {
 const DBUS = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
 const CONNECT_MS = 1000;
 
-export function busAddress(kind: 'session' | 'system', env: NodeJS.ProcessEnv): string | undefined {
+function busAddress(kind: 'session' | 'system', env: NodeJS.ProcessEnv): string | undefined {
   const own = kind === 'session' ? env.DBUS_SESSION_BUS_ADDRESS : env.DBUS_SYSTEM_BUS_ADDRESS;
   if (own) return own;
   const socket = kind === 'session' ? `${env.XDG_RUNTIME_DIR}/bus` : '/run/dbus/system_bus_socket';

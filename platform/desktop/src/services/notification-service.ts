@@ -10,7 +10,7 @@ const SERVICE = { to: NAME, path: '/org/freedesktop/Notifications', interface: N
 const BY_DESKTOP = -1;
 
 /** Some services read the text as markup. */
-export const asMarkup = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+const asMarkup = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 
 export async function createNotificationService(bus: Bus): Promise<NotificationService | null> {
   if (!(await bus.offers(NAME))) return null;

@@ -24,7 +24,7 @@ powerMonitor.on('unlock-screen', () => {
   locked = false;
 });
 
-export async function followPower(bus: Bus | null): Promise<void> {
+async function followPower(bus: Bus | null): Promise<void> {
   if (!bus || !(await bus.offers(LOGIN))) return;
   await bus.onSignal(LOGIN, `${LOGIN}.Manager`, 'PrepareForSleep', ([asleep]) => powerMonitor.emit(asleep ? 'suspend' : 'resume'));
 

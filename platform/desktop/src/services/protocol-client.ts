@@ -9,7 +9,7 @@ const fileName = (scheme: string) => `${scheme}-handler.desktop`;
 const folder = () => join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
 
 /** Quoted for a launcher file's Exec line, where a percent sign also has a meaning. */
-export function execLine(words: string[]): string {
+function execLine(words: string[]): string {
   return words
     .map(
       (word) =>

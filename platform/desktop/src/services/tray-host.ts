@@ -12,7 +12,7 @@ const MENU_PATH = '/MenuBar';
 
 type Picture = [width: number, height: number, argb: Buffer];
 
-export function trayPicture({ pixels }: NativeImage): Picture[] {
+function trayPicture({ pixels }: NativeImage): Picture[] {
   if (!pixels) return [];
   const { width, height, data } = pixels;
   const argb = Buffer.alloc(data.length);

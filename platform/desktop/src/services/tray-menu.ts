@@ -9,7 +9,7 @@ type Node = [id: number, properties: Record<string, unknown>, children: unknown[
 
 const NAME = 'com.canonical.dbusmenu';
 
-export function itemProperties(item: MenuItem): Record<string, [signature: string, value: unknown]> {
+function itemProperties(item: MenuItem): Record<string, [signature: string, value: unknown]> {
   if (item.type === 'separator') return { type: ['s', 'separator'] };
   return {
     // A single underscore would mark the next letter as a key.

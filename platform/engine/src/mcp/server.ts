@@ -1,3 +1,4 @@
+/** One tool server: its connection or program, its tools and their calls, and what becomes of it when it fails. */
 import { createHash, randomBytes } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';

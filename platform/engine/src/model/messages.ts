@@ -1,3 +1,4 @@
+/** A chat's history as the model service takes it. */
 import type { WireContent, WireToolContent } from '@agent-vantle/contract/wire';
 import type { Model } from '../configuration';
 import type { AssistantMessage, KeptFile, StoredMessage, UserMessage } from '../store/records';

@@ -1,3 +1,4 @@
+/** What the routes need of HTTP: bodies, answers and credentials. */
 import { createHash, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Refusal } from '../refusal';

@@ -1,8 +1,10 @@
+/** Everything that the application can ask the engine for. */
 import { resolve } from 'node:path';
-import type { WireMcpServer, WireSession } from '@agent-vantle/contract/wire';
+import type { PermissionMap, WireAgent, WireMcpServer, WireSession } from '@agent-vantle/contract/wire';
 import type { Prompt } from '../chats';
+import { completeAgents } from '../configuration';
 import type { Engine } from '../engine';
-import { isRule } from '../permissions';
+import { isRule, rulesFromMap } from '../permissions';
 import { gone, Refusal } from '../refusal';
 import { wireMessage, wireSession } from '../store/records';
 import type { Answered } from '../tool';
@@ -28,6 +30,7 @@ function promptFrom(body: Body): Prompt {
       return { uri: text(file as Body, 'uri', Number.POSITIVE_INFINITY), name: optionalText(file as Body, 'name', 1000) };
     }),
     ...(body.delivery === undefined ? {} : { delivery: oneOf(body, 'delivery', ['queue', 'steer']) }),
+    ...(body.agentSet === undefined ? {} : { agentSet: body.agentSet === null ? null : text(body, 'agentSet', 200) }),
   };
   if (!prompt.text.trim() && !prompt.files?.length) throw new Refusal(400, 'The message is empty.');
   return prompt;
@@ -51,7 +54,7 @@ function serverFrom(body: Body): WireMcpServer {
 }
 
 export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
-  const { chats, store, requests, authority, native, servers, terminals } = engine;
+  const { chats, configuration, store, requests, authority, native, servers, terminals } = engine;
 
   function listSessions(query: URLSearchParams): WireSession[] {
     const parent = query.get('parentID');
@@ -87,6 +90,22 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
   return [
     ['GET', '/api/health', () => ({ healthy: true, line: 'v2' })],
     ['GET', '/api/info', () => ({ version: ENGINE_VERSION })],
+
+    [
+      'PUT',
+      '/api/permission',
+      ({ body }) => {
+        configuration.rules = rulesFromMap(record(body, 'permission') as PermissionMap);
+      },
+    ],
+    [
+      'PUT',
+      '/api/agent-set/*',
+      ({ params: [name], body }) => {
+        const agents = record(body, 'agents') as Record<string, WireAgent>;
+        configuration.agentSets.set(name!, completeAgents(configuration.raw, agents));
+      },
+    ],
 
     ['GET', '/api/session', ({ query }) => listSessions(query)],
     [

@@ -1,3 +1,4 @@
+/** States of the folders that chats work in, so that their changes can be shown and undone. */
 import { createHash } from 'node:crypto';
 import { chmod, mkdir, realpath, rm, rmdir, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';

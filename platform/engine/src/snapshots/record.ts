@@ -1,3 +1,4 @@
+/** Records a folder as it is now, within limits of time and size. */
 import { createHash } from 'node:crypto';
 import { accessSync, constants, lstatSync, type Stats } from 'node:fs';
 import { dirname, join } from 'node:path';

@@ -1,3 +1,4 @@
+/** What the engine keeps of a chat. */
 import type { PermissionRule, WireMessage, WireSession, WireTokens } from '@agent-vantle/contract/wire';
 
 /** A file that came with a prompt, copied aside so that the chat stays whole when the original goes. */
@@ -39,6 +40,8 @@ export interface StoredSession extends WireSession {
   usage: WireTokens;
   /** The project folder around one that was made for this chat. */
   around?: string;
+  /** The set of agents that works in this chat; the engine's first set when left out. */
+  agentSet?: string;
   /** What "always" answers allowed, in this chat and its helpers. */
   remembered?: PermissionRule[];
 }
@@ -47,9 +50,11 @@ export interface StoredSession extends WireSession {
 export interface Waiting {
   message: UserMessage;
   delivery: 'queue' | 'steer';
+  /** Which set of agents is to answer it: null for the engine's first, and whichever answered before when left out. */
+  agentSet?: string | null;
 }
 
-export function wireSession({ usage: _, remembered: __, around: ___, ...session }: StoredSession): WireSession {
+export function wireSession({ usage: _, remembered: __, around: ___, agentSet: ____, ...session }: StoredSession): WireSession {
   return session;
 }
 

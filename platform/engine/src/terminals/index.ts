@@ -1,3 +1,4 @@
+/** Terminals that the person works in beside a chat. */
 import { randomBytes } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { createRequire } from 'node:module';

@@ -1,3 +1,4 @@
+/** Finds out where a command would reach beyond the chat's folder. */
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import { readCommand, type ShellCommand, type ShellProcess } from '@agent-vantle/shell-words';

@@ -1,3 +1,4 @@
+/** Runs shell commands, each to its end or in the background. */
 import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
@@ -63,7 +64,7 @@ const UNATTENDED = {
 const LEAVING = /(?<![&>])&(?![&>\d])|\b(?:setsid|daemon|start|up)\b/;
 
 /** A plain shell rather than the person's own: that is what models write commands for. */
-export function chooseShell(wanted: string | undefined): string {
+function chooseShell(wanted: string | undefined): string {
   if (wanted) return wanted;
   if (process.platform === 'win32') return 'powershell.exe';
   return ['/bin/bash', '/usr/bin/bash', '/usr/local/bin/bash'].find((path) => existsSync(path)) ?? '/bin/sh';

@@ -18,9 +18,9 @@ beforeEach(async () => {
   const skills = join(trial.base, 'skills');
   mkdirSync(join(skills, 'pdf'), { recursive: true });
   writeFileSync(join(skills, 'pdf', 'SKILL.md'), '---\nname: pdf\ndescription: Use for: forms and tables\n---\n\nRun fill.py.\n');
-  const helpers = (agent: string) => (agent === 'build' ? [{ name: 'scout', description: 'Looks things up.' }] : []);
-  const allows = (_: string, action: string, resource: string) => !(action === 'skill' && resource === 'hidden');
-  tools = byName(await createNativeTools({ childEnv: process.env, skillPaths: [skills], helpers, allows }).for('build', trial.directory));
+  const helpers = [{ name: 'scout', description: 'Looks things up.' }];
+  const allows = (action: string, resource: string) => !(action === 'skill' && resource === 'hidden');
+  tools = byName(await createNativeTools({ childEnv: process.env, skillPaths: [skills] }).for({ helpers, allows }, trial.directory));
 });
 afterEach(() => trial.remove());
 

@@ -31,9 +31,8 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
     async skills() {
       return (await findSkills(env.skillPaths)).map(({ id, name, description }) => ({ id, name, description }));
     },
-    async for(agent, directory) {
-      const skills = (await knownSkills()).filter((skill) => env.allows?.(agent, 'skill', skill.id) ?? true);
-      const helpers = env.helpers(agent);
+    async for({ helpers, allows }, directory) {
+      const skills = (await knownSkills()).filter((skill) => allows?.('skill', skill.id) ?? true);
       if (!changing.has(directory)) changing.set(directory, changeTools(directory));
       return [
         shellTool({ directory, commands, env: env.childEnv, openFolders }),

@@ -1,3 +1,4 @@
+/** Texts that are too long for the conversation. */
 import { randomBytes } from 'node:crypto';
 import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs';
 import { readdir, rm, stat, writeFile } from 'node:fs/promises';

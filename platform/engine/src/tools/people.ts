@@ -1,3 +1,4 @@
+/** Tools that ask others: a helper agent, or the person. */
 import type { WireFormField } from '@agent-vantle/contract/wire';
 import { type Tool, ToolError } from '../tool';
 import { schema, text } from './input';

@@ -1,3 +1,4 @@
+/** Where a path leads, and leave to go there. */
 import { lstat, readlink, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
@@ -59,7 +60,7 @@ export async function locate(directory: string, path: string): Promise<Place> {
   return { path: place, name: slashes(inside ? relative(root, place) : place) || '.', inside };
 }
 
-export const folderPattern = (folder: string) => `${slashes(folder).replace(/\/$/, '')}/*`;
+const folderPattern = (folder: string) => `${slashes(folder).replace(/\/$/, '')}/*`;
 
 export interface Outside {
   folders: string[];

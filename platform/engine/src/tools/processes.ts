@@ -61,7 +61,7 @@ function members(groups: readonly number[], isOurs: (mark: string) => boolean): 
 }
 
 /** Children of children by their parents' ids, for systems that don't show a process's environment. */
-export async function descendants(root: number): Promise<number[]> {
+async function descendants(root: number): Promise<number[]> {
   if (process.platform === 'win32') return [];
   const { stdout } = await run('ps', ['-A', '-o', 'pid=,ppid=']).catch(() => ({ stdout: '' }));
   const rows = stdout.split('\n').map((line) => line.trim().split(/\s+/).map(Number));

@@ -1,3 +1,4 @@
+/** The tool that reads a file or looks at a picture. */
 import { createReadStream } from 'node:fs';
 import { open, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';

@@ -1,3 +1,4 @@
+/** Replaces a part of a text, and tells the agent what is there instead when it isn't found. */
 import { ToolError } from '../tool';
 
 const lineOf = (text: string, at: number) => text.slice(0, at).split('\n').length;

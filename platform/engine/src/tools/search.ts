@@ -1,3 +1,4 @@
+/** The tools that find files by name and lines by pattern. */
 import { createReadStream } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, sep } from 'node:path';
@@ -52,7 +53,7 @@ async function folderOrFile(context: ToolContext, input: Record<string, unknown>
 /** As the other tools take paths: relative to the chat's folder, or absolute. */
 const named = (place: Place, file: string) => (place.name === '.' ? file : `${place.name.replace(/\/$/, '')}/${file}`);
 
-export function matcher(pattern: string): (path: string) => boolean {
+function matcher(pattern: string): (path: string) => boolean {
   // Without a slash the name alone counts, at any depth.
   const matches = picomatch(pattern.replace(/^\.\//, ''), { dot: true, basename: !pattern.includes('/') });
   return (path) => matches(path);

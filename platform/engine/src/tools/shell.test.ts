@@ -27,8 +27,8 @@ const lives = (pid: number) => {
 
 beforeEach(async () => {
   trial = createTrial();
-  native = createNativeTools({ childEnv: process.env, skillPaths: [], helpers: () => [] });
-  shell = (await native.for('build', trial.directory)).find((tool) => tool.name === 'shell')!;
+  native = createNativeTools({ childEnv: process.env, skillPaths: [] });
+  shell = (await native.for({ helpers: [] }, trial.directory)).find((tool) => tool.name === 'shell')!;
 });
 afterEach(async () => {
   await native.shells.stop();
@@ -105,7 +105,7 @@ describe('shell', () => {
     const file = /whole text is in (\S+):/.exec(text)![1]!;
     expect(readFileSync(file, 'utf8')).toBe(`öffne\n${Array.from({ length: 60000 }, (_, at) => at + 1).join('\n')}\n`);
     // The agent reads there without a question.
-    const read = (await native.for('build', trial.directory)).find((tool) => tool.name === 'read')!;
+    const read = (await native.for({ helpers: [] }, trial.directory)).find((tool) => tool.name === 'read')!;
     trial.asked.length = 0;
     expect(textOf(await read.run({ filePath: file, offset: 50_000, limit: 1 }, trial.context))).toContain('50000\t49999');
     expect(trial.asked.map((request) => request.action)).toEqual(['read']);

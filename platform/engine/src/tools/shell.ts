@@ -1,3 +1,4 @@
+/** The tool that runs a command. */
 import { basename, resolve } from 'node:path';
 import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';

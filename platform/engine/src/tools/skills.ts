@@ -1,3 +1,4 @@
+/** The skills on this computer, and the tool that opens one. */
 import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { WireSkill } from '@agent-vantle/contract/wire';
@@ -12,7 +13,7 @@ export interface Skill extends WireSkill {
 
 const FRONT = /^\ufeff?---\r?\n([\s\S]*?)\r?\n---\s*(?:\r?\n|$)/;
 
-export function readFrontMatter(source: string): { fields: Record<string, unknown>; body: string } {
+function readFrontMatter(source: string): { fields: Record<string, unknown>; body: string } {
   const found = FRONT.exec(source);
   if (!found) return { fields: {}, body: source };
   const body = source.slice(found[0].length);

@@ -1,3 +1,4 @@
+/** Text files keep their encoding and line ends when they are changed. */
 import { isUtf8 } from 'node:buffer';
 import { randomBytes } from 'node:crypto';
 import { chmod, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';

@@ -1,3 +1,4 @@
+/** Goes through all files below a folder that somebody may look for. */
 import { execFile, spawn } from 'node:child_process';
 import { opendir } from 'node:fs/promises';
 import { join, relative } from 'node:path';

@@ -1,3 +1,4 @@
+/** Takes in the model's answer piece by piece. */
 import type { WireContent, WireError, WireToolState } from '@agent-vantle/contract/wire';
 import type { EventStream } from '../events';
 import { newId } from '../identifiers';

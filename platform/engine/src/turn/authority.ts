@@ -12,7 +12,7 @@ type Request = Parameters<ToolContext['permit']>[0];
 export interface Authority {
   rules(session: StoredSession, agent: string): PermissionRule[];
   /** Whether an agent may do this at all, whatever a single chat says. */
-  mayEver(agent: string, action: string, resource: string): boolean;
+  mayEver(session: StoredSession, agent: string, action: string, resource: string): boolean;
   permit(session: StoredSession, agent: string, request: Request, toolCallID: string, signal: AbortSignal): Promise<'allowed' | 'asked'>;
   /** Keeps an "always" answer, for the chat that the person sees and all its helpers. */
   remember(sessionID: string, action: string, patterns: string[]): void;
@@ -34,8 +34,6 @@ function refusalOf(rules: readonly PermissionRule[], { action, resources }: Requ
 }
 
 export function createAuthority({ store, configuration, requests }: { store: Store; configuration: Configuration; requests: Requests }): Authority {
-  const general = configuration.rules;
-
   /** The chat and those that started it, the outermost first. */
   function family(session: StoredSession): StoredSession[] {
     const chain = [session];
@@ -48,21 +46,21 @@ export function createAuthority({ store, configuration, requests }: { store: Sto
     return chain;
   }
 
-  const ofAgent = (agent = configuration.defaultAgent) => configuration.agents[agent]?.permissions ?? [];
+  const ofAgent = (session: StoredSession, agent = session.agent ?? configuration.defaultAgent) => configuration.agentsOf(session)[agent]?.permissions ?? [];
 
   const rules = (session: StoredSession, agent: string) => [
-    ...general,
-    ...ofAgent(agent),
+    ...configuration.rules,
+    ...ofAgent(session, agent),
     // A helper may not do what the agent that started it must not: planning stays planning.
     ...family(session)
       .slice(0, -1)
-      .flatMap((each) => ofAgent(each.agent).filter((rule) => rule.effect === 'deny' && rule.action !== 'subagent')),
+      .flatMap((each) => ofAgent(each).filter((rule) => rule.effect === 'deny' && rule.action !== 'subagent')),
     ...family(session).flatMap((each) => each.permissions ?? []),
   ];
 
   return {
     rules,
-    mayEver: (agent, action, resource) => effectOf([...general, ...ofAgent(agent)], action, resource) !== 'deny',
+    mayEver: (session, agent, action, resource) => effectOf([...configuration.rules, ...ofAgent(session, agent)], action, resource) !== 'deny',
     async permit(chat, agent, request, toolCallID, signal) {
       const session = store.session(chat.id) ?? chat;
       const effect = decide(rules(session, agent), family(session)[0]!.remembered ?? [], request.action, request.resources);

@@ -1,3 +1,4 @@
+/** Reads the input of a tool call, however the model has written it. */
 import type { Tool } from '../tool';
 
 export interface ReadInput {

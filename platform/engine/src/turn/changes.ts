@@ -1,3 +1,4 @@
+/** Which files the steps of a chat have changed, and the way back. */
 import { existsSync } from 'node:fs';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { StateGone } from '../snapshots';

@@ -1,3 +1,4 @@
+/** Sums up a chat that has become too long for the model. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Configuration } from '../configuration';
 import type { EventStream } from '../events';
@@ -86,7 +87,7 @@ export function createSummariser({
     try {
       const { rest } = sinceSummary(log.messages);
       if (rest.some((message) => message.type === 'assistant')) {
-        const small = configuration.model(configuration.agents.summary?.model?.model ?? configuration.smallModel);
+        const small = configuration.model(configuration.agentsOf(session).summary?.model?.model ?? configuration.smallModel);
         const output = Math.min(small.output, 8192);
         // The count is rough, so some room is left beside the answer's.
         let room = Math.max(2000, (small.context - output) * 0.8 - 2000);

@@ -1,6 +1,7 @@
+/** One turn of a chat: asks the model, runs its tools, and goes on until it has nothing more to do. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { WireTokens } from '@agent-vantle/contract/wire';
-import type { Configuration, Model } from '../configuration';
+import { type Configuration, helpersOf, type Model } from '../configuration';
 import type { EventStream } from '../events';
 import type { ModelClient, ModelEnd } from '../model/client';
 import { ModelFailure } from '../model/failure';
@@ -8,7 +9,7 @@ import { hasPictures, type ModelMessage, modelMessages, resultText, roughTokens,
 import { isOffered } from '../permissions';
 import type { Requests } from '../requests';
 import type { ChatLog } from '../store/chat-log';
-import type { StoredSession } from '../store/records';
+import type { StoredSession, Waiting } from '../store/records';
 import type { Store } from '../store/store';
 import type { McpHub, NativeTools, Snapshots, Tool } from '../tool';
 import { type Answer, createAnswer } from './answer';
@@ -31,6 +32,8 @@ export interface TurnServices {
   authority: Authority;
   summarise(session: StoredSession, log: ChatLog, reason: string, signal: AbortSignal): Promise<void>;
   runHelper: RunHelper;
+  /** Moves a waiting message into the history; from there on the chat works with the agents that it names. */
+  begin(sessionID: string, waiting: Waiting): void;
   /** Hears of notes on a step's changes that will come only after the turn's end. */
   late(sessionID: string, noting: Promise<unknown>): void;
   log(message: string): void;
@@ -69,16 +72,17 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
 
   const current = () => {
     const session = store.session(sessionID)!;
-    const agent = session.agent && configuration.agents[session.agent] ? session.agent : configuration.defaultAgent;
-    const definition = configuration.agents[agent] ?? {};
-    return { session, agent, definition, model: configuration.model(definition.model?.model ?? session.model?.id ?? configuration.defaultModel) };
+    const agents = configuration.agentsOf(session);
+    const agent = session.agent && agents[session.agent] ? session.agent : configuration.defaultAgent;
+    const definition = agents[agent] ?? {};
+    return { session, agents, agent, definition, model: configuration.model(definition.model?.model ?? session.model?.id ?? configuration.defaultModel) };
   };
 
   const otherFolders = () => [...store.sessions()].filter((each) => !each.parentID).map(({ location }) => location.directory);
 
   /** Messages that steer the work come in between two steps. */
   function joinSteering() {
-    for (const { message, delivery } of log.waiting) if (delivery === 'steer') log.take(message.id);
+    for (const waiting of log.waiting) if (waiting.delivery === 'steer') services.begin(sessionID, waiting);
   }
 
   /** The last step's size, with what its tools and the person have added since. */
@@ -122,10 +126,11 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       half = undefined;
     };
     for (let attempt = 1; ; attempt++) {
-      const { session, agent, definition, model } = current();
+      const { session, agents, agent, definition, model } = current();
       const rules = services.authority.rules(session, agent);
       const { directory } = session.location;
-      const known = await orInterrupted(Promise.all([services.native.for(agent, directory), services.servers.tools(directory)]), signal);
+      const user = { helpers: helpersOf(agents), allows: services.authority.mayEver.bind(null, session, agent) };
+      const known = await orInterrupted(Promise.all([services.native.for(user, directory), services.servers.tools(directory)]), signal);
       const tools = new Map<string, Tool>();
       // A service refuses a request that has two tools of one name.
       for (const tool of known.flat()) if (isOffered(rules, tool.action) && !tools.has(tool.name)) tools.set(tool.name, tool);

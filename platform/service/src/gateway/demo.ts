@@ -11,7 +11,7 @@ interface Task {
   tools: [name: string, input: Record<string, string>][];
 }
 
-const INTRO = `I'm the built-in demonstration of Agent Vantle's development service: no language model is connected, so I can't think about your request. I can carry out a few simple tasks in this folder:
+const INTRO = `I'm only the built-in demonstration: no language model is connected yet, so I can't work on your request. To see how Agent Vantle works, ask for one of these:
 
 - "write hello.txt with Hello there"
 - "list the files" or "read hello.txt"
@@ -19,7 +19,7 @@ const INTRO = `I'm the built-in demonstration of Agent Vantle's development serv
 - "search for Hello"
 - "run \`npm test\`"
 
-To work with a real model, start the service with \`AV_SERVICE_MODEL_URL\`, \`AV_SERVICE_MODEL_KEY\` and \`AV_SERVICE_MODEL\`.`;
+For real work, close Agent Vantle and start it again with a model of your own. The README says how; the settings are \`AV_SERVICE_MODEL_URL\`, \`AV_SERVICE_MODEL_KEY\` and \`AV_SERVICE_MODEL\`.`;
 
 const VERBS = 'write|create|make|save|list|show|read|open|print|run|execute|replace|change|search|find';
 
@@ -117,10 +117,15 @@ function quote(output: string): string {
   return `\n\n\`\`\`\n${shown.replaceAll('```', "'''")}\n\`\`\`\n`;
 }
 
+function outcome({ about, tools }: Task, result: string | undefined): string {
+  if (result === undefined) return `${about}: that can't be done here.`;
+  const isSaved = /^(?:Wrote|Replaced|Changed) /.test(result);
+  return isSaved ? `${tools[0]?.[1].path} is saved.` : `${about}: ${quote(result)}`;
+}
+
 function report(tasks: Task[], results: string[], unknown: string[]): string {
-  const lines = tasks.map(({ about }, index) => `**${about}**: ${results[index] === undefined ? 'no tool for it is offered here.' : quote(results[index])}`);
-  const skipped = unknown.length ? `\n\nI did not understand: ${unknown.map((text) => `"${text}"`).join(', ')}. No language model is connected.` : '';
-  return `Here is what the tools answered.\n\n${lines.join('\n\n')}${skipped}`;
+  const skipped = unknown.map((text) => `"${text}" is more than this demonstration understands.`);
+  return [...tasks.map((task, index) => outcome(task, results[index])), ...skipped].join('\n\n');
 }
 
 /** The results of this request's tool calls, in order. */
@@ -163,7 +168,7 @@ export function demoTurn(request: ChatRequest, purpose: string | null): Turn {
   const results = resultsSince(request.messages, index);
   const next = tasks[results.length];
   const step = next && call(next, request.tools);
-  if (step) return [{ do: 'pace', ms: 12 }, { do: 'say', text: `${next.about}.` }, ...step];
+  if (step) return [{ do: 'pace', ms: 12 }, { do: 'say', text: `I'll ${next.about[0]!.toLowerCase()}${next.about.slice(1)}.` }, ...step];
   return [
     { do: 'pace', ms: 12 },
     { do: 'say', text: report(tasks, results, unknown) },

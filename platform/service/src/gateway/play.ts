@@ -11,7 +11,7 @@ type ToolCall = { id: string; type: 'function'; function: { name: string; argume
 /** A few words at a time, as models answer. */
 const pieces = (text: string) => text.match(/(?:\S+\s*|\s+){1,3}/g) ?? [];
 
-export function usageOf({ input, cached, output }: TokenCount) {
+function usageOf({ input, cached, output }: TokenCount) {
   return {
     prompt_tokens: input + cached,
     completion_tokens: output,

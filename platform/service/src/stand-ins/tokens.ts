@@ -1,7 +1,8 @@
 /** Tokens that say what they are for, sealed with a key of the data folder: they outlast a restart without being kept anywhere. */
 import { createHash, createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { saveJson } from '../saved';
 
 interface Kept {
   key: string;
@@ -16,7 +17,7 @@ const digest = (text: string) => createHash('sha256').update(text).digest('hex')
 export function openTokens(folder: string) {
   const file = join(folder, 'stand-ins.json');
   const kept: Kept = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : { key: randomBytes(32).toString('base64url'), ended: [] };
-  const save = () => writeFileSync(file, JSON.stringify(kept), { mode: 0o600 });
+  const save = () => saveJson(file, kept);
   save();
   const seal = (body: string) => createHmac('sha256', kept.key).update(body).digest('base64url');
 

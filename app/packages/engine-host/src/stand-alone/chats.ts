@@ -2,9 +2,9 @@
 import { basename, isAbsolute } from 'node:path';
 import type { ApprovalDecision, FileChange } from '@agent-vantle/contract';
 import { PROVIDER_ID } from '@agent-vantle/contract/wire';
+import { EngineHostError } from '../errors';
 import { approvalFrom, outputText, questionFrom, sessionFrom } from '../event-bridge';
 import { type Call, sessionPath } from './engine-calls';
-import { EngineHostError } from './errors';
 import type { HostState } from './options';
 import type { TaskRecords } from './task-records';
 

@@ -1,6 +1,7 @@
 /** Requests to the running engine. */
+
+import { EngineHostError } from '../errors';
 import type { EngineProcess } from '../launch';
-import { EngineHostError } from './errors';
 import type { HostState } from './options';
 
 export type Query = Record<string, string | null | undefined>;

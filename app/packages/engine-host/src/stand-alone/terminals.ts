@@ -1,8 +1,8 @@
 /** Terminals that the engine runs. */
 import { isAbsolute } from 'node:path';
 import { WebSocket } from 'ws';
+import { EngineHostError } from '../errors';
 import { addressOf, type Call, inFolder, runningEngine } from './engine-calls';
-import { EngineHostError } from './errors';
 import type { HostState } from './options';
 
 export function createTerminals(state: HostState, call: Call, env: NodeJS.ProcessEnv) {

@@ -96,7 +96,7 @@ export function notesXml(notes: string, rtl: boolean): string {
 }
 
 /** Relations: the master, the notes' master, the three property parts, then the slides. */
-export const FIRST_SLIDE = 7;
+const FIRST_SLIDE = 7;
 export const FIRST_SLIDE_ID = 256;
 export const presentationXml = (slides: number, rtl: boolean) =>
   `${XML}<p:presentation ${SPACES}${rtl ? ' rtl="1"' : ''} saveSubsetFonts="1"><p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="rId1"/></p:sldMasterIdLst><p:notesMasterIdLst><p:notesMasterId r:id="rId2"/></p:notesMasterIdLst><p:sldIdLst>${Array.from(

@@ -2,8 +2,10 @@
  * Signs the person in to services with remote tools, in their own browser, and keeps them signed in. The procedure is the
  * official library's; what stands here decides where it may go, what is kept, and who may answer.
  */
+
 import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
 import { Agent, fetch as patientFetch } from 'undici';
+import { within } from '../../time-limit';
 import { allTools } from '../all-tools';
 import { allowedOAuthUrl, isService, SERVICES, scopeFor, serviceName } from '../services';
 import { createCallback } from './callback';
@@ -79,14 +81,6 @@ const isRefusal = (error: unknown) => {
   const { code, message } = error as { code?: unknown; message: string };
   return code === 401 || code === 403 || message.startsWith('Sign in');
 };
-
-function within<T>(work: Promise<T>, ms: number, late: string): Promise<T> {
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<never>((_resolve, reject) => {
-    timer = setTimeout(() => reject(new Error(late)), ms);
-  });
-  return Promise.race([work, limit]).finally(() => clearTimeout(timer));
-}
 
 /** What the service itself says of a refusal, when it is fit to be shown. */
 function reasonOf(error: unknown): string | undefined {
@@ -210,9 +204,11 @@ export function createMcpOAuth(options: McpOAuthOptions) {
       return (await allTools(client)).length;
     };
     try {
-      return await within(connect(), requestTimeoutMs, 'Plugin connection timed out. Try again.');
+      return await within(requestTimeoutMs, connect(), () => {
+        throw new Error('Plugin connection timed out. Try again.');
+      });
     } finally {
-      await within(client.close(), CLOSE_MS, '').catch(() => {}); // a service that doesn't say goodbye
+      await within(CLOSE_MS, client.close(), () => {}).catch(() => {}); // a service that doesn't say goodbye
     }
   }
 

@@ -1,5 +1,7 @@
 /** What the person's browser shows when it comes back from a sign-in. */
+
 import type { ServerResponse } from 'node:http';
+import { escapeUTF8 } from 'entities';
 
 interface Notice {
   status: number;
@@ -27,9 +29,6 @@ export const connected = (label: string): Notice => ({
   title: label ? `${label} is connected` : 'You are connected',
   text: 'Switch back to Agent Vantle: it finishes setting up on its own. You can close this tab.',
 });
-
-const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
-const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign]!);
 
 const STYLE = `
 :root { color-scheme: light dark; --page: #fbfaf7; --card: #fff; --text: #22201c; --muted: #57534a; --line: #e7e3da; --good: #2b6b5c; --good-wash: #e4efeb; --warning: #8f5b00; --warning-wash: #f7ecd8; }
@@ -63,8 +62,8 @@ export function showNotice(response: ServerResponse, { status, title, text }: No
       'Referrer-Policy': 'no-referrer',
     })
     .end(
-      `<!doctype html><html lang="en"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>${escaped(title)} · Agent Vantle</title><style>${STYLE}</style></head>` +
-        `<body><main>${icon}<h1>${escaped(title)}</h1><p>${escaped(text)}</p><footer>Agent Vantle</footer></main></body></html>`,
+      `<!doctype html><html lang="en"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>${escapeUTF8(title)} · Agent Vantle</title><style>${STYLE}</style></head>` +
+        `<body><main>${icon}<h1>${escapeUTF8(title)}</h1><p>${escapeUTF8(text)}</p><footer>Agent Vantle</footer></main></body></html>`,
     );
 }
 

@@ -2,10 +2,12 @@
  * The engine reaches a signed-in service through here. It knows only this computer's address and a token of this run;
  * the service's own token is added on the way.
  */
+
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { requestBody } from '../../http-body';
 import { isService, SERVICES } from '../services';
 import { safeEqual } from './flow';
 import { answerPlainly } from './pages';
@@ -28,17 +30,6 @@ const LARGEST_BODY = 20 * 1024 * 1024;
 const PATH = '/mcp/';
 const TO_SERVICE = ['content-type', 'accept', 'mcp-protocol-version', 'mcp-session-id', 'last-event-id'];
 const TO_ENGINE = ['content-type', 'mcp-session-id', 'mcp-protocol-version', 'retry-after'];
-
-async function readBody(request: IncomingMessage): Promise<Buffer<ArrayBuffer> | null> {
-  const parts: Buffer[] = [];
-  let size = 0;
-  for await (const part of request as AsyncIterable<Buffer>) {
-    size += part.length;
-    if (size > LARGEST_BODY) return null;
-    parts.push(part);
-  }
-  return Buffer.concat(parts);
-}
 
 export function createProxy({ accessToken, request: send, noteRefused, noteAccepted }: ProxyOptions) {
   const token = randomBytes(32).toString('base64url');
@@ -64,7 +55,7 @@ export function createProxy({ accessToken, request: send, noteRefused, noteAccep
     if (!url.pathname.startsWith(PATH) || !isService(id) || request.url?.includes('?')) return answerPlainly(response, 404, 'Not found.');
     if (!safeEqual(request.headers.authorization ?? '', `Bearer ${token}`)) return answerPlainly(response, 401, 'Unauthorized.');
     if (!['POST', 'GET', 'DELETE'].includes(request.method!)) return answerPlainly(response, 405, 'Method not allowed.');
-    const body = await readBody(request);
+    const body = await requestBody(request, LARGEST_BODY);
     if (!body) return answerPlainly(response, 413, 'Request too large.');
 
     const ending = new AbortController();

@@ -19,8 +19,6 @@ export interface SafeStorage extends SecretStorage {
   getSelectedStorageBackend?(): string;
 }
 
-export type SignInStore = ReturnType<typeof createSignInStore>;
-
 export function createSignInStore({ home, safeStorage }: { home: string; safeStorage: () => SafeStorage }) {
   const file = join(home, 'mcp-oauth.encrypted');
   let signIns: Map<string, StoredSignIn> | null = null;

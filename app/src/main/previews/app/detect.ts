@@ -1,7 +1,9 @@
 /** What of a project can be shown live: one HTML file with its neighbours, or an app with a script that runs or builds it. */
-import { existsSync, readFileSync, statSync } from 'node:fs';
+
+import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { inside, insideFolder } from '../../vantle/files/inside';
+import { inside, insideFolder } from '../../inside';
+import { isFile } from '../../on-disk';
 import { findProjectFile } from '../../vantle/files/project-search';
 
 export const WEB_FILE = /\.html?$/i;
@@ -13,8 +15,6 @@ export interface Manifest {
 }
 
 export type Found = { kind: 'static'; entry: string } | { kind: 'node'; dir: string; pkg: Manifest };
-
-const isFile = (path: string) => Boolean(statSync(path, { throwIfNoEntry: false })?.isFile());
 
 /** Package names in the order of the manifest. */
 export const packagesOf = ({ dependencies, devDependencies }: Manifest): string[] => Object.keys({ ...dependencies, ...devDependencies });

@@ -1,15 +1,17 @@
 /** Runs what the agent built in a project folder, so that the person sees it live without running a command. One preview at a time. */
+
 import { existsSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { AppState } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
+import { freePort } from '@agent-vantle/engine-host/launch';
 import type { Reporter } from '../../error-reporter';
+import { inside } from '../../inside';
 import type { Orphans } from '../../orphans';
-import { messageOf } from '../../requests';
 import { deliveredElsewhere } from '../../vantle/files/chat-files';
-import { inside } from '../../vantle/files/inside';
 import { detect, type Found, type Manifest, packagesOf, WEB_FILE } from './detect';
 import type { PageScripts } from './page-scripts';
-import { addressIn, answers, freePort, portArgs } from './ports';
+import { addressIn, answers, portArgs } from './ports';
 import { childEnv, createPrograms, installCommand, npmCommand, type PackageTools, type Programs } from './programs';
 import { HEADER, type StaticServer, serveStatic, TOKEN } from './static-server';
 

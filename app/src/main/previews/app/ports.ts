@@ -1,20 +1,9 @@
 /** Where a dev server listens, and whether it answers there. */
-import { once } from 'node:events';
 import { get } from 'node:http';
-import { type AddressInfo, createServer } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 
 const ANSWER_MS = 2000;
 const PAUSE_MS = 300;
-
-export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  await once(server, 'close');
-  return port;
-}
 
 /** Tells a known dev server its port and host; others read them from their environment. */
 export function portArgs(script: string, port: number): string {

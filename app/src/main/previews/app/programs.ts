@@ -1,10 +1,11 @@
 /** The programs behind a live preview: installing, building and serving, each remembered so that none outlives it. */
+
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { Orphans } from '../../orphans';
-import { messageOf } from '../../requests';
 import type { NodeRuntime } from '../../tools/media';
 
 const MAX_LINES = 400;

@@ -5,7 +5,7 @@ import { readFile, realpath, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join } from 'node:path';
-import { insideFolder } from '../../vantle/files/inside';
+import { insideFolder } from '../../inside';
 import { watchFolder } from './folder-watch';
 import type { PageScripts } from './page-scripts';
 

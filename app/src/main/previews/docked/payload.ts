@@ -1,11 +1,13 @@
 /** What the docked preview shows of a file of this computer. */
+
 import { readFile, stat } from 'node:fs/promises';
 import { basename, dirname, extname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { RenderPayload } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
+import { escapeUTF8 } from 'entities';
 import { marked } from 'marked';
 import type { Documents } from '../../../documents/documents';
-import { messageOf } from '../../requests';
 import { localReference } from '../chat-references';
 import { classify } from './kinds';
 
@@ -16,15 +18,13 @@ const STREAMED = new Set(['image', 'video', 'audio', 'pdf']);
 /** `html` is still to be handed to the web preview. */
 export type Built = Omit<RenderPayload, 'kind'> & { kind: RenderPayload['kind'] | 'html' };
 
-const escapeHtml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
-
 function paragraphs(text: string): string {
   const notice = '<p><em>Extracted text preview. Open in Word for the original layout.</em></p>';
   return (
     notice +
     text
       .split(/\n\s*\n/)
-      .map((part) => `<p>${escapeHtml(part).replace(/\r?\n/g, '<br>')}</p>`)
+      .map((part) => `<p>${escapeUTF8(part).replace(/\r?\n/g, '<br>')}</p>`)
       .join('')
   );
 }

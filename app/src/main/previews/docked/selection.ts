@@ -1,10 +1,10 @@
 /** Checks what a previewed page says about a picked element: the page is a stranger. */
+
 import type { PreviewSelection } from '@agent-vantle/contract';
+import { record } from '@agent-vantle/contract/reading';
 
 const STEP = '[a-z][a-z0-9-]{0,39}:nth-of-type\\(\\d+\\)';
 const SELECTOR = new RegExp(`^${STEP}(?: > ${STEP}){0,7}$`);
-
-const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
 
 export function selectionData(value: unknown): PreviewSelection | null {
   const { tag, selector, text, rect } = record(value);

@@ -1,7 +1,7 @@
 /** Checks the tools that a skill needs and installs the missing ones: with the person's consent, unless the skill ships with the application. */
-import { createHash } from 'node:crypto';
-import { record } from '@agent-vantle/contract/reading';
-import { messageOf } from '../../requests';
+
+import { messageOf, record } from '@agent-vantle/contract/reading';
+import { sha256 } from '../../digest';
 import { readJson, writeJson } from '../../tools/json-file';
 import type { SkillInstall } from '../../vantle/host/options';
 import type { RequirementEntry } from './load';
@@ -62,7 +62,7 @@ export function fileCache(file: string): RequirementCache {
   };
 }
 
-const cacheKey = (skill: string, tools: RequiredTool[]) => `${skill}:${createHash('sha256').update(JSON.stringify(tools)).digest('hex').slice(0, 16)}`;
+const cacheKey = (skill: string, tools: RequiredTool[]) => `${skill}:${sha256(JSON.stringify(tools)).slice(0, 16)}`;
 
 function wanted({ id, title, install, verify }: RequiredTool): WantedTool {
   const { via, package: name, url, version } = install as unknown as Record<string, string | undefined>;

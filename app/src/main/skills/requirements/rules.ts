@@ -1,6 +1,6 @@
 /** What a skill's `requirements.json` may say: the tools it needs on this computer and the stages it expects in a project. */
 import { isAbsolute, win32 } from 'node:path';
-import { record } from '@agent-vantle/contract/reading';
+import { isRecord, record } from '@agent-vantle/contract/reading';
 
 export type InstallSource =
   { via: 'video-tools' } | { via: 'pip' | 'npm'; package: string; version: string } | { via: 'download'; url: string; sha256: string; bin: string };
@@ -43,16 +43,15 @@ const ARGUMENT = /^[^|;&`$<>\n\r]{0,200}$/;
 const MODULE = /^[A-Za-z_][\w.]{0,80}$/;
 const SHA256 = /^[0-9a-f]{64}$/;
 const SYSTEMS = ['windows', 'mac', 'linux'];
-export const FIELD_TYPES = ['number', 'boolean', 'string', 'array', 'nonempty-array', 'object'];
+const FIELD_TYPES = ['number', 'boolean', 'string', 'array', 'nonempty-array', 'object'];
 
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 const fits = (pattern: RegExp, value: unknown): value is string => typeof value === 'string' && pattern.test(value);
 const isText = (value: unknown) => typeof value === 'string' && value.trim() !== '';
 const isTexts = (value: unknown): value is string[] => Array.isArray(value) && value.every((entry) => typeof entry === 'string');
 
 /** One install source for each system, rather than one for all. */
 const isPerSystem = (install: unknown): install is Record<string, unknown> =>
-  isObject(install) && !('via' in install) && SYSTEMS.some((system) => system in install);
+  isRecord(install) && !('via' in install) && SYSTEMS.some((system) => system in install);
 
 function isPattern(value: unknown): boolean {
   try {
@@ -67,7 +66,7 @@ function isHttps(value: unknown): boolean {
 }
 
 function sourceProblems(source: unknown, at: string): string[] {
-  if (!isObject(source)) return [`${at}: install must be an object`];
+  if (!isRecord(source)) return [`${at}: install must be an object`];
   const problems: [boolean, string][] = [];
   const { via } = source;
   if (via === 'pip' || via === 'npm') {
@@ -85,14 +84,14 @@ function sourceProblems(source: unknown, at: string): string[] {
 function verifyProblems(tool: Record<string, unknown>, at: string): string[] {
   if (!('verify' in tool)) return [];
   const { verify } = tool;
-  if (!isObject(verify)) return [`${at}.verify must be an object`];
+  if (!isRecord(verify)) return [`${at}.verify must be an object`];
   const { python, command, args = [] } = verify;
   const sound = python !== undefined ? fits(MODULE, python) : fits(COMMAND, command) && Array.isArray(args) && args.every((arg) => fits(ARGUMENT, arg));
   return sound ? [] : [`${at}.verify must be {"command", "args"} (no shell) or {"python": "<module>"}`];
 }
 
 function toolProblems(tool: unknown, at: string): string[] {
-  if (!isObject(tool) || !fits(COMMAND, tool.id)) return [`${at}: id is required`];
+  if (!isRecord(tool) || !fits(COMMAND, tool.id)) return [`${at}: id is required`];
   const { install } = tool;
   const sources = isPerSystem(install)
     ? Object.entries(install).flatMap(([system, source]) =>
@@ -107,12 +106,12 @@ function staysInside(file: unknown): boolean {
 }
 
 function stepProblems(step: unknown, at: string): string[] {
-  if (!isObject(step) || !isText(step.label) || !isText(step.fix)) return [`${at}: label and fix are required`];
+  if (!isRecord(step) || !isText(step.label) || !isText(step.fix)) return [`${at}: label and fix are required`];
   const problems: string[] = [];
   if (step.gate !== 'plan' && step.gate !== 'delivery') problems.push(`${at}: gate must be "plan" or "delivery"`);
   if (step.file !== undefined && !staysInside(step.file)) problems.push(`${at}: file must stay inside the project`);
   for (const [field, type] of Object.entries(record(step.fields))) {
-    if (FIELD_TYPES.includes(type as string) || (isObject(type) && 'equals' in type)) continue;
+    if (FIELD_TYPES.includes(type as string) || (isRecord(type) && 'equals' in type)) continue;
     problems.push(`${at}.fields.${field}: use a type (${FIELD_TYPES.join(', ')}) or {"equals": value}`);
   }
   const { dirs, match, min } = record(step.files);
@@ -121,7 +120,7 @@ function stepProblems(step: unknown, at: string): string[] {
 }
 
 export function validate(file: unknown): string[] {
-  if (!isObject(file) || file.version !== 1) return ['requirements.json must be an object with "version": 1'];
+  if (!isRecord(file) || file.version !== 1) return ['requirements.json must be an object with "version": 1'];
   const { tools, steps } = file;
   return [
     ...(Array.isArray(tools) ? tools.flatMap((tool, index) => toolProblems(tool, `tools[${index}]`)) : []),

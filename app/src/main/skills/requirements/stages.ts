@@ -1,15 +1,13 @@
 /** The stages of work that a skill expects in a project, and which of them are still open. */
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { record } from '@agent-vantle/contract/reading';
+import { isRecord, record } from '@agent-vantle/contract/reading';
+import { inside } from '../../inside';
 import { readJson } from '../../tools/json-file';
-import { inside } from '../../vantle/files/inside';
 import type { Gate, Requirements, Stage } from './rules';
 
 type Values = Record<string, unknown>;
 export type Measure = (file: string) => { width: number; height: number } | null | undefined;
-
-const isObject = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const TYPE_TESTS: Record<string, (value: unknown) => boolean> = {
   number: Number.isFinite,
@@ -17,11 +15,11 @@ const TYPE_TESTS: Record<string, (value: unknown) => boolean> = {
   string: (value) => typeof value === 'string',
   array: Array.isArray,
   'nonempty-array': (value) => Array.isArray(value) && value.length > 0,
-  object: isObject,
+  object: isRecord,
 };
 
 const hasType = (value: unknown, type: unknown): boolean =>
-  isObject(type) ? JSON.stringify(value) === JSON.stringify(record(type).equals) : (TYPE_TESTS[String(type)]?.(value) ?? false);
+  isRecord(type) ? JSON.stringify(value) === JSON.stringify(record(type).equals) : (TYPE_TESTS[String(type)]?.(value) ?? false);
 
 const fill = (text: string, values: Values = {}): string =>
   text.replace(/\{(\w+)\}/g, (_all, name: string) => String((Object.hasOwn(values, name) ? values[name] : null) ?? '?'));
@@ -71,7 +69,7 @@ function problemOf(step: Stage, project: string, plan: unknown, measure?: Measur
   if (!Object.entries(record(step.fields)).every(([name, type]) => hasType(fields[name], type))) return fill(step.fix);
   const broken = brokenRule(step.rules, fields, record(plan).type);
   if (broken !== null) return broken;
-  if (!isObject(step.probe) || !measure) return null;
+  if (!isRecord(step.probe) || !measure) return null;
   const { field, width, height, fix } = step.probe!;
   const probed = inProject(project, String(fields[field] ?? ''));
   const size = probed ? measure(probed) : null;

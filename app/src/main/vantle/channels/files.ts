@@ -1,17 +1,19 @@
 /** Requests about folders and the files that a chat names. */
+
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { PreviewPayload } from '@agent-vantle/contract';
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
 import type { Documents } from '../../../documents/documents';
 import { kindOf } from '../../../documents/preview-kinds';
+import { inside } from '../../inside';
 import { isSafeToOpenExternally } from '../../policies/safe-open';
 import type { Artifacts } from '../../previews/artifacts';
-import { messageOf, type Requests } from '../../requests';
+import type { Requests } from '../../requests';
 import type { ChatFiles } from '../files/chat-files';
 import { copyInto, copyTo, zipFiles } from '../files/copies';
 import { createFromAnswer } from '../files/from-answer';
-import { inside } from '../files/inside';
 import { previewFile, VIDEO } from '../files/preview';
 import { defaultAppName, openTerminal } from '../files/system-programs';
 import type { SessionIndex } from '../session-index';

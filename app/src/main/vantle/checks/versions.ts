@@ -2,15 +2,14 @@
  * Keeps a numbered copy of every delivered file beside it, made before the next message goes out: whatever the agent
  * then writes over it, the delivered state stays. Versions that the agent keeps by itself are not doubled.
  */
-import { createHash } from 'node:crypto';
-import { constants, createReadStream, existsSync, readFileSync, type Stats } from 'node:fs';
+import { constants, existsSync, readFileSync, type Stats } from 'node:fs';
 import { copyFile, readdir, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, resolve } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import type { Message, ToolPart } from '@agent-vantle/contract';
 import { record } from '@agent-vantle/contract/reading';
 import { writeAtomic } from '../../atomic-file';
-import { inside } from '../files/inside';
+import { sha256OfFile } from '../../digest';
+import { inside } from '../../inside';
 import { messageOf } from '../host/errors';
 import type { TurnChecksFactory } from '../host/options';
 import { isTool, toolsOf } from './gates/job';
@@ -47,12 +46,6 @@ export function nextVersionName(file: string): string {
   return `${stem}_v${Date.now()}${extension}`;
 }
 
-async function digest(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(file), hash);
-  return hash.digest('hex');
-}
-
 /** A numbered version of the file that holds the same already. */
 async function sameVersion(file: string, { size }: Stats): Promise<string | null> {
   const versions = (await readdir(dirname(file))).filter((name) => VERSION.test(name) && name.replace(VERSION, '$1') === basename(file));
@@ -60,8 +53,8 @@ async function sameVersion(file: string, { size }: Stats): Promise<string | null
   for (const name of versions) {
     const path = join(dirname(file), name);
     if ((await stat(path)).size !== size) continue;
-    own ??= await digest(file);
-    if ((await digest(path)) === own) return path;
+    own ??= await sha256OfFile(file);
+    if ((await sha256OfFile(path)) === own) return path;
   }
   return null;
 }

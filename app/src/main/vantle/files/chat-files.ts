@@ -1,22 +1,15 @@
 /** The gate between a name in a chat and a file on this computer: what is found, and what a chat may reach. */
-import { existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
+
+import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { suggestedFolderName } from '@agent-vantle/contract';
-import { inside } from './inside';
+import { inside } from '../../inside';
+import { isFile } from '../../on-disk';
 import { findProjectFile, withoutScheme } from './project-search';
 
 const DELIVERABLE = /\.(mp4|m4v|mov|webm|mkv|png|jpe?g|webp|gif|svg|pdf|html?|docx?|xlsx?|pptx?|csv|zip|mp3|wav|m4a|md|txt)$/i;
 const MAX_REMEMBERED = 300;
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    // Absent, out of reach, or no possible name: no file for the chat.
-    return false;
-  }
-}
 
 /** Creates a new folder for a chat, named after the first words of its task. */
 export function chatFolder(base: string, name: string, now = new Date()): string {

@@ -1,27 +1,20 @@
 /** Copies and archives of a chat's files, never over something that is there. */
+
 import { constants, createWriteStream, existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
-import { basename, extname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { ZipFile } from 'yazl';
-import { inside } from './inside';
+import { freeName } from '../../free-name';
+import { inside } from '../../inside';
 
 const MAX_ZIPPED = 500;
-
-/** "report.pdf", then "report (2).pdf", "report (3).pdf" and so on. */
-export function numbered(name: string, taken: (candidate: string) => boolean, first = 2): string {
-  const extension = extname(name);
-  const stem = name.slice(0, name.length - extension.length);
-  let candidate = name;
-  for (let number = first; taken(candidate); number += 1) candidate = `${stem} (${number})${extension}`;
-  return candidate;
-}
 
 const freePath = (folder: string, name: string): string =>
   join(
     folder,
-    numbered(name, (candidate) => existsSync(join(folder, candidate))),
+    freeName(name, (candidate) => existsSync(join(folder, candidate))),
   );
 
 /** One file under two names is the same file, whatever the letter case that the system tells apart. */
@@ -42,7 +35,7 @@ export async function copyInto(folder: string, source: string, first = 2, as = b
   mkdirSync(folder, { recursive: true });
   const taken = new Set<string>();
   for (;;) {
-    const name = numbered(as, (candidate) => taken.has(candidate) || existsSync(join(folder, candidate)), first);
+    const name = freeName(as, (candidate) => taken.has(candidate) || existsSync(join(folder, candidate)), first);
     try {
       await copyFile(source, join(folder, name), constants.COPYFILE_EXCL);
       return join(folder, name);
@@ -77,7 +70,7 @@ export async function zipFiles(files: string[], folder: string, name: string): P
   archive.on('error', (error: Error) => output.destroy(error));
   const used = new Set<string>();
   for (const file of files.slice(0, MAX_ZIPPED)) {
-    const entry = numbered(basename(file), (candidate) => used.has(candidate.toLowerCase()));
+    const entry = freeName(basename(file), (candidate) => used.has(candidate.toLowerCase()));
     used.add(entry.toLowerCase());
     archive.addFile(file, entry, { compress: false });
   }

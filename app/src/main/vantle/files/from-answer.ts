@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { type DocumentBlock, fromMarkdown } from '../../../documents/blocks';
 import type { Documents } from '../../../documents/documents';
-import { numbered } from './copies';
+import { freeName } from '../../free-name';
 
 const KINDS = ['docx', 'pdf', 'xlsx', 'pptx'] as const;
 const MAX_SLIDES = 60;
@@ -78,7 +78,7 @@ export async function createFromAnswer(documents: Documents, folder: string, ans
   mkdirSync(output, { recursive: true });
   const path = join(
     output,
-    numbered(`${stem}.${kind}`, (name) => existsSync(join(output, name))),
+    freeName(`${stem}.${kind}`, (name) => existsSync(join(output, name))),
   );
   if (kind === 'xlsx') await documents.create(kind, path, { sheets }, folder);
   else if (kind === 'pptx') await documents.create(kind, path, { title: stem, slides }, folder);

@@ -41,7 +41,7 @@ end run
 `;
 
 /** The program's name in the two lines that Windows gives: its open command and its description. */
-export function windowsAppName(output: string): string {
+function windowsAppName(output: string): string {
   const lines = output
     .split(/\r?\n/)
     .map((line) => line.trim())

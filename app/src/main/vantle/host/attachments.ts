@@ -1,10 +1,9 @@
 /** Files that come with a message: a copy in the chat's folder, and whether the agent gets them inline. */
-import { createHash } from 'node:crypto';
-import { constants, createReadStream } from 'node:fs';
+import { constants } from 'node:fs';
 import { copyFile, stat } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
-import { insideFolder } from '../files/inside';
+import { sha256OfFile } from '../../digest';
+import { insideFolder } from '../../inside';
 import type { PromptInput } from './options';
 
 const INLINE_LIMIT = 4 * 1024 * 1024;
@@ -18,12 +17,6 @@ export interface Attachment {
   path: string;
   /** Where the person has it. */
   original: string;
-}
-
-async function digest(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(file), hash);
-  return hash.digest('hex');
 }
 
 const sizeOf = async (file: string): Promise<number | null> =>
@@ -47,7 +40,7 @@ export async function placeAttachment(folder: string | null, file: string): Prom
         await copyFile(file, candidate, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
         return candidate;
       }
-      if (taken === size && (await digest(candidate)) === (await digest(file))) return candidate;
+      if (taken === size && (await sha256OfFile(candidate)) === (await sha256OfFile(file))) return candidate;
     }
   } catch {
     // The agent can still read the original.

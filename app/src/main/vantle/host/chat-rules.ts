@@ -1,11 +1,10 @@
 /**
- * What a single chat may do, on top of the rules that the engine was started with: connected apps work only where a
- * message named them or a turn used them, and a stricter approval mode holds before the engine can start anew with it.
+ * What a single chat may do, on top of the rules for all: connected apps work only where a message named them or a turn
+ * used them.
  */
 import { join } from 'node:path';
-import type { PermissionRule, WireSession } from '@agent-vantle/contract/wire';
+import type { PermissionRule } from '@agent-vantle/contract/wire';
 import { createStateFile } from '../state-file';
-import { stricterRules } from './approval/rules';
 import { type Calls, sessionPath } from './calls';
 import { connectorsOf, isNamedIn } from './connector-list';
 import { messageOf } from './errors';
@@ -16,7 +15,7 @@ const LONGEST_REQUEST = 4000;
 export interface ChatRules {
   /** Takes in the chat's latest message and answers the ids of its apps. */
   scope(chat: string, text: string): Promise<Set<string>>;
-  /** Works the rules out again: an app has come, the mode has changed, or work is about to begin. */
+  /** Works the rules out again: an app has come, or work is about to begin. */
   rescope(chat: string): Promise<Set<string>>;
 }
 
@@ -24,7 +23,7 @@ function parse(stored: unknown): Record<string, string[]> | null {
   return stored && typeof stored === 'object' && !Array.isArray(stored) ? (stored as Record<string, string[]>) : null;
 }
 
-export function createChatRules(state: HostState, { call, data }: Calls): ChatRules {
+export function createChatRules(state: HostState, { call }: Calls): ChatRules {
   const stored = createStateFile<Record<string, string[]>>(join(state.options.dataRoot, 'chat-connectors.json'), { parse, empty: () => ({}) });
   const requests = new Map<string, string>();
   /** What the engine has of each chat, as text. */
@@ -41,19 +40,11 @@ export function createChatRules(state: HostState, { call, data }: Calls): ChatRu
     }
   }
 
-  async function modeRules(chat: string): Promise<PermissionRule[]> {
-    const rules = stricterRules(state.launchApproval ?? state.settings.approval, state.settings.approval);
-    if (!rules.length) return [];
-    // Who only plans is refused every change already; a question about it would be a way around that.
-    const session = await data<WireSession>('GET', sessionPath(chat));
-    return session?.agent === 'plan' ? [] : rules;
-  }
-
   async function write(chat: string, apps: Set<string>): Promise<void> {
     // `mail_*` would shut the tools of `mail_team`, too.
     const coversOther = (id: string) => [...apps].some((app) => app.startsWith(`${id}_`));
     const closed = connectorsOf(state).filter(({ id }) => !apps.has(id) && !coversOther(id));
-    const permissions = [...(await modeRules(chat)), ...closed.map(({ id }): PermissionRule => ({ action: `${id}_*`, resource: '*', effect: 'deny' }))];
+    const permissions = closed.map(({ id }): PermissionRule => ({ action: `${id}_*`, resource: '*', effect: 'deny' }));
     const text = JSON.stringify(permissions);
     if (written.get(chat) === text) return;
     await call('PATCH', sessionPath(chat), { body: { permissions } });

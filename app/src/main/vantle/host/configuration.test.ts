@@ -71,15 +71,11 @@ describe('the engine configuration', () => {
       { model: 'vantle-pro' },
       { mcpServers: [{ id: 'a', command: ['a'] }] },
       { spendLimit: 5 },
-      { connectorApproval: { a: 'allow' } },
-    ];
-    const other: Partial<HostSettings>[] = [
+      { agentsMode: 'team' },
       { approval: 'ask' },
       { connectorApproval: { a: 'never' } },
-      { agentsMode: 'team' },
-      { gitEnv: { GIT_TERMINAL_PROMPT: '0' } },
-      { videoInput: true },
     ];
+    const other: Partial<HostSettings>[] = [{ gitEnv: { GIT_TERMINAL_PROMPT: '0' } }, { videoInput: true }];
     expect(same.map((settings) => built(settings).restartKey === restartKey)).toEqual(same.map(() => true));
     expect(other.map((settings) => built(settings).restartKey === restartKey)).toEqual(other.map(() => false));
   });

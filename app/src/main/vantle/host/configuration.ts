@@ -1,7 +1,7 @@
 /** Assembles what the engine is started with: models, permissions, agents and tool servers in one document. */
 
-import type { ApprovalMode } from '@agent-vantle/contract';
 import type { EngineConfig, PermissionMap } from '@agent-vantle/contract/wire';
+import type { AgentMap } from '@agent-vantle/engine-host/agents';
 import { compileConfig, EXTERNAL_SKILLS_PLUGIN, type ModelMap, REMOVED_PLUGINS, SMALL_MODEL, WORK_ROUTE_MODELS } from '@agent-vantle/engine-host/configuration';
 import type { SessionMemory } from '../memory';
 import { abilitiesOf, HIDDEN_SKILLS } from './abilities';
@@ -24,7 +24,6 @@ export interface BuiltConfig {
   restartKey: string;
   secrets: Record<string, string>;
   servers: ServerMap;
-  approval: ApprovalMode;
   models: ModelMap | undefined;
 }
 
@@ -53,7 +52,9 @@ export function modelMap(catalog: CatalogRow[] | null, { compactAt, videoInput, 
   return models;
 }
 
-function permissions({ approval, connectorApproval, disabledSkills }: HostSettings, readTools: string[]): PermissionMap {
+/** What the agents may do without a question, as the settings are now. */
+export function permissionsOf({ settings, options }: HostState): PermissionMap {
+  const { approval, connectorApproval, disabledSkills } = settings;
   const all = <E>(names: readonly string[], effect: E) => Object.fromEntries(names.map((name) => [name, effect]));
   return {
     '*': 'ask',
@@ -64,7 +65,7 @@ function permissions({ approval, connectorApproval, disabledSkills }: HostSettin
     execute: 'deny',
     external_directory: 'ask',
     doom_loop: 'ask',
-    ...all(readTools, 'allow' as const),
+    ...all(options.readTools ?? [], 'allow' as const),
     ...all(
       ['creations_wait', 'creation_status'].map((tool) => `magnific_${tool}`),
       'allow' as const,
@@ -73,14 +74,31 @@ function permissions({ approval, connectorApproval, disabledSkills }: HostSettin
   };
 }
 
-/** The rule book stands in the agents' own prompts, except for a team, whose chats get it with each message. */
-export const rulesInAgents = ({ agentsMode }: HostSettings): boolean => agentsMode !== 'team';
-
-export function buildConfig(state: HostState, relayUrl: string, memory: SessionMemory): BuiltConfig {
-  const { settings, catalog, options } = state;
-  const has = abilitiesOf(state);
+function modelsOf({ settings, catalog }: HostState) {
   const models = modelMap(catalog, settings);
   const model = isModelId(settings.model) && (!models || models[settings.model]) ? settings.model : (Object.keys(models ?? {})[0] ?? SMALL_MODEL);
+  return { models, model };
+}
+
+/** The agents that work alone or as a team, as the settings are now. */
+export function agentsFor(state: HostState, memory: SessionMemory, mode: 'single' | 'team'): AgentMap {
+  const { settings, options } = state;
+  const has = abilitiesOf(state);
+  const { models, model } = modelsOf(state);
+  return desktopAgents({
+    mode,
+    persona: memory.persona(options.persona ?? personaFor(has)),
+    has,
+    model,
+    models: Object.keys(models ?? {}),
+    approval: settings.approval,
+    workRouting: settings.workRouting === true,
+  });
+}
+
+export function buildConfig(state: HostState, relayUrl: string, memory: SessionMemory): BuiltConfig {
+  const { settings, options } = state;
+  const { models, model } = modelsOf(state);
   const compiled = compileServers(options.builtinMcp ?? [], settings.mcpServers);
   const removed = REMOVED_PLUGINS.filter((id) => id !== 'vantle.plan');
 
@@ -89,31 +107,24 @@ export function buildConfig(state: HostState, relayUrl: string, memory: SessionM
       relayUrl,
       model,
       skillPaths: settings.skillsRoot ? [settings.skillsRoot] : [],
-      permission: permissions(settings, options.readTools ?? []),
+      permission: permissionsOf(state),
       models,
       shell: settings.shell,
     }),
     mcp: { servers: compiled.servers },
     websearch: false,
-    agents: desktopAgents({
-      mode: settings.agentsMode,
-      persona: memory.persona(options.persona ?? personaFor(has)),
-      has,
-      model,
-      models: Object.keys(models ?? {}),
-      approval: settings.approval,
-      workRouting: settings.workRouting === true,
-    }),
+    // A team's agents come with the first message for them.
+    agents: agentsFor(state, memory, 'single'),
     plugins: [...removed, ...(settings.externalSkills ? [] : [EXTERNAL_SKILLS_PLUGIN])].map((id) => `-${id}`),
   };
-  const { model: _model, mcp: _mcp, ...fixed } = config;
+  // These reach an engine that runs, too.
+  const { model: _model, mcp: _mcp, permission: _permission, ...fixed } = config;
   return {
     text: JSON.stringify(config),
     // The last two reach the engine through its environment, which only a restart can change.
     restartKey: JSON.stringify([fixed, settings.gitEnv ?? {}, settings.videoInput === true]),
     secrets: compiled.secrets,
     servers: resolveServers(compiled),
-    approval: settings.approval,
     models,
   };
 }

@@ -25,7 +25,15 @@ function watch(listTools?: () => Promise<ConnectionCheck>) {
   parts.answer(({ path }) => (path === '/api/mcp' ? Object.entries(servers).map(([name, status]) => ({ name, status })) : null));
   state.launchServers = state.servers = { mail: { type: 'local', command: ['mail'] }, maps: { type: 'local', command: ['maps'] } };
   const rules = createChatRules(state, calls);
-  const connectors = createConnectors({ state, events, calls, steer: createSteer(state, calls, rules), steps, router: createChildRouter(), rules });
+  const connectors = createConnectors({
+    state,
+    events,
+    calls,
+    steer: createSteer(state, calls, rules, { permissions: async () => {}, agentSet: async () => null }),
+    steps,
+    router: createChildRouter(),
+    rules,
+  });
   connectors.engineStarted();
   const notes = () => parts.made.flatMap(({ path, body }) => (path.endsWith('/prompt') ? [String((body as { text: string }).text)] : []));
   return { ...parts, connectors, notes, connects: (id: string) => parts.sent().filter((call) => call === `POST /api/experimental/mcp/${id}/connect`).length };

@@ -1,16 +1,8 @@
 /** The host's failures: a code for the program, one sentence for the person. */
 import { isAbsolute } from 'node:path';
-import type { HostErrorCode } from '@agent-vantle/contract';
+import { EngineHostError } from '@agent-vantle/engine-host/errors';
 
-export class EngineHostError extends Error {
-  override readonly name = 'EngineHostError';
-  constructor(
-    readonly code: HostErrorCode,
-    message: string,
-  ) {
-    super(message);
-  }
-}
+export { EngineHostError };
 
 /** What `start` throws when the engine can't be brought up. */
 export class EngineStartError extends EngineHostError {

@@ -13,9 +13,11 @@ import { createChats } from './chats';
 import { createCheckHost } from './check-host';
 import { createConnectors } from './connectors';
 import { createDesignStyle } from './design-style';
+import { messageOf } from './errors';
 import { createEvents } from './events';
 import { createFrames } from './frames';
 import { createLifecycle } from './lifecycle';
+import { createLiveSettings } from './live-settings';
 import { createSteer } from './notes';
 import { API_VERSION, type EngineHost, type HostOptions } from './options';
 import { onOwnChats } from './own-chats';
@@ -34,7 +36,6 @@ import { createStopping } from './stopping';
 import { createTerminals } from './terminals';
 import { createTurnEnds } from './turn-ends';
 
-export { EngineHostError, EngineStartError } from './errors';
 export type * from './options';
 export { API_VERSION };
 
@@ -45,10 +46,11 @@ export function createEngineHost(options: HostOptions): EngineHost {
   const router = createChildRouter();
   const wait = createHelperWait(router);
   const rules = createChatRules(state, calls);
-  const steer = createSteer(state, calls, rules);
+  const memory = createSessionMemory(() => state.settings.accountMemory !== false, state.gateway, options.account.apiKey, state.fetch);
+  const live = createLiveSettings(state, calls, memory);
+  const steer = createSteer(state, calls, rules, live);
   const steps = createStepLog(state, events);
   const chats = createChats(state, calls);
-  const memory = createSessionMemory(() => state.settings.accountMemory !== false, state.gateway, options.account.apiKey, state.fetch);
 
   const guard = createScopeGuard({
     enabled: () => state.settings.parallelAgents === true,
@@ -90,11 +92,9 @@ export function createEngineHost(options: HostOptions): EngineHost {
   });
   const stopping = createStopping({ state, events, calls, frames, router });
   const leaveChanged = () => {
-    // A chat that waits for its helpers works through them.
-    for (const chat of new Set([...state.busy].flatMap((busy) => [busy, router.rootOf(busy)]))) {
-      if (router.isChild(chat)) guard.renew(chat);
-      else void rules.rescope(chat);
-    }
+    // Tried again with the next message.
+    Promise.all([live.permissions(), live.agentSet()]).catch((error) => state.log(`permissions: ${messageOf(error)}`));
+    for (const chat of state.busy) if (router.isChild(chat)) guard.renew(chat);
     approvals.reconsider();
   };
   function setAcceptAll(chat: string, on: boolean): boolean {
@@ -115,6 +115,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
     service,
     stopping,
     steady,
+    live,
     designStyle: createDesignStyle(state),
     checks,
   });

@@ -111,7 +111,7 @@ describe('what the person allows', () => {
     bench.say(shell('sleep 1'), write('later.txt', 'a'));
     await host.sessions.promptAsync(working, { text: 'Work' });
     await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
-    expect(await host.configure({ approval: 'ask' })).toMatchObject({ pending: true });
+    expect(await host.configure({ approval: 'ask' })).toEqual({ restarted: false });
     await isAsked(working);
     bench.say(write('other.txt', 'a'));
     await host.sessions.promptAsync(other, { text: 'Work, too' });

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
@@ -107,7 +107,7 @@ describe('an engine that goes', () => {
     bench.say(shell('sleep 2; touch after-sign-out'));
     await host.sessions.promptAsync(chat, { text: 'A long task' });
     await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
-    expect(await host.configure({ approval: 'full' })).toMatchObject({ pending: true });
+    expect(await host.configure({ videoInput: true })).toMatchObject({ pending: true });
     bench.signIn('bob@example.org');
     expect(await host.configure({})).toEqual({ restarted: true });
     expect(host.busyCount()).toBe(0);
@@ -124,16 +124,39 @@ describe('an engine that goes', () => {
     await host.sessions.promptAsync(chat, { text: 'Work' });
     await bench.event('turn.started', undefined, from);
     expect(await host.configure({ model: 'vantle-pro' })).toEqual({ restarted: false });
-    expect(await host.configure({ approval: 'edit' })).toEqual({ restarted: false, pending: true });
+    expect(await host.configure({ videoInput: false })).toEqual({ restarted: false, pending: true });
     await bench.event('turn.completed', undefined, from);
     await bench.event('engine.state', ({ data }) => data.state === 'ready' && data.pid !== pid, from);
   });
+
+  it('has a team answer the next message while another chat works, and one agent again after that', async () => {
+    const { host, model } = bench;
+    const { pid } = host.health();
+    const [working, asked] = [await bench.chat(), await bench.chat()];
+    const from = bench.events.length;
+    bench.say(shell('until [ -e team-is-done ]; do sleep 0.1; done'));
+    await host.sessions.promptAsync(working, { text: 'Work' });
+    await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+    const helpers = async (agentsMode: 'single' | 'team') => {
+      expect(await host.configure({ agentsMode })).toEqual({ restarted: false });
+      const before = model.asked.length;
+      await bench.ask(asked, 'Who is there?');
+      const { tools } = model.asked.slice(before).find((request) => request.tools?.length) ?? {};
+      return /- (?:builder|explore):/.exec(tools?.find(({ function: tool }) => tool.name === 'subagent')?.function.description ?? '')?.[0];
+    };
+    expect([await helpers('team'), await helpers('single'), await helpers('team')]).toEqual(['- builder:', '- explore:', '- builder:']);
+    bench.say({ text: 'Done.' });
+    writeFileSync(join(bench.project, 'team-is-done'), '');
+    await bench.event('turn.completed', ({ sessionId }) => sessionId === working, from);
+    await host.configure({ agentsMode: 'single' });
+    expect(host.health().pid).toBe(pid);
+  }, 30_000);
 
   it('keeps a message that is sent while new settings restart it, and answers it by them', async () => {
     const { host, project } = bench;
     const earlier = await bench.chat();
     await host.configure({ approval: 'ask' });
-    const configured = host.configure({ approval: 'edit' });
+    const configured = host.configure({ approval: 'edit', videoInput: true });
     const from = bench.events.length;
     bench.say(write('by-new-settings.txt', 'a'));
     const chat = await host.sessions.create({ directory: project });

@@ -140,7 +140,6 @@ export function createLifecycle(needs: LifecycleNeeds): Lifecycle {
     state.engine = engine;
     state.readyMs = readyMs;
     state.launchServers = launched?.servers ?? {};
-    state.launchApproval = launched?.approval ?? null;
     connectors.engineStarted();
     stream?.close();
     stream = connectEvents(state, engine, frames.handle);

@@ -2,6 +2,7 @@
 import { harnessNote } from '../harness-notes';
 import { type Calls, sessionPath } from './calls';
 import type { ChatRules } from './chat-rules';
+import type { LiveSettings } from './live-settings';
 import type { HostState } from './state';
 
 export const PROMPT_TIMEOUT_MS = 60_000;
@@ -9,9 +10,12 @@ export const PROMPT_TIMEOUT_MS = 60_000;
 /** Posts the note into the running turn, or starts one with it. */
 export type Steer = (chat: string, note: string) => Promise<void>;
 
-export function createSteer(state: HostState, { call }: Calls, rules: Pick<ChatRules, 'rescope'>): Steer {
+export function createSteer(state: HostState, { call }: Calls, rules: Pick<ChatRules, 'rescope'>, live: LiveSettings): Steer {
   return async (chat, note) => {
-    if (!state.busy.has(chat)) await rules.rescope(chat);
+    if (!state.busy.has(chat)) {
+      // The chat goes on with the agents it had; an engine that was started anew may not know them yet.
+      await Promise.all([rules.rescope(chat), live.permissions(), live.agentSet()]);
+    }
     const text = harnessNote(note, state.languages.get(chat));
     await call('POST', sessionPath(chat, '/prompt'), { body: { text, delivery: 'steer' }, timeoutMs: PROMPT_TIMEOUT_MS });
   };

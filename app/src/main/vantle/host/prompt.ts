@@ -9,12 +9,13 @@ import { type Attachment, prepareAttachments, splitBySize, tooLargeNote } from '
 import { type Calls, sessionPath } from './calls';
 import type { ChatTitles } from './chat-title';
 import type { Chats } from './chats';
-import { COMPACT_AT, rulesInAgents } from './configuration';
+import { COMPACT_AT } from './configuration';
 import type { Connectors } from './connectors';
 import type { DesignStyle } from './design-style';
 import { checkId, isModelId, messageOf, refuse } from './errors';
 import { chatLanguage, languageLine } from './language';
 import type { Lifecycle } from './lifecycle';
+import type { LiveSettings } from './live-settings';
 import { PROMPT_TIMEOUT_MS } from './notes';
 import type { ChatOperations, PromptInput, SentPrompt, TurnChecks } from './options';
 import { RULE_BOOK } from './persona';
@@ -41,6 +42,7 @@ export interface PromptNeeds {
   service: ServiceSteps;
   stopping: Stopping;
   steady: Lifecycle['steady'];
+  live: LiveSettings;
   designStyle: DesignStyle;
   checks: TurnChecks | undefined;
 }
@@ -72,7 +74,7 @@ function planNote(plan: Todo[]): string {
 }
 
 export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] {
-  const { state, calls, chats, approvals, connectors, recall, titles, plans, service, stopping, steady, designStyle, checks } = needs;
+  const { state, calls, chats, approvals, connectors, recall, titles, plans, service, stopping, steady, live, designStyle, checks } = needs;
 
   async function summariseFirst(chat: string): Promise<void> {
     if (state.busy.has(chat)) return;
@@ -131,6 +133,8 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
     // The chat keeps its old name when this fails.
     titles.nameAtOnce(chat, text).catch(() => {});
 
+    await live.permissions();
+    const agents = await live.agentSet();
     const decision = modeOf(chat, text, mode);
     const sent: SentPrompt = {
       chat,
@@ -142,7 +146,8 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
       ...(brand && { brand }),
     };
     const notes = [
-      rulesInAgents(state.settings) ? '' : RULE_BOOK,
+      // One agent has the rules in its own instructions; a team gets them with each message.
+      agents === null ? '' : RULE_BOOK,
       noteLanguage(chat, text),
       quoteNote(quote),
       await designStyle(chat, style),
@@ -159,7 +164,7 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
     const attached = inline.map(({ uri, name }: Attachment) => ({ uri, name }));
     await calls.call('POST', sessionPath(chat, '/prompt'), {
       timeoutMs: PROMPT_TIMEOUT_MS,
-      body: { text: withNotes(text, ending, notes), ...(attached.length && { files: attached }), delivery: waits ? 'queue' : 'steer' },
+      body: { text: withNotes(text, ending, notes), ...(attached.length && { files: attached }), delivery: waits ? 'queue' : 'steer', agentSet: agents },
     });
     // Stop was pressed while the message was on its way. When this fails, the person still sees the chat work and can stop it.
     if (stoppedSince()) await stopping.stop(chat).catch(() => {});

@@ -4,7 +4,7 @@
  */
 import { mkdirSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import type { Approval, ApprovalMode, EngineState, Question, Todo } from '@agent-vantle/contract';
+import type { Approval, EngineState, Question, Todo } from '@agent-vantle/contract';
 import { PRODUCTION_API } from '@agent-vantle/contract';
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
 import type { ModeId } from '../modes';
@@ -71,9 +71,8 @@ export interface HostState {
   relay: RelayHandle | null;
   /** The latest configuration's tool servers with their secrets filled in. */
   servers: ServerMap;
-  /** The servers and the approval mode that the running engine was started with. */
+  /** The servers that the running engine was started with. */
   launchServers: ServerMap;
-  launchApproval: ApprovalMode | null;
 
   // frames
   busy: Set<string>;
@@ -138,7 +137,6 @@ export function createHostState(options: HostOptions): HostState {
     relay: null,
     servers: {},
     launchServers: {},
-    launchApproval: null,
     busy: new Set(),
     activeFolder: null,
     openTexts: new Map(),

@@ -1,4 +1,5 @@
 /** The rules that every style keeps, each broken one told in a sentence. */
+import { contrast } from '@agent-vantle/contract/contrast';
 import { rowOf } from './catalog';
 import { guideOf, SECTIONS, splitGuide } from './guide';
 import { FEATURED, SHORT_NAMES, type StyleSource } from './source';
@@ -7,19 +8,6 @@ import { tokensCss, tokensOf } from './tokens';
 
 const FEATURED_ROLES = ['display-xl', 'display-lg', 'display-md', 'headline', 'subhead', 'body-lg', 'body', 'caption'];
 const HEX = /^#[0-9a-f]{6}$/;
-
-function luminance(hex: string): number {
-  const channel = (from: number) => {
-    const part = Number.parseInt(hex.slice(from, from + 2), 16) / 255;
-    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
-  };
-  return 0.2126 * channel(1) + 0.7152 * channel(3) + 0.0722 * channel(5);
-}
-
-export function contrast(one: string, other: string): number {
-  const [light, dark] = [luminance(one), luminance(other)].sort((a, b) => b - a) as [number, number];
-  return (light + 0.05) / (dark + 0.05);
-}
 
 /** Text that people read on each ground; the accent carries short words in a strong weight. */
 const READABLE: [keyof StyleSource['short'], keyof StyleSource['short'], number][] = [

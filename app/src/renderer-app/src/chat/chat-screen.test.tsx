@@ -8,6 +8,7 @@ import { handleShortcut } from '../frame/shortcuts';
 import { boot, getState, openSession, setChat, setState } from '../store';
 import { type ChatState, chatOf, INITIAL_STATE } from '../store/slices';
 import { ChatLayout } from '.';
+import { teamHintDeclined } from './dock/team-toggle';
 import { chatStatus } from './sidebar/groups';
 import { AccountActionCard } from './top-bar';
 import { planStep } from './top-bar/plan-step';
@@ -40,6 +41,18 @@ describe('the first minutes', () => {
     await userEvent.click(screen.getByRole('button', { name: 'Create a website' }));
     expect(box.value).toBe('Create a one-page website for ');
     expect(asked('prompt')).toEqual([]);
+  });
+
+  it('bring one hint at a time, and none before the first chat', async () => {
+    setState(({ account, sessions }) => ({ account: account && { ...account, features: ['remote_desktop'] }, sessions: [], archived: sessions }));
+    open();
+    const hints = () => screen.queryAllByRole('button', { name: /^(?:Not now|Got it)$/ }).map(({ textContent }) => textContent);
+    await act(async () => {});
+    expect(hints()).toEqual([]);
+    act(() => setState(({ archived }) => ({ sessions: archived ?? [] })));
+    expect(hints()).toEqual(['Not now']);
+    await userEvent.click(screen.getByRole('button', { name: 'Not now' }));
+    expect(hints()).toEqual(['Got it']);
   });
 
   it('offer the folders used before', async () => {
@@ -85,6 +98,33 @@ describe('the chats', () => {
     ['done', { unseen: 'done' }],
     [undefined, { approvals: [approval] }],
   ])('show as %s', (status, state) => expect(chatStatus({ ...chatOf(INITIAL_STATE, null), ...state })).toBe(status));
+});
+
+it('lists the computers that can be seen now, for accounts that may', async () => {
+  const connect = vi.fn();
+  const device = { platform: 'darwin', canWake: true, lastSeenAt: null };
+  const devices = [
+    { ...device, agentId: 'a', name: 'Studio Mac', online: true },
+    { ...device, agentId: 'b', name: 'Laptop', online: false },
+  ];
+  Object.assign(fake.bridge, { remoteConnect: connect, remoteDevices: async () => devices });
+  const allow = (...features: string[]) => act(() => setState(({ account }) => ({ account: account && { ...account, features } })));
+  allow('remote_desktop');
+  teamHintDeclined();
+  const { unmount } = open();
+  const button = () => screen.queryByRole('button', { name: 'Remote access' });
+  const hint = () => screen.queryByRole('button', { name: 'Got it' });
+  await waitFor(() => expect(hint()).not.toBeNull());
+  await userEvent.click(button()!);
+  expect(await screen.findByRole('menuitem', { name: /Studio Mac/ })).toBeDefined();
+  expect(screen.queryByText('Laptop')).toBeNull();
+  await userEvent.click(screen.getByRole('menuitem', { name: /Studio Mac/ }));
+  expect([connect.mock.calls, screen.queryByRole('menu')]).toEqual([[['a', 'Studio Mac']], null]);
+  unmount();
+  open();
+  expect(hint()).toBeNull();
+  allow();
+  expect(button()).toBeNull();
 });
 
 it('renames the open chat once, and never after Escape', async () => {

@@ -13,7 +13,7 @@ let fake: FakeBridge;
 const user = userEvent.setup();
 
 async function open(words?: string): Promise<void> {
-  const chats = words ? [{ session: chat('Asks'), messages: [person(words)] }] : [];
+  const chats = [{ session: chat('Asks'), messages: [person(words ?? 'Hello')] }];
   fake = createFakeBridge({ pace: 0, chats });
   addConnections(fake);
   globalThis.agentVantle = fake.bridge;

@@ -1,8 +1,10 @@
 /** "Connect your apps": the line above the first message box, and the dialog behind it. */
-import { type ConnectApp, ConnectBanner, ConnectorsPopup } from '@agent-vantle/ui';
+import { type ConnectApp, ConnectBanner, ConnectorsPopup, invitesToConnect } from '@agent-vantle/ui';
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { host, SITE } from '../bridge';
 import { CONNECTORS } from '../connector-catalog';
+import { useHint } from '../hints';
+import { hostErrorText } from '../host-errors';
 import { msg, t } from '../i18n';
 import { setState } from '../store';
 import { type Connections, NO_SIGN_IN, readConnections, SIGN_IN_LOOK_MS, serviceName, startSignIn } from './connections';
@@ -21,7 +23,7 @@ const CATEGORY_LABELS: Readonly<Record<string, string>> = {
 export const openConnectors = (): void => setState({ view: { name: 'settings', page: 'mcp' } });
 
 /** The catalog's apps, then the hosts that only this computer signs in to. `waiting` holds the sign-ins begun here. */
-export function appsOf({ services, github }: Connections, waiting: ReadonlySet<string>): ConnectApp[] {
+function appsOf({ services, github }: Connections, waiting: ReadonlySet<string>): ConnectApp[] {
   const stateOf = (id: string, { authorized, signingIn } = services[id] ?? NO_SIGN_IN): ConnectApp['state'] =>
     authorized ? 'connected' : signingIn || waiting.has(id) ? 'pending' : 'not-connected';
   const known = CONNECTORS.map(({ id, name, category, summary, paid = false, kind }): ConnectApp => {
@@ -39,7 +41,8 @@ export function useConnectApps(active: boolean): { banner: ReactNode; popup: Rea
   const [connections, setConnections] = useState<Connections | null>(null);
   const [waiting, setWaiting] = useState<ReadonlySet<string>>(new Set());
   const [error, setError] = useState<string | null>(null);
-  const [invited, setInvited] = useState(false);
+  /** Null until the account has answered. */
+  const [invited, setInvited] = useState<boolean | null>(null);
   const [open, setOpen] = useState(false);
   const apps = connections ? appsOf(connections, waiting) : [];
   const isPending = apps.some(({ state }) => state === 'pending');
@@ -77,10 +80,12 @@ export function useConnectApps(active: boolean): { banner: ReactNode; popup: Rea
     const answer = await startSignIn(id);
     setConnections(await readConnections());
     setWaiting((ids) => new Set([...ids].filter((other) => other !== id)));
-    if (!answer.ok && !answer.superseded) setError(answer.error || t('That did not work.'));
+    if (!answer.ok && !answer.superseded) setError(answer.error ? hostErrorText(answer.error) : t('That did not work.'));
   }
 
-  const banner = active && invited && connections && !error && (
+  const isDue = invited && connections ? !error && invitesToConnect(apps) : invited && null;
+  const shown = useHint('apps', active && isDue);
+  const banner = shown && (
     <ConnectBanner
       apps={apps}
       t={t}

@@ -1,5 +1,5 @@
 /** Skills, sign-ins and tool servers that a page can change, kept for as long as it is open. */
-import type { ConnectorView, GithubStatus, McpServerConfig, RemoteSettings, SkillRow, UpdateState } from '@agent-vantle/contract';
+import { type ConnectorView, type GithubStatus, type McpServerConfig, NO_UPDATE, type RemoteSettings, type SkillRow } from '@agent-vantle/contract';
 import { CONNECTOR_CATALOG } from '@agent-vantle/contract/connector-catalog';
 import type { FakeBridge } from './fake-bridge';
 
@@ -59,18 +59,7 @@ export function addConnections(fake: FakeBridge): void {
     agentId: 'this',
     viewing: null,
   };
-  let update: UpdateState = {
-    phase: 'idle',
-    version: null,
-    percent: 0,
-    checkedAt: null,
-    interactive: false,
-    error: null,
-    errorKind: null,
-    rollback: null,
-    installFailed: null,
-    minClient: null,
-  };
+  let update = NO_UPDATE;
 
   Object.assign(fake.operations, {
     connectors: views,

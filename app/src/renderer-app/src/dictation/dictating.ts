@@ -1,5 +1,6 @@
 /** From a click on the microphone to text: what was said so far comes every few seconds, the rest at the end. */
 import type { DictationFailure, HostApi } from '@agent-vantle/contract';
+import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
 import type { Capture } from './capture';
 import { type Chunks, LONG_S, quietCut, secondsOf, withinLimit } from './recording';
@@ -58,7 +59,7 @@ interface Live extends Capture {
 const join = (one: string, other: string) => `${one} ${other}`.replace(/\s+/g, ' ').trim();
 
 function soundAnswer<T extends object>(answer: T | DictationFailure): T {
-  if ('error' in answer && answer.error) throw new Error(answer.error);
+  if ('error' in answer && answer.error) throw new Error(hostErrorText(answer.error));
   return answer as T;
 }
 

@@ -1,1 +1,2 @@
 export { DictationButton } from './dictation-button';
+export { withSpoken } from './spoken-words';

@@ -1,10 +1,11 @@
 /** The root view: which screen shows, and everything that lies over it. */
 import { Toast, UiStringsProvider } from '@agent-vantle/ui';
 import { lazy, type RefObject, Suspense, useEffect, useMemo, useRef } from 'react';
+import { host } from '../bridge';
 import { ChatLayout } from '../chat';
 import { detectLanguage, setLanguage, uiStrings, useLanguage } from '../i18n';
 import { SettingsView } from '../settings';
-import { setState, type Theme, useStore } from '../store';
+import { getState, setState, type Theme, useStore } from '../store';
 import { DesignView } from '../styles-screen';
 import { ErrorBoundary } from './error-boundary';
 import { FolderChoice } from './folder-choice';
@@ -12,6 +13,7 @@ import { NotifyBubbles } from './notify-bubbles';
 import { handleShortcut } from './shortcuts';
 import { SignIn } from './sign-in';
 import { Splash } from './splash';
+import { ToolInstall } from './tool-install';
 import { UpdateBanner } from './update-banner';
 import { WhatsNewBar } from './whats-new';
 
@@ -43,6 +45,7 @@ export function App() {
   const signedOut = useStore((state) => state.account?.signedIn === false);
   const view = useStore((state) => state.view);
   const toast = useStore((state) => state.toast);
+  const toolNeed = useStore((state) => state.toolNeed);
   const voiceCall = useStore((state) => state.voiceCall);
   const textSize = useStore((state) => state.settings?.textSize);
   const savedLanguage = useStore((state) => state.settings?.language ?? null);
@@ -51,6 +54,7 @@ export function App() {
 
   useTheme(useStore((state) => state.theme));
   useShortcuts(search);
+  useEffect(() => host().onToolBackground((need) => !getState().toolNeed && setState({ toolNeed: { ...need, background: true } })), []);
   useEffect(() => {
     if (textSize) document.documentElement.dataset.textSize = textSize;
   }, [textSize]);
@@ -70,6 +74,7 @@ export function App() {
     <UiStringsProvider strings={strings}>
       {ready && <UpdateBanner />}
       {ready && <WhatsNewBar />}
+      {ready && toolNeed && <ToolInstall key={`${toolNeed.sessionId}:${toolNeed.id}`} need={toolNeed} onClose={() => setState({ toolNeed: null })} />}
       <ErrorBoundary>{screen}</ErrorBoundary>
       <FolderChoice />
       {ready && <NotifyBubbles />}

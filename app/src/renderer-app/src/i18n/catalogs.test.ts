@@ -2,6 +2,7 @@
 import { describe, expect, it } from 'vitest';
 import { ADDED } from './additions';
 import { CATALOGS } from './catalogs';
+import { FROM_HOST, SKILL_DESCRIPTIONS } from './from-outside';
 import { IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG } from './keys';
 import { type Catalog, LANGUAGES } from './lookup';
 
@@ -52,7 +53,10 @@ function faults(id: string, key: string, value: string): string[] {
     ['loses a number', numbers(key).some((number) => number !== '1' && !all(withoutPlaceholders(value), /\d+/g).includes(number))],
     ['has a number that the key lacks', numbers(value).some((number) => number !== '1' && !keyNumbers.includes(number))],
     ['misplaces a percent sign', lostPercents(id, key, value).length > 0],
-    ['begins or ends with another blank', /^\s/.test(value) || (/ $/.test(value) !== / $/.test(key) && !(/ $/.test(key) && JOINS_WORDS.includes(id)))],
+    [
+      'begins or ends with another blank',
+      (/^\s/.test(value) && key !== ': ') || (/ $/.test(value) !== / $/.test(key) && !(/ $/.test(key) && JOINS_WORDS.includes(id))),
+    ],
     [
       'has a line break, markup or a direction mark',
       /[\n\r\u2028\u2029\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]|&\w+;/.test(value) || (/<\/?\w/.test(value) && !key.includes('<')),
@@ -65,7 +69,9 @@ function faults(id: string, key: string, value: string): string[] {
 
 /** Keys that a catalog lacks or should not hold, by the group of the list they stand in. */
 function keyFaults(id: string, catalog: Catalog): string[] {
-  const lists = COMPLETE.includes(id) ? [IN_EVERY_CATALOG, IN_COMPLETE_CATALOGS, { additions: ADDED }] : [IN_EVERY_CATALOG];
+  const lists = COMPLETE.includes(id)
+    ? [IN_EVERY_CATALOG, IN_COMPLETE_CATALOGS, { additions: ADDED, host: FROM_HOST, skills: SKILL_DESCRIPTIONS }]
+    : [IN_EVERY_CATALOG];
   const groups = lists.flatMap((list) => Object.entries<readonly string[]>(list));
   const missing = groups.flatMap(([group, keys]) => keys.filter((key) => !Object.hasOwn(catalog, key)).map((key) => `${id}, ${group}: "${key}" is missing.`));
   const known = new Set([...groups.flatMap(([, keys]) => keys), ...ADDED]);

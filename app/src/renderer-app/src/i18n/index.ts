@@ -29,6 +29,9 @@ export function t(sentence: string, values?: Values): string {
   return text.replace(/^(?=\P{L})/u, LEFT_TO_RIGHT).replace(/(?<=[^\p{L}\s])$/u, LEFT_TO_RIGHT);
 }
 
+/** Whether the current language has words of its own for a sentence. */
+export const isTranslated = (sentence: string): boolean => lookup.t(sentence) !== sentence;
+
 let chosen = 'en';
 
 /** Applies at once, or as soon as the language's file is read. The last choice counts. */

@@ -5,15 +5,16 @@ import { parseSync } from 'vite';
 import { expect, it } from 'vitest';
 import { ADDED, FIXED } from './additions';
 import { TEMPLATES } from './catalogs';
+import { FROM_HOST, SKILL_DESCRIPTIONS } from './from-outside';
 import { IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG, NEVER_TRANSLATED } from './keys';
 
 const ROOT = join(import.meta.dirname, '../../../../..');
 const SOURCES = ['app/src/renderer-app/src', 'packages/ui/src'];
 /** What only development and tests see. */
-const UNSEEN = /\.test\.tsx?$|\.page\.tsx$|[\\/]dev[\\/]|[\\/]i18n[\\/](?:(?:keys|additions)\.ts$|languages)/;
+const UNSEEN = /\.test\.tsx?$|\.page\.tsx$|[\\/]dev[\\/]|[\\/]i18n[\\/](?:(?:keys|additions|from-outside)\.ts$|languages)/;
 
 const translated = new Set<string>([...Object.values(IN_EVERY_CATALOG), ...Object.values(IN_COMPLETE_CATALOGS)].flat());
-const known = new Set<string>([...translated, ...NEVER_TRANSLATED, ...ADDED]);
+const known = new Set<string>([...translated, ...NEVER_TRANSLATED, ...ADDED, ...FROM_HOST]);
 interface Node {
   type: string;
   [field: string]: unknown;
@@ -87,9 +88,34 @@ it('knows every sentence that the window looks up, and draws none past the looku
 });
 
 it('keeps the lists apart and free of what no entry may hold', () => {
-  const all = [...Object.values(IN_EVERY_CATALOG), ...Object.values(IN_COMPLETE_CATALOGS), NEVER_TRANSLATED, ADDED].flat();
+  const all = [...Object.values(IN_EVERY_CATALOG), ...Object.values(IN_COMPLETE_CATALOGS), NEVER_TRANSLATED, ADDED, FROM_HOST, SKILL_DESCRIPTIONS].flat();
   expect(all.filter((key, index) => all.indexOf(key) !== index)).toEqual([]);
   expect(all.filter((key) => /[\u2012-\u2015\n]/.test(key))).toEqual([]);
   expect(TEMPLATES.filter((template) => !translated.has(template))).toEqual([]);
   expect([Object.values(IN_EVERY_CATALOG).flat().length, translated.size]).toEqual([261, 1169]);
+});
+
+it('translates what the main process and the skills really say', () => {
+  const code = ['app/src/main', 'packages/contract/src']
+    .flatMap((folder) => readdirSync(join(ROOT, folder), { recursive: true, encoding: 'utf8' }).map((file) => join(ROOT, folder, file)))
+    .filter((file) => /(?<!\.test)\.ts$/.test(file))
+    .map((file) => readFileSync(file, 'utf8'))
+    .join('\n')
+    .replaceAll(' \u2014 ', ': ')
+    .replaceAll("\\'", "'");
+  const parts = (sentence: string) =>
+    sentence
+      .replace(/\.$/, '')
+      .split(/\{\w+\}|: /)
+      .filter((part) => /\p{L}{2}/u.test(part));
+  expect(FROM_HOST.filter((sentence) => !parts(sentence).every((part) => code.includes(part)))).toEqual([]);
+
+  const skills = join(ROOT, 'resources/skills');
+  const described = readdirSync(skills, { withFileTypes: true }).flatMap((entry) => {
+    if (!entry.isDirectory()) return [];
+    const { name } = entry;
+    const [, description = ''] = readFileSync(join(skills, name, 'SKILL.md'), 'utf8').match(/^description: (.*)$/m) ?? [];
+    return SKILL_DESCRIPTIONS.some((sentence) => description.startsWith(sentence)) ? [] : `${name}: "${description}" begins with no known sentence.`;
+  });
+  expect(described).toEqual([]);
 });

@@ -1,4 +1,5 @@
 /** A skill that the agent proposes. It is written only when the person saves it. */
+import { isText } from '@agent-vantle/contract/reading';
 import { Icon } from '@agent-vantle/ui';
 import { useId, useState } from 'react';
 import { host } from '../bridge';
@@ -14,8 +15,6 @@ export interface ProposedSkill {
   warnings?: string[];
   source?: string;
 }
-
-const isText = (value: unknown): value is string => typeof value === 'string';
 
 /** Reads the proposal that a tool's answer holds. */
 export function parseSkill(output: string): ProposedSkill | null {
@@ -68,14 +67,15 @@ export function SkillCard({ skill }: { skill: ProposedSkill }) {
   };
 
   return (
-    <section role="group" aria-label={`${t('New skill')}: ${name}`} className="av-card av-skill">
+    <section role="group" aria-label={`${t('New skill')}${t(': ')}${name}`} className="av-card av-skill">
       <div className="av-card__head">
         <span className="av-card__icon">
           <Icon name="book" />
         </span>
         <div className="av-grow">
           <h3>
-            {t('New skill')}: <bdi dir="ltr">{name}</bdi>
+            {t('New skill') + t(': ')}
+            <bdi dir="ltr">{name}</bdi>
           </h3>
           {!editing && <p dir="auto">{description}</p>}
         </div>

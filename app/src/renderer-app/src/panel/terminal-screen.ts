@@ -3,6 +3,7 @@
 import { prefersReducedMotion } from '@agent-vantle/ui';
 import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
+import { t } from '../i18n';
 import '@xterm/xterm/css/xterm.css';
 
 export interface TerminalScreen {
@@ -17,6 +18,7 @@ export interface TerminalScreen {
 export function createScreen(box: HTMLElement): TerminalScreen {
   const style = getComputedStyle(box);
   const colour = (name: string, otherwise: string) => style.getPropertyValue(name).trim() || otherwise;
+  Terminal.strings.promptLabel = t('Terminal');
   const terminal = new Terminal({
     fontFamily: '"JetBrains Mono Variable", "JetBrains Mono", Consolas, monospace',
     fontSize: 15,

@@ -147,7 +147,7 @@ function Tool({ item, view, tools }: { item: CatalogEdit; view: CatalogView; too
       {!isOpen && (
         <>
           {kind === 'connection' && enabled && applyStatus === 'credential-required' && !waits && (
-            <button type="button" className="av-btn is-small" aria-label={`${t('Sign in')}: ${name}`} onClick={() => void tools.signIn(id, name)}>
+            <button type="button" className="av-btn is-small" aria-label={`${t('Sign in')}${t(': ')}${name}`} onClick={() => void tools.signIn(id, name)}>
               {t('Sign in')}
             </button>
           )}
@@ -243,7 +243,7 @@ export function AccountSync() {
       }
       action={
         <button type="button" className="av-btn" onClick={() => void tools.refresh()}>
-          {t('Refresh')}
+          {t('Reload')}
         </button>
       }
     >

@@ -3,6 +3,7 @@ import { Icon, SettingsBlock } from '@agent-vantle/ui';
 import { useEffect, useId } from 'react';
 import { LINKS } from '../bridge';
 import { ROUTED_LINE } from '../chat/dock/model-picker';
+import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
 import { refreshModels, saveSettings, useStore, workRouted } from '../store';
 import { Card, open, SwitchRow } from './controls';
@@ -20,8 +21,8 @@ function Lineup({ auto }: { auto: boolean }) {
         {models.map(({ id, label, note, availability }) => {
           const words = (
             <span className="av-grow">
-              <b>{label}</b> {!availability.available && <span className="av-badge">{availability.reason || t('Upgrade')}</span>}
-              {note && <small>{note}</small>}
+              <b>{label}</b> {!availability.available && <span className="av-badge">{hostErrorText(availability.reason ?? '') || t('Upgrade')}</span>}
+              {note && <small>{hostErrorText(note)}</small>}
             </span>
           );
           return (

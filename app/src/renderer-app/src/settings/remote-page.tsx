@@ -189,7 +189,8 @@ function OtherComputers({ devices, onRefresh }: { devices: RemoteDevice[] | null
                   type="button"
                   className="av-btn"
                   aria-label={`${t(online ? 'View' : 'Wake')}: ${name}`}
-                  onClick={() => void (online ? host().remoteConnect(agentId, name) : onWake(agentId))}
+                  // A double click wants one window, not a second viewer who is turned away.
+                  onClick={({ detail }) => void (detail < 2 && (online ? host().remoteConnect(agentId, name) : onWake(agentId)))}
                 >
                   {t(online ? 'View' : 'Wake')}
                 </button>

@@ -2,6 +2,7 @@
 import { ConfirmDialog } from '@agent-vantle/ui';
 import { type ReactNode, useState } from 'react';
 import { host } from '../bridge';
+import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
 import { tryIt } from './preferences';
 
@@ -35,7 +36,7 @@ export function useSkillDrop(onInstalled?: () => void): {
     const skill = await host()
       .skillInspect(path)
       .catch(() => ({ ok: false as const, error: '' }));
-    if (!skill.ok) return skill.error || t('That did not work.');
+    if (!skill.ok) return skill.error ? hostErrorText(skill.error) : t('That did not work.');
     setFound({ ...skill, path, ...(otherwise && { otherwise }) });
     return null;
   }

@@ -4,6 +4,7 @@ import { DropOverlay, Icon, IconButton, SettingsBlock } from '@agent-vantle/ui';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { call, host } from '../bridge';
 import { useFileDrag } from '../file-drag';
+import { skillText } from '../host-errors';
 import { t } from '../i18n';
 import { toast, useStore } from '../store';
 import { Switch } from './controls';
@@ -19,8 +20,8 @@ function Skill({ skill: { name, description, enabled, source }, act }: { skill: 
       <div className="av-grow">
         <b dir="auto">{name}</b> {source === 'bundled' && <span className="av-badge">{t('Included')}</span>}
         {description && (
-          <p dir="auto" className="av-skilltext" title={description}>
-            {description}
+          <p dir="auto" className="av-skilltext" title={skillText(description)}>
+            {skillText(description)}
           </p>
         )}
       </div>

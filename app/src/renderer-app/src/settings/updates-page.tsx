@@ -3,6 +3,7 @@ import type { UpdateState } from '@agent-vantle/contract';
 import { SettingsRow } from '@agent-vantle/ui';
 import { useEffect, useState } from 'react';
 import { host } from '../bridge';
+import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
 import { useStore } from '../store';
 import { Card, SwitchRow, useRegularly } from './controls';
@@ -19,7 +20,7 @@ function stateOf(update: UpdateState | null): string {
   if (update?.phase === 'checking') return t('Checking for updates');
   if (update?.phase === 'downloading') return t('Downloading the update ({n}%)', { n: Math.round(update.percent ?? 0) });
   if (update?.phase === 'ready') return t('An update is ready. Restart to finish.');
-  if (update?.phase === 'error') return update.error || t('The update check did not finish.');
+  if (update?.phase === 'error') return update.error ? hostErrorText(update.error) : t('The update check did not finish.');
   return update?.checkedAt ? t('Agent Vantle is up to date.') : t('Updates install automatically in the background.');
 }
 

@@ -4,6 +4,7 @@ import { AllowanceSummary, clampPercent, DailyUsage, Icon, ModelShare, type Mode
 import { useEffect } from 'react';
 import { LINKS } from '../bridge';
 import { formatDate } from '../format';
+import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
 import { refreshAccount, useStore } from '../store';
 import { SignedOut } from './account-page';
@@ -139,7 +140,7 @@ function ByModel({ account, settled, groups }: { account: AccountStatus; settled
         {ultra.label}{' '}
         <span className="av-badge">
           <Icon name="lock" />
-          {ultra.availability.reason || t('Upgrade')}
+          {hostErrorText(ultra.availability.reason ?? '') || t('Upgrade')}
         </span>
       </>
     );
@@ -157,7 +158,7 @@ function ImageCount({ images }: { images: AccountImages & { awaitingPayment?: bo
   if (limit === 0) return <p>{t('Image generation is included with a paid plan.')}</p>;
   if (images.awaitingPayment) return <p>{t('Your image allowance becomes available once this period’s payment is confirmed.')}</p>;
   const told = [
-    limit === null ? `${t('AI images used')}: ${used}` : t('{used} of {limit} used', { used, limit }),
+    limit === null ? `${t('AI images used')}${t(': ')}${used}` : t('{used} of {limit} used', { used, limit }),
     ...(images.resetsAt ? [t('Resets {date}', { date: formatDate(images.resetsAt) })] : []),
   ];
   return (

@@ -1,13 +1,11 @@
 /** The programs for editing real footage, and their installation. */
 import type { ToolKitStatus } from '@agent-vantle/contract';
 import { SettingsBlock } from '@agent-vantle/ui';
-import { useEffect, useState } from 'react';
-import { host } from '../bridge';
 import { t } from '../i18n';
+import { useToolKit } from '../tool-kit';
 import { Card } from './controls';
 
 const KIT = 'video';
-const UNKNOWN: ToolKitStatus = { ready: false, missing: ['python'] };
 
 function stateOf(kit: ToolKitStatus | null): string {
   if (!kit) return t('Checking...');
@@ -16,36 +14,8 @@ function stateOf(kit: ToolKitStatus | null): string {
 }
 
 export function VideoTools({ id }: { id?: string }) {
-  const [kit, setKit] = useState<ToolKitStatus | null>(null);
-  const [busy, setBusy] = useState(false);
-  const [progress, setProgress] = useState('');
-  useEffect(() => {
-    host()
-      .toolStatus(KIT)
-      .then(
-        (status) => {
-          setKit(status ?? UNKNOWN);
-          // It went on while the page was closed; asking again joins it.
-          if (status?.phase === 'installing') void install();
-        },
-        () => setKit(UNKNOWN),
-      );
-    return host().onToolProgress((tool, line) => tool === KIT && setProgress(line));
-  }, []);
-
-  async function install(): Promise<void> {
-    setBusy(true);
-    setProgress(t('Starting...'));
-    try {
-      setKit((await host().toolInstall(KIT)) ?? { ready: false, missing: [] });
-    } catch {
-      setKit({ ready: false, missing: [], error: t('Install failed.') });
-    } finally {
-      setBusy(false);
-      setProgress('');
-    }
-  }
-
+  const { kit, progress, install } = useToolKit(KIT);
+  const busy = progress !== null;
   return (
     <SettingsBlock
       id={id}

@@ -1,5 +1,6 @@
 /** Signing in and out. Either way, nothing of the previous account stays in the window. */
 import type { DeviceLoginStart, DeviceLoginUpdate } from '@agent-vantle/contract';
+import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
 import type { AccountActions } from './actions';
 import type { Drafts } from './drafts';
@@ -23,7 +24,7 @@ export function createAccount(page: Page, refreshes: Refreshes, drafts: Drafts) 
     setState({ signIn: { phase: 'waiting', code: userCode, url: verifyUrl } });
   }
 
-  const signInFailed = (sentence: string) => setState({ signIn: { phase: 'error', error: sentence } });
+  const signInFailed = (sentence: string) => setState({ signIn: { phase: 'error', error: hostErrorText(sentence) } });
 
   async function onDeviceLogin(update: DeviceLoginUpdate | undefined): Promise<void> {
     if (!update) return;

@@ -1,6 +1,7 @@
 /** Settings, and the model and work mode of each chat and of the next new one. */
 
-import { isText, recordOf, savedValue } from '../saved-value';
+import { isText } from '@agent-vantle/contract/reading';
+import { recordOf, savedValue } from '../saved-value';
 import type { ChoiceActions } from './actions';
 import { type Page, without } from './page';
 

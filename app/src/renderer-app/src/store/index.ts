@@ -20,13 +20,12 @@ import { createUseStore } from './reading';
 import type { Quote } from './state';
 import { createWindowStore } from './window-store';
 
-export type { Actions, SendOptions, TokenUse } from './actions';
+export type { TokenUse } from './actions';
 export { draftKey } from './drafts';
 export { offlineHere } from './queue';
 export { type ChatState, chatOf, type State } from './slices';
 export type * from './state';
 export { latestTokens } from './tokens';
-export { USAGE_LIVE_MS } from './usage-refresh';
 
 const store = createWindowStore({ host, connectors: CONNECTORS });
 

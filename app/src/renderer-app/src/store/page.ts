@@ -1,7 +1,7 @@
 /** The record, its merge and its subscribers; and what every action needs: the bridge, the chats' records, toasts. */
 import type { EngineApi, EngineEvent, EngineEventType, EventOf, HostApi, Wrapped } from '@agent-vantle/contract';
 import { call } from '../bridge';
-import { failureText } from '../host-errors';
+import { failureText, hostErrorText } from '../host-errors';
 import { type ChatState, chatOf, INITIAL_STATE, NEW_ACCOUNT, type State } from './slices';
 
 export type Patch<T> = Partial<T> | ((now: T) => Partial<T>);
@@ -84,7 +84,7 @@ export function createPage({ host }: PageParts): Page {
 
   function toast(message: string, action?: string, onAction?: () => void): void {
     clearTimeout(toastTimer);
-    setState({ toast: { message, ...(action ? { action } : {}), ...(onAction ? { onAction } : {}) } });
+    setState({ toast: { message: hostErrorText(message), ...(action ? { action } : {}), ...(onAction ? { onAction } : {}) } });
     toastTimer = setTimeout(() => setState({ toast: null }), action || message.length > LONG_MESSAGE ? 6_000 : 3_500);
   }
 

@@ -1,4 +1,5 @@
 /** The window's one record, put together from what each module keeps. */
+import { hints } from './hints';
 import { programs } from './programs';
 import { chatLists } from './refreshes';
 import { retries } from './retries';
@@ -6,7 +7,7 @@ import { chatScreen } from './state';
 import { styles } from './styles';
 
 /** A new module's fields join the record here. */
-const SLICES = [chatScreen, chatLists, programs, retries, styles] as const;
+const SLICES = [chatScreen, chatLists, hints, programs, retries, styles] as const;
 
 /** `window` lasts as long as the page, `account` starts afresh with each account, `chat` exists once for each chat and goes with it. */
 interface Slice {

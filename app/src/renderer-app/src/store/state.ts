@@ -3,8 +3,6 @@ import type {
   AccountStatus,
   AccountAction as ActionKind,
   Approval,
-  ApprovalDecision,
-  ApprovalScope,
   AppState,
   AttachedFile,
   ConnectorView,
@@ -21,7 +19,7 @@ import type {
 } from '@agent-vantle/contract';
 import type { LiveMessage } from '../thread/live';
 
-export type { ApprovalDecision, ApprovalScope, AttachedFile };
+export type { AttachedFile };
 
 export type View = { name: 'chat' } | { name: 'settings'; page: string } | { name: 'design' };
 export type Panel = 'plan' | 'changes' | 'preview' | null;
@@ -191,7 +189,8 @@ interface AccountState {
   draft: DraftRequest | null;
   quote: Quote | null;
   topicHold: TopicHold | null;
-  toolNeed: (ToolNeed & { sessionId?: string }) | null;
+  /** `background`: an install that the application has started by itself. */
+  toolNeed: (ToolNeed & { sessionId?: string; background?: boolean }) | null;
   panel: Panel;
   terminalOpen: boolean;
   preview: PreviewTarget | null;

@@ -8,7 +8,7 @@ import { type DesignStyle, DESIGN_STYLES as PRODUCT_STYLES } from './design-styl
 import { FEATURED_STYLES } from './featured-styles';
 import { BRAND_NOTE, BrandMark, StyleDetail, StylePreview } from './style-showcase';
 
-export const ALL_STYLES: readonly DesignStyle[] = [...FEATURED_STYLES, ...PRODUCT_STYLES];
+const ALL_STYLES: readonly DesignStyle[] = [...FEATURED_STYLES, ...PRODUCT_STYLES];
 const ALL = 'All';
 const CATEGORIES = [ALL, ...new Set(ALL_STYLES.map(({ category }) => category).filter(Boolean))];
 

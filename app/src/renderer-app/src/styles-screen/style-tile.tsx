@@ -15,7 +15,7 @@ const STYLES_OF: Partial<Record<Motif, readonly string[]>> = {
   blocks: ['figma', 'miro', 'ibm', 'webflow', 'pinterest', 'cal', 'clay'],
 };
 
-export const motifOf = (id: string): Motif => (Object.keys(STYLES_OF) as Motif[]).find((motif) => STYLES_OF[motif]!.includes(id)) ?? 'band';
+const motifOf = (id: string): Motif => (Object.keys(STYLES_OF) as Motif[]).find((motif) => STYLES_OF[motif]!.includes(id)) ?? 'band';
 
 const SHAPES = 4;
 

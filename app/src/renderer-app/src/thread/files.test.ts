@@ -13,6 +13,7 @@ it.each<[string, ToolPart, string[]]>([
   ['a document', step('agent-vantle-documents_document_create', {}, 'Done.\nSaved: out/My report.docx\n'), ['out/My report.docx']],
   ['named results, and nothing else', step('agent-vantle-tasks_deliverables', { files: ['a.pdf', ' ', 'b.pdf'] }, 'see c.mp4'), ['a.pdf', 'b.pdf']],
   ['a render in a folder', command('cd out && ffmpeg -i in.mp4 final.mp4'), ['out/final.mp4']],
+  ['a film and pictures of it', command('film render a.json -o deliveries/a.mp4 && film sheet deliveries/a.mp4 -o look.jpg'), ['deliveries/a.mp4', 'look.jpg']],
   ['a render that failed', command('cd out && ffmpeg -i in.mp4 final.mp4', 1), []],
   [
     'pictures, without inputs and patterns',

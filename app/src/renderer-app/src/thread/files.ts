@@ -86,8 +86,9 @@ export function producedVideos(part: ToolPart): UiFile[] {
   let found: string[];
   if (COMMAND_TOOLS.has(toolName(part.tool))) {
     const command = inputText(part, 'command');
-    const target = part.exit ? '' : videoTarget(command);
-    found = VIDEO_FILE.test(target) ? [inFolder(leadingFolder(command), target)] : [];
+    // Who renders a film often takes pictures of it in the same breath.
+    const targets = part.exit ? [] : command.split(/&&|;|\n/).map(videoTarget);
+    found = targets.filter((target) => VIDEO_FILE.test(target)).map((target) => inFolder(leadingFolder(command), target));
   } else {
     found = videoMentions(part.output ?? '');
   }

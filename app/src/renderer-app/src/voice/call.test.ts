@@ -192,6 +192,22 @@ describe('nothing listens', () => {
     waiting[how]();
     expect(waiting.microphones[0]!.stop).toHaveBeenCalled();
   });
+
+  it('once the person has hung up, though the service has not answered yet', async () => {
+    let found = (_carried: boolean) => {};
+    const { call, settle, state, microphones, steps } = setUp({
+      startRoom: () =>
+        new Promise((resolve) => {
+          found = resolve;
+        }),
+    });
+    await settle();
+    await call.end();
+    expect([state().phase, microphones[0]!.stop.mock.calls.length > 0]).toEqual(['done', true]);
+    found(false);
+    await settle();
+    expect([state().phase, steps]).toEqual(['done', []]);
+  });
 });
 
 describe('a room', () => {

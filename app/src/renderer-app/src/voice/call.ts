@@ -308,7 +308,13 @@ export function createCall({ bridge, callbacks, conversationId, transports = { s
     },
     levels,
     begin,
-    end: () => end(),
+    /** Also while the call is only on its way: whoever hangs up waits for nobody. */
+    async end(): Promise<void> {
+      if (running || state.phase !== 'starting') return end();
+      drop();
+      attempt = null;
+      set({ phase: 'done', summary: { seconds: 0, conversationId: null, leftSeconds: null } });
+    },
     async chooseVoice(id: string): Promise<void> {
       if (id === state.voice) return;
       const voice = voiceFor(id).id;

@@ -8,16 +8,20 @@ interface EndViewProps {
   /** Why it ended, where the person did not end it. */
   reason: string;
   hadLines: boolean;
+  /** Begun from a chat, which has the call's words now. */
+  fromChat: boolean;
   onAgain(): void;
   onLeave(): void;
 }
 
-function savedWhere({ conversationId }: Summary, hadLines: boolean): string {
-  if (conversationId) return 'The transcript is saved in your chat.';
+function savedWhere({ summary: { conversationId }, hadLines, fromChat }: EndViewProps): string {
+  if (conversationId)
+    return fromChat ? 'The transcript is saved in your chat.' : 'The transcript is saved with your account. Calls from an open chat are kept there too.';
   return hadLines ? 'The transcript could not be saved this time.' : 'Nothing was said, so there is nothing to save.';
 }
 
-export function EndView({ summary, reason, hadLines, onAgain, onLeave }: EndViewProps) {
+export function EndView(props: EndViewProps) {
+  const { summary, reason, onAgain, onLeave } = props;
   const { seconds, leftSeconds } = summary;
   return (
     <section className="av-call__stage">
@@ -29,7 +33,7 @@ export function EndView({ summary, reason, hadLines, onAgain, onLeave }: EndView
       {leftSeconds !== null && <p className="av-hint">{Math.max(0, Math.floor(leftSeconds / 60))} voice minutes left this month</p>}
       <p className="av-row">
         <Icon name="check" />
-        {savedWhere(summary, hadLines)}
+        {savedWhere(props)}
       </p>
       {reason && <p className="av-notice">{reason}</p>}
       <div className="av-row">

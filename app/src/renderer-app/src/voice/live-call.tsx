@@ -12,6 +12,7 @@ import { voiceFor } from './voices';
 export interface LiveCallProps extends CallCallbacks {
   /** The service's conversation that earlier calls from this chat were saved in. */
   conversationId: string | null;
+  fromChat: boolean;
   onClose(conversationId: string | null): void;
 }
 
@@ -183,7 +184,7 @@ export function LiveCall(props: LiveCallProps) {
         )}
       </header>
       {phase === 'done' && summary ? (
-        <EndView summary={summary} reason={error} hadLines={lines.length > 0} onAgain={call.begin} onLeave={leave} />
+        <EndView summary={summary} reason={error} hadLines={lines.length > 0} fromChat={props.fromChat} onAgain={call.begin} onLeave={leave} />
       ) : (
         <>
           <div className="av-call__stage">

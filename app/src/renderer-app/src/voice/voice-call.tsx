@@ -1,7 +1,8 @@
 /** The call that the person has asked for, and the chat that its words go to. */
+import { isText } from '@agent-vantle/contract/reading';
 import { useState } from 'react';
 import { host } from '../bridge';
-import { isText, recordOf, savedValue } from '../saved-value';
+import { recordOf, savedValue } from '../saved-value';
 import { setState } from '../store';
 import { LiveCall } from './live-call';
 import type { Line } from './transport';
@@ -25,6 +26,7 @@ export function VoiceCall({ sessionId: asked }: { sessionId: string | null }) {
   return (
     <LiveCall
       conversationId={known()}
+      fromChat={sessionId !== null}
       onChat={remember}
       onTranscript={keep}
       onClose={(conversationId) => {

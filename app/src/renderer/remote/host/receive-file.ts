@@ -47,7 +47,8 @@ export function receiveFile(channel: FileChannel, { allowed, file }: FileReceive
   // The end of the channel waits its turn too: a file may just be opening.
   let turn = Promise.resolve();
   const next = (work: () => Promise<void>) => {
-    turn = turn.then(work);
+    // What can't be read must not keep the rest waiting, least of all the end.
+    turn = turn.then(work).catch(() => {});
   };
   channel.binaryType = 'arraybuffer';
   channel.onmessage = ({ data }) => next(() => take(data));

@@ -10,6 +10,7 @@ const NOTE_MS = 4000;
 const CONTROL_NOTE_MS = 5000;
 const ANSWER_MS = 45_000;
 const CLIPBOARD_MS = 1500;
+const ENDED_THERE = 'The other computer ended the connection.';
 
 const { avRemote } = window;
 const name = query.get('name') || 'Computer';
@@ -113,7 +114,7 @@ async function signal(message: SignalMessage): Promise<void> {
   } else if (message.kind === 'ice' && message.candidate) {
     if (peer.remoteDescription) await addCandidate(peer, message.candidate);
     else early.push(message.candidate);
-  } else if (message.kind === 'bye') await end(false, String(message.reason || 'The other computer ended the connection.'));
+  } else if (message.kind === 'bye') await end(false, String(message.reason || ENDED_THERE));
 }
 
 function followConnection(connection: RTCPeerConnection): void {
@@ -139,6 +140,7 @@ async function start(): Promise<void> {
   channel = connection.createDataChannel(CONTROL_CHANNEL);
   channel.onmessage = ({ data }) => hear(data);
   channel.onopen = () => post({ type: 'sessions' });
+  channel.onclose = () => void end(false, ENDED_THERE);
   followConnection(connection);
   avRemote.onSignal((message) => void signal(message).catch(() => end(true, 'Could not start the connection.')));
   await connection.setLocalDescription(await connection.createOffer());

@@ -1,10 +1,13 @@
 /** The agent's hands in the browser where the person is signed in. The application does the work, and asks the person where they have to be asked. */
+
 import { randomUUID } from 'node:crypto';
 import { copyFileSync, existsSync } from 'node:fs';
-import { basename, extname } from 'node:path';
+import { basename } from 'node:path';
+import type { ToolOf } from '@agent-vantle/contract/tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { resolveWrite } from '../../../documents/paths';
+import { freeName } from '../../../main/free-name';
 import { askApplication } from '../../door';
 import { type Extra, stayingAlive } from '../../signs-of-life';
 
@@ -16,11 +19,7 @@ interface Answer {
 
 /** A copy in the project: what the person's browser keeps is theirs. */
 function takeIn(file: string): string {
-  const name = basename(file);
-  const stem = basename(name, extname(name));
-  let free = name;
-  for (let count = 2; existsSync(free); count++) free = `${stem} (${count})${extname(name)}`;
-  const path = resolveWrite(free);
+  const path = resolveWrite(freeName(basename(file), existsSync));
   copyFileSync(file, path);
   return `Saved: ${path}`;
 }
@@ -119,7 +118,7 @@ const TOOLS = {
     description: 'Only when the person wants it: keeps you away from a site for good, or lets you in. The application asks them to confirm.',
     inputSchema: { site: z.string().min(1).max(300), rule: z.enum(['allow', 'block', 'ask']) },
   },
-};
+} satisfies Record<Extract<ToolOf<'browser'>, `browser_${string}`>, object>;
 
 export function registerPersonBrowser(server: McpServer, offered: string[]): void {
   /** Steps of one chat are taken in the order in which they were asked for. */

@@ -9,13 +9,15 @@ interface BannerProps {
   t?: Wording;
 }
 
-/** Invites whoever has few apps connected. */
+/** Whoever has few apps connected is invited. */
+export const invitesToConnect = (apps: readonly ConnectApp[]): boolean =>
+  apps.some(({ state }) => state === 'not-connected') && apps.filter(({ state }) => state === 'connected').length < BANNER_MAX_CONNECTED;
+
 export function ConnectBanner({ apps, onConnect, onDismiss, t = formatPlaceholders }: BannerProps) {
-  const open = apps.filter(({ state }) => state === 'not-connected');
-  if (open.length === 0 || apps.filter(({ state }) => state === 'connected').length >= BANNER_MAX_CONNECTED) return null;
+  if (!invitesToConnect(apps)) return null;
   return (
     <section className="av-connectbanner" aria-label={t('Connect your apps')}>
-      <AppLogoRotator apps={popularFirst(open)} />
+      <AppLogoRotator apps={popularFirst(apps.filter(({ state }) => state === 'not-connected'))} />
       <span className="av-grow">{t('Work mode is better with your apps connected')}</span>
       <button type="button" className="av-btn is-small" onClick={onConnect}>
         {t('Connect')}

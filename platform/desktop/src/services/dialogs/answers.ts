@@ -15,7 +15,7 @@ interface Entry extends DialogEntry {
 }
 
 /** What a test's answer means for this dialog. */
-export function outcomeOf(answer: DialogAnswer, kind: Kind, options: object): Outcome {
+function outcomeOf(answer: DialogAnswer, kind: Kind, options: object): Outcome {
   if (kind !== 'message') {
     if (answer === 'cancel') return [];
     if ('paths' in answer) return answer.paths;
@@ -42,7 +42,7 @@ export function cancelButton({ buttons = [], cancelId }: MessageBoxOptions): num
   );
 }
 
-export function createDialogAnswers() {
+function createDialogAnswers() {
   const entries: Entry[] = [];
   const queue: DialogAnswer[] = [];
 

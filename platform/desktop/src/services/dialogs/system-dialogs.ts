@@ -5,7 +5,7 @@ import type { PickerSettings } from '../../panel/notes';
 
 const patterns = (extensions: string[]) => extensions.map((extension) => (extension === '*' ? '*' : `*.${extension}`)).join(' ');
 
-export function zenityArguments({ kind, title, start, name, folders, multiple, filters }: PickerSettings): string[] {
+function zenityArguments({ kind, title, start, name, folders, multiple, filters }: PickerSettings): string[] {
   return [
     '--file-selection',
     `--title=${title}`,
@@ -17,7 +17,7 @@ export function zenityArguments({ kind, title, start, name, folders, multiple, f
   ];
 }
 
-export function kdialogArguments({ kind, title, start, name, folders, multiple, filters }: PickerSettings): string[] {
+function kdialogArguments({ kind, title, start, name, folders, multiple, filters }: PickerSettings): string[] {
   const place = `${start.replace(/\/?$/, '/')}${name}`;
   const kinds = filters.map((filter) => `${filter.name} (${patterns(filter.extensions)})`).join('\n');
   const action = kind === 'save' ? '--getsavefilename' : folders ? '--getexistingdirectory' : '--getopenfilename';

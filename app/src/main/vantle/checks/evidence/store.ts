@@ -1,8 +1,9 @@
 /** The evidence of each chat on disk, where the tool servers, which are processes of their own, can read it. */
-import { createHash } from 'node:crypto';
+
 import { readdirSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { listOf, record, text } from '@agent-vantle/contract/reading';
+import { sha256 } from '../../../digest';
 import type { EvidenceClaim, Opened } from './claims';
 
 export interface Evidence {
@@ -16,7 +17,7 @@ export const evidenceFolder = (home: string): string => join(home, 'engine', 'ev
 const readPages = listOf((page) => text(page));
 
 /** Servers know the folder they work in; the chat is named only by an engine that tells it. */
-const folderMark = (folder: string) => createHash('sha256').update(realpathSync(folder)).digest('hex').slice(0, 16);
+const folderMark = (folder: string) => sha256(realpathSync(folder)).slice(0, 16);
 export const evidenceFile = (store: string, folder: string, chat: string): string => join(store, `${folderMark(folder)}.${chat}.json`);
 
 export function readEvidence(file: string): Evidence {

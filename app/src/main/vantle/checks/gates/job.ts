@@ -4,7 +4,7 @@ import { isHarnessNote } from '../../harness-notes';
 
 const MOST_PAGES = 20;
 
-export const isPersons = (message: Message): boolean => message.role === 'user' && !isHarnessNote(message.text);
+const isPersons = (message: Message): boolean => message.role === 'user' && !isHarnessNote(message.text);
 
 /** The messages of the job and what came before on the same pages. */
 export interface Job {

@@ -1,8 +1,9 @@
 /** Holds the run ledger's operations and takes them to the service in batches; what could not be sent waits on disk. */
-import { createHash } from 'node:crypto';
+
 import { readFileSync, rmSync } from 'node:fs';
 import { record } from '@agent-vantle/contract/reading';
 import { writeAtomic } from '../../../atomic-file';
+import { sha256 } from '../../../digest';
 
 export interface LedgerOp extends Record<string, unknown> {
   op: string;
@@ -36,7 +37,7 @@ const MOST_SENT = 400;
 const MOST_HELD = 5000;
 
 export function createQueue({ send, enabled, account, file, now, schedule, cancel }: QueueOptions) {
-  const owner = () => createHash('sha256').update(account()).digest('hex').slice(0, 32);
+  const owner = () => sha256(account()).slice(0, 32);
   let queue: LedgerOp[] = [];
   let queuedFor = '';
   let timer: { due: number; handle: unknown } | null = null;

@@ -9,7 +9,7 @@ export interface FactKind {
 }
 
 /** All digits of a text as one long one, Arabic ones included. */
-export const digits = (text: string): string => text.replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660)).replace(/\D/g, '');
+const digits = (text: string): string => text.replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660)).replace(/\D/g, '');
 
 const plain = (text: string) => text.toLowerCase().replace(/\s+/g, ' ').trim();
 const hasDigits = (match: string, request: string) => digits(match) !== '' && digits(request).includes(digits(match));

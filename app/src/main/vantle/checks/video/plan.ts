@@ -1,7 +1,7 @@
 /** The plan of a film, as the agent keeps it in the chat's folder, and what it must settle before anything is built. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { record } from '@agent-vantle/contract/reading';
+import { isRecord, record } from '@agent-vantle/contract/reading';
 
 export const PLAN = join('work', 'video-plan.json');
 
@@ -25,7 +25,6 @@ const MOTION_WORDS = [
 ];
 const MOTION = new RegExp(`\\b(?:${MOTION_WORDS.join('|')})\\b`, 'i');
 
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 export const isText = (value: unknown, shortest = 1): value is string => typeof value === 'string' && value.trim().length >= shortest;
 export const isNumber = (value: unknown): value is number => Number.isFinite(value);
 export const rows = (value: unknown): Record<string, unknown>[] => (Array.isArray(value) ? value.map(record) : []);
@@ -33,7 +32,7 @@ export const rows = (value: unknown): Record<string, unknown>[] => (Array.isArra
 export function readPlan(folder: string): VideoPlan | null {
   try {
     const plan: unknown = JSON.parse(readFileSync(join(folder, PLAN), 'utf8'));
-    return isObject(plan) ? plan : null;
+    return isRecord(plan) ? plan : null;
   } catch {
     // Missing or damaged: the agent is told to write it.
     return null;
@@ -44,7 +43,7 @@ export function readPlan(folder: string): VideoPlan | null {
 const failing = (tests: [boolean, string][]): string[] => tests.flatMap(([fails, sentence]) => (fails ? [sentence] : []));
 
 function briefProblems(brief: unknown): string[] {
-  if (!isObject(brief)) return ['plan.brief is missing'];
+  if (!isRecord(brief)) return ['plan.brief is missing'];
   return failing([
     [!isText(brief.goal, 5), 'plan.brief.goal must be one measurable goal'],
     [!isText(brief.platform, 2), 'plan.brief.platform is missing'],
@@ -109,7 +108,7 @@ export function planProblems(plan: VideoPlan | null): string[] {
   const { brief, type, concept, look, cues, profile_numbers: numbers } = plan;
   const beats = rows(plan.beats);
   const palette = record(look).palette;
-  const hasLook = isObject(look) && isObject(palette) && Object.keys(palette).length > 0 && Boolean(look.fonts);
+  const hasLook = isRecord(look) && isRecord(palette) && Object.keys(palette).length > 0 && Boolean(look.fonts);
   const hasHook = beats.some(({ start, intent }) => isNumber(start) && start <= 1 && /hook/i.test(String(intent ?? '')));
   return [
     ...briefProblems(brief),

@@ -1,12 +1,12 @@
 import { homedir } from 'node:os';
 import { expect, test } from 'vitest';
-import { insideFolder } from '../../files/inside';
+import { insideFolder } from '../../../inside';
 import { onlyLooks, riskyCommand, runsUnasked } from './commands';
 import { connectorOfAction, creditsIn } from './connectors';
 import { type ChatPolicy, decideApproval, type PolicySettings } from './decision';
 import { asksOutside, folderOf, ownWords, pathsIn, placesNamedIn, rootsOf } from './places';
 import { denialNote, planReply } from './reply';
-import { approvalPermission, modeAllows, stricterRules } from './rules';
+import { approvalPermission, modeAllows } from './rules';
 
 const connectors = [
   { id: 'mail', name: 'Mail' },
@@ -181,12 +181,7 @@ test('the engine asks less the more the person allows', () => {
   expect(['ask', 'edit', 'full'].map((mode) => approvalPermission(mode)['agent-vantle-media_media_generate'])).toEqual(['ask', 'ask', 'allow']);
 });
 
-test('a stricter mode needs rules of its own until the engine has it, a looser one lets more pass at once', () => {
-  const strict = stricterRules('edit', 'ask').map(({ action, resource, effect }) => `${action} ${resource} ${effect}`);
-  expect(strict).toEqual(expect.arrayContaining(['shell * ask', 'edit * ask', 'write * ask']));
-  expect(strict.join()).not.toContain('allow');
-  expect(stricterRules('full', 'edit')).toEqual([{ action: 'agent-vantle-media_media_generate', resource: '*', effect: 'ask' }]);
-  expect(stricterRules('ask', 'full')).toEqual([]);
+test('a looser mode lets more pass of what was asked before', () => {
   const passes = (mode: Parameters<typeof modeAllows>[0], action: string, ...resources: string[]) => modeAllows(mode, action, resources);
   expect([passes('ask', 'edit', 'a'), passes('edit', 'edit', 'a'), passes('edit', 'doom_loop', 'a')]).toEqual([false, true, false]);
   expect([passes('edit', 'shell', 'touch a'), passes('edit', 'shell', 'a; rm -r b', 'rm -r b'), passes('edit', 'shell')]).toEqual([true, false, false]);

@@ -1,6 +1,6 @@
 /** The answer that the person's settings and words already give to what the agent asks leave for. */
 import type { Approval } from '@agent-vantle/contract';
-import { insideFolder } from '../../files/inside';
+import { insideFolder } from '../../../inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
 import type { HostSettings } from '../options';
 import { onlyLooks, riskyCommand, runsUnasked } from './commands';

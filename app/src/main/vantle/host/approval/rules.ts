@@ -1,12 +1,9 @@
 /** The permission rules that the engine gets: by approval mode and by connector. */
 import type { ApprovalMode } from '@agent-vantle/contract';
 import { engineToolNames, SERVER_TOOLS, type ToolPermission, type ToolServer } from '@agent-vantle/contract/tools';
-import type { Effect, PermissionMap, PermissionRule } from '@agent-vantle/contract/wire';
+import type { Effect, PermissionMap } from '@agent-vantle/contract/wire';
 import { RISKY_SHELL } from '@agent-vantle/engine-host/shell-patterns';
 import { wildcard } from './commands';
-
-/** The stricter first. */
-const APPROVAL_MODES: readonly ApprovalMode[] = ['ask', 'edit', 'full'];
 
 const OPENERS = ['open', 'xdg-open', 'start', 'code', 'cmd /c start', 'cmd.exe /c start', 'Invoke-Item', 'ii'];
 /** The application shows results itself; a command must not open windows behind its back. */
@@ -61,21 +58,9 @@ export function connectorPermission(approvals: Record<string, unknown> = {}): Pe
   return Object.fromEntries(never.map((id) => [`${id}_*`, 'deny' as const]));
 }
 
-const rank = (mode: ApprovalMode) => APPROVAL_MODES.indexOf(mode);
 const entriesOf = (map: PermissionMap[string]): [string, Effect][] => (typeof map === 'string' ? [['*', map]] : Object.entries(map));
 
-/**
- * What a chat needs on top of its rules so that the wanted mode holds while the engine still runs with a looser one.
- * A helper that may only read is asked about then, too, instead of being refused.
- */
-export function stricterRules(running: ApprovalMode, wanted: ApprovalMode): PermissionRule[] {
-  if (rank(wanted) >= rank(running)) return [];
-  const before: PermissionMap = approvalPermission(running);
-  const changed = Object.entries(approvalPermission(wanted)).filter(([action, entry]) => JSON.stringify(entry) !== JSON.stringify(before[action]));
-  return changed.flatMap(([action, entry]) => entriesOf(entry).map(([resource, effect]) => ({ action, resource, effect })));
-}
-
-/** Whether the mode lets the step pass: the engine asks by the mode it was started with, which may be a stricter one. */
+/** Whether the mode lets the step pass: it may have been asked for under a stricter one. */
 export function modeAllows(mode: ApprovalMode, action: string, resources: string[]): boolean {
   const entry = (approvalPermission(mode) as PermissionMap)[action === 'bash' ? 'shell' : action];
   if (entry === undefined || !resources.length) return false;

@@ -7,6 +7,7 @@ import { useConnectCards } from '../../connect/connect-cards';
 import { serviceName, signInFromChat } from '../../connect/connections';
 import { CONNECTORS } from '../../connector-catalog';
 import { t } from '../../i18n';
+import { stepTitle } from '../../step-words';
 import {
   answerQuestion,
   chatOf,
@@ -44,7 +45,7 @@ export function stepOf(approval: Approval): AskingStep | undefined {
 const OWN_WORDS = new Set(['external_directory', 'doom_loop']);
 
 /** What the request is worded from. */
-export const askedAs = ({ action }: Approval, step: AskingStep | undefined) => (step && !OWN_WORDS.has(action) ? step.tool : action);
+const askedAs = ({ action }: Approval, step: AskingStep | undefined) => (step && !OWN_WORDS.has(action) ? step.tool : action);
 
 interface WaitingProps {
   approval: Approval;
@@ -72,7 +73,7 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
   };
   const request = {
     action,
-    title: legible(words.template ? t(words.template, words.params) : words.title),
+    title: legible(stepTitle(words)),
     ...(command ? { command } : {}),
     ...(words.connector ? { connector: words.connector } : {}),
     files: metadata.files?.map((change) => ({ ...change, path: legible(change.path) })) as Parameters<typeof ApprovalCard>[0]['request']['files'],
@@ -141,7 +142,7 @@ function ReconnectCard({ id }: { id: string }) {
 }
 
 /** How long the agent had worked when it asked. */
-export function timeUntilQuestion(rows: readonly ThreadRow[]): string | undefined {
+function timeUntilQuestion(rows: readonly ThreadRow[]): string | undefined {
   const at = rows.findIndex((row) => row.kind === 'tool' && row.name === 'question' && row.status === 'running');
   const asked = rows[at];
   if (asked?.kind !== 'tool' || asked.startedAt === undefined) return undefined;

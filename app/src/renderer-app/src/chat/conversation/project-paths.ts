@@ -4,7 +4,7 @@ import { relativePath as seenFrom } from '../../thread/tool-summary';
 
 const withoutEnd = (folder: string) => folder.replace(/[\\/]+$/, '');
 
-export const isAbsolute = (path: string) => /^(?:[a-z]:[\\/]|\/)/i.test(path);
+const isAbsolute = (path: string) => /^(?:[a-z]:[\\/]|\/)/i.test(path);
 
 export const isWebAddress = (address: string) => /^https:\/\//i.test(address);
 

@@ -16,7 +16,7 @@ import { createRowBuilder, isHarnessNote } from '../../thread';
 import { relativePath } from './project-paths';
 
 /** Whether the turn that the person asked for last has ended in a failure. */
-export function lastTurnFailed(history: readonly Message[]): boolean {
+function lastTurnFailed(history: readonly Message[]): boolean {
   const failed = history.findLastIndex((message) => message.role === 'system' && message.kind === 'failed');
   return failed > history.findLastIndex((message) => message.role === 'user' && !isHarnessNote(message.text));
 }
@@ -44,7 +44,7 @@ function withoutDeck(row: ToolRow, deckFiles: ReadonlySet<string>, folder: strin
 }
 
 /** Puts cards in the place of the steps that have one. A step that stays the same keeps its card, so that nothing is drawn again. */
-export function createCards(folder: string): (rows: readonly ThreadRow[]) => UiRow[] {
+function createCards(folder: string): (rows: readonly ThreadRow[]) => UiRow[] {
   const made = new WeakMap<ThreadRow, UiRow>();
   return (rows) => {
     const deckFiles = new Set<string>();

@@ -45,7 +45,7 @@ export function ApprovalPicker({ disabled }: { disabled?: boolean }) {
       <Picker
         icon={risky ? 'alert' : current.icon}
         text={text}
-        name={`${t('Approvals')}: ${text}`}
+        name={`${t('Approvals')}${t(': ')}${text}`}
         tooltip={t(risky ? RISK : 'Choose how actions are approved')}
         menuName={t('Choose how actions are approved')}
         warning={risky}

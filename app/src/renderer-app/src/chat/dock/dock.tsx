@@ -2,7 +2,8 @@
 import { Composer, type ComposerHandle, Icon, IconButton, type SlashItem } from '@agent-vantle/ui';
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { host } from '../../bridge';
-import { DictationButton } from '../../dictation';
+import { DictationButton, withSpoken } from '../../dictation';
+import { skillText } from '../../host-errors';
 import { t } from '../../i18n';
 import { RunBar } from '../../panel/run-bar';
 import { chatOf, chooseFolder, draftKey, getState, setChat, setState, stop, useComposerSend, useStore, workRouted } from '../../store';
@@ -36,7 +37,7 @@ function useSkills(): [SlashItem[], () => void] {
   const read = () =>
     void host()
       .skillsList()
-      .then((list) => setSkills(list.filter(({ enabled }) => enabled).map(({ name, description }) => ({ key: name, hint: description }))))
+      .then((list) => setSkills(list.filter(({ enabled }) => enabled).map(({ name, description }) => ({ key: name, hint: skillText(description) }))))
       .catch(() => undefined); // without the list the composer offers no skills
   const readFirst = useEffectEvent(read);
   useEffect(() => readFirst(), []);
@@ -54,22 +55,33 @@ function useDraftRequests(composer: RefObject<ComposerHandle | null>): void {
   }, [waiting, composer]);
 }
 
-/** Spoken words follow what was typed before them; a cancelled dictation leaves that alone. */
+/** Spoken words follow what was typed before them; the person can go on typing around them. */
 function useDictation(composer: RefObject<ComposerHandle | null>) {
   const [dictating, setDictating] = useState(false);
   const [round, setRound] = useState(0);
-  const typed = useRef('');
-  const written = () => document.querySelector<HTMLTextAreaElement>('#av-prompt')?.value ?? '';
-  const joined = (before: string, spoken: string) => (before.trim() && spoken ? `${before} ${spoken}` : spoken || before);
+  const shown = useRef('');
+  const show = (spoken: string, done: boolean) => {
+    const box = document.querySelector<HTMLTextAreaElement>('#av-prompt');
+    const text = box?.value ?? '';
+    const next = withSpoken(text, shown.current, spoken);
+    shown.current = spoken;
+    if (next === text && !done) return;
+    composer.current?.setDraft(next, !done);
+    if (!box || done || document.activeElement !== box) return;
+    // A changed text takes the caret to its end.
+    const { selectionStart: caret } = box;
+    const place = text.slice(0, caret) === next.slice(0, caret) && caret < text.length ? caret : next.length - (text.length - caret);
+    requestAnimationFrame(() => box.setSelectionRange(place, place));
+  };
   const button = (
     <DictationButton
       key={round}
       onDictating={(on) => {
-        if (on) typed.current = written().trimEnd();
+        if (on) shown.current = '';
         setDictating(on);
       }}
-      onLive={(spoken, done) => composer.current?.setDraft(joined(typed.current, spoken), !done)}
-      onText={(spoken) => composer.current?.setDraft(joined(written(), spoken))}
+      onLive={show}
+      onText={(spoken) => show(spoken, true)}
     />
   );
   /** A message that goes out takes its words along: what is still being heard must not come back into the box. */
@@ -153,7 +165,11 @@ function ChatDock({ composer, large = false }: DockProps) {
               icon="waveform"
               label={t('Talk with Agent Vantle')}
               title={t('Voice mode: talk with Agent Vantle')}
-              onClick={() => setState({ voiceCall: { sessionId: chatId } })}
+              onClick={() => {
+                // Behind the call nobody would see that it goes on.
+                dictation.stopDictating();
+                setState({ voiceCall: { sessionId: chatId } });
+              }}
             />
           </>
         }

@@ -1,6 +1,7 @@
 import { ModelMenu } from '@agent-vantle/ui';
 import { useState } from 'react';
 import { host, LINKS } from '../../bridge';
+import { hostErrorText } from '../../host-errors';
 import { msg, t } from '../../i18n';
 import { chatModelFor, pickModel, useStore } from '../../store';
 
@@ -30,16 +31,16 @@ export function ModelPicker({ disabled }: { disabled?: boolean }) {
       rows={models.map(({ id, label, note, availability }) => ({
         id,
         name: label,
-        summary: note,
+        summary: hostErrorText(note ?? ''),
         locked: !availability.available,
-        badge: availability.available ? '' : availability.reason || t('Upgrade'),
+        badge: availability.available ? '' : hostErrorText(availability.reason ?? '') || t('Upgrade'),
         selected: id === chosen,
       }))}
       onAuto={() => pick(null)}
       onPick={(id) => {
         const availability = models.find((model) => model.id === id)?.availability;
         if (availability?.available) pick(id);
-        else setLockedNote(availability?.reason || t('Available on a higher plan'));
+        else setLockedNote(hostErrorText(availability?.reason ?? '') || t('Available on a higher plan'));
         return availability?.available ?? false;
       }}
       notes={

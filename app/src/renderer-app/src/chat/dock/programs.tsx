@@ -19,7 +19,7 @@ export function RunningPrograms({ chatId }: { chatId: string }) {
           <button
             type="button"
             className="av-btn is-small"
-            aria-label={`${t('Stop')}: ${command}`}
+            aria-label={`${t('Stop')}${t(': ')}${command}`}
             disabled={ending === id}
             onClick={() => {
               setEnding(id);

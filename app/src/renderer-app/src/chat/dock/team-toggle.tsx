@@ -1,6 +1,7 @@
 import { record } from '@agent-vantle/contract/reading';
 import { Icon } from '@agent-vantle/ui';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useHint } from '../../hints';
 import { t, useLanguage } from '../../i18n';
 import { savedValue } from '../../saved-value';
 import { getState, saveSettings, toast, useStore } from '../../store';
@@ -34,7 +35,7 @@ async function setTeam(on: boolean): Promise<void> {
 export function TeamHint() {
   const on = useStore((state) => state.settings?.agentsMode === 'team');
   const [due, setDue] = useState(teamHintDue);
-  const shown = due && !on;
+  const shown = useHint('team', due && !on);
   const language = useLanguage();
   const note = useRef<HTMLDivElement>(null);
   const decline = () => {

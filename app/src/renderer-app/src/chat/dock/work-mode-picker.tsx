@@ -23,7 +23,7 @@ export function WorkModePicker() {
     <Picker
       icon={current.icon}
       text={current.id === 'auto' ? t('Work mode') : title}
-      name={`${t('Work mode')}: ${title}`}
+      name={`${t('Work mode')}${t(': ')}${title}`}
       tooltip={t('Work mode')}
       menuName={t('Work mode')}
     >

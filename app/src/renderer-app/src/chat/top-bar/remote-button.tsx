@@ -3,6 +3,7 @@ import type { RemoteDevice } from '@agent-vantle/contract';
 import { Icon, IconButton, type IconName, usePopover } from '@agent-vantle/ui';
 import { type ReactNode, useEffect, useState } from 'react';
 import { host } from '../../bridge';
+import { useHint } from '../../hints';
 import { t } from '../../i18n';
 import { needsScreenAccess } from '../../remote-setup';
 import { savedValue } from '../../saved-value';
@@ -57,6 +58,9 @@ function Computers({ devices, onOpen }: { devices: RemoteDevice[] | null; onOpen
 function RemoteMenu() {
   const menu = usePopover();
   const [hinted, setHinted] = useState(() => !hintSeen.get());
+  /** In a chat the hint would lie over the person's own messages. */
+  const isAtStart = useStore((state) => state.activeId === null);
+  const hintShown = useHint('computers', hinted && isAtStart);
   const [devices, setDevices] = useState<RemoteDevice[] | null>(null);
   const unfinished = useUnfinishedSetup(menu.open);
 
@@ -90,12 +94,12 @@ function RemoteMenu() {
         icon="monitor"
         label={t('Remote access')}
         title={t('Remote access: see and control your other computers')}
-        className={hinted || unfinished ? 'has-news' : undefined}
+        className={hintShown || unfinished ? 'has-news' : undefined}
         aria-haspopup="menu"
         aria-expanded={menu.open}
         onClick={toggle}
       />
-      {hinted && !menu.open && (
+      {hintShown && !menu.open && (
         <div role="note" className="av-remote__hint">
           <strong>{t('Your other computers are one click away')}</strong>
           <p>{t('Open any computer signed in to this account. Each one opens in its own window, so you can connect to several at once.')}</p>

@@ -351,7 +351,7 @@ const fr: Catalog = {
     'Cet ordinateur oublie la clé de votre compte et supprime vos conversations.',
   "Also remove this account's conversations from this computer": 'Supprimer aussi de cet ordinateur les conversations de ce compte',
   Allow: 'Autoriser',
-  'Work mode': 'Mode de travail',
+  'Work mode': 'Mode',
   'Daily top-up usage': 'Recharge utilisée par jour',
   'Paid from your top-up balance, as % of the monthly allowance · {month}': 'Payé par votre solde de recharge, en % du forfait mensuel · {month}',
   'Monthly allowance is used first, then top-up.': 'Le forfait mensuel est utilisé en premier, puis la recharge.',
@@ -566,7 +566,7 @@ const fr: Catalog = {
   Recommended: 'Recommandé',
   'Recommended. You can still pick a model for any conversation.': 'Recommandé. Vous pouvez toujours choisir un modèle pour une conversation.',
   'Regenerate response': 'Régénérer la réponse',
-  Reload: 'Recharger',
+  Reload: 'Actualiser',
   'Remote URL': 'URL distante',
   'Remove {name}': 'Retirer {name}',
   Rename: 'Renommer',
@@ -675,7 +675,7 @@ const fr: Catalog = {
   'You chose:': 'Vous avez choisi :',
   'You answered:': 'Vous avez répondu :',
   URL: 'URL',
-  Undo: 'Annuler',
+  Undo: 'Revenir en arrière',
   'Undo the last turn?': 'Annuler le dernier échange ?',
   'Undo this turn': 'Annuler cet échange',
   'Undone.': 'Annulé.',
@@ -951,7 +951,7 @@ const fr: Catalog = {
     'Accès complet avec Tout accepter : l’agent modifie vos fichiers, exécute des commandes et utilise des outils payants sans demander. Seuls la suppression, l’envoi et la publication restent à confirmer la première fois.',
   'Also generates paid media without asking. Risky commands still ask.':
     'Génère aussi des médias payants sans demander. Les commandes risquées attendent toujours votre accord.',
-  'Where should this chat work?': 'Où cette discussion doit-elle travailler ?',
+  'Where should this chat work?': 'Dans quel dossier travailler ?',
   Project: 'Projet',
   'New folder in {name}': 'Nouveau dossier dans {name}',
   "Keeps this chat's files on their own.": 'Garde à part les fichiers de cette discussion.',
@@ -1379,6 +1379,361 @@ const fr: Catalog = {
   'These skills and apps follow you to every computer where you are signed in.':
     'Ces compétences et ces applications vous suivent sur chaque ordinateur où vous êtes connecté.',
   'Archive file': 'Archive',
+
+  // What the agent asks leave for, and what it did
+  ': ': ' : ',
+  'Create {name}': 'Créer {name}',
+  'Create a file': 'Créer un fichier',
+  'Change {name}': 'Modifier {name}',
+  'Change a file': 'Modifier un fichier',
+  'Read {name}': 'Lire {name}',
+  'Look at a file': 'Lire un fichier',
+  'Read a web page': 'Lire une page web',
+  'Search the project files': 'Chercher dans les fichiers du projet',
+  'Run a command in the project folder': 'Exécuter une commande dans le dossier du projet',
+  'Work with files outside the project folder': 'Travailler sur des fichiers hors du dossier du projet',
+  'Repeat the same step again': 'Répéter encore la même étape',
+  'Click "{label}" on the open page': 'Cliquer sur « {label} » dans la page ouverte',
+  'Click on the open page': 'Cliquer dans la page ouverte',
+  'Type into the open page': 'Saisir du texte dans la page ouverte',
+  'Look at the open page': 'Consulter la page ouverte',
+  'Download a file from the open page': 'Télécharger un fichier de la page ouverte',
+  'Use the browser': 'Utiliser le navigateur',
+  'Generate {n} images with {name}': 'Générer {n} images avec {name}',
+  'Generate an image with {name}': 'Générer une image avec {name}',
+  'Make a video with {name}': 'Créer une vidéo avec {name}',
+  'Allow {tool} for this step': 'Autoriser l’outil {tool} pour cette étape',
+  'Allow document create for this step': 'Créer un document',
+  'Allow document edit for this step': 'Modifier un document',
+  'Allow spreadsheet create for this step': 'Créer un tableur',
+  'Allow spreadsheet edit for this step': 'Modifier un tableur',
+  'Allow presentation create for this step': 'Créer une présentation',
+  'Allow presentation update for this step': 'Mettre à jour une présentation',
+  'Allow presentation edit for this step': 'Modifier une présentation',
+  'Allow archive create for this step': 'Créer un fichier zip',
+  'Allow archive extract for this step': 'Extraire un fichier zip',
+  'Allow compose image for this step': 'Composer une image',
+  'Allow connector upload for this step': 'Envoyer un fichier à une application connectée',
+  'Allow brand book for this step': 'Créer une charte graphique',
+  'Allow media generate for this step': 'Générer une image',
+  'Used deliverables': 'A remis des fichiers',
+  'Used show images': 'A montré des images',
+  'Used skill propose': 'A proposé une compétence',
+  'Used skill import': 'A importé une compétence',
+  'Used text check': 'A vérifié des textes',
+  'Used evidence record': 'A noté ses sources',
+  'Used web search': 'A cherché sur le web',
+  'Used web fetch': 'A lu une page web',
+  'Used compose image': 'A composé une image',
+  'Used connector upload': 'A envoyé un fichier à une application connectée',
+  'Used github repositories': 'A consulté vos dépôts',
+  'Used github read': 'A lu un dépôt',
+  'Used github issues': 'A consulté des issues',
+  'Used github issue': 'A lu une issue',
+  'Used github pull requests': 'A consulté des pull requests',
+  'Used github pull request': 'A lu une pull request',
+  'Used github search': 'A cherché sur GitHub',
+  'Used page check': 'A vérifié une page',
+  'Used render pdf': 'A créé un PDF',
+  'Used brand analyze': 'A analysé une marque',
+  'Used brand book': 'A créé une charte graphique',
+  '{n} images': '{n} images',
+  'an image': 'une image',
+  image: 'une image',
+  images: 'des images',
+  video: 'une vidéo',
+  page: 'une page',
+  pages: 'des pages',
+  database: 'une base de données',
+  document: 'un document',
+  documents: 'des documents',
+  file: 'un fichier',
+  files: 'des fichiers',
+  folder: 'un dossier',
+  design: 'un design',
+  designs: 'des designs',
+  event: 'un événement',
+  events: 'des événements',
+  task: 'une tâche',
+  tasks: 'des tâches',
+  project: 'un projet',
+  projects: 'des projets',
+  board: 'un tableau',
+  boards: 'des tableaux',
+  card: 'une carte',
+  cards: 'des cartes',
+  issue: 'un ticket',
+  issues: 'des tickets',
+  record: 'un enregistrement',
+  records: 'des enregistrements',
+  customer: 'un client',
+  customers: 'des clients',
+  invoice: 'une facture',
+  invoices: 'des factures',
+  product: 'un produit',
+  products: 'des produits',
+  'payment link': 'un lien de paiement',
+  refund: 'un remboursement',
+  campaign: 'une campagne',
+  campaigns: 'des campagnes',
+
+  // From the main process and the account
+  'Everyday work, fastest answers · images': 'Travail quotidien, réponses les plus rapides · images',
+  'Stronger reasoning for harder work': 'Raisonnement plus poussé pour les travaux difficiles',
+  'The smartest model, for complex work': 'Le modèle le plus fin, pour les travaux complexes',
+  'Our most capable model, for the hardest work': 'Notre modèle le plus puissant, pour les travaux les plus durs',
+  'Available on the Pro plan': 'Disponible avec l’offre Pro',
+  'The chats of this account could not be deleted from this computer.': 'Les discussions de ce compte n’ont pas pu être supprimées de cet ordinateur.',
+  'Too many sign-in attempts. Wait a minute and try again.': 'Trop de tentatives de connexion. Patientez une minute et réessayez.',
+  'This version of Agent Vantle ({v}) is no longer supported. Update to {version} or later to keep working.':
+    'Cette version d’Agent Vantle ({v}) n’est plus prise en charge. Passez à la {version} ou à une version plus récente pour continuer.',
+  'This is not available yet.': 'Ce n’est pas encore disponible.',
+  'Saved plugin authorization could not be read.': 'Les connexions enregistrées n’ont pas pu être lues.',
+  'A server with this name already exists. Manage it in MCP servers.': 'Un serveur de ce nom existe déjà. Gérez-le dans Connexions (MCP).',
+  'A server with this name was added while signing in. Your configuration was preserved.':
+    'Un serveur de ce nom a été ajouté pendant la connexion. Votre configuration n’a pas changé.',
+  'Could not save this plugin connection. Your other servers were preserved.':
+    'Cette connexion n’a pas pu être enregistrée. Vos autres serveurs n’ont pas changé.',
+  'Manage this server in MCP servers.': 'Gérez ce serveur dans Connexions (MCP).',
+  'Could not remove the saved plugin connection.': 'La connexion enregistrée n’a pas pu être supprimée.',
+  'Manage account tools in Account sync.': 'Gérez les outils du compte dans Synchronisation du compte.',
+  'MCP configuration could not be read. Restore or repair mcp.json before saving.':
+    'La configuration MCP n’a pas pu être lue. Restaurez ou réparez mcp.json avant d’enregistrer.',
+  'A maximum of 50 servers is supported.': '50 serveurs au maximum sont possibles.',
+  'The connection check stopped unexpectedly.': 'Le test de connexion s’est arrêté de façon inattendue.',
+  'Could not start the connection check.': 'Le test de connexion n’a pas pu démarrer.',
+  'Connection timed out after 20 seconds. Check that the server can start or is reachable.':
+    'Aucune réponse après 20 secondes. Vérifiez que le serveur peut démarrer ou qu’il est joignable.',
+  'The server refused the sign-in ({code}). Check its headers.': 'Le serveur a refusé la connexion ({code}). Vérifiez ses en-têtes.',
+  '{name} was not found on this computer.': '{name} est introuvable sur cet ordinateur.',
+  'The program ended before it answered.': 'Le programme s’est terminé avant de répondre.',
+  "The server can't be reached: {reason}": 'Le serveur est injoignable : {reason}',
+  'MCP server {name} failed to start.': 'Le serveur MCP {name} n’a pas pu démarrer.',
+  'Authorization was declined.': 'L’autorisation a été refusée.',
+  'Authorization session expired.': 'La demande d’autorisation a expiré.',
+  'Authorization did not complete.': 'L’autorisation n’a pas abouti.',
+  'Sign in again from Plugins.': 'Reconnectez-vous depuis Connecteurs.',
+  'Plugin sign-in cancelled.': 'Connexion annulée.',
+  'Plugin sign-in timed out. Try again.': 'La connexion a pris trop de temps. Réessayez.',
+  'Plugin connection timed out. Try again.': 'Le service n’a pas répondu à temps. Réessayez.',
+  'Could not authorize this plugin. The provider may require Agent Vantle client registration, or the connection failed. Open its setup guide and try again.':
+    'L’autorisation a échoué. Le service exige peut-être qu’Agent Vantle soit enregistré chez lui, ou la connexion a été coupée. Ouvrez son guide et réessayez.',
+  'The service could not be reached.': 'Le service est injoignable.',
+  'This plugin does not support account sign-in yet.': 'Ce connecteur ne permet pas encore de se connecter avec un compte.',
+  'Secure system credential storage is unavailable. Enable it before connecting plugins.':
+    'Le coffre-fort de mots de passe du système n’est pas disponible. Activez-le avant de connecter une application.',
+  'Saved plugin credentials could not be unlocked on this computer.': 'La connexion enregistrée n’a pas pu être déverrouillée sur cet ordinateur.',
+  'GitHub sign-in did not complete. Try again.': 'La connexion à GitHub n’a pas abouti. Réessayez.',
+  'This build of Agent Vantle is not registered with GitHub, so it cannot sign in there.':
+    'Cette version d’Agent Vantle n’est pas enregistrée chez GitHub et ne peut donc pas s’y connecter.',
+  'GitHub refused the sign-in. Try again later.': 'GitHub a refusé la connexion. Réessayez plus tard.',
+  'GitHub could not be reached. Check your internet connection.': 'GitHub est injoignable. Vérifiez votre accès à Internet.',
+  'The GitHub code expired. Start again to get a new one.': 'Le code GitHub a expiré. Recommencez pour en obtenir un autre.',
+  'The GitHub sign-in was declined.': 'La connexion à GitHub a été refusée.',
+  'GitHub could not be disconnected. Try again.': 'GitHub n’a pas pu être déconnecté. Réessayez.',
+  'Recording cancelled.': 'Enregistrement annulé.',
+  'Dictation is busy. Cancel or wait for the current operation.': 'La dictée est déjà en cours. Annulez ou attendez la fin.',
+  'Dictation is not available in this installation: the local speech engine is missing. Reinstall the app to restore it.':
+    'La dictée n’est pas disponible ici : le moteur vocal local manque. Réinstallez l’application pour la retrouver.',
+  'The local speech engine is missing. Reinstall the app to restore dictation.':
+    'Le moteur vocal local manque. Réinstallez l’application pour retrouver la dictée.',
+  'Could not start local recognition. Reinstall the app and try again.':
+    'La reconnaissance vocale locale n’a pas pu démarrer. Réinstallez l’application et réessayez.',
+  'Transcription took too long. Try a shorter recording or Tiny model.':
+    'La transcription a pris trop de temps. Essayez un enregistrement plus court ou le modèle Tiny.',
+  'Local transcription failed. Try a shorter recording or reinstall the model.':
+    'La transcription locale a échoué. Essayez un enregistrement plus court ou réinstallez le modèle.',
+  'Invalid recording. Please record again.': 'Enregistrement inutilisable. Recommencez.',
+  'Invalid recording format. Please record again.': 'Format d’enregistrement inutilisable. Recommencez.',
+  'Model download failed. Check your connection and try again.': 'Le modèle n’a pas pu être téléchargé. Vérifiez votre connexion et réessayez.',
+  'Model download size did not match. Please retry.': 'Le modèle téléchargé est incomplet. Réessayez.',
+  'Model integrity check failed. Please retry the download.': 'Le modèle téléchargé est abîmé. Relancez le téléchargement.',
+  'Nothing dropped.': 'Rien n’a été déposé.',
+  'That drop expired. Drop it again.': 'Ce dépôt a expiré. Déposez l’élément à nouveau.',
+  'The skill needs a name, a description and instructions.': 'La compétence a besoin d’un nom, d’une description et d’instructions.',
+  'That zip is too large for a skill: it holds {size}.': 'Ce fichier zip est trop volumineux pour une compétence : il contient {size}.',
+  'That zip could not be opened.': 'Ce fichier zip n’a pas pu être ouvert.',
+  'No SKILL.md found inside that zip.': 'Ce fichier zip ne contient pas de SKILL.md.',
+  'The SKILL.md in that zip has no valid name and description.': 'Le SKILL.md de ce fichier zip n’a pas de nom ni de description valables.',
+  'That path does not exist.': 'Cet emplacement n’existe pas.',
+  'That SKILL.md has no valid name and description in its frontmatter.': 'Ce SKILL.md n’a pas de nom ni de description valables dans son en-tête.',
+  'That SKILL.md has no valid name and description.': 'Ce SKILL.md n’a pas de nom ni de description valables.',
+  'Drop a skill folder, a SKILL.md, or a .zip of one.': 'Déposez un dossier de compétence, un SKILL.md ou un .zip qui en contient un.',
+  'No SKILL.md found in that folder.': 'Ce dossier ne contient pas de SKILL.md.',
+  'That skill has a name that cannot be used as a folder.': 'Le nom de cette compétence ne peut pas servir de nom de dossier.',
+  'A skill called "{name}" is already installed.': 'Une compétence nommée « {name} » est déjà installée.',
+  'The installed "{name}" folder is in use. Close anything reading it and try again.':
+    'Le dossier installé « {name} » est utilisé. Fermez ce qui le lit et réessayez.',
+  'Another skill called "{name}" is already in the skills folder. Remove that one first.':
+    'Une autre compétence nommée « {name} » est déjà dans le dossier des compétences. Retirez-la d’abord.',
+  'Bundled skills cannot be removed; disable it instead.': 'Les compétences incluses ne peuvent pas être supprimées ; désactivez-la plutôt.',
+  'No such skill.': 'Cette compétence n’existe pas.',
+  'That path is not a file.': 'Cet emplacement n’est pas un fichier.',
+  'That is not a file.': 'Ce n’est pas un fichier.',
+  'That file no longer exists.': 'Ce fichier n’existe plus.',
+  'That file is outside the project folder.': 'Ce fichier est hors du dossier du projet.',
+  'This conversation has no project folder.': 'Cette conversation n’a pas de dossier de projet.',
+  'That folder is not there any more. Locate it to reconnect.': 'Ce dossier n’est plus là. Retrouvez-le pour le reconnecter.',
+  'This is not a folder path.': 'Ce n’est pas le chemin d’un dossier.',
+  'No folder for this chat could be made there. Choose a project folder that you may write to.':
+    'Aucun dossier n’a pu être créé ici pour cette discussion. Choisissez un dossier de projet où vous pouvez écrire.',
+  '{name} is not there any more. Remove it from the message or attach it again.': '{name} n’est plus là. Retirez-le du message ou joignez-le à nouveau.',
+  'Too large to preview ({size} MB). Open it externally instead.': 'Trop volumineux pour un aperçu ({size} Mo). Ouvrez-le plutôt dans une autre application.',
+  'That file type is not opened for safety.': 'Par sécurité, ce type de fichier n’est pas ouvert.',
+  'Could not save the file. Check the destination and try again.': 'Le fichier n’a pas pu être enregistré. Vérifiez l’emplacement et réessayez.',
+  'This answer has no text to turn into a file.': 'Cette réponse n’a pas de texte à mettre dans un fichier.',
+  'This answer has no table to put in a spreadsheet.': 'Cette réponse n’a pas de tableau à mettre dans un tableur.',
+  'This answer has no outline to turn into slides.': 'Cette réponse n’a pas de plan à mettre en diapositives.',
+  'This conversation belongs to another account.': 'Cette conversation appartient à un autre compte.',
+  'Stop the reply before undoing.': 'Arrêtez la réponse avant d’annuler.',
+  'That program has already ended.': 'Ce programme est déjà terminé.',
+  'That question was already answered.': 'Cette question a déjà reçu une réponse.',
+  'Write a message first.': 'Écrivez d’abord un message.',
+  'The terminal could not start.': 'Le terminal n’a pas pu démarrer.',
+  'The terminal could not connect.': 'Le terminal n’a pas pu se connecter.',
+  'The engine is starting. Try again in a moment.': 'Le moteur démarre. Réessayez dans un instant.',
+  'The engine stopped and is restarting.': 'Le moteur s’est arrêté et redémarre.',
+  'The engine could not be started.': 'Le moteur n’a pas pu démarrer.',
+  'Your allowance for this period is used up. Top up or upgrade to keep going.':
+    'Votre quota pour cette période est épuisé. Rechargez ou changez d’offre pour continuer.',
+  '{skill}: its tools were not installed (not approved).': '{skill} : ses outils n’ont pas été installés (refusé).',
+  '{skill}: ready ({list} installed).': '{skill} : prêt ({list} installé).',
+  '{skill}: could not install {list}.': '{skill} : {list} n’a pas pu être installé.',
+  'Installing {name} for {skill}...': 'Installation de {name} pour {skill}...',
+  'The download could not be reached. Check your internet connection, then try again.':
+    'Le téléchargement est inaccessible. Vérifiez votre accès à Internet, puis réessayez.',
+  'Fetching {name}...': 'Téléchargement de {name}...',
+  'Installing what {name} needs...': 'Installation de ce dont {name} a besoin...',
+  'Preparing HyperFrames and its renderer...': 'Préparation de HyperFrames et de son moteur de rendu...',
+  'Preparing Remotion and its renderer...': 'Préparation de Remotion et de son moteur de rendu...',
+  'Adding the video editing skills...': 'Ajout des compétences de montage vidéo...',
+  'Downloading the speech models (about 2 GB, once)...': 'Téléchargement des modèles vocaux (environ 2 Go, une seule fois)...',
+  'Checking the tools...': 'Vérification des outils...',
+  'Checking ffmpeg...': 'Vérification de ffmpeg...',
+  'Creating a private Python environment...': 'Création d’un environnement Python à part...',
+  'Waiting for the internet connection...': 'En attente de l’accès à Internet...',
+  'Installing numpy, faster-whisper and OpenCV (about 300 MB)...': 'Installation de numpy, faster-whisper et OpenCV (environ 300 Mo)...',
+  "Your ffmpeg lacks what the video tools need: fetching the app's own copy...":
+    'Il manque à votre ffmpeg ce que demandent les outils vidéo : téléchargement de la copie de l’application...',
+  "The app's ffmpeg lacks what the video tools need: fetching it again...":
+    'Il manque au ffmpeg de l’application ce que demandent les outils vidéo : nouveau téléchargement...',
+  'Could not replace ffmpeg ({reason}). Close any video work, then press Retry.':
+    'ffmpeg n’a pas pu être remplacé ({reason}). Fermez tout travail vidéo, puis cliquez sur Réessayer.',
+  'Python 3 could not be prepared. Press Install again.': 'Python 3 n’a pas pu être préparé. Cliquez à nouveau sur Installer.',
+  'ffmpeg ({path}): not checked.': 'ffmpeg ({path}) : non vérifié.',
+  'ffmpeg ({path}): does not run.': 'ffmpeg ({path}) : ne démarre pas.',
+  'ffmpeg ({path}): ok.': 'ffmpeg ({path}) : en ordre.',
+  'Python: not installed.': 'Python : non installé.',
+  'The update could not be downloaded: Agent Vantle lost its connection to the update server.':
+    'La mise à jour n’a pas pu être téléchargée : Agent Vantle a perdu la connexion au serveur de mises à jour.',
+  'Check your internet connection. Agent Vantle will try again on its own.': 'Vérifiez votre accès à Internet. Agent Vantle réessaiera tout seul.',
+  'There is not enough free disk space to download and install the update.':
+    'Il n’y a pas assez de place sur le disque pour télécharger et installer la mise à jour.',
+  'Free about 400 MB on the drive Agent Vantle is installed on, then choose Try again.':
+    'Libérez environ 400 Mo sur le disque où Agent Vantle est installé, puis recommencez.',
+  'Agent Vantle was not allowed to write the update.': 'Agent Vantle n’a pas eu le droit d’écrire la mise à jour.',
+  'Sign in as the user Agent Vantle was installed for and run it as yourself, then choose Try again.':
+    'Ouvrez la session pour laquelle Agent Vantle a été installé, lancez-le normalement, puis recommencez.',
+  'The downloaded update did not match its published checksum, so it was not installed.':
+    'La mise à jour téléchargée ne correspond pas à sa somme de contrôle : elle n’a pas été installée.',
+  'Agent Vantle will download it again from scratch. If that fails too, download the installer from {site}.':
+    'Agent Vantle va la télécharger à nouveau. En cas de nouvel échec, téléchargez le programme d’installation sur {site}.',
+  'The update could not replace files that are still in use.': 'La mise à jour n’a pas pu remplacer des fichiers encore utilisés.',
+  'Close any other copy of Agent Vantle, including one hidden in the system tray, then choose Try again.':
+    'Fermez toute autre copie d’Agent Vantle, même cachée dans la zone de notification, puis recommencez.',
+  'The downloaded update disappeared before it could be installed: antivirus software is the usual cause.':
+    'La mise à jour téléchargée a disparu avant d’être installée : un antivirus en est souvent la cause.',
+  'Add Agent Vantle to your antivirus exclusions, then choose Try again, or install from {site}.':
+    'Ajoutez Agent Vantle aux exceptions de votre antivirus, puis recommencez, ou installez-le depuis {site}.',
+  'Agent Vantle cannot update itself where it is running from (the downloaded disk image or a read-only folder).':
+    'Agent Vantle ne peut pas se mettre à jour là où il se trouve (l’image disque téléchargée ou un dossier en lecture seule).',
+  'Move Agent Vantle to your Applications folder: quit it, drag it from the disk image into Applications, then open it from there.':
+    'Placez Agent Vantle dans votre dossier Applications : quittez-le, faites-le glisser de l’image disque vers Applications, puis ouvrez-le de là.',
+  'Updating Agent Vantle on this Mac needs an administrator password, and it was not given.':
+    'La mise à jour d’Agent Vantle sur ce Mac demande un mot de passe d’administrateur, qui n’a pas été donné.',
+  'Choose Try again and enter the password of an administrator of this Mac, or download the latest version from {site} and drag it into Applications.':
+    'Recommencez et saisissez le mot de passe d’un administrateur de ce Mac, ou téléchargez la dernière version sur {site} et faites-la glisser dans Applications.',
+  'Could not complete the update.': 'La mise à jour n’a pas pu se terminer.',
+  'Choose Try again. If it keeps failing, download the installer from {site}.':
+    'Recommencez. Si l’échec se répète, téléchargez le programme d’installation sur {site}.',
+  'Agent Vantle has failed to start {n} times since it updated. You can reinstall the version that worked, {v}, from {site}.':
+    'Depuis sa mise à jour, Agent Vantle n’a pas réussi à démarrer {n} fois. Vous pouvez réinstaller la version qui fonctionnait, {v}, depuis {site}.',
+  'The update is not ready yet.': 'La mise à jour n’est pas encore prête.',
+  'Restart failed. Please try again.': 'Le redémarrage a échoué. Réessayez.',
+
+  // Shipped skills
+  'Writes longer texts for readers, such as blog posts, newsletters, press releases, speeches, how-to guides, website copy and stories about a person or company.':
+    'Écrit des textes longs : articles de blog, newsletters, communiqués, discours, guides, textes de site et portraits.',
+  'Turns bank and card statements (CSV, Excel or PDF) into an overview of where the money goes, finds subscriptions and odd charges, and prepares budgets, expense reports or lists for the tax adviser.':
+    'Transforme vos relevés bancaires (CSV, Excel ou PDF) en vue d’ensemble des dépenses, repère les abonnements et les frais suspects, et prépare budgets et notes de frais.',
+  'Creates or documents how a business or project looks and sounds, with logo, colours, typefaces, voice and a printed brand guidelines book.':
+    'Crée ou documente l’image d’une entreprise ou d’un projet : logo, couleurs, polices, ton et charte graphique imprimée.',
+  'Reviews code changes, a pull request or a whole module for real faults, security holes and things that will hurt later, with proof and fixes.':
+    'Relit des modifications de code, une pull request ou un module entier, à la recherche de vrais défauts et de failles, preuves et corrections à l’appui.',
+  'Explains contracts, terms, rental agreements, insurance policies, quotes, bills and letters from authorities in plain words, with deadlines, costs, risks and what to do next.':
+    'Explique en mots simples contrats, baux, assurances, devis, factures et courriers officiels : délais, coûts, risques et suite à donner. Rédige aussi la réponse.',
+  'Answers questions about data in Excel, CSV or JSON files with reliable figures and charts, and cleans, merges or converts such files (also contacts).':
+    'Répond à vos questions sur des données Excel, CSV ou JSON avec des chiffres fiables et des graphiques, et nettoie, fusionne ou convertit ces fichiers.',
+  'Finds and fixes the cause when a program, script, website, build or installation fails, is slow, or gives wrong results, also when it happens only sometimes or only on one machine.':
+    'Trouve et corrige la cause quand un programme, un script, un site ou une installation échoue, ralentit ou donne de mauvais résultats.',
+  'First step of every newly designed piece, such as a proposal, report, flyer, brochure, menu, poster, social post, website or brand guidelines.':
+    'Première étape de toute création visuelle, comme une proposition, un rapport, un flyer, une affiche ou un site : choisit le format, trouve la marque et fixe l’idée.',
+  'Complete design systems for websites, landing pages, slides and other visual pages, each with colours, type, spacing, components and voice.':
+    'Des systèmes de design complets pour sites, pages d’accueil et diapositives, chacun avec ses couleurs, sa typographie et ses composants.',
+  'Reads long or many documents (PDF, Word, reports, studies, minutes, e-mail threads) and gives a summary, the answer to a question with page numbers, or a comparison.':
+    'Lit des documents longs ou nombreux (PDF, Word, rapports, études, e-mails) et en donne un résumé, une réponse avec les numéros de page ou une comparaison.',
+  'Cuts real recordings, such as interviews, podcasts, talking heads, screen recordings, vlogs and event clips.':
+    'Monte de vrais enregistrements : interviews, podcasts, captures d’écran, vlogs. Retire les silences et les erreurs, ajoute des sous-titres et nettoie les voix.',
+  "Designs and builds websites, landing pages, app screens, dashboards and clickable prototypes in HTML, CSS and JavaScript or in the project's framework, and improves how existing ones look.":
+    'Conçoit et construit des sites web, des pages d’accueil, des écrans d’application et des prototypes cliquables, et améliore l’allure de ceux qui existent.',
+  'Gets people out of trouble with git, such as lost commits, a wrong merge, conflicts, secrets or large files committed by mistake, a detached HEAD or a messy history, without losing work.':
+    'Sort d’affaire avec git sans rien perdre : commits disparus, mauvaise fusion, conflits, secrets ou gros fichiers validés par erreur.',
+  'Designs single pictures with text, such as posters, social media posts and stories, carousels, banners, ads, invitation and greeting cards, video thumbnails and covers, delivered as PNG or JPG.':
+    'Crée des images avec du texte : affiches, posts et stories, carrousels, bannières, publicités, cartes et miniatures de vidéos, en PNG ou JPG.',
+  'Makes invoices, quotes, payment reminders and credit notes as PDF, with sums and tax right to the cent, from hours, a price list or an earlier invoice.':
+    'Crée factures, devis, relances et avoirs en PDF, justes au centime près, à partir d’heures, d’un tarif ou d’une facture précédente.',
+  'Writes and improves CVs, cover letters and profiles for a given job, and prepares for the interview.':
+    'Écrit et améliore CV, lettres de motivation et profils pour un poste précis, et prépare l’entretien.',
+  'Writes letters and e-mails that get a result, such as complaints, cancellations, resignations, objections, requests, references, replies, condolences and written invitations, also one letter to many people.':
+    'Écrit des lettres et des e-mails qui obtiennent un résultat : réclamations, résiliations, démissions, demandes, recommandations, condoléances et invitations.',
+  'Turns a recording, transcript or rough notes of a meeting, interview or call into minutes with decisions and tasks, and writes agendas and follow-up mails.':
+    'Transforme l’enregistrement ou les notes d’une réunion en compte rendu avec décisions et tâches, et rédige les ordres du jour.',
+  'Designs PDF documents that people like to read or print, such as proposals, reports, brochures, flyers, menus, programmes, certificates, one-pagers and white papers.':
+    'Met en page des documents PDF agréables à lire ou à imprimer : propositions, rapports, brochures, flyers, menus, programmes et certificats.',
+  'Handles existing PDF files.':
+    'Travaille sur des PDF existants : assembler, séparer, réordonner, alléger, lire des scans, remplir des formulaires, convertir en Word ou Excel.',
+  'Works on existing photos, one or hundreds.':
+    'Travaille sur vos photos, une seule ou des centaines : redimensionner, recadrer, convertir, alléger, corriger la lumière et effacer la position.',
+  'Plans and builds slide decks (PowerPoint), such as pitches, talks, lessons, reports to the board and training, and improves existing ones.':
+    'Prépare et construit des présentations PowerPoint (pitchs, exposés, cours, rapports) et améliore celles qui existent.',
+  'Finds out something on the web with sources that can be checked, such as market overviews, product comparisons before buying, facts for a text, prices, rules and providers.':
+    'Cherche sur le web avec des sources vérifiables : études de marché, comparaisons avant achat, faits pour un texte, prix, règles et prestataires.',
+  "Studies an installed app or a public website, writes down how it works with evidence, and builds the person's own original version of the features they want.":
+    'Étudie une application installée ou un site public, décrit son fonctionnement preuves à l’appui, et construit votre propre version des fonctionnalités voulues.',
+  'Plans with dates and people, such as calendars to import (.ics), shift rotas, timetables, event and project plans, chore lists and countdowns to a deadline.':
+    'Planifie avec des dates et des personnes : agendas à importer (.ics), plannings d’équipe, emplois du temps, projets et comptes à rebours.',
+  "Writes posts, captions, threads, short video scripts and content calendars for Instagram, LinkedIn, X, TikTok, Facebook or YouTube, measured against each platform's limits.":
+    'Écrit des posts, des légendes, des fils, de courts scripts vidéo et des calendriers pour Instagram, LinkedIn, X, TikTok, Facebook ou YouTube.',
+  'Builds and repairs Excel workbooks that keep calculating, such as budgets, trackers, price lists, calculators and templates, and explains or fixes formulas.':
+    'Construit et répare des classeurs Excel qui continuent de calculer : budgets, suivis, tarifs, calculateurs et modèles.',
+  'Helps with learning, from notes, slides or a textbook.':
+    'Aide à apprendre à partir de notes, de diapositives ou d’un manuel : résumés, fiches, exercices et plans de révision.',
+  'Writes tests for code that has too few, repairs unreliable or slow ones, and tests an app or website by using it like its users.':
+    'Écrit des tests pour le code qui en manque, répare ceux qui sont lents ou instables, et essaie une application comme ses utilisateurs.',
+  'Brings order into folders, such as downloads, desktop, photo collections and shared drives.':
+    'Met de l’ordre dans les dossiers : téléchargements, bureau, photos, disques partagés. Trie, renomme et trouve les doublons, avec un plan d’abord et un retour possible.',
+  'Translates texts, documents, websites, subtitles and app language files so that they read like originals, and checks existing translations.':
+    'Traduit textes, documents, sites, sous-titres et fichiers de langue pour qu’ils se lisent comme des originaux, et relit des traductions.',
+  'Plans journeys, day trips and holidays that work on the day, with routes, times, opening hours, costs, booking order and packing list.':
+    'Prépare des voyages et des sorties qui tiennent la route le jour venu : trajets, horaires, coûts, réservations et liste de bagages.',
+  'Last pass over a finished web page, app screen, dashboard or text, so that it stops looking or sounding machine-made.':
+    'Dernière relecture d’une page, d’un écran ou d’un texte, pour qu’il n’ait plus l’air fabriqué par une machine.',
+  'First step whenever a video is to be made or edited, of any kind and length, such as a promo, reel, slideshow from photos, explainer, talking head, podcast clip, ad, tutorial or recap.':
+    'Première étape de toute vidéo, à créer ou à monter : réunit l’idée, le rythme et le style dans un plan, puis passe la main.',
+  'Judges and repairs a finished or half-finished video, such as when it feels boring, too long, badly paced, hard to read, too quiet or out of step, and measures any film for faults before it is published.':
+    'Juge et répare une vidéo finie ou à moitié finie : ennuyeuse, trop longue, mal rythmée, difficile à lire ou trop faible en son.',
+  'Builds films from photos, graphics and words, such as promos, intros, slideshows with music, explainers, animated charts and infographics, product and property films.':
+    'Construit des films à partir de photos, de graphismes et de mots : promos, intros, diaporamas en musique, explications et graphiques animés.',
 };
 
 export default fr;

@@ -46,7 +46,7 @@ export function ApprovalLimits({ id }: { id: string }) {
       key={name}
       name={<bdi dir="ltr">{name}</bdi>}
       control={
-        <button type="button" className="av-btn is-small" aria-label={`${t('Forget')}: ${name}`} onClick={forget}>
+        <button type="button" className="av-btn is-small" aria-label={`${t('Forget')}${t(': ')}${name}`} onClick={forget}>
           {t('Forget')}
         </button>
       }

@@ -1,5 +1,6 @@
 /** In words: whether a connection works. */
 import type { ConnectorView, McpServerConfig } from '@agent-vantle/contract';
+import { hostErrorText } from '../../host-errors';
 import { t } from '../../i18n';
 
 export type CardState = 'connected' | 'not-connected' | 'error' | 'starting' | 'off';
@@ -23,7 +24,7 @@ export function connectorHealth(view: ConnectorView | undefined, expired: boolea
     case 'no-tools':
       return { state: 'error', text: t('Connected, no tools available'), retry: true };
     default: {
-      const detail = [view.error, view.retrying && t('Retrying in the background.')].filter(Boolean).join(' ');
+      const detail = [view.error && hostErrorText(view.error), view.retrying && t('Retrying in the background.')].filter(Boolean).join(' ');
       return { state: 'error', text: t('Not working'), ...(detail && { detail }), retry: true };
     }
   }
@@ -36,7 +37,7 @@ export function serverState(name: string, { disabled }: McpServerConfig, views: 
   const view = views.find(({ id }) => id === name);
   // The engine lists what it runs in the current folder; elsewhere the server may be up already.
   const { status = view?.status, error = view?.error } = engine[name] ?? {};
-  const failed = { state: 'error' as const, retry: true, ...(error && { detail: error }) };
+  const failed = { state: 'error' as const, retry: true, ...(error && { detail: hostErrorText(error) }) };
   if (disabled) return { state: 'off', text: t('Off') };
   if (view?.status === 'no-tools') return { ...failed, text: t('Connected, no tools available') };
   if (status === 'connected') return { state: 'connected', text: t('Connected') };

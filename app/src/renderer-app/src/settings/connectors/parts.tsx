@@ -2,6 +2,7 @@
 import { AppLogo, Icon } from '@agent-vantle/ui';
 import type { ReactNode } from 'react';
 import { LOGOS } from '../../connect/logos';
+import { hostErrorText } from '../../host-errors';
 import { t } from '../../i18n';
 import type { Health } from './health';
 import type { ConnectorsState, TestResult } from './use-connectors';
@@ -71,7 +72,7 @@ export function TestOutcome({ result }: { result?: TestResult }) {
   if (!result.ok)
     return (
       <p role="alert" className="av-error" dir="auto">
-        {result.error || t('The connection check failed.')}
+        {result.error ? hostErrorText(result.error) : t('The connection check failed.')}
       </p>
     );
   const { tools = [] } = result;

@@ -3,7 +3,7 @@ import type { GithubStatus, McpServerConfig } from '@agent-vantle/contract';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { call, host, SITE } from '../../bridge';
 import { type Connections, finishInBrowser, readConnections, SIGN_IN_LOOK_MS, serviceName, startSignIn } from '../../connect/connections';
-import { failureText } from '../../host-errors';
+import { failureText, hostErrorText } from '../../host-errors';
 import { t } from '../../i18n';
 import { loadConnectors, useStore } from '../../store';
 import type { EngineStatus } from './health';
@@ -37,7 +37,7 @@ export function useConnectors() {
   const calledOff = useRef(new Set<string>());
 
   const say = (text: string) => setMessage({ kind: 'ok', text });
-  const complain = (error?: string | null) => setMessage({ kind: 'error', text: error || t('That did not work.') });
+  const complain = (error?: string | null) => setMessage({ kind: 'error', text: error ? hostErrorText(error) : t('That did not work.') });
   const setGithub = (github: GithubStatus) => setConnections((now) => ({ ...now, github }));
 
   const readServers = async () => {

@@ -1,3 +1,4 @@
+/** A failure of the engine host: a code for the program, one sentence for the person. */
 import type { HostErrorCode } from '@agent-vantle/contract';
 
 export class EngineHostError extends Error {
@@ -9,5 +10,3 @@ export class EngineHostError extends Error {
     super(message);
   }
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
