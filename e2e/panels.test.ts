@@ -20,7 +20,8 @@ const said = (text: string) => page.locator('.av-thread').getByText(text).first(
 const allow = () => page.getByRole('button', { name: 'Allow once' }).click();
 
 test('a page opens when it is written; what the person points at becomes a request, and the change shows by itself', async () => {
-  const html = (title: string) => `<!doctype html><title>Tides</title><body><h1 id="title">${title}</h1><p>Twice a day.</p></body>`;
+  const html = (title: string) =>
+    `<!doctype html><meta name="viewport" content="width=device-width"><title>Tides</title><body><h1 id="title">${title}</h1><p>Twice a day.</p><div style="height:3000px"></div></body>`;
   const write = (title: string) => call('write', { filePath: 'index.html', content: html(title) });
   await app.model.script(`${write('Tides')}\n---\nsay The page is ready.`, { match: 'page about tides' });
   await app.model.script(`${write('High water')}\n---\nsay It is changed.`, { match: 'Changes to index.html' });
