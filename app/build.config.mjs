@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { build } from 'esbuild';
 import { buildExtension } from './browser-extension/build.mjs';
 import { buildDocuments } from './src/documents/build.mjs';
@@ -22,6 +22,22 @@ const servers = Object.entries(SERVERS).filter(([, entry]) => here(entry));
 const banner = { js: "import { createRequire as __createRequire } from 'node:module'; const require = __createRequire(import.meta.url);" };
 
 const setting = (name) => (process.env[name] ? JSON.stringify(process.env[name]) : 'undefined');
+
+/** What the first window can do without is in files of its own, read when it is asked for. */
+async function buildMain(app, options) {
+  const folder = app('build/main');
+  const { metafile } = await build({
+    ...options,
+    entryPoints: [app('src/main/main.ts')],
+    outdir: folder,
+    splitting: true,
+    // Beside main.js: code finds its files from where it stands.
+    chunkNames: 'part-[name]-[hash]',
+    metafile: true,
+  });
+  const written = new Set(Object.keys(metafile.outputs).map((file) => basename(file)));
+  for (const file of readdirSync(folder)) if (file.startsWith('part-') && !written.has(file)) rmSync(join(folder, file));
+}
 
 export default {
   inputs: [
@@ -68,7 +84,7 @@ export default {
     await Promise.all([
       // Loads main.js itself, once Chromium is on its way.
       build({ ...node, format: 'esm', entryPoints: [app('src/main/start.ts')], outfile: app('build/main/start.js'), external: ['electron', './main.js'] }),
-      build({ ...node, format: 'esm', banner, entryPoints: [app('src/main/main.ts')], outfile: app('build/main/main.js') }),
+      buildMain(app, { ...node, format: 'esm', banner }),
       build({ ...node, format: 'cjs', entryPoints: [app('src/preload/app.ts')], outfile: app('build/preload/app.cjs') }),
       build({ ...node, format: 'cjs', entryPoints: [app('src/preload/remote.ts')], outfile: app('build/preload/remote.cjs') }),
       buildDocuments(app('build'), { ...node, banner }),

@@ -64,6 +64,7 @@ import { createSkills } from './skills';
 import { createSmoke } from './smoke';
 import { createStudy } from './study';
 import type { Parts, Subsystem } from './subsystem';
+import { within } from './time-limit';
 import { createTools } from './tools';
 import { createUpdates } from './update';
 import { createUsage } from './usage';
@@ -83,6 +84,8 @@ const DEVTOOLS = !app.isPackaged || process.env.AV_DEVTOOLS === '1';
 const SEARCH_SITE = 'https://www.google.com';
 const FIRST_POLL_MS = 10_000;
 const POLL_MS = 30_000;
+/** The engine starts at the latest then, whatever becomes of the page. */
+const PAGE_PATIENCE_MS = 3000;
 
 // --- at load: nothing here waits for the desktop to be ready
 if (!DEVTOOLS) app.on('web-contents-created', (_event, page) => page.on('devtools-opened', () => page.closeDevTools()));
@@ -320,7 +323,10 @@ function registerLinks(): void {
   else app.setAsDefaultProtocolClient(PROTOCOL);
 }
 
-async function boot(): Promise<void> {
+async function boot(pageLoaded: Promise<void>): Promise<void> {
+  // Setting up the engine reads and copies many files, and this process also hands the page its own.
+  await within(PAGE_PATIENCE_MS, pageLoaded, () => undefined);
+  if (quitting) return;
   try {
     if (!SMOKE) orphans.reap(log);
     await runtime.start();
@@ -345,7 +351,7 @@ app.whenReady().then(() => {
   dictation.bind(mainWindow.get()!);
   buildMenu({ Menu, shell, skillsFolder: skillsFolder(), devtools: DEVTOOLS, actions });
   tray = createTray({ Tray, Menu, nativeImage, appRoot, actions });
-  void boot();
+  void boot(mainWindow.loaded);
   follow(links.pending() ?? fromArgv(process.argv));
   // The next round tries again.
   const poll = () => pollUsage().catch((error) => log(`usage: ${messageOf(error)}`));

@@ -65,14 +65,15 @@ export function createMainWindow({ app, BrowserWindow, openOutside, appRoot, smo
     window = null;
   });
   // A page that fails to load shows in the smoke run and the log; the window itself stays usable through the menu.
-  const load = () => void window?.loadURL(`${APP_ORIGIN}/index.html`).catch((error) => console.error(`[agent-vantle] the page did not load: ${error.message}`));
-  load();
+  const load = async () =>
+    window?.loadURL(`${APP_ORIGIN}/index.html`).catch((error) => console.error(`[agent-vantle] the page did not load: ${error.message}`));
+  const loaded = load();
   let revivedAt = 0;
   window.webContents.on('render-process-gone', (_event, { reason }) => {
     // A page that dies again at once would do so for ever.
     if (reason === 'clean-exit' || isQuitting() || Date.now() - revivedAt < REVIVE_GAP_MS) return;
     revivedAt = Date.now();
-    load();
+    void load();
   });
 
   const get = () => (window && !window.isDestroyed() ? window : null);
@@ -86,5 +87,6 @@ export function createMainWindow({ app, BrowserWindow, openOutside, appRoot, smo
     void app.dock?.show();
   }
 
-  return { get, show };
+  /** `loaded` settles when the first page stands, or can't. */
+  return { get, show, loaded };
 }

@@ -97,3 +97,15 @@ test('a text of code alone ends at once', () => {
   expect(onEnd).toHaveBeenCalledTimes(1);
   expect(speech.speak).not.toHaveBeenCalled();
 });
+
+test.each([
+  ['synthesis-failed', true],
+  ['interrupted', false],
+])('a voice that ends with "%s" says so only when it failed', async (error, isVoiceless) => {
+  const speak = (utterance: { onerror(event: { error: string }): void }) => utterance.onerror({ error });
+  vi.stubGlobal('speechSynthesis', { ...speech, speak });
+  const onEnd = vi.fn();
+  speakText('Hello', onEnd);
+  await settled();
+  expect(onEnd.mock.calls).toEqual([[isVoiceless]]);
+});

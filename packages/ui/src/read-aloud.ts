@@ -74,7 +74,8 @@ function speakWithSystem(text: string, onEnd: OnEnd): void {
   const utterance = new SpeechSynthesisUtterance(spoken.text);
   utterance.lang = spoken.lang;
   utterance.onend = () => onEnd();
-  utterance.onerror = () => onEnd();
+  // Being stopped is no failure; whatever else ends it here leaves the answer unread.
+  utterance.onerror = ({ error }) => onEnd(error !== 'interrupted' && error !== 'canceled');
   speech.cancel();
   speech.speak(utterance);
   // Voices may load late, but where there are none the utterance never ends by itself.

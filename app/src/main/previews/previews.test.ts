@@ -202,8 +202,8 @@ describe('the server of a static page', () => {
 describe('names in a chat', () => {
   test.each([
     ['a/b.png', 'a/b.png'],
-    ['file:///work/logo%20a.png', '/work/logo a.png'],
-    ['/C:/work/a%20b.png', 'C:/work/a b.png'],
+    ['file:///home/sam/logo%20a.png', '/home/sam/logo a.png'],
+    ['/C:/home/sam/a%20b.png', 'C:/home/sam/a b.png'],
     ['http://localhost:5173/assets/hero.webp?x', 'assets/hero.webp'],
     ['https://example.com/hero.webp', null],
     ['http://me:pw@localhost/x.png', null],
@@ -318,11 +318,11 @@ describe('files at web addresses', () => {
 
 describe('what a command makes', () => {
   test.each([
-    ['ffmpeg -i in.mov out.mp4', '/work/out.mp4'],
-    ['cd "my site" && convert a.png -o "b c.png" --verbose', '/work/my site/b c.png'],
+    ['ffmpeg -i in.mov out.mp4', '/home/sam/out.mp4'],
+    ['cd "my site" && convert a.png -o "b c.png" --verbose', '/home/sam/my site/b c.png'],
     ['render --props x.png https://a.com/y.png', null],
-    ['ffmpeg -i a.mp4 frames/%04d.png', '/work/frames/%04d.png'],
-  ])('%s', (command, target) => expect(outputTarget(command, '/work')).toBe(target));
+    ['ffmpeg -i a.mp4 frames/%04d.png', '/home/sam/frames/%04d.png'],
+  ])('%s', (command, target) => expect(outputTarget(command, '/home/sam')).toBe(target));
 
   test('is pictured by its newest frame as long as the file itself is missing', async () => {
     const since = Date.now();

@@ -7,7 +7,6 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { Agent, fetch as modelFetch } from 'undici';
 import type { ClientIdentity } from '../client-identity';
 import { requestBody } from '../http-body';
 import { createAnswerStream } from './answer-stream';
@@ -99,16 +98,17 @@ export async function createGateway(account: RelayAccount, options: GatewayOptio
   const target = `${options.origin.replace(/\/$/, '')}${CHAT_PATH}`;
   const token = randomBytes(32).toString('base64url');
   const expected = Buffer.from(`Bearer ${token}`);
-  const agent = options.fetchImpl
-    ? null
-    : new Agent({
-        headersTimeout: SILENCE_MS,
-        bodyTimeout: SILENCE_MS,
-        keepAliveTimeout: 60_000,
-        keepAliveTimeoutThreshold: MARGIN_MS,
-        connect: { timeout: CONNECT_MS },
-      });
-  const send = options.fetchImpl ?? (((url: string, init: object) => modelFetch(url, { ...init, dispatcher: agent! })) as unknown as typeof fetch);
+  const client = options.fetchImpl ? null : await import('../patient-client');
+  const agent =
+    client &&
+    new client.Agent({
+      headersTimeout: SILENCE_MS,
+      bodyTimeout: SILENCE_MS,
+      keepAliveTimeout: 60_000,
+      keepAliveTimeoutThreshold: MARGIN_MS,
+      connect: { timeout: CONNECT_MS },
+    });
+  const send = options.fetchImpl ?? (((url: string, init: object) => client!.fetch(url, { ...init, dispatcher: agent! })) as unknown as typeof fetch);
 
   const warmth = createWarmth(async () => {
     // After HEAD this client closes the connection.

@@ -5,7 +5,8 @@ export const NOTE_CLOSE = '</harness_note>';
 
 export const RESUME_NOTE =
   'The app restarted (an update) while you were working on this task. Continue from where you stopped: ' +
-  'look first at what is already done, do not do it again, and carry the task on to its end.';
+  'look first at what is already done, do not do it again, and carry the task on to its end. ' +
+  'A question to the person that was cut off has no answer yet: ask it again before you do what depends on it.';
 
 export function isHarnessNote(text: unknown): boolean {
   if (typeof text !== 'string') return false;

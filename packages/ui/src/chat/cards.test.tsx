@@ -44,6 +44,19 @@ describe('question card', () => {
   const paper = { question: 'Paper?', options: [{ label: 'A4' }, { label: 'Letter' }] };
   const parts = { question: 'Parts?', multiple: true, options: [{ label: 'Summary' }, { label: 'Map' }] };
 
+  test.each<[string, () => Promise<void>, string[][]]>([
+    ['gives back words that were never sent', async () => {}, [['A5, folded']]],
+    ['keeps none that were sent', () => userEvent.click(button('Send')), []],
+    ['keeps none that were skipped', () => userEvent.click(button('Skip')), []],
+  ])('a card that goes %s', async (_, act, given) => {
+    const onUnsent = vi.fn();
+    const { unmount } = render(<QuestionCard request={{ questions: [paper] }} onAnswer={() => true} onDismiss={() => {}} onUnsent={onUnsent} />);
+    await userEvent.type(screen.getByRole('textbox'), 'A5, folded');
+    await act();
+    unmount();
+    expect(onUnsent.mock.calls).toEqual(given);
+  });
+
   describe('a single choice', () => {
     beforeEach(() => void vi.useFakeTimers());
     afterEach(() => void vi.useRealTimers());

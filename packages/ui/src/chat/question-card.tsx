@@ -15,6 +15,8 @@ interface QuestionCardProps {
   busy?: boolean;
   /** May answer with a promise: when it fails or gives false, the card can be answered again. */
   onAnswer?(answers: string[][]): unknown;
+  /** The card leaves the screen with words that the person wrote and neither sent nor skipped. */
+  onUnsent?(words: string): void;
   onDismiss?(): void;
   /** How long the task has run. */
   elapsed?: string;
@@ -42,7 +44,7 @@ function namedOptions(words: string, options: AskedQuestion['options']): { label
   return { labels, only };
 }
 
-export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answered, automatic }: QuestionCardProps) {
+export function QuestionCard({ request, busy, onAnswer, onUnsent, onDismiss, elapsed, answered, automatic }: QuestionCardProps) {
   const strings = useUiStrings();
   const titleId = useId();
   const card = useRef<HTMLElement>(null);
@@ -54,6 +56,13 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
   const [tabStop, setTabStop] = useState(0);
   const goOn = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(goOn.current), []);
+  const leave = useRef(() => {});
+  const isDone = useRef(false);
+  leave.current = () => {
+    const words = typed.filter((text) => text?.trim()).join('\n');
+    if (words && !isDone.current) onUnsent?.(words);
+  };
+  useEffect(() => () => leave.current(), []);
 
   const isAnswered = answered !== undefined;
   const locked = Boolean(busy) || sent || isAnswered;
@@ -67,17 +76,24 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
   const isReady = (index: number) => Boolean(questions[index]?.optional) || answerOf(index).length > 0;
   const allReady = questions.every((_, index) => isReady(index));
 
-  const deliver = (answers: string[][]) =>
-    Promise.resolve()
+  const reopen = () => {
+    isDone.current = false;
+    setSent(false);
+  };
+  const deliver = (answers: string[][]) => {
+    isDone.current = true;
+    return Promise.resolve()
       .then(() => onAnswer!(answers))
-      .then(
-        (taken) => taken === false && setSent(false),
-        () => setSent(false), // Whoever sends the answer tells why it failed; here it can be sent again.
-      );
+      .then((taken) => taken === false && reopen(), reopen); // Whoever sends the answer tells why it failed; here it can be sent again.
+  };
   const send = (answers = questions.map((_, index) => answerOf(index))) => {
     if (locked || !onAnswer) return;
     setSent(true);
     void deliver(answers);
+  };
+  const skip = () => {
+    isDone.current = true;
+    onDismiss?.();
   };
   const sendOwn = () => {
     if (!typed[0]?.trim()) return;
@@ -97,6 +113,7 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
     }
     // The pause shows the choice; the answer goes out even when the card has left the screen by then.
     setSent(true);
+    isDone.current = true;
     setTimeout(() => void deliver([[label]]), GO_ON_MS);
   };
 
@@ -238,7 +255,7 @@ export function QuestionCard({ request, busy, onAnswer, onDismiss, elapsed, answ
             </button>
           )}
           {onDismiss && (
-            <button type="button" className="av-btn is-ghost" disabled={locked} onClick={onDismiss}>
+            <button type="button" className="av-btn is-ghost" disabled={locked} onClick={skip}>
               {strings.skipQuestion}
             </button>
           )}

@@ -42,6 +42,11 @@ describe('rows on screen', () => {
     ],
     ['a turn that ends with a step keeps its files', [person('p'), says('n'), tool('a')], ['p', '[n a]']],
     ['a line that stays parts the steps', [tool('a'), { ...system('resumed'), stays: true } as UiRow, tool('b')], ['[a]', 'resumed', '[b]']],
+    [
+      'what was said before a line that stays shows above it',
+      [says('n'), { ...system('resumed'), stays: true } as UiRow, tool('a'), says('answer')],
+      ['n', 'resumed', 'deferred [a]', 'answer <- a'],
+    ],
     ['a line of the application shows only at the end', [tool('a'), system('stopped'), person('p'), tool('b'), system('again')], ['[a]', 'p', '[b]', 'again']],
   ])('%s', (_, rows, expected) => expect(shown(rows)).toEqual(expected));
 

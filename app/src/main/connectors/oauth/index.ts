@@ -4,7 +4,7 @@
  */
 
 import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
-import { Agent, fetch as patientFetch } from 'undici';
+import type { Dispatcher } from 'undici';
 import { within } from '../../time-limit';
 import { allTools } from '../all-tools';
 import { allowedOAuthUrl, isService, SERVICES, scopeFor, serviceName } from '../services';
@@ -71,8 +71,12 @@ export type McpOAuth = ReturnType<typeof createMcpOAuth>;
 const loadSdk = () => import('./sdk');
 
 /** A service may think for minutes, and its event streams may be silent for hours. */
-const patient = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
-const waitLong = ((address: string, init: object) => patientFetch(address, { ...init, dispatcher: patient })) as unknown as typeof fetch;
+let patient: Dispatcher | undefined;
+const waitLong = (async (address: string, init: object) => {
+  const { Agent, fetch: patientFetch } = await import('../../patient-client');
+  patient ??= new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+  return patientFetch(address, { ...init, dispatcher: patient });
+}) as unknown as typeof fetch;
 
 /** No answer came at all, so the failure says nothing about the sign-in. */
 const isUnreachable = (error: unknown) => (error as Error)?.name === 'TimeoutError' || (error as { cause?: { code?: unknown } })?.cause?.code !== undefined;

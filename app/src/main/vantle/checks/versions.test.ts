@@ -51,6 +51,7 @@ it('what counts as delivered follows from the steps', () => {
     step('agent-vantle-tasks_deliverables', { files: ['a.pdf', 4] }),
     step('write', { filePath: 'site/Final/index.html' }),
     step('write', { path: 'finals/index.html' }),
+    { ...step('agent-vantle-tasks_deliverables', { files: ['refused.pdf'] }), status: 'error' as const },
   ];
   expect(deliveredFiles([{ id: 'm', role: 'system', kind: 'compaction', createdAt: 0, text: '', parts }] as Message[])).toEqual([
     'a.pdf',

@@ -34,7 +34,11 @@ function deliveredIn(part: ToolPart): string[] {
   return typeof place === 'string' && OUTPUT_FOLDER.test(place) ? [...named, place] : named;
 }
 
-export const deliveredFiles = (messages: Message[]): string[] => toolsOf(messages).flatMap(deliveredIn);
+export const deliveredFiles = (messages: Message[]): string[] =>
+  toolsOf(messages)
+    // What was refused or failed has delivered nothing.
+    .filter(({ status }) => status === 'completed')
+    .flatMap(deliveredIn);
 
 export function nextVersionName(file: string): string {
   const extension = extname(file);

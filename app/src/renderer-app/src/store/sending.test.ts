@@ -62,7 +62,9 @@ describe('the first message of a new chat', () => {
     expect(prompts().at(-1)).toMatchObject({ id: old.id, acceptAll: false });
     store.chooseWorkMode(null, 'research');
     store.newChat();
+    await store.toggleArchived();
     await store.send('Make a page');
+    expect(store.getState().showArchived).toBe(false);
     expect(prompts().at(-1)).toMatchObject({ acceptAll: true, mode: 'research' });
     expect([store.acceptAllFor(null), store.workModeFor(null)]).toEqual([false, 'auto']);
   });

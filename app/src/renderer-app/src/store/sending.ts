@@ -109,6 +109,8 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
       // Who is in another chat by now stays there.
       ...(state.activeId === null ? { activeId: session.id } : {}),
       designStyle: null,
+      // The list that has the new chat.
+      showArchived: false,
     }));
     setChat(session.id, { loaded: true, designStyle });
     return session.id;

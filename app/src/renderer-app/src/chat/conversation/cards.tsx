@@ -126,6 +126,12 @@ function ImageChoice({ approval }: { approval: Approval }) {
   );
 }
 
+/** Where a question was settled while the person still wrote their answer, the words go on in the message box. */
+function keepWords(chatId: string, questionId: string, text: string): void {
+  const isOpen = chatOf(getState(), chatId).questions.some((question) => question.questionId === questionId);
+  if (!isOpen && getState().activeId === chatId) setState({ draft: { text, nonce: Date.now() } });
+}
+
 const forget = (id: string) => setState(({ reconnect }) => ({ reconnect: reconnect.filter((other) => other !== id) }));
 
 function ReconnectCard({ id }: { id: string }) {
@@ -171,6 +177,7 @@ export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomR
             request={question}
             elapsed={elapsed}
             onAnswer={(answers) => answerQuestion(chatId, questionId, answers)}
+            onUnsent={(words) => keepWords(chatId, questionId, words)}
             onDismiss={() => void dismissQuestion(chatId, questionId)}
           />
         );
