@@ -233,9 +233,14 @@ describe('a frame from a loopback server', () => {
         `const frame = [...document.querySelectorAll('iframe')].at(-1); frame.scrollIntoView(); const { x, y } = frame.getBoundingClientRect(); return [x + 20, y + 20]`,
       );
       const asked = await app.main(`
-        const asked = new Promise((done) => webContents.setWindowOpenHandler(({ url }) => { done(url); return { action: 'deny' } }));
+        let asked;
+        webContents.setWindowOpenHandler(({ url }) => { asked = url; return { action: 'deny' } });
         const target = await webContents.target;
-        for (const type of ['mousePressed', 'mouseReleased']) await target.send('Input.dispatchMouseEvent', { type, x: ${x}, y: ${y}, button: 'left', clickCount: 1 });
+        // A frame that has just come into view may not take the first click yet.
+        while (!asked) {
+          for (const type of ['mousePressed', 'mouseReleased']) await target.send('Input.dispatchMouseEvent', { type, x: ${x}, y: ${y}, button: 'left', clickCount: 1 });
+          await new Promise((done) => setTimeout(done, 200));
+        }
         return asked`);
       expect(asked).toBe('https://four.invalid/');
     } finally {
