@@ -13,7 +13,7 @@ import { locateChromium } from './src/chromium/locate';
 
 const ROUNDS = 7;
 const IDLE_MS = 10_000;
-const SETTLING_MS = 20_000;
+const SETTLING_MS = 40_000;
 const CLOCK_TICKS = 100;
 const headless = !process.env.DISPLAY;
 
