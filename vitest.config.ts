@@ -1,7 +1,7 @@
 import { defineConfig } from 'vitest/config';
 
 /** Only a test that hangs should end this way, also on a machine that is busy with other things. */
-const PATIENT = { testTimeout: 60_000, hookTimeout: 60_000 };
+const PATIENT = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
 
 export default defineConfig({
   test: {
@@ -35,6 +35,7 @@ export default defineConfig({
           exclude: ['**/node_modules/**', '**/build/**'],
           // Loading React and the page's environment anew for each file would take most of the time.
           isolate: false,
+          setupFiles: ['scripts/patient-page.mjs'],
           ...PATIENT,
         },
       },

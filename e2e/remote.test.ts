@@ -51,7 +51,7 @@ async function choose(computer: Locator, refresh: Locator): Promise<Page> {
   const before = windows();
   await until('the computer in the list', async () => {
     if (await computer.isVisible()) return true;
-    await refresh.click({ timeout: 500 });
+    await refresh.click({ timeout: 500 }).catch(() => {}); // not there yet
     return false;
   });
   await computer.dblclick(); // an impatient person gets one window too
@@ -79,8 +79,10 @@ const status = (page: Page) => page.locator('#status');
 /** Clicks where a point of the watched screen lies in the window that shows it. */
 async function clickOn(shown: Page, x: number, y: number): Promise<void> {
   const picture = shown.locator('#picture');
+  const { width, height } = await until('a picture', () =>
+    picture.evaluate((video: HTMLVideoElement) => (video.videoWidth > 0 ? { width: video.videoWidth, height: video.videoHeight } : null)),
+  );
   const box = (await picture.boundingBox())!;
-  const { width, height } = await picture.evaluate((video: HTMLVideoElement) => ({ width: video.videoWidth, height: video.videoHeight }));
   const scale = Math.min(box.width / width, box.height / height);
   await shown.mouse.click(box.x + (box.width - width * scale) / 2 + x * scale, box.y + (box.height - height * scale) / 2 + y * scale);
 }

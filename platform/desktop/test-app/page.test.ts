@@ -156,8 +156,8 @@ describe('what a page may do', () => {
       { width: 900, height: 600 },
     ]);
     expect(await app.page(look)).toEqual(['hidden', false]);
-    await app.main('window.show(); await new Promise((done) => setTimeout(done, 300))');
-    expect(await app.page(look)).toEqual(['visible', true]);
+    await app.main('window.show()');
+    await expect.poll(() => app.page(look)).toEqual(['visible', true]);
   });
 
   it.each(['maximized', 'fullscreen'])('is as large as before when its %s window was hidden', async (state) => {

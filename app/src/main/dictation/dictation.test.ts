@@ -162,7 +162,7 @@ describe.skipIf(process.platform === 'win32')('recognising', () => {
     const dictation = service('exec sleep 60');
     const first = transcribe(dictation);
     first.catch(() => undefined);
-    await vi.waitFor(() => expect(recordings()).toHaveLength(1));
+    await vi.waitFor(() => expect(recordings()).toHaveLength(1), 20_000);
     await expect(transcribe(dictation)).rejects.toThrow('Dictation is busy.');
     expect(await transcribe(dictation, wav([]))).toEqual({ text: '', silence: true });
     await dictation.cancel();
@@ -283,7 +283,7 @@ describe('the channels', () => {
     expect(page.send).toHaveBeenCalledExactlyOnceWith('dictation:cancelled', undefined);
 
     app.emit('before-quit', quit);
-    await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce());
+    await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce(), 20_000);
     app.emit('before-quit', quit);
     expect(quit.preventDefault).toHaveBeenCalledOnce();
     expect(existsSync(modelsFolder(home))).toBe(false);

@@ -106,7 +106,7 @@ describe('passing on', () => {
       const written = readFileSync(file, 'utf8');
       JSON.parse(written);
       return written;
-    });
+    }, 20_000);
     expect(JSON.parse(line)).toMatchObject({ chat: 'ses_12345678', model: 'vantle-flash', input: 40, cached: 60, output: 7 });
     expect(line).not.toContain(KEY);
     rmSync(folder, { recursive: true });

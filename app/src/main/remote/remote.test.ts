@@ -155,7 +155,7 @@ test('one viewer at a time gets in, and only what its own computer says counts',
 
   await deliver({ from: 'laptop', data: { kind: 'bye', sid: 'connection-1' } });
   expect([held.size, sent.length, await ask('remote:host:caps', page)]).toEqual([1, 1, null]);
-  await vi.waitFor(() => expect(Window.opened[0]!.gone).toBe(true));
+  await vi.waitFor(() => expect(Window.opened[0]!.gone).toBe(true), 20_000);
 });
 
 test.each([
@@ -170,7 +170,7 @@ test.each([
   await act();
   await settle();
   expect(await ask('remote:host:sessions', page)).toEqual([]);
-  await vi.waitFor(() => expect(Window.opened[0]!.gone).toBe(true));
+  await vi.waitFor(() => expect(Window.opened[0]!.gone).toBe(true), 20_000);
   expect((await ask('remote:settings', app)) as object).toMatchObject({ viewing: null });
   expect(sent.filter(({ data }) => data.kind === 'bye')).toHaveLength(told);
   expect(held.size).toBe(awake);

@@ -35,6 +35,7 @@ test.skipIf(!installed)('a site opens in a profile of its own, to which tools ca
   const opened = (await openForAnalysis(site)) as { endpoint: string };
   expect(opened.endpoint).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/);
   await expect.poll(async () => (await fetch(`${opened.endpoint}/json/list`)).text(), { timeout: 20_000 }).toContain(site);
+  await expect.poll(() => readdirSync(join(home, 'analysis-browser'))).not.toContain('profile-left');
   expect(readdirSync(join(home, 'analysis-browser'))).toHaveLength(1);
   closeAnalysisBrowser();
   await expect.poll(() => readdirSync(join(home, 'analysis-browser')), { timeout: 20_000 }).toEqual([]);

@@ -1,6 +1,7 @@
 /** Opens a website in a window of its own for study: an installed browser with a fresh profile, which the analysis tools attach to. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 export interface BrowserCandidate {
@@ -49,6 +50,9 @@ export interface AnalysisBrowserOptions {
 const START_MS = 20_000;
 const LOOK_MS = 100;
 
+/** The browser's other processes may write for a moment after its end. What stays is removed before the next window. */
+const removeProfile = (profile: string): Promise<void> => rm(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: LOOK_MS }).catch(() => {});
+
 export function createAnalysisBrowser({ home, candidates = browserCandidates, adopt = () => {}, switches = [] }: AnalysisBrowserOptions) {
   let open: { child: ChildProcess; profile: string } | null = null;
 
@@ -68,7 +72,7 @@ export function createAnalysisBrowser({ home, candidates = browserCandidates, ad
     const closing = open;
     open = null;
     if (!closing) return;
-    const clean = () => rmSync(closing.profile, { recursive: true, force: true, maxRetries: 3 });
+    const clean = () => void removeProfile(closing.profile);
     if (closing.child.exitCode !== null || !closing.child.kill()) clean();
     else closing.child.once('exit', clean);
   }
@@ -79,9 +83,9 @@ export function createAnalysisBrowser({ home, candidates = browserCandidates, ad
     if (!found) return { error: 'no-browser' };
     closeAnalysisBrowser();
     const profiles = join(home, 'analysis-browser');
-    // A quit leaves no time to clean up after the last one.
-    rmSync(profiles, { recursive: true, force: true, maxRetries: 3 });
     mkdirSync(profiles, { recursive: true, mode: 0o700 });
+    // A quit leaves no time to clean up after the last one.
+    for (const left of readdirSync(profiles)) void removeProfile(join(profiles, left));
     const profile = mkdtempSync(join(profiles, 'profile-'));
     const args = ['--remote-debugging-port=0', `--user-data-dir=${profile}`, '--no-first-run', '--no-default-browser-check', '--new-window', ...switches];
     // Chromium refuses to start as root without it.

@@ -8,7 +8,7 @@ import { stepTitle, toolLabel } from './step-words';
 
 beforeAll(async () => {
   setLanguage('fr');
-  await vi.waitFor(() => expect(language()).toBe('fr'));
+  await vi.waitFor(() => expect(language()).toBe('fr'), 20_000);
 });
 afterAll(() => setLanguage('en'));
 

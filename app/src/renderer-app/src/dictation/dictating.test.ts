@@ -121,7 +121,7 @@ describe('nothing listens', () => {
     let open = (_capture: typeof parts.capture) => {};
     parts.openCapture.mockReturnValue(new Promise((resolve) => (open = resolve)));
     const started = parts.dictating.start();
-    await vi.waitFor(() => expect(parts.openCapture).toHaveBeenCalled());
+    await vi.waitFor(() => expect(parts.openCapture).toHaveBeenCalled(), 20_000);
     parts[how]();
     open(parts.capture);
     await started;

@@ -32,6 +32,6 @@ it('shows the newest page first and earlier ones as they are asked for, and keep
 
 it('reads a long turn back to what the person asked for', async () => {
   const { store, id, shown, all } = await opened(longTurn(700));
-  await vi.waitFor(() => expect(shown()).toEqual(all()));
+  await vi.waitFor(() => expect(shown()).toEqual(all()), 20_000);
   expect(store.chat(id).earlier).toBeNull();
 });

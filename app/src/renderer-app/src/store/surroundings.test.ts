@@ -130,10 +130,10 @@ describe('the account', () => {
     fake.operations.models = async () => (await models!()).map((row) => ({ ...row, availability: { available: true } }));
     fake.host.accountStatus = async () => ({ ...account, plan: { id: 'pro', name: 'Pro' } }) as typeof account;
     await store.refreshAccount();
-    await vi.waitFor(() => expect(store.getState().models.every(({ availability }) => availability.available)).toBe(true));
+    await vi.waitFor(() => expect(store.getState().models.every(({ availability }) => availability.available)).toBe(true), 20_000);
     store.setState({ models: [] });
     await store.refreshAccount();
-    await vi.waitFor(() => expect(store.getState().models).toHaveLength(2));
+    await vi.waitFor(() => expect(store.getState().models).toHaveLength(2), 20_000);
   });
 
   it('changes when a sign-in is approved', async () => {
@@ -174,7 +174,7 @@ it('removes a chat of another account from the window', async () => {
 it('knows at the start which chats wait for the person', async () => {
   const { store } = await openWindow({ chats: [structuredClone(approvals)] });
   const { id } = approvals.session;
-  await vi.waitFor(() => expect(store.chat(id).approvals).toHaveLength(2));
+  await vi.waitFor(() => expect(store.chat(id).approvals).toHaveLength(2), 20_000);
   expect([store.getState().activeId, store.chat(id).busy]).toEqual([null, true]);
 });
 

@@ -183,14 +183,14 @@ it('a failed picture sends the person’s own last message again, not a note of 
   ];
   const { asked } = await open({ session: chat('Boat'), messages });
   await press('Retry', within(screen.getByRole('alert')));
-  await vi.waitFor(() => expect(asked('prompt')).toMatchObject([[{ text: 'Draw a boat' }]]));
+  await vi.waitFor(() => expect(asked('prompt')).toMatchObject([[{ text: 'Draw a boat' }]]), 20_000);
 });
 
 it('an answer to an earlier message is no version of a turn that failed before its first word', async () => {
   const messages = [person('One'), answer(says('First answer.')), person('Two'), ended('failed')];
   const { asked } = await open({ session: chat('Again'), messages });
   await press('Try again');
-  await vi.waitFor(() => expect(asked('prompt')).toMatchObject([[{ text: 'Two' }]]));
+  await vi.waitFor(() => expect(asked('prompt')).toMatchObject([[{ text: 'Two' }]]), 20_000);
   expect(localStorage.getItem('av-answer-versions')).toBeNull();
 });
 
