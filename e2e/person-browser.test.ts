@@ -96,6 +96,16 @@ test('one click takes a tab back', async () => {
   expect(JSON.stringify(await app.model.requests())).toContain('The person took your tab back');
 });
 
+test('the agent moves a slider, and finds its way back from a page that it went to', async () => {
+  const first = tool('open', { url: sites.address('trains', 'conditions.html') });
+  const steps = [first, tool('type', { ref: '2', text: '55' }), tool('click', { ref: '1' }), tool('back', {}), 'say I am back.'];
+  await app.model.script(steps.join('\n---\n'), { match: 'Read the conditions' });
+  await app.say('Read the conditions');
+  await answered('I am back.');
+  expect(browser.pages().some((open) => open.url().includes('conditions.html'))).toBe(true);
+  expect(JSON.stringify(await app.model.requests())).toContain('55 (0 to 100)');
+});
+
 test('neither a page nor another program gets in, and a forgotten browser is cut off at once', async () => {
   const before = (await questions()).length;
   const file = join(app.home, 'browser', 'address.json');

@@ -159,6 +159,12 @@ test('a computer that allows it is used from the other one, until its person end
   await shown.getByRole('button', { name: /^Allow: / }).click();
   await watched.page.getByText('Made it.').waitFor();
 
+  await shown.getByRole('button', { name: 'Control' }).click();
+  await watched.page.evaluate(() => agentVantle.remoteSetSettings({ control: false }));
+  await shown.getByText('This computer allows viewing only.').waitFor();
+  expect(await shown.getByRole('button', { name: /control/i }).isVisible()).toBe(false);
+  await watched.page.evaluate(() => agentVantle.remoteSetSettings({ control: true }));
+
   // The bar stands in the middle of the screen's upper edge, its button at the right.
   await shown.getByRole('button', { name: 'Control' }).click();
   await clickOn(shown, 1600 / 2 + 160, 8 + 26);

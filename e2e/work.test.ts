@@ -102,7 +102,8 @@ test('stop ends the work at once with everything it started; undo brings the fil
   await thread().getByText('Stopped').first().waitFor();
   await page.getByRole('button', { name: 'Undo this turn' }).click();
   await page.getByRole('button', { name: 'Undo', exact: true }).click();
-  await until('the old letter', () => readFileSync(file, 'utf8') === 'first version');
+  // For a moment the file is not there at all.
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('first version');
   await expect.poll(() => app.composer().inputValue()).toBe('Please rewrite the letter');
   await app.composer().fill('');
 });

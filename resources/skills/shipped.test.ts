@@ -63,10 +63,10 @@ describe('tables', () => {
   test('keeps codes and numbers on the way through Excel and back', () => {
     const { run, read, fail } = project({ 'sales.csv': sales });
     run(table, 'convert', 'sales.csv', 'sales.xlsx');
-    run(table, 'convert', 'sales.xlsx', 'sales.json');
-    expect(JSON.parse(read('sales.json'))[2]).toEqual({ Date: '03.02.2026', Customer: 'Kurz; Sohn', Code: '80331', Amount: -5 });
-    expect(JSON.parse(read('sales.json'))[0]).toMatchObject({ Code: '00123', Amount: 1234.5 });
-    expect(fail(table, 'convert', 'sales.csv', 'sales.json')).toContain('exists already');
+    run(table, 'convert', 'sales.xlsx', 'work/sales.json');
+    expect(JSON.parse(read('work/sales.json'))[2]).toEqual({ Date: '03.02.2026', Customer: 'Kurz; Sohn', Code: '80331', Amount: -5 });
+    expect(JSON.parse(read('work/sales.json'))[0]).toMatchObject({ Code: '00123', Amount: 1234.5 });
+    expect(fail(table, 'convert', 'sales.csv', 'work/sales.json')).toContain('exists already');
   });
 
   test('puts files below each other by their columns', () => {
@@ -110,6 +110,14 @@ describe('files that move', () => {
     expect(readdirSync(at('.')).sort()).toEqual(['a.txt', 'b.txt', 'plan.tsv']);
   });
 
+  test('plans by the date in a name, into a folder that is not there yet', () => {
+    const { run, read, fail } = project({ 'in/IMG_20260302_101500.png': 'A', 'in/b.txt': 'B' });
+    const plan = [tidy, 'plan', 'in', '{year}/{month} {name}.{ext}', 'work/plan.txt'] as const;
+    expect(run(...plan, 'photos')).toContain('work/plan.txt: 1 files');
+    expect(read('work/plan.txt')).toBe('IMG_20260302_101500.png\t2026/03 IMG_20260302_101500.png\n');
+    expect(fail(...plan)).toContain('exists already');
+  });
+
   test('leaves projects whole, and finds equal files', () => {
     const { run } = project({ 'a.txt': 'same', 'b/c.txt': 'same', 'app/package.json': '{}', 'app/x.txt': 'same' });
     const text = run(tidy, 'look', '.');
@@ -147,6 +155,9 @@ test('an invoice is right to the cent, with each rate on its own sum', () => {
   // 116.66 + 10.01 = 126.67, less 12.67; 19 % of 104.99 and 7 % of 9.01
   expect(run('invoices/scripts/invoice.mjs', 'i.json', 'i.html')).toContain('total €134.58');
   expect(read('i.html')).toMatch(/€19\.95[\s\S]*€0\.63/);
+  put('i.json', JSON.stringify({ items: [{ description: 'Repair', price: 179.9, tax: 19 }], language: 'en', prices: 'gross' }));
+  run('invoices/scripts/invoice.mjs', 'i.json', 'i.html');
+  expect(read('i.html')).toMatch(/Includes 19 % Tax of €151\.18<\/span><span>€28\.72/);
   put('i.json', JSON.stringify({ items: [{ description: 'x', price: '1,50' }] }));
   expect(fail('invoices/scripts/invoice.mjs', 'i.json', 'i.html')).toContain('Item 1: the price must be a number with a point');
 });
@@ -217,7 +228,11 @@ test('an app tells its technology and the words of its screens', () => {
   });
   const head = Buffer.alloc(16);
   [4, index.length + 8, index.length + 4, index.length].forEach((value, at) => void head.writeUInt32LE(value, at * 4));
-  const { run } = project({ 'resources/app.asar': Buffer.concat([head, Buffer.from(index + manifest + words)]) });
+  const { run } = project({
+    'resources/app.asar': Buffer.concat([head, Buffer.from(index + manifest + words)]),
+    'share/main.ui': '<property name="label" translatable="yes">_Print Preview</property><property name="id">row_1</property>',
+  });
   const text = run('reverse-engineer/scripts/app-facts.mjs', '.');
-  for (const fact of ['Electron', 'Noter 2.0.0', 'Export as PDF']) expect(text).toContain(fact);
+  for (const fact of ['Electron', 'Noter 2.0.0', 'Export as PDF', 'Print Preview']) expect(text).toContain(fact);
+  expect(text).not.toContain('row_1');
 });

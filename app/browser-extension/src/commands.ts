@@ -117,8 +117,7 @@ export function createCommands(held: HeldTabs) {
         return { tab: opened ?? tab, ...(note && { note }) };
       }
       case 'back':
-        await askPage(command.tab, { ask: 'leave', ...command });
-        await chrome.tabs.goBack(command.tab);
+        await askPage(command.tab, { ask: 'back', ...command });
         await settled(command.tab);
         return null;
       case 'download':

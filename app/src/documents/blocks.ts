@@ -36,7 +36,9 @@ function listItems(list: Tokens.List, level: number, items: string[], places: Li
     const inner = item.tokens.filter((token): token is Tokens.List => token.type === 'list');
     const own = inner.length > 0 ? item.tokens.filter((token) => token.type !== 'list' && token.type !== 'checkbox') : [];
     const text = inner.length > 0 ? own.map((token) => ('text' in token ? String(token.text) : '')).join('\n') : item.text;
-    items.push(text.trim().replace(/\n+/g, ' '));
+    // What is done and what isn't would be lost with the box.
+    const box = item.task ? (item.checked ? '✓ ' : '□ ') : '';
+    items.push(box + text.trim().replace(/\n+/g, ' '));
     places.push({ level, ordered: list.ordered });
     for (const nested of inner) listItems(nested, Math.min(level + 1, DEEPEST_LIST), items, places);
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { blocksOf, isRtl, plain, runs, withoutTitle } from './blocks';
-import { missingGlyphs } from './fonts';
+import { familiesOf, missingGlyphs } from './fonts';
 import { fit, imageInfo } from './images';
 import { countedItems } from './list-numbers';
 import { columnWidths, numberColumns } from './tables';
@@ -11,6 +11,7 @@ test('Markdown becomes blocks', () => {
     '- a\n  1. b\n  2. *c*\n- d',
     '| x | y |\n|---|---|\n| 1 | **2** |',
     '![A chart](chart.png)',
+    '- [ ] open\n- [x] done',
     'See ![this](a.png) here',
     '> one\n>\n> two',
     '```\n  code\n```',
@@ -40,6 +41,7 @@ test('Markdown becomes blocks', () => {
       ],
     },
     { type: 'image', path: 'chart.png', caption: 'A chart' },
+    { type: 'list', ordered: false, items: ['□ open', '✓ done'] },
     { type: 'paragraph', text: 'See ![this](a.png) here' },
     { type: 'paragraph', text: 'one' },
     { type: 'paragraph', text: 'two' },
@@ -164,4 +166,9 @@ test('tables line numbers up and give room where it is needed', () => {
   expect(short! + long!).toBeCloseTo(60);
 });
 
-test('characters that no font has are named', () => expect(missingGlyphs('aШש語한पा✅ไai\u0301')).toEqual(['ไ']));
+test('characters that no font has are named', () => expect(missingGlyphs('aШש語한पा✅ไ这ai\u0301')).toEqual(['ไ']));
+
+test('signs that both share are drawn as Chinese in a Chinese text', () => {
+  expect(familiesOf('直骨')).toEqual(['japanese', 'japanese']);
+  expect(familiesOf('直这')).toEqual(['chinese', 'chinese']);
+});

@@ -27,6 +27,7 @@ const NAMES: Partial<Record<Family, string>> = {
   arabic: 'Almarai',
   devanagari: 'Noto Sans Devanagari',
   japanese: 'Noto Sans JP',
+  chinese: 'Noto Sans SC',
   korean: 'Noto Sans KR',
   symbols: 'Noto Emoji',
 };

@@ -6,12 +6,12 @@ import { create } from 'fontkit';
 import files from './font-files.json';
 
 /** Each family has the faces "<family>-400" and "<family>-700"; Latin also has both in italic. Its letters are as wide as Arial's. */
-export type Family = 'latin' | 'arabic' | 'devanagari' | 'japanese' | 'korean' | 'symbols' | 'mono';
+export type Family = 'latin' | 'arabic' | 'devanagari' | 'japanese' | 'chinese' | 'korean' | 'symbols' | 'mono';
 export type FaceName = keyof typeof files;
 export const FACES = Object.keys(files) as FaceName[];
 
 /** In this order a character looks for a family that has it. Latin also holds Greek, Cyrillic and Hebrew. */
-export const FAMILIES: Exclude<Family, 'mono'>[] = ['latin', 'arabic', 'devanagari', 'japanese', 'korean', 'symbols'];
+export const FAMILIES: Exclude<Family, 'mono'>[] = ['latin', 'arabic', 'devanagari', 'japanese', 'chinese', 'korean', 'symbols'];
 
 /** Built programs find the fonts in a folder beside their own; sources find them where they are installed. */
 export function fontPath(face: FaceName): string {
@@ -58,9 +58,13 @@ function familyOf(char: string): Family | undefined {
 /** The family for each UTF-16 unit of a text; what no font has is left to Latin, which draws a box. */
 export function familiesOf(text: string): Family[] {
   const result: Family[] = [];
+  // Japanese and Chinese share most signs but draw some of them differently.
+  const chinese = Array.from(text, familyOf).includes('chinese');
   for (const char of text) {
     const before = result.at(-1);
-    const family = before && ATTACHED.test(char) && covers(before, char.codePointAt(0)!) ? before : (familyOf(char) ?? before ?? 'latin');
+    const code = char.codePointAt(0)!;
+    let family = before && ATTACHED.test(char) && covers(before, code) ? before : (familyOf(char) ?? before ?? 'latin');
+    if (chinese && family === 'japanese' && covers('chinese', code)) family = 'chinese';
     for (let unit = 0; unit < char.length; unit++) result.push(family);
   }
   return result;

@@ -16,7 +16,7 @@ export interface Study extends Subsystem {
 }
 
 type StudyParts = Pick<Parts, 'config' | 'requests' | 'log'> & {
-  tools: Pick<Tools, 'analysisServer'> & { engines: Pick<Tools['engines'], 'ensureNode'> };
+  tools: Pick<Tools, 'analysisServer' | 'hasAnalysis'> & { engines: Pick<Tools['engines'], 'ensureNode'> };
   orphans: Pick<Orphans, 'adopt'>;
   browser?: AnalysisBrowser;
 };
@@ -39,8 +39,9 @@ export function createStudy({ config, requests, log, tools, orphans, browser }: 
   }
 
   async function enable(): Promise<void> {
+    // Without tools of its own, the skill studies what is public with those that the agent has anyway.
+    if (!tools.hasAnalysis) return;
     await tools.engines.ensureNode(log);
-    if (!tools.analysisServer(SERVER)) throw new Error('The analysis tools are not part of this build.');
     config.write({ reverseEngineer: true });
     await changed();
   }

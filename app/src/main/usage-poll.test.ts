@@ -102,6 +102,9 @@ test('a threshold that the service speaks of is announced in its words only, als
   await start()();
   await start()();
   expect(shown).toEqual(['Monthly allowance 80% used: 80 spent']);
+  account.usage = { windows: [monthly(85), { id: 'weekly', label: 'Weekly', used: 82 }], notices: [notice(80)] };
+  await start()();
+  expect(shown.slice(1)).toEqual(['Weekly usage reached 80%: 82% of your weekly allowance used.']);
 });
 
 test('a failed payment is shown once for each account', async () => {

@@ -34,9 +34,11 @@ export function createUsagePoll({ key, fetchUsage, alerts, notifications, push, 
     }
     const usage = await fetchUsage();
     if (!usage) return;
-    // Where the service has words of its own for the threshold, those are the warning: one is enough.
+    // Where the service has words of its own for the month's threshold, those are the warning: one is enough.
     const told = new Set(usage.notices.map(({ threshold }) => threshold));
-    for (const window of alerts.collect(usage.windows)) if (!told.has(window.threshold)) notifications.usageWarning(window, dashboard);
+    for (const window of alerts.collect(usage.windows)) {
+      if (window.id !== 'monthly' || !told.has(window.threshold)) notifications.usageWarning(window, dashboard);
+    }
     const dock = alerts.dockNotice(usage.notices);
     if (dock) push({ id: dock.id, level: Number(dock.threshold) || 0, label: '', message: dock.message, severity: dock.level });
     if (usage.paymentIssue && paymentShownFor !== secret) {

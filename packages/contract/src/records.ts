@@ -114,6 +114,8 @@ export interface SystemMessage {
   id: string;
   role: 'system';
   kind: 'compaction' | 'failed' | 'interrupted';
+  /** Nobody stopped it: the engine ended in the middle. */
+  cutOff?: true;
   createdAt: number;
   text: string;
   parts: Part[];

@@ -79,7 +79,7 @@ const FORMS: Record<string, string> = {
 
 function write(field: HTMLElement, text: string): void {
   if (isSecret(field) || withoutCards(text) !== text) throw new Error(NOT_TYPED);
-  if (field.matches(':disabled, :read-only:not([contenteditable])') && !field.isContentEditable) {
+  if (field.matches(':disabled, :read-only:not([contenteditable], [type=range], [type=color])') && !field.isContentEditable) {
     throw new Error('Nothing can be typed here. A press on it may open something to choose from.');
   }
   field.scrollIntoView({ block: 'center', behavior: 'instant' });

@@ -11,6 +11,7 @@ export type PageRequest =
   | ({ ask: 'outline' } & Leave)
   /** Only whether the page may be touched. */
   | ({ ask: 'leave' } & Leave)
+  | ({ ask: 'back' } & Leave)
   | ({ ask: 'link'; ref: string } & Leave)
   | { ask: 'quiet' }
   | { ask: 'mark'; shown: boolean }
@@ -66,6 +67,11 @@ async function answer(request: PageRequest): Promise<PageAnswer> {
   if (!request.sites.includes(site)) return { site };
   switch (request.ask) {
     case 'leave':
+      return {};
+    case 'back':
+      if (history.length < 2) throw new Error('There is no page before this one.');
+      // The browser's own way back leaves out pages that no hand has touched: all that the agent came through.
+      history.back();
       return {};
     case 'cover':
       cover(request.covered);

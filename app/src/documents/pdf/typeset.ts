@@ -72,14 +72,18 @@ export function createTypesetter(doc: PDFKit.PDFDocument) {
   }
 
   /** With a list of features, even an empty one, the writer shapes a text as a whole; else word by word, which is quicker but would leave words that are read from the right in the wrong order. */
-  const shaping = (text: string) => (RTL_LETTER.test(text) ? { features: [] } : {});
+  function shaping(text: string, face: FaceName): { features?: PDFKit.Mixins.OpenTypeFeatures[] } {
+    // The code font would draw "=>" and "!=" as one sign; the writer's types know only the list.
+    if (face.startsWith('mono')) return { features: { calt: false } as unknown as [] };
+    return RTL_LETTER.test(text) ? { features: [] } : {};
+  }
 
   function textWidth(text: string, face: FaceName, size: number): number {
     const key = `${face} ${size} ${text}`;
     let width = widths.get(key);
     if (width === undefined) {
       font(face, size);
-      width = doc.widthOfString(text.replace(UNSEEN, ''), shaping(text));
+      width = doc.widthOfString(text.replace(UNSEEN, ''), shaping(text, face));
       if (widths.size < MAX_WIDTHS) widths.set(key, width);
     }
     return width;
@@ -150,7 +154,9 @@ export function createTypesetter(doc: PDFKit.PDFDocument) {
       const piece = text.slice(Math.min(first, last), Math.max(first, last) + 1);
       const face = faces[first]!;
       font(face, size);
-      doc.fillColor(color).text(asSeen(piece, level).replace(UNSEEN, ''), x, at.baseline, { ...shaping(piece), lineBreak: false, baseline: 'alphabetic' });
+      doc
+        .fillColor(color)
+        .text(asSeen(piece, level).replace(UNSEEN, ''), x, at.baseline, { ...shaping(piece, face), lineBreak: false, baseline: 'alphabetic' });
       x += textWidth(piece, face, size);
     }
   }

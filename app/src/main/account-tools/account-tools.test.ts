@@ -65,6 +65,8 @@ function createService() {
     key: 'sam',
     offline: false,
     losesAnswers: false,
+    /** What another computer does right before a change arrives. */
+    overtake: () => {},
     /** As another computer or the web site does it. */
     put(edit: Partial<CatalogEdit>, key = 'sam') {
       const account = of(key);
@@ -89,6 +91,7 @@ function createService() {
       const bundle = bundles.get(path.split('/').at(-1)!);
       if (bundle) return new Response(new Uint8Array(bundle), { headers: { 'x-skill-bundle-sha256': digest(bundle) } });
       if (method === 'GET') return Response.json(snapshot(key));
+      service.overtake();
       const { mutationId, expectedRevision, item } = JSON.parse(String(body));
       if (receipts.has(mutationId)) return Response.json(receipts.get(mutationId));
       if (expectedRevision !== of(key).revision) return Response.json({ error: 'catalog_conflict', snapshot: snapshot(key) }, { status: 409 });
@@ -198,6 +201,29 @@ describe('two computers of one account', () => {
     const choice = await second.resolve({ ...basis(second), itemId: ID, choice: 'remote' });
     expect(choice).toMatchObject({ phase: 'synced', conflicts: [], result: { ok: true } });
     expect([a.text('letters'), b.text('letters')]).toEqual(['Two', 'Two']);
+  });
+
+  test.each<[string, Partial<CatalogEdit>]>([
+    ['switch off', { enabled: false }],
+    ['delete', { deleted: true, enabled: false, descriptor: null }],
+  ])('that both %s a tool leave nothing to choose', async (_what, change) => {
+    const app = computer('a').start();
+    service.put({});
+    await app.refresh();
+    service.offline = true;
+    await edit(app, change);
+    service.offline = false;
+    service.put(change);
+    expect(await app.refresh()).toMatchObject({ phase: 'synced', conflicts: [], wishes: {} });
+
+    const id = randomUUID();
+    service.put({ id });
+    await app.refresh();
+    service.overtake = () => {
+      service.overtake = () => {};
+      service.put({ ...change, id });
+    };
+    expect(await edit(app, change, id)).toMatchObject({ phase: 'synced', conflicts: [], wishes: {} });
   });
 
   test('a tool that is deleted stays deleted', async () => {

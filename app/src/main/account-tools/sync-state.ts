@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Application, CatalogEdit, CatalogItem } from '@agent-vantle/contract';
 import { isRecord, record } from '@agent-vantle/contract/reading';
-import { type CatalogMutation, type CatalogSnapshot, isAccount, isUuid, readEdit, readItem, readMutation, readSnapshot } from './contract';
+import { type CatalogMutation, type CatalogSnapshot, editOf, isAccount, isUuid, readEdit, readItem, readMutation, readSnapshot } from './contract';
 import { type OwnedBinding, parseBinding } from './ownership';
 
 /** A change made on this computer, and the service's item that it was made against; null for a new one. */
@@ -101,6 +101,12 @@ export const itemIn = ({ snapshot }: AccountSync, id: string): CatalogItem | nul
 
 const isBasedOn = (base: CatalogItem | null, current: CatalogItem | null): boolean => isDeepStrictEqual(base, current);
 
+/** Another computer has done the same: nothing is left to save, or to choose between. */
+function isDone(item: CatalogEdit, current: CatalogItem | null): boolean {
+  if (!current) return item.deleted;
+  return isDeepStrictEqual(editOf(current), item);
+}
+
 export function acceptSnapshot(account: AccountSync, snapshot: CatalogSnapshot): void {
   if (snapshot.revision < account.snapshot.revision) throw new Error('Catalog revision moved backwards');
   const dead = new Set(account.tombstones);
@@ -112,6 +118,7 @@ export function acceptSnapshot(account: AccountSync, snapshot: CatalogSnapshot):
     delete account.queued[id];
     delete account.conflicts[id];
   }
+  for (const [id, { item }] of Object.entries(account.conflicts)) if (isDone(item, itemIn(account, id))) delete account.conflicts[id];
 }
 
 /** The newest wish for an item replaces the one that waits, in its place and against the same base. */
@@ -127,9 +134,10 @@ export function takeChange(account: AccountSync, mutationId: string): void {
   if (!next) return;
   const { item, base } = next;
   delete account.queued[item.id];
-  if (isBasedOn(base, itemIn(account, item.id))) {
+  const current = itemIn(account, item.id);
+  if (isBasedOn(base, current)) {
     account.pending = { mutation: { mutationId, expectedRevision: account.snapshot.revision, item }, base };
-  } else account.conflicts[item.id] = next;
+  } else if (!isDone(item, current)) account.conflicts[item.id] = next;
 }
 
 /** The service has saved the pending change as this item. */
@@ -153,7 +161,7 @@ export function settleOvertaken(account: AccountSync, mutationId: string): void 
   account.pending = null;
   if (current?.deleted && !item.deleted) delete account.queued[item.id];
   else if (isBasedOn(base, current)) account.pending = { mutation: { mutationId, expectedRevision: account.snapshot.revision, item }, base };
-  else account.conflicts[item.id] = { item, base };
+  else if (!isDone(item, current)) account.conflicts[item.id] = { item, base };
 }
 
 /** The person's choice. False when there is nothing to choose. */

@@ -5,7 +5,7 @@
 export const BOOK_CSS = `@page{size:297mm 210mm;margin:0}
 :root{
   --prim:__PRIM__;--acc:__ACC__;--dark:__DARK__;--light:__LIGHT__;
-  --prim-on-white:__PRIMTEXT__;--prim-text:var(--prim-on-white);--acc-text:__ACCTEXT__;
+  --prim-on-white:__PRIMTEXT__;--prim-text:var(--prim-on-white);--on-prim:__ONPRIM__;--acc-text:__ACCTEXT__;
   --mute:color-mix(in srgb,var(--dark) 72%,#fff);--line:color-mix(in srgb,var(--dark) 16%,#fff);
   --disp:'__DISP__';--body:'__BODY__';--mono:'__MONO__';
   --edge:rgb(0 0 0/9%);--tall:148mm;--corner:2.5mm;
@@ -19,9 +19,8 @@ img{display:block;max-width:100%}
 img.white,div.white{filter:brightness(0) invert(1)}
 img.black,div.black{filter:brightness(0)}
 [dir=rtl] :is(p,h1,h2,h3,h4,li,span,b,small,figcaption){unicode-bidi:plaintext}
-[dir=rtl] .page:not(.cover) :is(p,h1,h2,h3,h4,li,figcaption){text-align:right}
+[dir=rtl] .page:not(.cover){text-align:right}
 /* Covers are composed for one side; only their lines run the other way. */
-[dir=rtl] .row{direction:ltr}
 [dir=rtl] .cover{direction:ltr;text-align:left}
 
 .page{position:relative;display:flex;flex-direction:column;width:297mm;height:210mm;padding:15mm 18mm 16mm;overflow:hidden;break-after:page;background:#fff}
@@ -97,7 +96,7 @@ li{padding:.6mm 0}
 .tall .tile{height:calc(var(--tall) - 26mm)}
 figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .wrong{position:absolute;right:3mm;top:3mm;display:flex;align-items:center;justify-content:center;width:6.5mm;height:6.5mm;border-radius:50%;background:#b3261e;color:#fff;font-size:8pt;line-height:1}
-.gradient{padding:8mm;color:#fff;font-size:13pt;text-align:center}
+.gradient{padding:8mm;font-size:13pt;text-align:center}
 .components{flex-direction:column;gap:7mm}
 .pill{display:inline-block;padding:2.2mm 6mm;border-radius:999px;font-size:9pt;font-weight:700;line-height:1.2;white-space:nowrap}
 .outlined{border:.4mm solid var(--acc-text);color:var(--acc-text)}
@@ -171,6 +170,8 @@ figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .bar span{margin:0 auto}
 .web nav{display:flex;align-items:center;gap:2.5mm;height:13mm;padding:0 4mm;overflow:hidden;font-size:6.5pt;white-space:nowrap}
 .web nav img{max-width:16mm;object-fit:contain}
+.web nav b{overflow:hidden;text-overflow:ellipsis}
+.web nav .pill{flex:none}
 /* Links that find no room are left out whole. */
 .links{display:flex;flex:1;flex-wrap:wrap;gap:4mm 2.5mm;justify-content:flex-end;height:1.5em;overflow:hidden}
 .web .pill{padding:1.2mm 3mm;font-size:6.5pt}

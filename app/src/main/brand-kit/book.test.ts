@@ -28,14 +28,15 @@ const BRAND: BrandRecord = {
   imagery: { images: ['Team photo (1).jpg'], do: ['Morning light'], dont: ['Studio white'] },
 };
 
-/** Runs in the page: what lies outside its section, except what is laid over it on purpose. */
+/** Runs in the page: what reaches into its section's right margin or off its foot, except what is laid over it on purpose. */
 const OVERFULL = `[...document.querySelectorAll('.page')].flatMap((sheet) => {
   const edge = sheet.getBoundingClientRect();
+  const margin = Number.parseFloat(getComputedStyle(sheet).paddingRight);
   const layered = (part) => part !== sheet && (getComputedStyle(part).position === 'absolute' || layered(part.parentElement));
   return [...sheet.querySelectorAll('*')]
     .filter((part) => {
       const { height, right, bottom } = part.getBoundingClientRect();
-      return height > 0 && (right > edge.right + 2 || bottom > edge.bottom + 2) && !layered(part);
+      return height > 0 && (right > edge.right - margin + 3 || bottom > edge.bottom + 2) && !layered(part);
     })
     .map((part) => sheet.className + ': ' + part.tagName + ' ' + part.className);
 })`;
@@ -80,6 +81,13 @@ describe('the pages', () => {
     expect(html).not.toContain('<Nord>');
     expect(html).toContain("--body:'Odd  body  display: none'");
     expect(html).toContain("url('Team%20photo%20%281%29.jpg')");
+  });
+
+  it('shows a dark logo on dark pages as a white shape, and writes in no colour that is pale on white', () => {
+    const palette = { ...BRAND.palette, primary: [{ hex: '#D8FF1F' }] };
+    const back = (logoColours: string[]) => buildGuidelinesHtml(BRAND, { css: '', logoColours }).split('cover back')[1];
+    expect([back(['#7A2C10']), back(['#F2B84B'])]).toEqual([expect.stringContaining('<img class="white"'), expect.not.stringContaining('class="white"')]);
+    expect(buildGuidelinesHtml({ ...BRAND, palette }, { css: 'text:__PRIMTEXT__ label:__ONPRIM__' })).toContain('text:#2A1610 label:#0A0A0A');
   });
 
   it('numbers the chapters of a directed book and says what it is', () => {
@@ -158,15 +166,17 @@ describe('a book in a project', () => {
       name: 'Museum of Extraordinarily Small Wonders',
       story: { ...BRAND.story, values: new Array(4).fill({ name: 'Patience first', text: 'Thirty hours from the flour to the crust, every day.' }) },
     };
-    for (const [index, family] of Object.keys(FAMILIES).entries()) {
-      save({ ...long, direction: { ...direction, family, sector: sectors[index % sectors.length] } });
+    // The rail of the swiss family leaves the least room beside it.
+    const books = [...Object.keys(FAMILIES).map((family, index) => [family, sectors[index % sectors.length]]), ...sectors.map((sector) => ['swiss', sector])];
+    for (const [family, sector] of books) {
+      save({ ...long, direction: { ...direction, family, sector } });
       expect(await make({ out: 'book/guide.html' })).toMatchObject({ ok: true });
       const failed: string[] = [];
       page.on('requestfailed', (request) => failed.push(request.url()));
       await page.goto(`file://${project}/book/guide.html`);
       await page.evaluate('document.fonts.ready');
       const over = await page.evaluate(OVERFULL);
-      expect({ family, over, failed }).toEqual({ family, over: [], failed: [] });
+      expect({ family, sector, over, failed }).toEqual({ family, sector, over: [], failed: [] });
       expect(await page.evaluate("document.fonts.check('800 20px Fraunces')")).toBe(true);
     }
     // The white logo shows on white pages, as a silhouette.

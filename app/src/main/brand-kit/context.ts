@@ -94,8 +94,14 @@ const LETTER_WIDTHS: [RegExp, number][] = [
 
 const estimatedWidth = (text: string) => [...text].reduce((sum, sign) => sum + (LETTER_WIDTHS.find(([signs]) => signs.test(sign))?.[1] ?? 0.6), 0);
 
-/** A shape with less contrast than this is hard to see. */
+/** A shape with less contrast than this is hard to see; between dark colours the figure promises more than the eye finds. */
 const VANISHES = 1.7;
+const VANISHES_IN_THE_DARK = 2.6;
+
+const vanishes = (hex: string, background: string) => contrast(hex, background) < (on(background) === WHITE ? VANISHES_IN_THE_DARK : VANISHES);
+
+/** A pale colour darkened until it reads on white would only look dirty: then the text colour speaks for it. */
+const onWhite = (hex: string, dark: string) => readable(contrast(hex, WHITE) < 2 ? dark : hex, WHITE);
 
 const POINT = 25.4 / 72;
 
@@ -145,7 +151,8 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
   const sym = asset(L.symbol || L.primary);
   const imgs = list(brand.imagery?.images).map(asset);
   const values = {
-    PRIMTEXT: readable(prim, WHITE),
+    PRIMTEXT: onWhite(prim, dark),
+    ONPRIM: on(prim),
     ACCTEXT: readable(acc, dark),
     PRIM: prim,
     ACC: acc,
@@ -158,7 +165,7 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
   };
   const toneOf = (background: string): Tone => (contrast(background, WHITE) < VANISHES ? 'black' : 'white');
   const toneOn = (background: string, colours = logoColours): Tone => {
-    if (colours.every((hex) => contrast(hex, background) >= VANISHES)) return '';
+    if (!colours.some((hex) => vanishes(hex, background))) return '';
     return on(background) === WHITE ? 'white' : 'black';
   };
   return {

@@ -1,5 +1,5 @@
 /** The 24 covers, three for each design family. Lengths are millimetres on a page of A4, type sizes points. */
-import { e, on, readable, WHITE } from './colour';
+import { contrast, e, on, readable, WHITE } from './colour';
 import { picture, type TextBox } from './context';
 import type { DirectedContext } from './directed-context';
 
@@ -12,7 +12,8 @@ const tagline = ({ tag }: DirectedContext, style = '') => (tag ? `<p class="lead
 const centred = 'display:flex;flex-direction:column;align-items:center;justify-content:center;text-align:center';
 
 /** White behind each line of text. */
-const ON_BOXES = 'display:inline;padding:0 3mm;line-height:1.15;background:#fff;box-decoration-break:clone;-webkit-box-decoration-break:clone';
+const ON_BOXES =
+  'display:inline;padding:0 3mm;line-height:1.15;background:linear-gradient(#fff,#fff) center/100% 1lh no-repeat;box-decoration-break:clone;-webkit-box-decoration-break:clone';
 
 const FACES = { disp: 'var(--disp)', serif: 'var(--serif),var(--disp)', mono: 'var(--mono)', arabic: 'var(--ardisp),var(--disp)' };
 
@@ -100,7 +101,7 @@ const geometric: Record<string, Cover> = {
   'shape-field': (c) => {
     const copies = Array.from({ length: 8 }, (_, i) => {
       const [column, row] = [i % 4, Math.floor(i / 4)];
-      const place = `left:${120 + 44 * column}mm;top:${12 + 92 * row + 20 * (i % 2)}mm;height:${30 + ((13 * i) % 50)}mm;max-width:46mm;object-fit:contain;transform:rotate(${(47 * i) % 90}deg)`;
+      const place = `left:${120 + 44 * column}mm;top:${12 + 92 * row + 20 * (i % 2)}mm;height:${30 + ((13 * i) % 50)}mm;max-width:36mm;object-fit:contain;transform:rotate(${(47 * i) % 90}deg)`;
       return [0, 3, 6].includes(i) ? picture(c.sym, 'black', `${place};opacity:.85`) : picture(c.sym, '', place);
     });
     return [
@@ -197,16 +198,16 @@ const playful: Record<string, Cover> = {
         `left:160mm;top:22mm;width:110mm;height:110mm;transform:rotate(-12deg);border-radius:50%;background:${c.prim};box-shadow:0 4mm 0 ${c.dark};${centred}`,
         c.symbolOn(c.prim, 'height:60mm;max-width:86mm;object-fit:contain'),
       ) +
-        block(`left:18mm;top:40mm;max-width:150mm;transform:rotate(-3deg);color:${c.dark}`, title(c, { size: 72, width: 136, lines: 3, style: ON_BOXES })) +
+        block(`left:18mm;top:40mm;max-width:150mm;transform:rotate(-3deg);color:${c.dark}`, title(c, { size: 72, width: 128, lines: 3, style: ON_BOXES })) +
         block('left:18mm;bottom:24mm;max-width:150mm', tagline(c, `font-size:15pt;color:${text}`)),
     ];
   },
   'symbol-pattern': (c) => [
     page(c.prim, on(c.prim)),
-    `<div class="${c.toneOf(c.prim)}" style="inset:0;background:url('${c.sym}') 0 0/30mm 30mm;opacity:.35;transform:rotate(-8deg) scale(1.3)"></div>` +
+    `<div class="${c.toneOf(c.prim)}" style="inset:0;background:url('${c.sym}') 0 0/30mm 30mm;opacity:${c.toneOf(c.prim) === 'white' ? 0.35 : 0.12};transform:rotate(-8deg) scale(1.3)"></div>` +
       block(
         `left:50mm;right:50mm;top:55mm;bottom:55mm;border-radius:14mm;padding:0 12mm;background:#fff;color:${c.dark};${centred}`,
-        c.markOn(WHITE, 22) + title(c, { size: 46, width: 180, lines: 2 }) + tagline(c),
+        c.markOn(WHITE, 22).replace('style="', 'style="margin-bottom:5mm;') + title(c, { size: 46, width: 180, lines: 2 }) + tagline(c),
       ),
   ],
   wave: (c) => [
@@ -226,7 +227,7 @@ const heritage: Record<string, Cover> = {
     ) +
       block(
         'left:20mm;bottom:28mm;max-width:140mm',
-        c.logoOn(c.light, 18).replace('style="', 'style="margin-bottom:8mm;') + title(c, { face: 'arabic', arabic: true, width: 136, lines: 2 }) + tagline(c),
+        c.markOn(c.light, 18).replace('style="', 'style="margin-bottom:8mm;') + title(c, { face: 'arabic', arabic: true, width: 128, lines: 2 }) + tagline(c),
       ),
   ],
   'girih-field': (c) => [
@@ -318,13 +319,17 @@ const brutalist: Record<string, Cover> = {
         ),
     ];
   },
-  stamp: (c) => [
-    page(c.light, '#000'),
-    block(
-      `left:48.5mm;top:60mm;width:200mm;box-sizing:border-box;padding:8mm;transform:rotate(-9deg);border:2mm solid ${c.prim};color:${readable(c.prim, c.light, 3)};text-align:center;text-transform:uppercase`,
-      title(c, { size: 58, face: 'mono', capitals: true, width: 176 }) + kicker(c, 'margin:3mm 0 0;font:12pt var(--mono);color:inherit'),
-    ) + block('left:14mm;top:14mm;padding:2mm;border:1mm solid #000;background:#fff;line-height:0', c.logoOn(WHITE, 16)),
-  ],
+  stamp: (c) => {
+    // A pale colour can't be stamped on pale paper: it becomes the stamp's ground.
+    const ink = contrast(c.prim, c.light) < 2 ? `#000;background:${c.prim}` : `${c.prim};color:${readable(c.prim, c.light, 3)}`;
+    return [
+      page(c.light, '#000'),
+      block(
+        `left:48.5mm;top:60mm;width:200mm;box-sizing:border-box;padding:8mm;transform:rotate(-9deg);border:2mm solid ${ink};text-align:center;text-transform:uppercase`,
+        title(c, { size: 58, face: 'mono', capitals: true, width: 176 }) + kicker(c, 'margin:3mm 0 0;font:12pt var(--mono);color:inherit'),
+      ) + block('left:14mm;top:14mm;padding:2mm;border:1mm solid #000;background:#fff;line-height:0', c.logoOn(WHITE, 16)),
+    ];
+  },
 };
 
 export const COVERS: Record<string, Cover> = { ...swiss, ...geometric, ...luxury, ...tech, ...playful, ...heritage, ...magazine, ...brutalist };

@@ -4,7 +4,7 @@ import { bookParts, type ClassicPage } from './chapters';
 import { components } from './chapters/look';
 import { type BookPage, doAndAvoid, figure, twoDigits } from './chapters/page';
 import { type ContentsEntry, contentsBody, footer, pageInner } from './classic';
-import { e, on, WHITE } from './colour';
+import { e, on, readable, WHITE } from './colour';
 import { type BookOptions, bookContext } from './context';
 import { COVERS } from './covers';
 import { type DirectedContext, directedContext } from './directed-context';
@@ -79,10 +79,12 @@ export function buildDirectedHtml(brand: BrandRecord, options: BookOptions): str
   const { family, cover, seq } = plan;
   const context = directedContext(brand, bookContext(brand, options), plan);
   const classic = bookParts(brand, context);
+  const { families, ff, style, mono, disp, dark, fitted } = context;
   const layout = layoutFingerprint(plan);
 
   function partOf(id: string): BookPage {
-    if (SECTOR_PAGES.includes(id)) return sectorPart(id, brand, context);
+    // On dark pages a thing of the same dark colour would not be seen.
+    if (SECTOR_PAGES.includes(id)) return sectorPart(id, brand, family === 'tech' ? { ...context, dark: readable(dark, dark, 1.7) } : context);
     if (id === 'imagery') return { title: 'Imagery', kicker: 'Imagery', label: 'Imagery', body: imageryInner(family, context, brand.imagery ?? {}) };
     if (id === 'devices') {
       const title = 'Graphic elements';
@@ -115,7 +117,6 @@ export function buildDirectedHtml(brand: BrandRecord, options: BookOptions): str
   const contents = { kicker: 'Contents', title: 'Inside this guide', body: contentsBody(entries, context) };
 
   const meta: BrandLayoutMeta = { layout, brandKey: hashStr(context.plain.name.trim().toLowerCase()).toString(16), preview };
-  const { families, ff, style, mono, disp } = context;
   const arabic = plan.rtl && isArabic(brand);
   return `<!doctype html>
 <html lang="${e(brand.language || 'en')}"${arabic ? ' dir="rtl"' : ''}><head><meta charset="utf-8"><title>${context.name} Brand Guidelines</title>
@@ -124,7 +125,7 @@ export function buildDirectedHtml(brand: BrandRecord, options: BookOptions): str
 <style>
 ${ff}
 ${style}
-:root{--serif:'${families.serif}';--ardisp:'${families.arabic}'}
+:root{--serif:'${families.serif}';--ardisp:'${families.arabic}';--rail-title:${fitted(disp, 'accessibility Typography', 21, { width: 47, lines: 2 })}pt}
 ${FAMILY_CSS.replaceAll('__MONO__', () => mono).replaceAll('__DISP__', () => disp)}
 </style></head><body>
 ${sections.map((text, index) => text ?? section('contents', contents, index + 1)).join('\n')}

@@ -72,11 +72,13 @@ const MOCK_UPS = `
 const FAMILIES = `
 .fam-swiss:not(.cover){display:grid;grid-template-columns:48mm 1fr;gap:9mm;padding:14mm 16mm 16mm;--tall:156mm;--corner:0}
 .fam-swiss .ph{padding-top:3mm;border-top:2.5pt solid var(--dark)}
-.fam-swiss .ph h2{font-size:21pt}
+.fam-swiss .ph h2{font-size:var(--rail-title)}
 .fam-swiss .pb{padding-top:4mm;border-top:.6pt solid var(--dark)}
 .fam-swiss :is(.phone,.dashboard){border-radius:0}
 .fam-swiss .foot{left:16mm;right:16mm}
 .fam-swiss .plates{grid-template:1fr 1fr/repeat(3,1fr)}
+.fam-swiss .mocks{zoom:.88}
+.fam-swiss .desk{gap:12mm;padding:3mm 6mm}
 .fam-swiss .screens{grid-template-columns:76mm 46mm 1fr;gap:6mm}
 .fam-swiss .web nav{font-size:5.6pt}
 .fam-swiss .links span:nth-child(n+4){display:none}
@@ -86,10 +88,11 @@ const FAMILIES = `
 .fam-geometric:not(.cover)>*{position:relative}
 .fam-geometric:not(.cover)>.foot{position:absolute}
 .fam-geometric .ph h2{font-size:36pt;letter-spacing:-1.4pt}
-.fam-geometric .ph .kicker{display:inline-block;padding:1mm 3mm;background:var(--prim);color:#fff}
+.fam-geometric .ph .kicker{display:inline-block;padding:1mm 3mm;background:var(--prim);color:var(--on-prim)}
 .fam-geometric .foot{left:20mm;right:20mm}
 .fam-geometric .plates{grid-template-columns:repeat(3,1fr);align-items:center;padding:6mm;background:var(--prim)}
-.fam-geometric .plates .plate{width:72mm;height:72mm;margin:0 auto;border-radius:50%;filter:grayscale(1) contrast(1.15)}
+.fam-geometric .plates .plate{width:72mm;height:72mm;margin:0 auto;border-radius:50%;box-shadow:0 0 0 .5mm var(--on-prim)}
+.fam-geometric .plates .plate[style*=image]{box-shadow:none;filter:grayscale(1) contrast(1.15)}
 
 .fam-luxury:not([style]){background:var(--light)}
 .fam-luxury:not(.cover){padding:18mm 30mm;--tall:132mm;--corner:0}
@@ -140,7 +143,7 @@ const FAMILIES = `
 .fam-magazine .ph h2{font:400 34pt/1.05 var(--serif),'__DISP__';letter-spacing:-.5pt}
 .fam-magazine .card{padding:3mm 0;border:0;border-top:1pt solid var(--dark)}
 .fam-magazine{--tall:140mm;--corner:0}
-.fam-magazine.t-story .big::first-letter{float:left;padding:1mm 2mm 0 0;font-size:46pt;line-height:.8;color:var(--prim-text)}
+:root:not([dir=rtl]) .fam-magazine.t-story .big::first-letter{float:left;padding:1mm 2mm 0 0;font-size:46pt;line-height:.8;color:var(--prim-text)}
 
 .fam-brutalist:not(.cover){padding:12mm 14mm;--tall:150mm;--corner:0}
 .fam-brutalist .foot{left:14mm;right:14mm}
@@ -149,6 +152,6 @@ const FAMILIES = `
 .fam-brutalist .ph .kicker{margin:0;color:#000}
 .fam-brutalist :is(.card,.swatch,.tile,.stage,.photo,.business-card,.web,.plate,.post,.story,.lockup){border:.8mm solid #000}
 .fam-brutalist .plates{grid-template:1fr 1fr/repeat(3,1fr)}
-.fam-brutalist :is(.plate,.photo){filter:grayscale(1) contrast(1.35)}`;
+.fam-brutalist :is(.plate[style*=image],.photo){filter:grayscale(1) contrast(1.35)}`;
 
 export const FAMILY_CSS = [SHARED, MOCK_UPS, FAMILIES].join('\n');

@@ -1,7 +1,7 @@
 /** Managed tools: the programs that the agent's skills use, found or fetched, checked, and kept up to date. */
 
 import type { ChildProcess } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '@agent-vantle/contract/reading';
 import type { Orphans } from '../orphans';
@@ -110,7 +110,11 @@ export function createTools(parts: ToolParts) {
 
   installToolChannels({ ...parts, media, registry });
   runtime.offer({
-    environment: media.env,
+    environment() {
+      // The agent's search path names only folders that exist, and commands may come into this one at any time.
+      mkdirSync(media.shimDir, { recursive: true });
+      return media.env();
+    },
     options() {
       prepare();
       return { toolKits: registry, skillRequirements };
@@ -135,6 +139,7 @@ export function createTools(parts: ToolParts) {
     media,
     engines,
     registry,
+    hasAnalysis: analysisPackage !== '',
     analysisServer,
     stop() {
       clearTimeout(background);

@@ -28,7 +28,7 @@ export const videoKitRow = ({ videoStatus, installVideoKit }: Pick<VideoKit, 'vi
   size: 'About 300 MB, plus about 2 GB of speech models on first use.',
   status: videoStatus,
   install: installVideoKit,
-  needed: ({ input, output }) => /videotools(\.py)?\s+health/.test(String(input.command ?? '')) && /"ready"\s*:\s*false/.test(String(output ?? '')),
+  needed: ({ input, output }) => /videotools(\.py)?["']?\s+health/.test(String(input.command ?? '')) && /"ready"\s*:\s*false/.test(String(output ?? '')),
 });
 
 type Phase = NonNullable<ToolKitStatus['phase']>;

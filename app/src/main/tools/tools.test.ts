@@ -435,6 +435,7 @@ describe('tool kits', () => {
       output: '{"ready": false}',
     } as const;
     expect(neededBy(step)).toBe('video');
+    expect(neededBy({ ...step, input: { command: '"/a folder/videotools" health --no-model' } })).toBe('video');
     expect(neededBy({ ...step, status: 'running' })).toBeNull();
     expect(neededBy({ ...step, output: '{"ready": true}' })).toBeNull();
     expect(await install('other')).toMatchObject({ ready: false, error: 'Unknown tool.' });

@@ -1,5 +1,5 @@
 /** The kit for editing real footage: checked with the shipped script, installed and mended in one run that everybody shares. */
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import type { ToolKitStatus } from '@agent-vantle/contract';
 import { messageOf, record } from '@agent-vantle/contract/reading';
@@ -192,6 +192,8 @@ export function createVideoKit({ media, engines, downloads, report }: VideoKitOp
     if (!python) throw new Error('Python 3 could not be prepared. Press Install again.');
     log('Installing numpy, faster-whisper and OpenCV (about 300 MB)...');
     await installPackages(python, windows ? VIDEO_PACKAGES.windows : VIDEO_PACKAGES.others, log);
+    // The scripts look here: a first transcription may come before the models are fetched.
+    mkdirSync(media.modelsDir, { recursive: true });
     media.writeVideoShim();
     log('Checking the tools...');
     const status = await repairFfmpeg(log, await videoStatus());

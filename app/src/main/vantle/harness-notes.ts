@@ -35,7 +35,9 @@ const LONGEST_NOTE = 200_000;
 export function harnessNote(note: string, language?: string): string {
   if (isHarnessNote(note)) return note;
   const closing = [
-    ' Do not answer this note or summarise your work because of it: act on it and continue the task.',
+    // Not into the last line of a list.
+    note.includes('\n') ? '\n' : ' ',
+    'Do not answer this note or summarise your work because of it: act on it and continue the task.',
     ...(language ? [` Keep writing to the person in ${language}.`] : []),
     NOTE_CLOSE,
   ].join('');

@@ -25,6 +25,7 @@ const NAMING = [
   msg('{name} was not found on this computer.'),
   msg("The server can't be reached: {reason}"),
   msg('MCP server {name} failed to start.'),
+  msg('This file could not be previewed: {reason}'),
   msg('That zip is too large for a skill: it holds {size}.'),
   msg('A skill called "{name}" is already installed.'),
   msg('The installed "{name}" folder is in use. Close anything reading it and try again.'),

@@ -48,6 +48,20 @@ export interface Clip {
   scrolls: boolean;
 }
 
+/** What cuts an element's own text off: itself, and all that cuts the element. */
+export function textClipsOf(element: HTMLElement): Clip[] {
+  const own = element === document.body || styleOf(element).display === 'inline' ? null : clipAt(element);
+  return [...(own ? [own] : []), ...clipsOf(element)];
+}
+
+function clipAt(element: HTMLElement): Clip | null {
+  const { overflowX, overflowY } = styleOf(element);
+  const flow = [overflowX, overflowY];
+  return flow.every((value) => value === 'visible')
+    ? null
+    : { element, box: boxOf(element), scrolls: flow.some((value) => ['auto', 'scroll'].includes(value)) };
+}
+
 /** The ancestors that cut this element off at their edges; positioned elements escape some of them. */
 export function clipsOf(element: Element): Clip[] {
   const clips: Clip[] = [];
@@ -58,9 +72,8 @@ export function clipsOf(element: Element): Clip[] {
     const holdsAll = style.transform !== 'none' || style.filter !== 'none' || style.contain.includes('paint');
     const holds = position === 'fixed' ? holdsAll : position === 'absolute' ? style.position !== 'static' || holdsAll : true;
     if (!holds) continue;
-    const flow = [style.overflowX, style.overflowY];
-    if (flow.some((value) => value !== 'visible'))
-      clips.push({ element: node, box: boxOf(node), scrolls: flow.some((value) => ['auto', 'scroll'].includes(value)) });
+    const clip = clipAt(node);
+    if (clip) clips.push(clip);
     position = style.position;
   }
   return clips;

@@ -1,5 +1,6 @@
 /** Clicks through a page's controls, as a person trying it out would, and names those that do nothing or fail. */
 import { quote, selectorOf, upwards } from './boxes';
+import { matches, shownOnDemand } from './content';
 import { watchEffects } from './effects';
 import { type Item, type Problem, problem } from './problems';
 import { pause } from './settle';
@@ -71,6 +72,14 @@ export async function clickThrough(limit: number): Promise<{ tested: number; pro
   const names = new Map<Element, Item>();
   const failed = new Map<string, Item>();
 
+  const onDemand = shownOnDemand();
+  /** A sign whose tip shows as soon as the pointer is there has done its work before the click. */
+  const hasTip = (control: Element) =>
+    [...control.querySelectorAll('*'), control.nextElementSibling].some(
+      (part) =>
+        part?.textContent?.trim() && !part.checkVisibility({ opacityProperty: true, visibilityProperty: true }) && onDemand.some((one) => matches(part, one)),
+    );
+
   /** A link that only scrolls to a part of the page works by itself. */
   const next = () =>
     [...document.querySelectorAll<HTMLElement>(CONTROLS)].find((control) => {
@@ -93,7 +102,7 @@ export async function clickThrough(limit: number): Promise<{ tested: number; pro
     tried.add(control);
     if (isCurrent(control)) continue;
     names.set(control, { selector: selectorOf(control), detail: `${nameOf(control)} does nothing` });
-    if (!(await works(control))) silent.add(control);
+    if (!(await works(control)) && !hasTip(control)) silent.add(control);
   }
 
   const lively = [...tried]

@@ -42,11 +42,15 @@ export async function missingPictures(): Promise<Problem[]> {
 }
 
 /** Selectors of what appears when the pointer or the keyboard gets there. */
-function shownOnDemand(): string[] {
+export function shownOnDemand(): string[] {
   const found: string[] = [];
   const read = (rules: CSSRuleList) => {
     for (const rule of rules) {
-      if (rule instanceof CSSStyleRule && /:(?:hover|focus|checked|target|active)/.test(rule.selectorText) && (rule.style.opacity || rule.style.visibility)) {
+      if (
+        rule instanceof CSSStyleRule &&
+        /:(?:hover|focus|checked|target|active)/.test(rule.selectorText) &&
+        (rule.style.opacity || rule.style.visibility || rule.style.display)
+      ) {
         found.push(
           ...rule.selectorText.split(',').map((selector) => selector.replace(/:(?:hover|focus(?:-within|-visible)?|checked|target|active)/g, '').trim()),
         );
@@ -64,7 +68,7 @@ function shownOnDemand(): string[] {
   return found.filter(Boolean);
 }
 
-const matches = (element: Element, selector: string) => {
+export const matches = (element: Element, selector: string) => {
   try {
     return element.matches(selector);
   } catch {

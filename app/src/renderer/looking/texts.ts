@@ -1,5 +1,5 @@
 /** The texts of a page as they are drawn: each with its lines and what of them can be seen. */
-import { areaOf, type Box, type Clip, clipsOf, floats, opacityOf, shared, styleOf, toDocument } from './boxes';
+import { areaOf, type Box, type Clip, floats, opacityOf, shared, styleOf, textClipsOf, toDocument } from './boxes';
 
 export interface Text {
   node: globalThis.Text;
@@ -36,7 +36,7 @@ export function readTexts(): Text[] {
     const element = node.parentElement;
     if (!element || !node.data.trim() || element.closest(SKIPPED)) continue;
     if (!element.checkVisibility({ checkOpacity: true, checkVisibilityCSS: true }) || opacityOf(element) < 0.05) continue;
-    const around = clips.get(element) ?? clipsOf(element);
+    const around = clips.get(element) ?? textClipsOf(element);
     clips.set(element, around);
     range.selectNodeContents(node);
     const lines = [...range.getClientRects()].filter(({ width, height }) => width > 1 && height > 1).map(toDocument);

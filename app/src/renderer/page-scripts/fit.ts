@@ -41,10 +41,11 @@ function start(): void {
 
   let fitted = true;
   function lay(): void {
+    // First, as a scroll bar would take its part of the width.
+    root.style.overflow = fitted ? 'hidden' : 'auto';
     const scale = Math.min(root.clientWidth / w, innerHeight / h, 1);
     const x = Math.max(0, (root.clientWidth - w * scale) / 2);
     const y = Math.max(0, (innerHeight - h * scale) / 2);
-    root.style.overflow = fitted ? 'hidden' : 'auto';
     board!.style.transformOrigin = '0 0';
     board!.style.transform = fitted ? `translate(${x}px,${y}px) scale(${scale})` : '';
     button.textContent = `${w} x ${h} \u00b7 ${fitted ? Math.round(scale * 100) : 100}%`;

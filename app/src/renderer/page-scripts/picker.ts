@@ -8,7 +8,6 @@ outline.style.cssText =
 const tag = document.createElement('div');
 tag.style.cssText =
   'all:initial;position:fixed;z-index:2147483647;pointer-events:none;max-width:70vw;padding:3px 7px;border-radius:3px;background:#0d7a6f;color:#fff;font:bold 12px system-ui,sans-serif;white-space:nowrap;overflow:hidden;text-overflow:ellipsis';
-root.append(outline, tag);
 root.style.cursor = 'crosshair';
 
 function selectorOf(element: Element): string {
@@ -33,6 +32,8 @@ document.addEventListener(
   ({ clientX, clientY }) => {
     const element = at(clientX, clientY);
     if (!element || element === outline || element === tag) return;
+    // Without an element to show, the empty mark would lie on the page.
+    if (!tag.isConnected) root.append(outline, tag);
     const { left, top, bottom, width, height } = element.getBoundingClientRect();
     Object.assign(outline.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` });
     tag.textContent = `${selectorOf(element)}  ${Math.round(width)}x${Math.round(height)}`;

@@ -97,6 +97,8 @@ function worded(scope: string | null, template: string, params: Record<string, s
 }
 
 function browserWords(name: string, input: Input): StepDescription {
+  // It stands among the browser's tools, and writes a file.
+  if (name === 'brand_book') return exactWords('write', { path: input.out }, [], [])!;
   const scope = 'using the browser';
   const host = /navigate|open|goto|go_to|visit|tab_new/.test(name) ? urlHost(input.url) : '';
   if (host) {
@@ -172,6 +174,9 @@ function exactWords(name: string, input: Input, save: readonly string[], resourc
     case 'doom_loop':
       return worded(null, 'Repeat the same step again');
   }
+  // Who allows a document sees which one.
+  const change = file && /^(?:document|spreadsheet|presentation|archive)_(create|edit|update)$/.exec(name)?.[1];
+  if (change) return worded('changing files in this project', change === 'create' ? 'Create {name}' : 'Change {name}', { name: file });
   return undefined;
 }
 

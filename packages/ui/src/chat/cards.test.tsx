@@ -6,7 +6,7 @@ import { ApprovalCard } from './approval-card';
 import { ConfirmDialog } from './confirm-dialog';
 import { DiffList } from './diff';
 import { foldBlanks } from './exact-command';
-import { AnsweredQuestion, QuestionCard } from './question-card';
+import { AnsweredQuestion, type BegunAnswer, QuestionCard } from './question-card';
 
 afterEach(cleanup);
 const button = (name: string | RegExp) => screen.getByRole('button', { name }) as HTMLButtonElement;
@@ -44,17 +44,17 @@ describe('question card', () => {
   const paper = { question: 'Paper?', options: [{ label: 'A4' }, { label: 'Letter' }] };
   const parts = { question: 'Parts?', multiple: true, options: [{ label: 'Summary' }, { label: 'Map' }] };
 
-  test.each<[string, () => Promise<void>, string[][]]>([
-    ['gives back words that were never sent', async () => {}, [['A5, folded']]],
-    ['keeps none that were sent', () => userEvent.click(button('Send')), []],
-    ['keeps none that were skipped', () => userEvent.click(button('Skip')), []],
+  test.each<[string, () => Promise<void>, BegunAnswer | null]>([
+    ['hands over what was begun', async () => {}, { step: 0, picks: [], typed: ['A5, folded'] }],
+    ['keeps nothing that was sent', () => userEvent.click(button('Send')), null],
+    ['keeps nothing that was skipped', () => userEvent.click(button('Skip')), null],
   ])('a card that goes %s', async (_, act, given) => {
-    const onUnsent = vi.fn();
-    const { unmount } = render(<QuestionCard request={{ questions: [paper] }} onAnswer={() => true} onDismiss={() => {}} onUnsent={onUnsent} />);
+    const onLeave = vi.fn();
+    const { unmount } = render(<QuestionCard request={{ questions: [paper] }} onAnswer={() => true} onDismiss={() => {}} onLeave={onLeave} />);
     await userEvent.type(screen.getByRole('textbox'), 'A5, folded');
     await act();
     unmount();
-    expect(onUnsent.mock.calls).toEqual(given);
+    expect(onLeave.mock.calls).toEqual([[given]]);
   });
 
   describe('a single choice', () => {

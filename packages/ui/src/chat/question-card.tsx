@@ -10,13 +10,22 @@ export interface AskedItem extends AskedQuestion {
   optional?: boolean;
 }
 
+/** What the person has done on a card: the question they are at, their choices and their words, by question. */
+export interface BegunAnswer {
+  step: number;
+  picks: string[][];
+  typed: string[];
+}
+
 interface QuestionCardProps {
   request: { questions: AskedItem[] };
   busy?: boolean;
   /** May answer with a promise: when it fails or gives false, the card can be answered again. */
   onAnswer?(answers: string[][]): unknown;
-  /** The card leaves the screen with words that the person wrote and neither sent nor skipped. */
-  onUnsent?(words: string): void;
+  /** The card leaves the screen; null when nothing was begun on it, or all was sent or skipped. */
+  onLeave?(begun: BegunAnswer | null): void;
+  /** Taken from there when the card is back. */
+  begun?: BegunAnswer;
   onDismiss?(): void;
   /** How long the task has run. */
   elapsed?: string;
@@ -44,14 +53,14 @@ function namedOptions(words: string, options: AskedQuestion['options']): { label
   return { labels, only };
 }
 
-export function QuestionCard({ request, busy, onAnswer, onUnsent, onDismiss, elapsed, answered, automatic }: QuestionCardProps) {
+export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismiss, elapsed, answered, automatic }: QuestionCardProps) {
   const strings = useUiStrings();
   const titleId = useId();
   const card = useRef<HTMLElement>(null);
   const { questions } = request;
-  const [step, setStep] = useState(0);
-  const [picks, setPicks] = useState<string[][]>([]);
-  const [typed, setTyped] = useState<string[]>([]);
+  const [step, setStep] = useState(begun?.step ?? 0);
+  const [picks, setPicks] = useState<string[][]>(begun?.picks ?? []);
+  const [typed, setTyped] = useState<string[]>(begun?.typed ?? []);
   const [sent, setSent] = useState(false);
   const [tabStop, setTabStop] = useState(0);
   const goOn = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -59,8 +68,8 @@ export function QuestionCard({ request, busy, onAnswer, onUnsent, onDismiss, ela
   const leave = useRef(() => {});
   const isDone = useRef(false);
   leave.current = () => {
-    const words = typed.filter((text) => text?.trim()).join('\n');
-    if (words && !isDone.current) onUnsent?.(words);
+    const isBegun = picks.some((labels) => labels?.length) || typed.some((text) => text?.trim());
+    onLeave?.(isBegun && !isDone.current ? { step, picks, typed } : null);
   };
   useEffect(() => () => leave.current(), []);
 

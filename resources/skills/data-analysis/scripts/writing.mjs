@@ -1,6 +1,6 @@
 // Writes a table as CSV, TSV, JSON, JSON lines, Excel (.xlsx), contacts (.vcf) or a Markdown table (.md).
-import { writeFileSync } from 'node:fs';
-import { extname } from 'node:path';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, extname } from 'node:path';
 import { deflateRawSync } from 'node:zlib';
 import { kindOf, toDate, toNumber } from './kinds.mjs';
 import { TableError } from './reading.mjs';
@@ -160,6 +160,7 @@ export function writeTable(file, table) {
   const format = FORMATS[extname(file).toLowerCase()];
   if (!format) throw new TableError(`${file}: the file to write must end in one of ${Object.keys(FORMATS).join(', ')}.`);
   try {
+    mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, format(table), { flag: 'wx' });
   } catch (error) {
     throw error.code === 'EEXIST' ? new TableError(`${file} exists already: choose another name.`) : error;

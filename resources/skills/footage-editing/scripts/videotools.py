@@ -3,7 +3,8 @@
 
 videotools.py health [--no-model]                        what of the tools is there, as JSON
 videotools.py probe FILE...                              size, length, sound and loudness of recordings
-videotools.py transcribe FILE -o work/transcript.json    every word with its time
+videotools.py transcribe FILE -o work/transcript.json    every word with its time; as .txt what was said, to be read, and as
+                                                         .srt subtitles
 videotools.py tighten work/transcript.json -o work/edit.json [--pause 0.45]
                                                          an edit without pauses and repeated starts, to be revised
 videotools.py cut work/edit.json -o work/cut.mp4         joins its clips, and the words with their new times
@@ -57,9 +58,14 @@ def module(name):
     return str(getattr(__import__(name), "__version__", "installed"))
 
 
+def models():
+    """The application's Python lies beside its speech models; any other keeps them where it likes."""
+    own = Path(sys.prefix).parent / "whisper-models"
+    return os.environ.get("WHISPER_MODELS") or (str(own) if own.is_dir() else None)
+
+
 def speech_model():
-    folder = Path(os.environ.get("WHISPER_MODELS") or "whisper-models")
-    found = [path.parent.name for path in folder.rglob("model.bin")]
+    found = [path.parent.name for path in Path(models() or "whisper-models").rglob("model.bin")]
     if not found:
         raise Problem("no speech model yet; the first transcription fetches one")
     return f"{len(found)} found"
@@ -99,13 +105,32 @@ def write(file, value):
     Path(file).write_text(json.dumps(value, ensure_ascii=False, indent=1) + "\n", encoding="utf-8")
 
 
+def readable(segments, subtitles):
+    """A line for each thing that was said, with its time."""
+
+    def clock(second):
+        whole = f"{int(second // 3600)}:{int(second // 60 % 60):02}:{int(second % 60):02}"
+        return f"{whole.zfill(8)},{int(second * 1000 % 1000):03}" if subtitles else whole
+
+    lines = []
+    for number, segment in enumerate(segments, 1):
+        said = segment.text.strip()
+        lines.append(f"{number}\n{clock(segment.start)} --> {clock(segment.end)}\n{said}\n" if subtitles else f"[{clock(segment.start)}] {said}")
+    return "\n".join(lines) + "\n"
+
+
 def transcribe(file, out, model, language):
     try:
         from faster_whisper import WhisperModel
     except ImportError:
         raise Problem("The speech recogniser is not installed: the person can install the video tools in Settings > Connectors.") from None
-    speech = WhisperModel(model, device="cpu", compute_type="int8", download_root=os.environ.get("WHISPER_MODELS"))
+    speech = WhisperModel(model, device="cpu", compute_type="int8", download_root=models())
     segments, info = speech.transcribe(str(file), language=language, word_timestamps=True, vad_filter=True)
+    if Path(out).suffix in (".txt", ".srt"):
+        Path(out).parent.mkdir(parents=True, exist_ok=True)
+        Path(out).write_text(readable(segments, Path(out).suffix == ".srt"), encoding="utf-8")
+        print(f"{out}: {info.duration / 60:.0f} minutes, {info.language}")
+        return
     words = [[round(word.start, 3), round(word.end, 3), word.word.strip()] for segment in segments for word in segment.words if word.word.strip()]
     write(out, {"file": str(file), "language": info.language, "words": words})
     print(f"{out}: {len(words)} words, {info.language}")

@@ -161,12 +161,12 @@ function layOut(invoice) {
     [word.customerTax, customer.taxId],
   ];
   const sum = (name, value, style = '') => `<p class="${style}"><span>${escapeHtml(name)}</span><span>${value}</span></p>`;
-  const taxes = result.taxes.map(({ rate, base, tax }) =>
-    sum(
-      `${prices === 'gross' ? `${word.includes} ` : ''}${number(rate)} % ${word.tax}${result.several ? ` ${word.of} ${format.format(Number(base) / 100)}` : ''}`,
-      money(tax),
-    ),
-  );
+  // Many countries want the sum without tax on the paper, also where prices include it.
+  const taxes = result.taxes.map(({ rate, base, tax }) => {
+    const gross = prices === 'gross';
+    const on = gross || result.several ? ` ${word.of} ${format.format(Number(gross ? base - tax : base) / 100)}` : '';
+    return sum(`${gross ? `${word.includes} ` : ''}${number(rate)} % ${word.tax}${on}`, money(tax));
+  });
   const total = sum(word.total, money(result.total), 'total');
   const sums = [
     ...(result.off || (prices === 'net' && taxes.length > 0) ? [sum(word.subtotal, money(result.subtotal))] : []),

@@ -3,8 +3,8 @@
 //   node pdf.mjs info FILE...                   pages and their sizes
 //   node pdf.mjs join OUT.pdf PART...           PART: scan.pdf, scan.pdf:1-3,7,9-  (pages), scan.pdf:2@90  (turned to the right), photo.jpg
 //   node pdf.mjs split FILE.pdf COUNT           parts of COUNT pages each, beside the file
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { basename } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
 import { Name, nameOf, numberOf, PdfError, PdfFile, Raw, Ref, Stream } from './reading.mjs';
 
 const A4 = [595.28, 841.89];
@@ -187,6 +187,7 @@ const open = (path) => {
 function save(path, writer) {
   if (!/\.pdf$/i.test(path)) throw new PdfError(`${path}: the new file's name must end in .pdf.`);
   const { bytes, pages } = writer.finish();
+  mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, bytes, { flag: 'wx' });
   console.log(`${path}: ${pages} page${pages === 1 ? '' : 's'}, ${Math.ceil(bytes.length / 1000)} KB`);
 }

@@ -75,11 +75,18 @@ function openArchive(file) {
   };
 }
 
+/** Screens of GTK and Qt programs are files of their own, with their words in them. */
+const isScreen = (path) => path.endsWith('.ui');
 const isTexts = (path) =>
-  /(^|\/)(locales?|i18n|lang(uages?)?|translations?|messages|[a-z]{2}([-_][A-Z]{2})?\.lproj)\//i.test(path) && /\.(json|strings|properties)$/.test(path);
-const isEnglish = (path) => /(^|[/_.-])(en|en[-_](US|GB)|Base)([/_.-]|$)/.test(path);
+  isScreen(path) ||
+  (/(^|\/)(locales?|i18n|lang(uages?)?|translations?|messages|[a-z]{2}([-_][A-Z]{2})?\.lproj)\//i.test(path) && /\.(json|strings|properties)$/.test(path));
+const isEnglish = (path) => isScreen(path) || /(^|[/_.-])(en|en[-_](US|GB)|Base)([/_.-]|$)/.test(path);
 
 function textsIn(name, text) {
+  if (isScreen(name)) {
+    const found = text.matchAll(/<(?:string|[^>]* translatable="yes"[^>]*)>([^<]+)</g);
+    return [...found].map(([, words]) => words.replace(/&amp;|[_&](?=\w)/g, (sign) => (sign === '&amp;' ? '&' : '')).trim());
+  }
   if (extname(name) !== '.json') return [...text.matchAll(/=\s*"?((?:[^"\\\n]|\\.)+)"?/g)].map(([, words]) => words.trim());
   try {
     const all = (value) => (typeof value === 'string' ? [value] : value && typeof value === 'object' ? Object.values(value).flatMap(all) : []);

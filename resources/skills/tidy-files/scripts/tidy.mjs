@@ -1,7 +1,8 @@
 #!/usr/bin/env node
 // Looks through a folder, and moves files by a plan that can be read before and undone after.
 //   node tidy.mjs look FOLDER                     kinds, years, sizes, equal files, what is better left alone
-//   node tidy.mjs plan FOLDER PATTERN [KINDS]     prints a plan: one line for each file, old and new place with a tab between
+//   node tidy.mjs plan FOLDER PATTERN PLAN [KINDS]
+//                                                 writes a plan: one line for each file, old and new place with a tab between
 //   node tidy.mjs move FOLDER PLAN                moves as the plan says; never over another file. Writes a log
 //   node tidy.mjs undo FOLDER LOG                 moves everything back
 // PATTERN: "Photos/{year}/{year}-{month}-{day} {time} {name}.{ext}", also {kind}. The date is the day a picture was taken,
@@ -167,15 +168,18 @@ const clean = (name) =>
     .replace(/ +(?=\.|$)/g, '')
     .trim();
 
-function plan(root, pattern, kinds) {
+function plan(root, pattern, file, kinds) {
   const wanted = kinds?.split(',');
   const unknown = wanted?.filter((kind) => !KINDS[kind] && kind !== 'other') ?? [];
   if (unknown.length > 0) throw new TidyError(`There is no kind "${unknown[0]}": ${Object.keys(KINDS).join(', ')}, other.`);
+  if (existsSync(file)) throw new TidyError(`${file} exists already: choose another name.`);
   const used = new Set();
-  for (const file of walk(root).files) {
-    if (wanted && !wanted.includes(kindOf(file.path))) continue;
-    const ext = extension(file.path);
-    const values = { ...dateOf(root, file), kind: kindOf(file.path), ext, name: basename(file.path, extname(file.path)) };
+  const lines = [];
+  for (const each of walk(root).files) {
+    const { path } = each;
+    if (wanted && !wanted.includes(kindOf(path))) continue;
+    const ext = extension(path);
+    const values = { ...dateOf(root, each), kind: kindOf(path), ext, name: basename(path, extname(path)) };
     const filled = pattern.replace(/\{(\w+)\}/g, (all, key) => {
       if (!(key in values)) throw new TidyError(`The pattern knows no ${all}: ${Object.keys(values).join(', ')}.`);
       return values[key];
@@ -184,8 +188,11 @@ function plan(root, pattern, kinds) {
     let free = target;
     for (let count = 2; used.has(free.toLowerCase()); count++) free = target.replace(/(\.[^./]*)?$/, ` (${count})$1`);
     used.add(free.toLowerCase());
-    if (free !== file.path) console.log(`${file.path}\t${free}`);
+    if (free !== path) lines.push(`${path}\t${free}`);
   }
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, lines.map((line) => `${line}\n`).join(''));
+  console.log([`${file}: ${lines.length} files`, ...some(lines, 25)].join('\n'));
 }
 
 function readPairs(file) {
@@ -277,8 +284,8 @@ function undo(root, file) {
 try {
   const [command, folder, ...rest] = process.argv.slice(2);
   const run = { look, plan, move, undo }[command];
-  if (!run || !folder || (command !== 'look' && !rest[0]))
-    throw new TidyError('Usage: tidy.mjs look FOLDER | plan FOLDER PATTERN [KINDS] | move FOLDER PLAN | undo FOLDER LOG');
+  if (!run || !folder || (command !== 'look' && !rest[0]) || (command === 'plan' && !rest[1]))
+    throw new TidyError('Usage: tidy.mjs look FOLDER | plan FOLDER PATTERN PLAN [KINDS] | move FOLDER PLAN | undo FOLDER LOG');
   if (!existsSync(folder)) throw new TidyError(`${folder} does not exist.`);
   run(resolve(folder), ...rest);
 } catch (error) {

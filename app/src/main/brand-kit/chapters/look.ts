@@ -71,7 +71,8 @@ export function typePage(brand: BrandRecord, { disp, body, mono, name, fitted }:
     const words = String(brand.name ?? '').split(' ');
     const starts = words.map((_, index) => words.slice(0, words.length - index).join(' ')).filter((text) => /[\p{L}\p{N}]\S*$/u.test(text));
     const whole = starts.find((text) => fitted(family, text, points, { width: 84 }) === points);
-    return whole ? [e(whole), points] : [name, fitted(family, String(brand.name), points, { width: 84 })];
+    const shortest = starts.at(-1) ?? String(brand.name);
+    return [e(whole ?? shortest), fitted(family, whole ?? shortest, points, { width: 84 })];
   };
   const rows = scale.map(([row, family, weight, size, text]) => {
     const [sample, points] = text === name ? specimen(family, Number.parseFloat(size)) : [text, Number.parseFloat(size)];
@@ -111,7 +112,7 @@ export function devicesPage(_brand: BrandRecord, context: BookContext): BookPage
       '<b>Pattern.</b> The symbol repeated at 8 % opacity on the brand colour, for covers and backgrounds.',
     ),
     figure(
-      `<div class="tile gradient display" style="background:linear-gradient(135deg,${prim},${acc})">Gradient ${prim} → ${acc}</div>`,
+      `<div class="tile gradient display" style="background:linear-gradient(135deg,${prim},${acc});color:${on(prim)}">Gradient ${prim} → ${acc}</div>`,
       '<b>Gradient.</b> Only between the two brand colours, at 135°, and never on text.',
     ),
     figure(components(context), '<b>Components.</b> Pills with a corner radius of 999 px, and one accent for each screen.'),

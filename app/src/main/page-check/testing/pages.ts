@@ -22,6 +22,13 @@ export const FAULTY: Record<string, { html: string; finds: string[] }> = {
     ),
     finds: ['text-cut'],
   },
+  'a heading that cuts its own words': {
+    html: page(
+      `<main><h2 class="low">Opening hours from Monday to Saturday, and on the first Sunday</h2><p>${TEXT}</p></main>`,
+      '.low{width:200px;height:36px;overflow:hidden}',
+    ),
+    finds: ['text-cut'],
+  },
   'a label wider than its button': {
     html: page(
       `<main><a class="go" href="#more">Reserve a table for this evening</a><p id="more">${TEXT}</p></main>`,
@@ -132,6 +139,10 @@ export const SOUND: Record<string, string> = {
     document.querySelectorAll('[role=tab]').forEach((tab) => tab.onclick = () => document.querySelectorAll('[role=tab]').forEach((t) => { t.setAttribute('aria-selected', t === tab); document.getElementById(t.dataset.t).hidden = t !== tab }));
     ask.onclick = () => document.querySelector('dialog').showModal(); shut.onclick = () => document.querySelector('dialog').close()</script>`,
     'nav{position:relative;padding:12px}.menu{position:absolute;top:60px;background:#fff;border:1px solid #999;padding:12px;opacity:0;visibility:hidden;transition:.2s;z-index:5;display:grid}.menu.on{opacity:1;visibility:visible}.modal{position:fixed;inset:0;background:rgba(0,0,0,.5);opacity:0;pointer-events:none}.skip{position:absolute;left:-9999px}.skip:focus{left:0}.sr{position:absolute;width:1px;height:1px;overflow:hidden;clip:rect(0,0,0,0)}',
+  ),
+  'a sign with a tip': page(
+    `<main><h1>Prices</h1><p>Bread, four euros <button class="tip">Why?<span>The flour is from here.</span></button></p><p class="ticker">${TEXT}</p></main>`,
+    '.tip{position:relative}.tip span{position:absolute;bottom:120%;left:0;white-space:nowrap;background:#222;color:#fff;padding:4px 8px;opacity:0}.tip:hover span,.tip:focus span{opacity:1}.ticker{overflow:hidden;text-overflow:ellipsis;white-space:nowrap}',
   ),
   'a poster': page(
     `<div class="poster"><p class="big" aria-hidden="true">24</p><h1>Summer fair</h1><p>${TEXT}</p></div>`,

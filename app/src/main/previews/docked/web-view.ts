@@ -159,8 +159,9 @@ export function createWebView({ parent, WebContentsView, fromPartition, ipcMain,
       configure(shown);
       report(shown, 'ready');
     });
-    webContents.on('did-fail-load', (_event, code) => {
-      if (code === ABORTED) return;
+    webContents.on('did-fail-load', (_event, code, _text, _address, isMainFrame) => {
+      // Parts that a page embeds from elsewhere are kept out, and the page itself stands.
+      if (code === ABORTED || !isMainFrame) return;
       leaving = false;
       report(shown, 'error');
     });

@@ -43,6 +43,10 @@ async function saved(work: Promise<string>): Promise<string> {
   });
 }
 
+function notPreviewed(error: unknown): never {
+  throw new Error(`This file could not be previewed: ${messageOf(error).slice(0, 200)}`);
+}
+
 export function installFileChannels(options: FileChannelsOptions): void {
   const { requests, index, files, documents, app, dialog, shell, getWindow, mediaUrl, artifacts } = options;
   const { handleRuntime } = requests;
@@ -99,12 +103,13 @@ export function installFileChannels(options: FileChannelsOptions): void {
   handleRuntime('vantle:files:preview', async (folder, file) => {
     const path = files.projectFile(folder, file);
     try {
-      const document = kindOf(path) && statSync(path).isFile() ? await documents.preview(path) : undefined;
+      const document = kindOf(path) && statSync(path).isFile() ? await documents.preview(path).catch(notPreviewed) : undefined;
       if (document) return { path, size: statSync(path).size, ...document } as PreviewPayload;
       const shown = VIDEO.test(path) ? await playable(path) : path;
       return previewFile(path, () => mediaUrl(shown));
     } catch (error) {
-      throw (error as NodeJS.ErrnoException).syscall ? new Error(`This file could not be previewed: ${messageOf(error).slice(0, 200)}`) : error;
+      if ((error as NodeJS.ErrnoException).syscall) notPreviewed(error);
+      throw error;
     }
   });
   handleRuntime('vantle:files:open', async (folder, file) => {

@@ -1,10 +1,11 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Message } from '@agent-vantle/contract';
+import type { EngineEvent, Message } from '@agent-vantle/contract';
 import { afterAll, expect, it } from 'vitest';
+import type { CheckHost, SentPrompt } from '../host/options';
 import { changedFiles } from './deliverables/changed-files';
-import { deliveredFiles, keepVersions } from './versions';
+import { createVersions, deliveredFiles, keepVersions } from './versions';
 
 const root = mkdtempSync(join(tmpdir(), 'versions-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
@@ -57,4 +58,16 @@ it('what counts as delivered follows from the steps', () => {
     'a.pdf',
     'site/Final/index.html',
   ]);
+});
+
+it('what a helper hands over is delivered, too', async () => {
+  const host = { log: () => {}, history: async () => ({ messages: [] }), rootOf: () => 'chat' } as unknown as CheckHost;
+  const versions = createVersions(host);
+  const prepare = () => versions.prepare!({ chat: 'chat', folder: root } as SentPrompt);
+  await prepare();
+  write('team.pdf', 'x');
+  const part = { kind: 'tool', id: 'c', tool: 'agent-vantle-tasks_deliverables', status: 'completed', input: { files: ['team.pdf'] } };
+  versions.observe!({ type: 'turn.part', sessionId: 'helper', at: 0, data: { messageId: 'm', part } } as EngineEvent, null);
+  await prepare();
+  expect(readdirSync(root)).toContain('team_v1.pdf');
 });

@@ -26,19 +26,16 @@ interface Kept {
   last: string;
 }
 
-/** The files that a step of the agent names as delivered. */
+/** The files that a step of the agent names as delivered; what was refused or failed has delivered nothing. */
 function deliveredIn(part: ToolPart): string[] {
+  if (part.status !== 'completed') return [];
   const { files, path, filePath } = part.input;
   const named = isTool(part, 'deliverables') && Array.isArray(files) ? files.filter((file) => typeof file === 'string') : [];
   const place = path ?? filePath;
   return typeof place === 'string' && OUTPUT_FOLDER.test(place) ? [...named, place] : named;
 }
 
-export const deliveredFiles = (messages: Message[]): string[] =>
-  toolsOf(messages)
-    // What was refused or failed has delivered nothing.
-    .filter(({ status }) => status === 'completed')
-    .flatMap(deliveredIn);
+export const deliveredFiles = (messages: Message[]): string[] => toolsOf(messages).flatMap(deliveredIn);
 
 export function nextVersionName(file: string): string {
   const extension = extname(file);
@@ -139,7 +136,8 @@ export const createVersions: TurnChecksFactory = (host) => {
   return {
     observe(event) {
       if (event.type !== 'turn.part' || !event.sessionId || event.data.part.kind !== 'tool') return;
-      const known = delivered.get(event.sessionId);
+      // In a team it is a helper that hands over.
+      const known = delivered.get(host.rootOf(event.sessionId));
       for (const file of known ? deliveredIn(event.data.part) : []) known?.add(file);
     },
     async prepare({ chat, folder }) {

@@ -83,7 +83,7 @@ export function normaliseMessages(records: unknown): Message[] {
     }
     const kind = message.type === 'idle' ? message.outcome : message.type;
     if (kind !== 'compaction' && kind !== 'failed' && kind !== 'interrupted') return [];
-    return [{ ...base, role: 'system', kind, text: '', parts: [] }];
+    return [{ ...base, role: 'system', kind, text: '', parts: [], ...(kind === 'interrupted' && message.error ? { cutOff: true } : {}) }];
   });
 }
 

@@ -156,12 +156,17 @@ test('stored messages read back like the live ones', () => {
     },
     { id: 'i', type: 'idle', outcome: 'failed' },
     { id: 'j', type: 'idle', outcome: 'done' },
+    { id: 'k', type: 'idle', outcome: 'interrupted' },
+    { id: 'l', type: 'idle', outcome: 'interrupted', error: { type: 'interrupted' } },
   ]);
   expect(messages.map(({ id, role }) => [id, role])).toEqual([
     ['u', 'user'],
     ['a', 'assistant'],
     ['i', 'system'],
+    ['k', 'system'],
+    ['l', 'system'],
   ]);
+  expect(messages.map((message) => 'cutOff' in message)).toEqual([false, false, false, false, true]);
   expect(messages[0]).toMatchObject({ files: [{ name: 'attachment', mime: 'text/plain' }] });
   expect(messages[1]).toMatchObject({ completedAt: null, tokens: { input: 3, output: 0, reasoning: 0, cacheRead: 4 }, changed: ['x'] });
   expect(messages[1]?.parts).toMatchObject([

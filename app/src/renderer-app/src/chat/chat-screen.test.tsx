@@ -1,7 +1,7 @@
-import type { Todo } from '@agent-vantle/contract';
+import type { Question, Todo } from '@agent-vantle/contract';
 import { act, cleanup, createEvent, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { createFakeBridge, type FakeBridge } from '../dev/fake-bridge';
 import { chat, FOLDER } from '../dev/fixtures/recording';
 import { handleShortcut } from '../frame/shortcuts';
@@ -61,6 +61,24 @@ describe('the first minutes', () => {
     await userEvent.click(screen.getByRole('button', { name: /reports/ }));
     expect(getState().folder).toBe('/srv/reports');
   });
+});
+
+test('an answer that was begun is there after a look at another chat, and in the message box once the question is settled', async () => {
+  const question = { questionId: 'q', sessionId: first.id, questions: [{ question: 'Paper?', options: [{ label: 'A4' }] }] } as Question;
+  fake.operations.questions = (chatId) => (chatId === first.id ? [question] : []);
+  const box = () => screen.findByLabelText<HTMLInputElement>('Or type your own answer');
+  const visit = (chatId: string) => act(() => openSession(chatId));
+  open();
+  await visit(first.id);
+  await userEvent.type(await box(), 'A5, folded');
+  await visit(second.id);
+  await visit(first.id);
+  expect((await box()).value).toBe('A5, folded');
+
+  await visit(second.id);
+  fake.operations.questions = () => [];
+  await visit(first.id);
+  await waitFor(() => expect(screen.getByLabelText<HTMLTextAreaElement>('Message Agent Vantle').value).toBe('A5, folded'));
 });
 
 describe('the chats', () => {

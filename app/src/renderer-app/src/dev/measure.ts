@@ -4,7 +4,7 @@ import { chatOf, getState, handleEvent, loadEarlier, newChat, openSession } from
 import { createRowBuilder } from '../thread';
 import type { RecordedChat } from './fixtures/recording';
 
-const OPTIONS = { showReasoning: true, labels: { stopped: 'Stopped.', failed: 'Failed.', resumed: 'Resumed.' } };
+const OPTIONS = { showReasoning: true, labels: { stopped: 'Stopped.', cutOff: 'Cut off.', failed: 'Failed.', resumed: 'Resumed.' } };
 
 const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 

@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { ADDED } from './additions';
 import { CATALOGS } from './catalogs';
 import { FROM_HOST, SKILL_DESCRIPTIONS } from './from-outside';
-import { IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG } from './keys';
+import { ALSO_IN_COMPLETE_CATALOGS, IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG } from './keys';
 import { type Catalog, LANGUAGES } from './lookup';
 
 const COMPLETE = ['ar', 'fr'];
@@ -70,7 +70,7 @@ function faults(id: string, key: string, value: string): string[] {
 /** Keys that a catalog lacks or should not hold, by the group of the list they stand in. */
 function keyFaults(id: string, catalog: Catalog): string[] {
   const lists = COMPLETE.includes(id)
-    ? [IN_EVERY_CATALOG, IN_COMPLETE_CATALOGS, { additions: ADDED, host: FROM_HOST, skills: SKILL_DESCRIPTIONS }]
+    ? [IN_EVERY_CATALOG, IN_COMPLETE_CATALOGS, { also: ALSO_IN_COMPLETE_CATALOGS, additions: ADDED, host: FROM_HOST, skills: SKILL_DESCRIPTIONS }]
     : [IN_EVERY_CATALOG];
   const groups = lists.flatMap((list) => Object.entries<readonly string[]>(list));
   const missing = groups.flatMap(([group, keys]) => keys.filter((key) => !Object.hasOwn(catalog, key)).map((key) => `${id}, ${group}: "${key}" is missing.`));

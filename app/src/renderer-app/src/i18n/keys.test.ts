@@ -6,7 +6,7 @@ import { expect, it } from 'vitest';
 import { ADDED, FIXED } from './additions';
 import { TEMPLATES } from './catalogs';
 import { FROM_HOST, SKILL_DESCRIPTIONS } from './from-outside';
-import { IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG, NEVER_TRANSLATED } from './keys';
+import { ALSO_IN_COMPLETE_CATALOGS, IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG } from './keys';
 
 const ROOT = join(import.meta.dirname, '../../../../..');
 const SOURCES = ['app/src/renderer-app/src', 'packages/ui/src'];
@@ -14,7 +14,7 @@ const SOURCES = ['app/src/renderer-app/src', 'packages/ui/src'];
 const UNSEEN = /\.test\.tsx?$|\.page\.tsx$|[\\/]dev[\\/]|[\\/]i18n[\\/](?:(?:keys|additions|from-outside)\.ts$|languages)/;
 
 const translated = new Set<string>([...Object.values(IN_EVERY_CATALOG), ...Object.values(IN_COMPLETE_CATALOGS)].flat());
-const known = new Set<string>([...translated, ...NEVER_TRANSLATED, ...ADDED, ...FROM_HOST]);
+const known = new Set<string>([...translated, ...ALSO_IN_COMPLETE_CATALOGS, ...ADDED, ...FROM_HOST]);
 interface Node {
   type: string;
   [field: string]: unknown;
@@ -88,7 +88,14 @@ it('knows every sentence that the window looks up, and draws none past the looku
 });
 
 it('keeps the lists apart and free of what no entry may hold', () => {
-  const all = [...Object.values(IN_EVERY_CATALOG), ...Object.values(IN_COMPLETE_CATALOGS), NEVER_TRANSLATED, ADDED, FROM_HOST, SKILL_DESCRIPTIONS].flat();
+  const all = [
+    ...Object.values(IN_EVERY_CATALOG),
+    ...Object.values(IN_COMPLETE_CATALOGS),
+    ALSO_IN_COMPLETE_CATALOGS,
+    ADDED,
+    FROM_HOST,
+    SKILL_DESCRIPTIONS,
+  ].flat();
   expect(all.filter((key, index) => all.indexOf(key) !== index)).toEqual([]);
   expect(all.filter((key) => /[\u2012-\u2015\n]/.test(key))).toEqual([]);
   expect(TEMPLATES.filter((template) => !translated.has(template))).toEqual([]);

@@ -1202,8 +1202,8 @@ export const IN_COMPLETE_CATALOGS = {
   ],
 } as const;
 
-/** English in every language. */
-export const NEVER_TRANSLATED = [
+/** Held by the complete catalogs beside their common list. */
+export const ALSO_IN_COMPLETE_CATALOGS = [
   'Remote access',
   'Remote access: see and control your other computers',
   'Your other computers are one click away',

@@ -3,6 +3,7 @@ import type { RemoteDevice, RemoteSettings } from '@agent-vantle/contract';
 import { SettingsBlock, SettingsRow } from '@agent-vantle/ui';
 import { useEffect, useState } from 'react';
 import { host, SITE } from '../bridge';
+import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
 import { needsScreenAccess } from '../remote-setup';
 import { Card, SwitchRow, useRegularly } from './controls';
@@ -66,7 +67,9 @@ function ControlRow({ settings, onChange, onPermission }: MainProps & { settings
   const name = t('Also allow control');
   const description = controlAvailable
     ? t('They can use the mouse and keyboard here, copy and paste between the two computers, and send files to Downloads.')
-    : controlNote || t('Not available on this computer yet.');
+    : controlNote
+      ? hostErrorText(controlNote)
+      : t('Not available on this computer yet.');
   if (controlAvailable || host().platform !== 'darwin')
     return <SwitchRow name={name} description={description} checked={control} disabled={!controlAvailable} onChange={(on) => onChange({ control: on })} />;
   return (
@@ -159,7 +162,7 @@ async function wake(agentId: string): Promise<string> {
   const answer = await host()
     .remoteWake(agentId)
     .catch(() => null);
-  if (!answer?.ok) return answer?.message || notSent();
+  if (!answer?.ok) return answer?.message ? hostErrorText(answer.message) : notSent();
   return answer.neighbours > 0
     ? t('Wake sent. It works when another of your computers is on the same network; give it a minute.')
     : t('No other computer of yours is online to send the wake signal. Open Agent Vantle on a computer on the same network.');

@@ -110,6 +110,14 @@ it('goes on to install an update that was left half-way', async () => {
   await waitFor(() => expect(restart).toHaveBeenCalledTimes(1));
 });
 
+it('does not call itself up to date while an update is being installed', async () => {
+  const idle = await fake.host.updateState!();
+  fake.host.updateState = async () => ({ ...idle, phase: 'installing', checkedAt: Date.now() });
+  await open('updates');
+  await screen.findByText('Installing...');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Check for updates' }).disabled).toBe(true);
+});
+
 it('signs out with the conversations only when that was asked for', async () => {
   const signOut = vi.fn(async () => ({ ok: true }));
   fake.host.accountSignOut = signOut;

@@ -20,6 +20,7 @@ function stateOf(update: UpdateState | null): string {
   if (update?.phase === 'checking') return t('Checking for updates');
   if (update?.phase === 'downloading') return t('Downloading the update ({n}%)', { n: Math.round(update.percent ?? 0) });
   if (update?.phase === 'ready') return t('An update is ready. Restart to finish.');
+  if (update?.phase === 'installing') return t('Installing...');
   if (update?.phase === 'error') return update.error ? hostErrorText(update.error) : t('The update check did not finish.');
   return update?.checkedAt ? t('Agent Vantle is up to date.') : t('Updates install automatically in the background.');
 }
@@ -63,7 +64,7 @@ export function UpdatesPage() {
             <button
               type="button"
               className={unfinished ? 'av-btn is-accent' : 'av-btn'}
-              disabled={phase === 'checking' || phase === 'downloading'}
+              disabled={phase === 'checking' || phase === 'downloading' || phase === 'installing'}
               onClick={() => void check()}
             >
               {t(unfinished ? 'Download and install again' : 'Check for updates')}

@@ -47,13 +47,22 @@ export function createDrafts(page: Page) {
     });
   }
 
+  function putBack(chatId: string | null, text: string, files: AttachedFile[]): void {
+    if (getState().activeId === chatId) request(text, files);
+    else save(chatId, text, files);
+  }
+
+  // The docked preview has a page of its own; the main process hands over here what the person noted there.
+  const attach = ({ sessionId, text }: { sessionId: string; text: string }) => {
+    putBack(sessionId, text, []);
+    return { ok: true };
+  };
+  page.onBoot(() => void Object.assign(globalThis, { __avAttachPreviewFeedback: attach }));
+
   return {
     request,
     /** Puts a message that was not sent back where the person finds it. */
-    putBack(chatId: string | null, text: string, files: AttachedFile[]): void {
-      if (getState().activeId === chatId) request(text, files);
-      else save(chatId, text, files);
-    },
+    putBack,
     /** Takes up what was on its way when the page before this one ended. */
     restore(messages: readonly UnderwayMessage[]): void {
       saveAll(messages);

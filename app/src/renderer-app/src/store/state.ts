@@ -17,6 +17,7 @@ import type {
   ToolNeed,
   VantleSettings,
 } from '@agent-vantle/contract';
+import type { BegunAnswer } from '@agent-vantle/ui';
 import type { LiveMessage } from '../thread/live';
 
 export type { AttachedFile };
@@ -236,6 +237,8 @@ interface OneChat {
   questions: Question[];
   /** The person's own words to a question, by tool call id or question text. */
   answers: Readonly<Record<string, string>>;
+  /** Answers that were begun on cards and not yet sent when those left the screen, by question. */
+  begun: Readonly<Record<string, BegunAnswer>>;
   plan: Todo[];
   changes: FileChange[];
   steps: StepLine[];
@@ -259,6 +262,7 @@ const CHAT: OneChat = {
   approvals: [],
   questions: [],
   answers: {},
+  begun: {},
   plan: [],
   changes: [],
   steps: [],

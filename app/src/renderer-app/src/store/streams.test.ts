@@ -8,7 +8,7 @@ import { createRowBuilder } from '../thread/rows';
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
 afterEach(() => void vi.useRealTimers());
 
-const options = { showReasoning: true, labels: { stopped: 'Stopped.', failed: 'Failed.', resumed: 'Resumed.' } };
+const options = { showReasoning: true, labels: { stopped: 'Stopped.', cutOff: 'Cut off.', failed: 'Failed.', resumed: 'Resumed.' } };
 const turn = () => [
   thinks('Let me look.'),
   says('First I look around.'),

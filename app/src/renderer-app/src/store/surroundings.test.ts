@@ -6,6 +6,7 @@ import { chat, FOLDER } from '../dev/fixtures/recording';
 import { approvals } from '../dev/fixtures/waiting';
 import { openWindow } from '../dev/open-window';
 import { usageAlertOf } from './boot';
+import { draftKey } from './drafts';
 import { stableReader } from './reading';
 
 const chats = (...sessions: ReturnType<typeof chat>[]) => sessions.map((session) => ({ session, messages: [] }));
@@ -261,4 +262,14 @@ it('opens payment pages of the own site only', () => {
   const alert = (url: string) => usageAlertOf({ id: 'payment', level: 0, label: '', action: 'payment', url });
   expect(alert('https://agentvantle.example/dashboard')).toMatchObject({ level: 80, action: 'payment' });
   expect(alert('https://agentvantle.example.evil.test/')).toEqual({ level: 80, label: '' });
+});
+
+it('puts what the person noted in the docked preview into the draft of its chat', async () => {
+  const [open, other] = [chat('Open'), chat('Other')];
+  const { store } = await openWindow({ chats: chats(open, other) });
+  await store.openSession(open.id);
+  const { __avAttachPreviewFeedback: attach } = globalThis as unknown as Record<string, (feedback: { sessionId: string; text: string }) => unknown>;
+  expect([open, other].map(({ id }) => attach!({ sessionId: id, text: 'Make it green' }))).toEqual([{ ok: true }, { ok: true }]);
+  expect(store.getState().draft?.text).toBe('Make it green');
+  expect(readDraft(draftKey(store.getState(), other.id))?.text).toBe('Make it green');
 });

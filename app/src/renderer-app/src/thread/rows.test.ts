@@ -6,7 +6,11 @@ import { answer, ended, FOLDER, person, says, step } from '../dev/fixtures/recor
 import type { LiveMessage } from './live';
 import { buildRows, createRowBuilder, type RowOptions } from './rows';
 
-const options: RowOptions = { showReasoning: true, directory: FOLDER, labels: { stopped: 'Stopped.', failed: 'Failed.', resumed: 'Resumed.' } };
+const options: RowOptions = {
+  showReasoning: true,
+  directory: FOLDER,
+  labels: { stopped: 'Stopped.', cutOff: 'Cut off.', failed: 'Failed.', resumed: 'Resumed.' },
+};
 const build = (history: Message[], more: Partial<RowOptions> = {}, live: LiveMessage[] = []) => buildRows(history, live, { ...options, ...more });
 const tools = (rows: ThreadRow[]) => rows.filter((row) => row.kind === 'tool');
 const writing = (id: string, text: string, more: Partial<LiveMessage> = {}): LiveMessage => ({
@@ -48,6 +52,12 @@ describe('what the person sees', () => {
     expect(rows.map((row) => 'message' in row && row.message)).toEqual(['Failed.', 'Stopped.', 'The line is down.']);
   });
 
+  it('tells how to go on where nobody stopped the work, as long as the chat stands there', () => {
+    const cutOff = { ...ended('interrupted'), cutOff: true } as Message;
+    const words = (...history: Message[]) => build(history).map((row) => 'message' in row && row.message);
+    expect([words(cutOff), words(cutOff, ended('interrupted'))]).toEqual([['Cut off.'], ['Stopped.', 'Stopped.']]);
+  });
+
   it('draws a message that is stored and live once, in its place, as it streams', () => {
     const stored = answer(says('Half'));
     const rows = build([person('Go'), stored, person('And this')], {}, [writing(stored.id, 'Half an answer')]);
@@ -68,6 +78,12 @@ describe('a step', () => {
     ['notion_search', { query: 'x' }, ''],
   ])('%s %j reads %j', (tool, input, summary) => {
     expect(row(step(tool, input)).summary).toBe(summary);
+  });
+
+  // Where the project itself lies would otherwise decide which files are taken for working material.
+  it('names its files from the project on', () => {
+    const saved = `Saved: ${FOLDER}/out/plan.docx\nWord document: 3 block(s)`;
+    expect(row(step('agent-vantle-documents_document_create', {}, saved)).files).toMatchObject([{ name: 'out/plan.docx' }]);
   });
 
   it('ignores case and separators of a folder on a drive', () => {

@@ -15,14 +15,14 @@ import { answerWords, askedOf } from './question';
 import { createRowList, type MessageRows } from './row-list';
 import { sameContent } from './same-content';
 import { maskSecrets } from './secrets';
-import { inputText, toolSummary } from './tool-summary';
+import { inputText, relativePath, toolSummary } from './tool-summary';
 
 export interface RowOptions {
   showReasoning: boolean;
   parallelAgents?: boolean;
   /** The latest failure in its own words; shown on the last failed turn only. */
   errorMessage?: string | null;
-  labels: { stopped: string; failed: string; resumed: string };
+  labels: { stopped: string; cutOff: string; failed: string; resumed: string };
   directory?: string;
   /** A tool's usual wait on this computer, in milliseconds. */
   imageEta?: (tool: string) => number | undefined;
@@ -93,7 +93,7 @@ function toolRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] 
     {
       ...quiet,
       summary: toolSummary(part, options.directory),
-      files: filesOf(part, creations),
+      files: filesOf(part, creations).map((file) => (file.url ? file : { ...file, name: relativePath(file.name, options.directory) })),
       ...(part.startedAt ? { startedAt: part.startedAt } : {}),
       ...(part.endedAt ? { endedAt: part.endedAt } : {}),
       ...(command ? { command } : {}),
@@ -193,7 +193,7 @@ export function createRowBuilder(): BuildRows {
       if (!isHarnessNote(message.text)) return personRows(message);
       return message.text.includes(RESTART_NOTE) ? [{ kind: 'system', id: message.id, message: settings.labels.resumed, stays: true }] : [];
     }
-    return message.kind === 'interrupted' ? [{ kind: 'system', id: message.id, message: settings.labels.stopped }] : [];
+    return [];
   }
 
   function liveRows(message: LiveMessage, settings: RowOptions): ThreadRow[] {
@@ -201,13 +201,16 @@ export function createRowBuilder(): BuildRows {
     return isHarnessNote(message.text) ? [] : personRows(message);
   }
 
-  function rowsOf(message: Message, settings: RowOptions, lastFailed: Message | undefined): MessageRows {
-    if (message.role !== 'system' || message.kind !== 'failed') return remembered(message, storedRows, settings);
-    const words = (message === lastFailed && settings.errorMessage) || settings.labels.failed;
+  function rowsOf(message: Message, settings: RowOptions, { lastFailed, last }: { lastFailed?: Message; last?: Message }): MessageRows {
+    if (message.role !== 'system' || message.kind === 'compaction') return remembered(message, storedRows, settings);
+    const { labels, errorMessage } = settings;
+    const failed = message.kind === 'failed';
+    // How to go on is worth saying only where the chat still stands there.
+    const words = failed ? (message === lastFailed && errorMessage) || labels.failed : message.cutOff && message === last ? labels.cutOff : labels.stopped;
     const known = byMessage.get(message);
     const row = known?.[0];
-    if (row?.kind === 'error' && row.message === words) return known!;
-    const rows: MessageRows = [{ kind: 'error', id: message.id, message: words }];
+    if (row && 'message' in row && row.message === words) return known!;
+    const rows: MessageRows = [{ kind: failed ? 'error' : 'system', id: message.id, message: words }];
     byMessage.set(message, rows);
     return rows;
   }
@@ -234,7 +237,8 @@ export function createRowBuilder(): BuildRows {
     options = settings;
     if (!isSame || stored?.history !== history || stored.settings.errorMessage !== settings.errorMessage) {
       const lastFailed = history.findLast((message) => message.role === 'system' && message.kind === 'failed');
-      const rows = history.map((message) => rowsOf(message, settings, lastFailed));
+      const endings = { lastFailed, last: history.at(-1) };
+      const rows = history.map((message) => rowsOf(message, settings, endings));
       stored = { history, settings, ids: new Set(history.map(({ id }) => id)), rows };
     }
     const { ids, rows } = stored;

@@ -5,7 +5,7 @@ import { addCandidate, FILE_CHANNELS, type FromHost, heard, speakOn } from '../p
 import { receiveFile } from './receive-file';
 
 const SESSIONS_MS = 3000;
-const CLIPBOARD_MS = 1500;
+const LOOK_MS = 1500;
 /** A viewer that has vanished without a word must not keep others out. */
 const CONNECTING_MS = 60_000;
 const PICTURE = { maxWidth: 2560, maxHeight: 1440, maxFrameRate: 30 };
@@ -26,6 +26,7 @@ function showPeer(does: string): void {
   status.replaceChildren(name, rest);
   status.title = `${peerName} ${does}`;
 }
+const showViewing = () => showPeer(`is viewing${caps.control ? ' and controlling' : ''} this screen`);
 
 let peer: RTCPeerConnection | null = null;
 let control: RTCDataChannel | null = null;
@@ -139,7 +140,7 @@ function followConnection(connection: RTCPeerConnection): void {
     const { connectionState } = connection;
     if (connectionState === 'connected') {
       wasConnected = true;
-      showPeer(`is viewing${caps.control ? ' and controlling' : ''} this screen`);
+      showViewing();
     } else if (connectionState === 'disconnected') void avRemote.release();
     else if (connectionState === 'failed' || connectionState === 'closed') void end(false);
   };
@@ -152,13 +153,22 @@ async function signal(message: SignalMessage): Promise<void> {
   else if (message.kind === 'ice' && message.candidate && peer) await addCandidate(peer, message.candidate);
 }
 
+/** The person may allow more or less while somebody watches: both sides are to see what holds. */
+async function followCaps(): Promise<void> {
+  const now = await avRemote.caps().catch(() => null);
+  if (ended || !now || (now.control === caps.control && now.reason === caps.reason)) return;
+  caps = { ...now, locked: caps.locked };
+  post({ type: 'caps', ...caps });
+  if (wasConnected) showViewing();
+}
+
 function keepTelling(): void {
   setInterval(() => !ended && void tellSessions(), SESSIONS_MS);
-  if (!caps.control) return;
   setInterval(async () => {
-    const text = ended ? null : await avRemote.hostClipboard().catch(() => null);
+    if (!ended) await followCaps();
+    const text = ended || !caps.control ? null : await avRemote.hostClipboard().catch(() => null);
     if (text) post({ type: 'clip', text });
-  }, CLIPBOARD_MS);
+  }, LOOK_MS);
 }
 
 async function start(): Promise<void> {

@@ -48,9 +48,7 @@ function AppRow({ app, expanded, onExpand, onConnect, onManage, t }: AppRowProps
         <AppLogo app={app} />
         <span className="av-grow">
           <b>{name}</b>
-          <small className="av-cut" title={about}>
-            {about}
-          </small>
+          <small>{about}</small>
         </span>
         {state === 'connected' && (
           <>

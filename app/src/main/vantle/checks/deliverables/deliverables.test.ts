@@ -63,6 +63,9 @@ describe('a request', () => {
     ['Add a zip code field to the form', ''],
     ['Make a landing page for my bakery', 'website'],
     ['Make the header of my website blue', ''],
+    ['Make the website faster', ''],
+    ['Can you make the report shorter?', ''],
+    ['Make the report for the board', 'document'],
   ])('%j wants %j to be made', (text, kinds) => {
     const checklist = wanted(text, parseDeliverables(text));
     expect((['document', 'spreadsheet', 'zip', 'website', 'images'] as const).filter((kind) => checklist[kind]).join(' ')).toBe(kinds);

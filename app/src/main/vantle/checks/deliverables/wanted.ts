@@ -45,6 +45,8 @@ const IS_HELD = new RegExp(
 );
 const MADE_NOW =
   /(?<!\p{L})(?:make|create|write|build|generate|produce|prepare|draft|export|save|deliver|compile|design)\s+(?:me\s+|us\s+)?(?:the|my|our)\s+(?:[\p{L}\d-]+\s+){0,2}$/iu;
+/** "Make the website faster" changes what is there. */
+const CHANGED = /^\s+(?:a (?:bit|little) |much )?(?:\p{L}{2,}er|more|less|look|load|work|run|feel|sound|responsive|accessible)(?!\p{L})/iu;
 /** Work on programs speaks of files that the program is to handle: "a button that exports to Excel", "the PDF import". */
 const PROGRAM = /\b(?:script|function|program|app|tool|code|button|endpoint|command|component|method|class|feature)\b[^,;]*\b(?:that|which|to|for)\b/i;
 const HANDLED =
@@ -59,7 +61,8 @@ function wants(sentence: string, index: number, end: number): boolean {
   const makes = MAKES.test(sentence);
   if (ASKS.test(sentence) && !makes) return false;
   if (IS_HELD.test(place)) return false;
-  if (IS_FORM.test(place) || MADE_NOW.test(place)) return true;
+  if (IS_FORM.test(place)) return true;
+  if (MADE_NOW.test(place)) return !CHANGED.test(sentence.slice(end));
   if (IS_THERE.test(place)) return false;
   if (place !== lead) return false;
   return IS_NEW.test(place) || makes || !place.trim();

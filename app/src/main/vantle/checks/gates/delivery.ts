@@ -30,7 +30,7 @@ export function followUpText({ checklist, manifest, findings }: TurnCheckResult)
   const note =
     `${OPENING} Still to fix: ${findings.join('; ')}. ` +
     'Fix these in the files now, in the same folder and under the same names. Then write the final reply from the measured list of files, whole, ' +
-    `as if it were your first.\n${manifestNote(checklist, manifest)}`;
+    `in the language of the chat, as if it were your first.\n${manifestNote(checklist, manifest)}`;
   return note.slice(0, LONGEST_NOTE - NOTE_CLOSE.length) + NOTE_CLOSE;
 }
 

@@ -56,8 +56,8 @@ interface VideoJob {
   /** The chat's own model, and the one it runs on now. */
   maker: string;
   current: string;
-  /** The last film that was judged. */
-  judged: { file: string; signature: string } | null;
+  /** The last film that was judged, or would have been with the tools for it. */
+  judged: { file: string; signature: string; unmeasured?: boolean } | null;
   /** Since the person's last message. */
   nudges: number;
   /** Rounds for the skill's stages, in the whole job. */
@@ -234,6 +234,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
         throw error;
       });
       if (verdict === 'no tools') {
+        job.judged = { ...job.judged!, unmeasured: true };
         setRole(job, 'escalated', 'video tools missing');
         host.needTool(job.chat, 'video');
         return SETUP_NOTE;
@@ -263,7 +264,8 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       if (job.role === 'director') return checkPlan(job, plan, done);
       const film = finalVideo(job.folder, plan, job.since);
       const signature = film && signatureOf(film);
-      if (!film || !signature || signature === job.judged?.signature) return nudge(job, plan, film, done);
+      const canMeasure = job.judged?.unmeasured && needs.tools.pythonBin();
+      if (!film || !signature || (signature === job.judged?.signature && !canMeasure)) return nudge(job, plan, film, done);
       job.nudges = 0;
       const open = checkStages(job, plan);
       if (open) return open;

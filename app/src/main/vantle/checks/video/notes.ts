@@ -61,7 +61,7 @@ export const stagesNote = (skill: string, problems: string[]): string =>
 
 export const SETUP_NOTE = toTell(
   'The QA could not run, because the video tools are not installed on this computer. The application has opened an installer in the window. ' +
-    'Tell the person in one line to press Install there (or to use Settings > Connectors > Video tools) and that the check runs again once the tools are ready. Deliver what there is meanwhile.',
+    'Your answer stands: without repeating it, tell the person in one line to press Install there (or to use Settings > Connectors > Video tools) and that the check runs again once the tools are ready. Deliver what there is meanwhile.',
 );
 
 const toMend = ({ fixes }: VideoVerdict) => fixes.filter((fix) => fix !== NO_CRITIC);

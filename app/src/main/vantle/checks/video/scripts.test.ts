@@ -54,6 +54,26 @@ describe('a film from photos', () => {
   });
 });
 
+it('writes what was said, to be read or as subtitles', () => {
+  // Stands in for the recogniser, which comes with the video tools.
+  write(
+    'faster_whisper.py',
+    `from types import SimpleNamespace as Some
+class WhisperModel:
+    def __init__(self, *_args, **_options): pass
+    def transcribe(self, *_args, **_options):
+        return iter([Some(start=3661.25, end=3663, text=" We stay with Hofer.")]), Some(duration=3700, language="en")
+`,
+  );
+  const hear = (out: string) => {
+    const script = join(skills, 'footage-editing/scripts/videotools.py');
+    execFileSync('python3', [script, 'transcribe', 'a.m4a', '-o', out], { cwd: folder, env: { ...process.env, PYTHONPATH: folder } });
+    return readFileSync(at(out), 'utf8');
+  };
+  expect(hear('said/a.txt')).toBe('[1:01:01] We stay with Hofer.\n');
+  expect(hear('said/a.srt')).toBe('1\n01:01:01,250 --> 01:01:03,000\nWe stay with Hofer.\n\n');
+});
+
 describe('the checks of a film', () => {
   const render = (name: string, picture: string, sound = 'sine=r=48000,volume=3,atrim=0:5') =>
     ffmpeg('-f', 'lavfi', '-i', picture, '-f', 'lavfi', '-i', sound, '-pix_fmt', 'yuv420p', '-preset', 'ultrafast', '-shortest', name);

@@ -198,6 +198,18 @@ describe('a film job', () => {
     expect(log()).toContain('GATE 9 passed');
   });
 
+  it('judges it also when the person has written meanwhile', async () => {
+    await building();
+    tools.pythonBin = () => null;
+    expect(await turn('shell')).toContain('press Install');
+    await say('Thanks, I will install them later');
+    expect(await turn()).toBeUndefined();
+    tools.pythonBin = () => 'python3';
+    await say('They are there now');
+    expect(await turn()).toBeUndefined();
+    expect(log()).toContain('GATE 9 passed');
+  });
+
   it('judges a film anew whose check was broken off', async () => {
     await building();
     const first = turn('shell');

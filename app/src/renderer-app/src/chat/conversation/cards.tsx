@@ -1,6 +1,6 @@
 /** What waits for the person: the approvals between thread and message box, and the cards at the thread's end. */
 import { type Approval, exactWords, legible, type ToolPart } from '@agent-vantle/contract';
-import { ActionCard, ApprovalCard, ApprovalLine, clock, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
+import { ActionCard, ApprovalCard, ApprovalLine, type BegunAnswer, clock, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
 import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useConnectCards } from '../../connect/connect-cards';
@@ -17,6 +17,7 @@ import {
   isImageApproval,
   replyApproval,
   setAcceptAll,
+  setChat,
   setState,
   useChat,
   useStore,
@@ -126,10 +127,21 @@ function ImageChoice({ approval }: { approval: Approval }) {
   );
 }
 
-/** Where a question was settled while the person still wrote their answer, the words go on in the message box. */
-function keepWords(chatId: string, questionId: string, text: string): void {
-  const isOpen = chatOf(getState(), chatId).questions.some((question) => question.questionId === questionId);
-  if (!isOpen && getState().activeId === chatId) setState({ draft: { text, nonce: Date.now() } });
+function keepBegun(chatId: string, questionId: string, answer: BegunAnswer | null): void {
+  // The chat itself may be what has gone.
+  if (!getState().chats[chatId]) return;
+  setChat(chatId, ({ begun: { [questionId]: _before, ...others } }) => ({ begun: answer ? { ...others, [questionId]: answer } : others }));
+}
+
+/** Where a question was settled before the person had finished their answer, the words go on in the message box. */
+function returnWords(chatId: string): void {
+  const { begun, questions } = chatOf(getState(), chatId);
+  const open = new Set(questions.map(({ questionId }) => questionId));
+  const settled = Object.keys(begun).filter((id) => !open.has(id));
+  if (!settled.length) return;
+  setChat(chatId, { begun: Object.fromEntries(Object.entries(begun).filter(([id]) => open.has(id))) });
+  const text = settled.flatMap((id) => begun[id]!.typed.filter((words) => words?.trim())).join('\n');
+  if (text) setState({ draft: { text, nonce: Date.now() } });
 }
 
 const forget = (id: string) => setState(({ reconnect }) => ({ reconnect: reconnect.filter((other) => other !== id) }));
@@ -159,7 +171,9 @@ function timeUntilQuestion(rows: readonly ThreadRow[]): string | undefined {
 
 /** The cards that stand after the rows, in their order. */
 export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomRow[] {
-  const { approvals, questions } = useChat(chatId, ({ approvals, questions }) => ({ approvals, questions }));
+  const { approvals, questions, begun } = useChat(chatId, ({ approvals, questions, begun }) => ({ approvals, questions, begun }));
+  // The cards that went with this change have handed over by now.
+  useEffect(() => returnWords(chatId), [chatId, questions, begun]);
   const reconnect = useStore((state) => state.reconnect);
   const connect = useConnectCards(chatId);
   const elapsed = questions.length > 0 ? timeUntilQuestion(rows) : undefined;
@@ -177,13 +191,14 @@ export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomR
             request={question}
             elapsed={elapsed}
             onAnswer={(answers) => answerQuestion(chatId, questionId, answers)}
-            onUnsent={(words) => keepWords(chatId, questionId, words)}
+            begun={begun[questionId]}
+            onLeave={(answer) => keepBegun(chatId, questionId, answer)}
             onDismiss={() => void dismissQuestion(chatId, questionId)}
           />
         );
         return { kind: 'custom', id: `question:${questionId}`, node };
       }),
     ],
-    [chatId, approvals, reconnect, connect, questions, elapsed],
+    [chatId, approvals, reconnect, connect, questions, begun, elapsed],
   );
 }

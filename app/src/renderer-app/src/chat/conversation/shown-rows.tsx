@@ -105,14 +105,17 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
       : null;
   const isTold = useMemo(() => lastTurnFailed(history), [history]);
   const buildRows = useMemo(createRowBuilder, []);
+  const hasError = message !== null;
   // `language` because the labels are in the page's.
   const labels = useMemo(
     () => ({
       stopped: t('Stopped.'),
+      // The chat's own failure says it already.
+      cutOff: hasError ? t('Stopped.') : t('The engine stopped while working and restarted. What was done is kept: send "continue" to carry on.'),
       failed: withUpdate(t('This step could not finish. Send your message again to carry on.'), newer),
       resumed: t('The app restarted here. Agent Vantle carried on from where it stopped.'),
     }),
-    [newer, language],
+    [newer, language, hasError],
   );
   const built = useMemo(
     () => buildRows(history, live, { showReasoning, parallelAgents, errorMessage: isTold ? error : null, answers, directory, imageEta, labels }),

@@ -2,6 +2,7 @@
 import type { AccountAction as ActionKind } from '@agent-vantle/contract';
 import { ActionCard, type CardAction, type IconName } from '@agent-vantle/ui';
 import { host, LINKS } from '../../bridge';
+import { hostErrorText } from '../../host-errors';
 import { t } from '../../i18n';
 import { type AccountAction, compact, getState, pickModel, setState, startSignIn, useStore } from '../../store';
 
@@ -68,7 +69,7 @@ const wordings: { [K in ActionKind]?: (action: AccountAction) => Wording } = {
     icon: 'help',
     tone: 'danger',
     title: t('Your account needs attention'),
-    message,
+    message: hostErrorText(message),
     primary: browse(t('Contact support'), LINKS.support),
   }),
   compact: (action) => ({
@@ -87,7 +88,7 @@ export function AccountActionCard() {
     icon: 'gauge' as const,
     tone: 'warn' as const,
     title: t('Your account needs attention'),
-    message: action.message,
+    message: hostErrorText(action.message),
   };
   return <ActionCard secondary={{ label: t('Dismiss'), onClick: close }} {...wording} />;
 }

@@ -639,6 +639,7 @@ export default {
   'This computer forgets your account key. Your conversations stay on this computer.': 'ينسى هذا الكمبيوتر مفتاح حسابك. تبقى محادثاتك على هذا الكمبيوتر.',
   'This conversation is too large': 'هذه المحادثة أكبر من اللازم',
   'This file cannot be previewed. Open it in its app instead.': 'لا يمكن معاينة هذا الملف. افتحه في تطبيقه بدلًا من ذلك.',
+  'This file could not be previewed: {reason}': 'تعذّرت معاينة هذا الملف: {reason}',
   'This file is too large to preview.': 'هذا الملف أكبر من أن يُعاين.',
   'This file type is not supported.': 'نوع هذا الملف غير مدعوم.',
   'This model is not in your plan': 'هذا النموذج غير مشمول في باقتك',
@@ -1285,6 +1286,102 @@ export default {
   Source: 'المصدر',
   'Thanks for your feedback. It helps us improve Agent Vantle.': 'شكرًا على ملاحظاتك. فهي تساعدنا على تحسين Agent Vantle.',
 
+  // Other computers, the queue and previews of pages
+  'Remote access': 'الوصول عن بُعد',
+  'Remote access: see and control your other computers': 'الوصول عن بُعد: عرض أجهزتك الأخرى والتحكم بها',
+  'Your other computers are one click away': 'أجهزتك الأخرى على بُعد نقرة واحدة',
+  'Open any computer signed in to this account. Each one opens in its own window, so you can connect to several at once.':
+    'افتح أي كمبيوتر مسجّل الدخول إلى هذا الحساب. يُفتح كل جهاز في نافذة خاصة به، فتستطيع الاتصال بعدة أجهزة في وقت واحد.',
+  'Got it': 'فهمت',
+  'Finish setup so your other computers can see this Mac': 'أكمل الإعداد لتتمكن أجهزتك الأخرى من رؤية جهاز Mac هذا',
+  'Your other computers': 'أجهزتك الأخرى',
+  'Looking...': 'جارٍ البحث...',
+  'No other computer allows viewing right now. On the other computer, open Settings, Remote access and turn on viewing.':
+    'لا يوجد كمبيوتر آخر يسمح بالعرض الآن. على الكمبيوتر الآخر، افتح الإعدادات ثم «الوصول عن بُعد» وفعّل العرض.',
+  'Each computer opens in its own window, so you can connect to several at once.': 'يُفتح كل كمبيوتر في نافذة خاصة به، فتستطيع الاتصال بعدة أجهزة في وقت واحد.',
+  Refresh: 'تحديث',
+  'Remote access settings': 'إعدادات الوصول عن بُعد',
+  'Open folder': 'فتح المجلد',
+  'Open in terminal': 'فتح في الطرفية',
+  'Change folder': 'تغيير المجلد',
+  'Locate folder…': 'تحديد موقع المجلد…',
+  'Folder options': 'خيارات المجلد',
+  'This folder is not there any more.': 'لم يعد هذا المجلد موجودًا.',
+  'Next {n}': 'التالي {n}',
+  'Run now': 'تنفيذ الآن',
+  'Clear queue': 'إفراغ قائمة الانتظار',
+  'Drag to reorder (Alt+Arrow keys)': 'اسحب لتغيير الترتيب (Alt+مفاتيح الأسهم)',
+  Attachment: 'مرفق',
+  'Queued messages': 'الرسائل المنتظرة',
+  'Voice call': 'مكالمة صوتية',
+  'Publish and manage your sites with your own account.': 'نشر مواقعك وإدارتها بحسابك الخاص.',
+  Hosting: 'الاستضافة',
+  'Preview size': 'حجم المعاينة',
+  'Laptop 1280': 'محمول 1280',
+  'Tablet 768': 'لوحي 768',
+  iPhone: 'iPhone',
+  'Phone 360': 'هاتف 360',
+  'Select element': 'تحديد عنصر',
+  'Stop selecting': 'إيقاف التحديد',
+  'Click any part of the page to comment on it. Esc stops.': 'انقر أي جزء من الصفحة للتعليق عليه. اضغط Esc للإيقاف.',
+  'What should change? e.g. black and white, more padding, align left, right to left':
+    'ما الذي يجب تغييره؟ مثلًا: أبيض وأسود، هوامش أوسع، محاذاة إلى اليسار، من اليمين إلى اليسار',
+  'Add comment': 'إضافة تعليق',
+  'Send 1 change to the chat': 'إرسال تغيير واحد إلى المحادثة',
+  'Send {n} changes to the chat': 'إرسال {n} تغييرات إلى المحادثة',
+  'iPhone preview': 'معاينة iPhone',
+  'The build made no index.html in dist, build or out.': 'لم ينتج البناء ملف index.html في dist أو build أو out.',
+  'See your other computers signed in to this account, and what Agent Vantle is doing on them.':
+    'شاهد أجهزتك الأخرى المسجّلة الدخول إلى هذا الحساب، وما يفعله Agent Vantle عليها.',
+  'Update the extension': 'تحديث الإضافة',
+  Version: 'الإصدار',
+  'Finish setup on this Mac': 'إكمال الإعداد على جهاز Mac هذا',
+  'macOS asks for your permission before your other computers can see this screen. Until then, anyone who connects sees nothing.':
+    'يطلب macOS إذنك قبل أن تتمكن أجهزتك الأخرى من رؤية هذه الشاشة. وحتى ذلك الحين، لا يرى من يتصل شيئًا.',
+  '1. Allow screen recording': '1. السماح بتسجيل الشاشة',
+  'Press Allow. In the window that opens, turn on Agent Vantle under Screen & System Audio Recording. If it is not in the list, press + and add Agent Vantle from Applications.':
+    'اضغط «السماح». في النافذة التي تُفتح، فعّل Agent Vantle ضمن «تسجيل الشاشة وصوت النظام». إن لم يكن في القائمة، فاضغط + وأضف Agent Vantle من مجلد التطبيقات.',
+  '2. Reopen Agent Vantle': '2. إعادة فتح Agent Vantle',
+  'macOS applies the change after Agent Vantle reopens. Your chats stay as they are.': 'يطبّق macOS التغيير بعد إعادة فتح Agent Vantle. تبقى محادثاتك كما هي.',
+  'Reopen now': 'إعادة الفتح الآن',
+  '3. Allow control (optional)': '3. السماح بالتحكم (اختياري)',
+  'Only needed to use the mouse and keyboard of this Mac from another computer: turn on Agent Vantle under Accessibility.':
+    'لا يلزم إلا لاستخدام فأرة جهاز Mac هذا ولوحة مفاتيحه من كمبيوتر آخر: فعّل Agent Vantle ضمن «تسهيلات الاستخدام».',
+  'Allow my other computers to view this one': 'السماح لأجهزتي الأخرى بعرض هذا الكمبيوتر',
+  'Computers signed in to the same account can see this screen and your chats, stop a task and answer an approval. A bar at the top of the screen shows while anyone is watching, with a button to disconnect.':
+    'تستطيع الأجهزة المسجّلة الدخول إلى الحساب نفسه رؤية هذه الشاشة ومحادثاتك وإيقاف مهمة والرد على طلب موافقة. يظهر شريط أعلى الشاشة ما دام أحد يشاهد، وفيه زر لقطع الاتصال.',
+  'Also allow control': 'السماح أيضًا بالتحكم',
+  'They can use the mouse and keyboard here, copy and paste between the two computers, and send files to Downloads.':
+    'يمكنها استخدام الفأرة ولوحة المفاتيح هنا، والنسخ واللصق بين الجهازين، وإرسال الملفات إلى مجلد التنزيلات.',
+  'Not available on this computer yet.': 'غير متاح على هذا الكمبيوتر بعد.',
+  'Allow in System Settings': 'السماح في إعدادات النظام',
+  'Keep this computer awake': 'إبقاء هذا الكمبيوتر نشطًا',
+  'While viewing is allowed and Agent Vantle is open, this computer does not go to sleep, so you can reach it from elsewhere. The screen can still turn off.':
+    'ما دام العرض مسموحًا وAgent Vantle مفتوحًا، لا يدخل هذا الكمبيوتر في وضع السكون، فتستطيع الوصول إليه من مكان آخر. ويمكن للشاشة أن تنطفئ.',
+  'Name of this computer': 'اسم هذا الكمبيوتر',
+  'Shown on your other computers.': 'يظهر على أجهزتك الأخرى.',
+  'Computers that allow viewing. One that is asleep can be woken when another of your computers is on its network.':
+    'الأجهزة التي تسمح بالعرض. يمكن إيقاظ الجهاز النائم حين يكون جهاز آخر من أجهزتك على شبكته.',
+  Online: 'متصل',
+  'Asleep or closed': 'في وضع السكون أو مغلق',
+  Offline: 'غير متصل',
+  Wake: 'إيقاظ',
+  'No other computer allows viewing right now': 'لا يوجد كمبيوتر آخر يسمح بالعرض الآن',
+  'On the other computer, open Settings, Remote access and turn on viewing.': 'على الكمبيوتر الآخر، افتح الإعدادات ثم «الوصول عن بُعد» وفعّل العرض.',
+  'Sending...': 'جارٍ الإرسال...',
+  'Wake sent. It works when another of your computers is on the same network; give it a minute.':
+    'أُرسلت إشارة الإيقاظ. تنجح حين يكون جهاز آخر من أجهزتك على الشبكة نفسها، فانتظر دقيقة.',
+  'No other computer of yours is online to send the wake signal. Open Agent Vantle on a computer on the same network.':
+    'لا يوجد جهاز آخر من أجهزتك متصل لإرسال إشارة الإيقاظ. افتح Agent Vantle على كمبيوتر في الشبكة نفسها.',
+  'The wake request could not be sent. Try again.': 'تعذّر إرسال طلب الإيقاظ. حاول مجددًا.',
+  'Previews and logos show the public design each style is inspired by. Agent Vantle is not affiliated with or endorsed by these companies; their names and logos belong to their owners.':
+    'تُظهر المعاينات والشعارات التصميم العام الذي استُوحي منه كل نمط. لا يرتبط Agent Vantle بهذه الشركات ولا يحظى بتأييدها، وأسماؤها وشعاراتها ملك لأصحابها.',
+  '{style} homepage': 'صفحة {style} الرئيسية',
+  'That conversation is not available in this account.': 'تلك المحادثة غير متاحة في هذا الحساب.',
+  'Queued message removed.': 'أُزيلت الرسالة من قائمة الانتظار.',
+  'Queue cleared.': 'أُفرغت قائمة الانتظار.',
+  'This chat now uses {name}.': 'تستخدم هذه المحادثة الآن {name}.',
+  '{n} chat(s) now use {name}.': 'عدد المحادثات التي تستخدم الآن {name} هو {n}.',
   // This program's own sentences
   ', ': '، ',
   '{n} chats could not be deleted from this computer.': 'تعذّر حذف {n} محادثات من هذا الكمبيوتر.',
@@ -1443,6 +1540,17 @@ export default {
   campaigns: 'حملات',
 
   // From the main process and the account
+  'Control is not available on this computer.': 'التحكم غير متاح على هذا الكمبيوتر.',
+  'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':
+    'اسمح لـ Agent Vantle في «إعدادات النظام» ثم «الخصوصية والأمن» ثم «تسهيلات الاستخدام» على جهاز Mac هذا.',
+  'This computer has not shared what is needed to wake it yet. Open Agent Vantle on it once with viewing allowed.':
+    'لم يشارك هذا الكمبيوتر بعد ما يلزم لإيقاظه. افتح Agent Vantle عليه مرة واحدة مع السماح بالعرض.',
+  'Microphone access denied. Enable Agent Vantle in System Settings → Privacy & Security → Microphone, then retry.':
+    'رُفض الوصول إلى الميكروفون. فعّل Agent Vantle في إعدادات النظام ← الخصوصية والأمن ← الميكروفون، ثم أعد المحاولة.',
+  'Your account needs attention.': 'يحتاج حسابك إلى انتباهك.',
+  'No web page or app was found in this folder.': 'لم يُعثر على صفحة ويب أو تطبيق في هذا المجلد.',
+  'The step could not finish.': 'تعذّر إكمال الخطوة.',
+  'Nothing valid to install.': 'لا يوجد شيء صالح للتثبيت.',
   'Everyday work, fastest answers · images': 'العمل اليومي، أسرع الإجابات · صور',
   'Stronger reasoning for harder work': 'تفكير أقوى للأعمال الأصعب',
   'The smartest model, for complex work': 'أذكى نموذج للأعمال المعقدة',

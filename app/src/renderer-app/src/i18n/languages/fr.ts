@@ -572,7 +572,7 @@ const fr: Catalog = {
   Rename: 'Renommer',
   Replying: 'Réponse en cours',
   'Go to the latest message': 'Aller au dernier message',
-  'Resets {date}': 'Renouvelé le {date}',
+  'Resets {date}': 'Se renouvelle le {date}',
   'Resize preview': 'Redimensionner l’aperçu',
   'Resize terminal': 'Redimensionner le terminal',
   'Restart engine': 'Redémarrer le moteur',
@@ -653,6 +653,7 @@ const fr: Catalog = {
     'Cet ordinateur oublie la clé de votre compte. Vos conversations restent sur cet ordinateur.',
   'This conversation is too large': 'Cette conversation est trop volumineuse',
   'This file cannot be previewed. Open it in its app instead.': 'Ce fichier n’a pas d’aperçu. Ouvrez-le plutôt dans son application.',
+  'This file could not be previewed: {reason}': 'Impossible d’afficher l’aperçu de ce fichier : {reason}',
   'This file is too large to preview.': 'Ce fichier est trop volumineux pour un aperçu.',
   'This file type is not supported.': 'Ce type de fichier n’est pas pris en charge.',
   'This model is not in your plan': 'Ce modèle n’est pas inclus dans votre offre',
@@ -1315,6 +1316,105 @@ const fr: Catalog = {
   Source: 'Source',
   'Thanks for your feedback. It helps us improve Agent Vantle.': 'Merci pour votre avis. Il nous aide à améliorer Agent Vantle.',
 
+  // Other computers, the queue and previews of pages
+  'Remote access': 'Accès à distance',
+  'Remote access: see and control your other computers': 'Accès à distance : voir et contrôler vos autres ordinateurs',
+  'Your other computers are one click away': 'Vos autres ordinateurs à portée de clic',
+  'Open any computer signed in to this account. Each one opens in its own window, so you can connect to several at once.':
+    'Ouvrez n’importe quel ordinateur connecté à ce compte. Chacun s’ouvre dans sa propre fenêtre : vous pouvez donc en utiliser plusieurs à la fois.',
+  'Got it': 'Compris',
+  'Finish setup so your other computers can see this Mac': 'Terminez la configuration pour que vos autres ordinateurs voient ce Mac',
+  'Your other computers': 'Vos autres ordinateurs',
+  'Looking...': 'Recherche...',
+  'No other computer allows viewing right now. On the other computer, open Settings, Remote access and turn on viewing.':
+    'Aucun autre ordinateur ne se laisse voir pour le moment. Sur l’autre ordinateur, ouvrez Réglages, Accès à distance et activez l’affichage.',
+  'Each computer opens in its own window, so you can connect to several at once.':
+    'Chaque ordinateur s’ouvre dans sa propre fenêtre : vous pouvez en utiliser plusieurs à la fois.',
+  Refresh: 'Actualiser',
+  'Remote access settings': 'Réglages de l’accès à distance',
+  'Open folder': 'Ouvrir le dossier',
+  'Open in terminal': 'Ouvrir dans le terminal',
+  'Change folder': 'Changer de dossier',
+  'Locate folder…': 'Retrouver le dossier…',
+  'Folder options': 'Options du dossier',
+  'This folder is not there any more.': 'Ce dossier n’existe plus.',
+  'Next {n}': 'Suivant {n}',
+  'Run now': 'Lancer maintenant',
+  'Clear queue': 'Vider la file d’attente',
+  'Drag to reorder (Alt+Arrow keys)': 'Glisser pour réordonner (Alt+flèches)',
+  Attachment: 'Pièce jointe',
+  'Queued messages': 'Messages en attente',
+  'Voice call': 'Appel vocal',
+  'Publish and manage your sites with your own account.': 'Publier et gérer vos sites avec votre propre compte.',
+  Hosting: 'Hébergement',
+  'Preview size': 'Taille de l’aperçu',
+  'Laptop 1280': 'Portable 1280',
+  'Tablet 768': 'Tablette 768',
+  iPhone: 'iPhone',
+  'Phone 360': 'Mobile 360',
+  'Select element': 'Sélectionner',
+  'Stop selecting': 'Arrêter',
+  'Click any part of the page to comment on it. Esc stops.': 'Cliquez sur une partie de la page pour la commenter. Esc arrête.',
+  'What should change? e.g. black and white, more padding, align left, right to left':
+    'Que faut-il changer ? Par exemple noir et blanc, plus de marge, aligné à gauche, de droite à gauche',
+  'Add comment': 'Ajouter un commentaire',
+  'Send 1 change to the chat': 'Envoyer 1 changement à la discussion',
+  'Send {n} changes to the chat': 'Envoyer {n} changements à la discussion',
+  'iPhone preview': 'Aperçu iPhone',
+  'The build made no index.html in dist, build or out.': 'La compilation n’a produit aucun index.html dans dist, build ou out.',
+  'See your other computers signed in to this account, and what Agent Vantle is doing on them.':
+    'Voyez vos autres ordinateurs connectés à ce compte, et ce qu’Agent Vantle y fait.',
+  'Update the extension': 'Mettre à jour l’extension',
+  Version: 'Version',
+  'Finish setup on this Mac': 'Terminer la configuration sur ce Mac',
+  'macOS asks for your permission before your other computers can see this screen. Until then, anyone who connects sees nothing.':
+    'macOS demande votre autorisation avant que vos autres ordinateurs puissent voir cet écran. D’ici là, qui se connecte ne voit rien.',
+  '1. Allow screen recording': '1. Autoriser l’enregistrement de l’écran',
+  'Press Allow. In the window that opens, turn on Agent Vantle under Screen & System Audio Recording. If it is not in the list, press + and add Agent Vantle from Applications.':
+    'Appuyez sur Autoriser. Dans la fenêtre qui s’ouvre, activez Agent Vantle sous Enregistrement de l’écran et de l’audio du système. S’il n’est pas dans la liste, appuyez sur + et ajoutez Agent Vantle depuis Applications.',
+  '2. Reopen Agent Vantle': '2. Rouvrir Agent Vantle',
+  'macOS applies the change after Agent Vantle reopens. Your chats stay as they are.':
+    'macOS applique le changement une fois Agent Vantle rouvert. Vos discussions restent telles quelles.',
+  'Reopen now': 'Rouvrir maintenant',
+  '3. Allow control (optional)': '3. Autoriser le contrôle (facultatif)',
+  'Only needed to use the mouse and keyboard of this Mac from another computer: turn on Agent Vantle under Accessibility.':
+    'Utile seulement pour se servir de la souris et du clavier de ce Mac depuis un autre ordinateur : activez Agent Vantle sous Accessibilité.',
+  'Allow my other computers to view this one': 'Autoriser mes autres ordinateurs à voir celui-ci',
+  'Computers signed in to the same account can see this screen and your chats, stop a task and answer an approval. A bar at the top of the screen shows while anyone is watching, with a button to disconnect.':
+    'Les ordinateurs connectés au même compte peuvent voir cet écran et vos discussions, arrêter une tâche et répondre à une demande d’accord. Tant que quelqu’un regarde, une barre s’affiche en haut de l’écran, avec un bouton pour couper la connexion.',
+  'Also allow control': 'Autoriser aussi le contrôle',
+  'They can use the mouse and keyboard here, copy and paste between the two computers, and send files to Downloads.':
+    'Ils peuvent se servir ici de la souris et du clavier, copier et coller entre les deux ordinateurs, et envoyer des fichiers dans Téléchargements.',
+  'Not available on this computer yet.': 'Pas encore disponible sur cet ordinateur.',
+  'Allow in System Settings': 'Autoriser dans Réglages Système',
+  'Keep this computer awake': 'Garder cet ordinateur éveillé',
+  'While viewing is allowed and Agent Vantle is open, this computer does not go to sleep, so you can reach it from elsewhere. The screen can still turn off.':
+    'Tant que l’affichage est autorisé et qu’Agent Vantle est ouvert, cet ordinateur ne se met pas en veille, et vous pouvez y accéder d’ailleurs. L’écran peut quand même s’éteindre.',
+  'Name of this computer': 'Nom de cet ordinateur',
+  'Shown on your other computers.': 'Affiché sur vos autres ordinateurs.',
+  'Computers that allow viewing. One that is asleep can be woken when another of your computers is on its network.':
+    'Les ordinateurs qui se laissent voir. Un ordinateur en veille peut être réveillé si un autre des vôtres est sur son réseau.',
+  Online: 'En ligne',
+  'Asleep or closed': 'En veille ou fermé',
+  Offline: 'Hors ligne',
+  Wake: 'Réveiller',
+  'No other computer allows viewing right now': 'Aucun autre ordinateur ne se laisse voir pour le moment',
+  'On the other computer, open Settings, Remote access and turn on viewing.':
+    'Sur l’autre ordinateur, ouvrez Réglages, Accès à distance et activez l’affichage.',
+  'Sending...': 'Envoi...',
+  'Wake sent. It works when another of your computers is on the same network; give it a minute.':
+    'Signal de réveil envoyé. Il agit si un autre de vos ordinateurs est sur le même réseau ; comptez une minute.',
+  'No other computer of yours is online to send the wake signal. Open Agent Vantle on a computer on the same network.':
+    'Aucun autre de vos ordinateurs n’est en ligne pour envoyer le signal de réveil. Ouvrez Agent Vantle sur un ordinateur du même réseau.',
+  'The wake request could not be sent. Try again.': 'La demande de réveil n’a pas pu être envoyée. Réessayez.',
+  'Previews and logos show the public design each style is inspired by. Agent Vantle is not affiliated with or endorsed by these companies; their names and logos belong to their owners.':
+    'Les aperçus et les logos montrent le design public dont chaque style s’inspire. Agent Vantle n’est ni affilié à ces entreprises ni approuvé par elles ; leurs noms et leurs logos appartiennent à leurs propriétaires.',
+  '{style} homepage': 'Page d’accueil {style}',
+  'That conversation is not available in this account.': 'Cette conversation n’est pas disponible dans ce compte.',
+  'Queued message removed.': 'Message retiré de la file d’attente.',
+  'Queue cleared.': 'File d’attente vidée.',
+  'This chat now uses {name}.': 'Cette discussion utilise maintenant {name}.',
+  '{n} chat(s) now use {name}.': 'Discussions qui utilisent maintenant {name} : {n}.',
   // Additions
   ', ': ', ',
   '{n} chats could not be deleted from this computer.': '{n} discussions n’ont pas pu être supprimées de cet ordinateur.',
@@ -1478,6 +1578,17 @@ const fr: Catalog = {
   campaigns: 'des campagnes',
 
   // From the main process and the account
+  'Control is not available on this computer.': 'Le contrôle n’est pas disponible sur cet ordinateur.',
+  'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':
+    'Autorisez Agent Vantle sur ce Mac dans Réglages Système, Confidentialité et sécurité, Accessibilité.',
+  'This computer has not shared what is needed to wake it yet. Open Agent Vantle on it once with viewing allowed.':
+    'Cet ordinateur n’a pas encore transmis ce qu’il faut pour le réveiller. Ouvrez-y Agent Vantle une fois, l’affichage étant autorisé.',
+  'Microphone access denied. Enable Agent Vantle in System Settings → Privacy & Security → Microphone, then retry.':
+    'Accès au microphone refusé. Activez Agent Vantle dans Réglages Système → Confidentialité et sécurité → Microphone, puis réessayez.',
+  'Your account needs attention.': 'Votre compte demande votre attention.',
+  'No web page or app was found in this folder.': 'Aucune page web ni application n’a été trouvée dans ce dossier.',
+  'The step could not finish.': 'L’étape n’a pas pu se terminer.',
+  'Nothing valid to install.': 'Rien de valide à installer.',
   'Everyday work, fastest answers · images': 'Travail quotidien, réponses les plus rapides · images',
   'Stronger reasoning for harder work': 'Raisonnement plus poussé pour les travaux difficiles',
   'The smartest model, for complex work': 'Le modèle le plus fin, pour les travaux complexes',
