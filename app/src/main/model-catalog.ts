@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRecord } from '@agent-vantle/contract/reading';
 import { writeAtomic } from './atomic-file';
 import type { Config } from './config';
 import { getProvider, type ModelAvailability, type ModelEntry, type ModelProvider } from './providers';
@@ -46,7 +47,6 @@ export interface ModelCatalog {
 }
 
 type Row = Record<string, unknown>;
-const isRow = (value: unknown): value is Row => typeof value === 'object' && value !== null && !Array.isArray(value);
 const squeeze = (value: unknown, length: number) => (typeof value === 'string' ? value.trim().replace(/\s+/g, ' ').slice(0, length) : '');
 
 function numeric(value: unknown): number | null {
@@ -56,7 +56,7 @@ function numeric(value: unknown): number | null {
 }
 
 function availabilityOf(value: unknown): ModelAvailability | null {
-  if (!isRow(value)) return null;
+  if (!isRecord(value)) return null;
   const requiresPlan = squeeze(value.requiresPlan, 40);
   const reason = squeeze(value.reason, 200);
   const available = value.available !== false;
@@ -66,8 +66,8 @@ function availabilityOf(value: unknown): ModelAvailability | null {
 
 function takesImages(row: Row): boolean | null {
   if (typeof row.supportsImages === 'boolean') return row.supportsImages;
-  if (isRow(row.capabilities) && typeof row.capabilities.vision === 'boolean') return row.capabilities.vision;
-  const inputs = isRow(row.architecture) ? row.architecture.input_modalities : null;
+  if (isRecord(row.capabilities) && typeof row.capabilities.vision === 'boolean') return row.capabilities.vision;
+  const inputs = isRecord(row.architecture) ? row.architecture.input_modalities : null;
   return Array.isArray(inputs) ? inputs.includes('image') : null;
 }
 
@@ -98,10 +98,10 @@ function entryOf(row: Row): ModelEntry {
 }
 
 export function normalize(answer: unknown): ModelEntry[] {
-  if (!isRow(answer) || !Array.isArray(answer.data)) throw new Error('Provider returned an invalid model catalog.');
+  if (!isRecord(answer) || !Array.isArray(answer.data)) throw new Error('Provider returned an invalid model catalog.');
   const models = new Map<string, ModelEntry>();
   for (const row of answer.data) {
-    if (!isRow(row) || typeof row.id !== 'string' || !/^[^\u0000-\u001f]{1,512}$/.test(row.id) || models.has(row.id)) continue;
+    if (!isRecord(row) || typeof row.id !== 'string' || !/^[^\u0000-\u001f]{1,512}$/.test(row.id) || models.has(row.id)) continue;
     models.set(row.id, entryOf(row));
   }
   return [...models.values()];

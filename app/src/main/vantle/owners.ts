@@ -1,5 +1,6 @@
 /** Which signed-in account made each chat, so that accounts sharing a computer see only their own. */
 
+import { isRecord } from '@agent-vantle/contract/reading';
 import { sha256 } from '../digest';
 import { createStateFile } from './state-file';
 
@@ -27,7 +28,7 @@ interface OwnersFile {
 }
 
 const digest = (text: string) => sha256(text).slice(0, 16);
-const isTable = (value: unknown): value is Record<string, string> => !!value && typeof value === 'object' && !Array.isArray(value);
+const isTable = (value: unknown): value is Record<string, string> => isRecord(value);
 
 function parse(stored: unknown): OwnersFile | null {
   if (!isTable(stored)) return null;

@@ -1,5 +1,6 @@
 import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, renameSync, rmSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { isRecord } from '@agent-vantle/contract/reading';
 
 /** A file of JSON lines that only grows. A process may be killed at any byte: only the line being written is lost. */
 export interface Journal<T> {
@@ -16,7 +17,6 @@ const lines = (entries: unknown[]) => entries.map((entry) => `${JSON.stringify(e
 
 /** Every entry is a record, and what it puts in has a name: "null" and the like are damage. */
 function isEntry(value: unknown): boolean {
-  const isRecord = (each: unknown): each is Record<string, unknown> => typeof each === 'object' && each !== null && !Array.isArray(each);
   return isRecord(value) && (!('put' in value) || (isRecord(value.put) && typeof value.put.id === 'string'));
 }
 

@@ -238,6 +238,10 @@ describe('a long command', () => {
     expect([spoken(), asked('runOutput')]).toEqual(['', []]);
     await act(async () => live({ command: 'ffmpeg -i a.mov b.mp4' }));
     expect([spoken(), chatOf(getState(), session.id).runProgress]).toEqual(['Rendering video', 50]);
+    await act(async () => setChat(session.id, { approvals: [{}] as never }));
+    expect(spoken()).toBe('');
+    await act(async () => setChat(session.id, { approvals: [] }));
+    expect(spoken()).toBe('Rendering video');
     await act(async () => setChat(session.id, { live: [{ ...answer(says('Done')), streaming: true }] as never }));
     expect([spoken(), chatOf(getState(), session.id).runProgress]).toEqual(['Rendered in 0:00', null]);
   });

@@ -95,9 +95,10 @@ export function RunBar({ chat: { id } }: { chat: Session }) {
   useEffect(() => setChat(id, { runProgress: percent }), [id, percent]);
   useEffect(() => () => setChat(id, { runProgress: null }), [id]);
   const spoken = useSpoken(isShown ? { key, kind, startedAt } : null, key);
+  // A command is there before the request to run it: nothing runs while the person is asked.
   return (
     <p aria-live="polite" className="av-hidden">
-      {spoken}
+      {waits && key ? '' : spoken}
     </p>
   );
 }
