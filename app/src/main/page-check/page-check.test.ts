@@ -107,6 +107,20 @@ describe('in hidden windows', () => {
     await expect(ask('check', '', folder, 'http://192.168.1.5:3000/')).rejects.toThrow('Only an app running on this computer can be checked');
   });
 
+  it('what could not be judged is not passed as good', async () => {
+    const broken = `for (const name of ['__vantleVisualAudit', '__vantleClickThrough'])
+      Object.defineProperty(window, name, { get: () => () => { throw new Error('no'); }, set() {} });`;
+    put('c/index.html', page(`<h1>Bakery</h1><script>${broken}</script>`));
+    const { widths } = (await ask('check', 'index.html', join(folder, 'c'))) as PageCheckResult;
+    const unknown = widths.map(({ width, advice = [] }) => [width, advice.filter(({ kind }) => kind === 'not-judged').length]);
+    expect(unknown).toEqual([
+      [360, 1],
+      [768, 1],
+      [1280, 2],
+      [1920, 0],
+    ]);
+  });
+
   it('a document is printed page by page, and what spills over is named', async () => {
     const css =
       '@page{size:A4;margin:0}.page{width:210mm;height:297mm;padding:20mm;break-after:page}.deco{position:absolute;left:780px;width:200px;height:9px}';

@@ -98,6 +98,9 @@ export async function render({ BrowserWindow, session, address, app, scripts }: 
     if (!result) throw new Error('The page did not answer in time.');
 
     const extra: PageProblem[] = [];
+    const advise = (kind: string, message: string) => {
+      result.advice = [...(result.advice ?? []), { kind, message }];
+    };
     if (errors.length > 0) {
       const items = errors.slice(0, 8).map((detail) => ({ selector: 'console', detail }));
       extra.push({ kind: 'console', message: 'Errors in the browser console.', count: errors.length, items });
@@ -110,11 +113,10 @@ export async function render({ BrowserWindow, session, address, app, scripts }: 
       if (found) {
         extra.push(...found.problems);
         result.advice = found.advice;
-      }
+      } else advise('not-judged', `The ${motionOnly ? 'motion' : 'look'} of the page could not be judged here; nothing is known about it.`);
     }
     if (unreached.size > 0) {
-      const message = `Not reached from here, so what they bring was not judged: ${[...unreached].join(', ')}.`;
-      result.advice = [...(result.advice ?? []), { kind: 'offline', message }];
+      advise('offline', `Not reached from here, so what they bring was not judged: ${[...unreached].join(', ')}.`);
     }
     const hasDarkTheme = app && options.clickThrough ? ((await page.run<boolean>(DARK_IN_PAGE, 5000)) ?? false) : undefined;
     if (options.clickThrough) {
@@ -122,7 +124,7 @@ export async function render({ BrowserWindow, session, address, app, scripts }: 
       if (clicked) {
         result.tested = clicked.tested;
         extra.push(...clicked.problems);
-      }
+      } else advise('not-judged', 'The controls of the page could not be tried; nothing is known about what they do.');
     }
     result.problems.push(...extra);
     return { result, screenshot, hasDarkTheme };
