@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { ConnectorView, HostApi } from '@agent-vantle/contract';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Application, openApplication, until } from './harness';
+import { type Application, allowInBrowser, openApplication, until } from './harness';
 
 declare const agentVantle: HostApi;
 
@@ -54,13 +54,7 @@ test('a skill of the account arrives, and a change on two computers is settled b
 test('a connection of the account is signed in to once on each computer', async () => {
   await page.getByLabel('Add to your account').selectOption({ label: 'Notion' });
   await page.getByRole('button', { name: 'Sign in: Notion' }).click();
-  const opened = await until('the sign-in page', () =>
-    page
-      .context()
-      .pages()
-      .find((open) => open.url().includes('/authorize?')),
-  );
-  await opened.getByRole('link', { name: 'Allow' }).click();
+  await allowInBrowser(page);
   const state = () => page.evaluate(() => agentVantle.engine.connectors()) as unknown as Promise<{ value?: ConnectorView[] }>;
   const connected = async () => (await state()).value?.some(({ name, status }) => name === 'Notion' && status === 'connected');
   await until('Notion', connected);

@@ -28,6 +28,17 @@ export async function until<T>(what: string, look: () => Promise<T> | T, seconds
   }
 }
 
+/** The person presses "Allow" on the page that was opened for them. */
+export async function allowInBrowser(page: Page): Promise<void> {
+  const opened = await until('the sign-in page', () =>
+    page
+      .context()
+      .pages()
+      .find((open) => open.url().includes('/authorize?')),
+  );
+  await opened.getByRole('link', { name: 'Allow' }).click();
+}
+
 const exited = (child: ChildProcess) =>
   child.exitCode === null && child.signalCode === null ? new Promise<unknown>((resolve) => child.once('exit', resolve)) : Promise.resolve();
 

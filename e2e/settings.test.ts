@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Application, openApplication, until } from './harness';
+import { type Application, allowInBrowser, openApplication, until } from './harness';
 
 /** A tool server of a few lines that knows a secret. */
 const PROGRAM = `
@@ -36,17 +36,6 @@ async function show(name: string): Promise<void> {
 }
 
 const connection = (name: string) => page.locator('.av-connection').filter({ has: page.getByRole('heading', { name: new RegExp(`^${name} `) }) });
-
-/** The person presses "Allow" on the page that was opened for them. */
-async function allowInBrowser(): Promise<void> {
-  const opened = await until('the sign-in page', () =>
-    page
-      .context()
-      .pages()
-      .find((open) => open.url().includes('/authorize?')),
-  );
-  await opened.getByRole('link', { name: 'Allow' }).click();
-}
 
 test('settings take effect at once and outlast a restart', async () => {
   const switches = ['Show reasoning', 'Parallel agents', 'Team of agents', 'Remember me across chats', 'Help improve Agent Vantle', 'Distinct brand books'];
@@ -111,7 +100,7 @@ test('an app is signed in to through the browser, and still is after a restart',
   await page.getByRole('button', { name: 'Connect Notion' }).click();
   await page.getByRole('button', { name: 'Continue to Notion' }).click();
   await connection('Notion').getByRole('button', { name: 'Waiting for the browser' }).waitFor();
-  await allowInBrowser();
+  await allowInBrowser(page);
   await connection('Notion').getByText('3 tools available to the agent').waitFor();
   await app.quit();
   page = await app.start();
