@@ -1,23 +1,12 @@
 /** Packs files of the project into ZIP archives, and unpacks archives without letting anything land outside their folder. */
 
-import {
-  createReadStream,
-  createWriteStream,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  statSync,
-} from 'node:fs';
-import { basename, dirname, extname, join, relative } from 'node:path';
+import { createReadStream, createWriteStream, existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { basename, extname, join, relative } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import JSZip from 'jszip';
 import { ZipFile } from 'yazl';
-import { DocError, inside, resolveRead, writeAtomic } from './paths';
+import { placeIn } from '../main/write-into';
+import { DocError, fillInProject, inside, makeFolderInProject, resolveRead, writeInProject } from './paths';
 import { unpack } from './zip';
 
 const MB = 1024 * 1024;
@@ -62,16 +51,12 @@ export async function createZip(target: string, sources: unknown): Promise<strin
     add(path, name);
   }
 
-  const temporary = `${target}.${process.pid}.tmp`;
-  try {
-    const written = pipeline(zip.outputStream, createWriteStream(temporary));
+  await fillInProject(target, async (draft) => {
+    const written = pipeline(zip.outputStream, createWriteStream(draft, { flags: 'wx' }));
     const failed = new Promise<never>((_, reject) => zip.on('error', reject));
     zip.end();
     await Promise.race([written, failed]);
-    renameSync(temporary, target);
-  } finally {
-    rmSync(temporary, { force: true });
-  }
+  });
   return summary(files, statSync(target).size);
 }
 
@@ -101,23 +86,18 @@ export async function extractZip(archive: string, destination: string, { overwri
   }
 
   const root = realpathSync.native(destination);
-  /** Creates a folder only below one that really lies in the destination, as a link there may lead anywhere. */
-  function makeFolder(folder: string): void {
-    let ancestor = folder;
-    while (!existsSync(ancestor)) ancestor = dirname(ancestor);
-    if (!inside(root, realpathSync.native(ancestor))) throw new DocError('Refused: a folder in the destination links outside it.');
-    mkdirSync(folder, { recursive: true });
-  }
-
   let [files, bytes] = [0, 0];
   const count = (piece: number) => {
     bytes += piece;
     if (bytes > LIMITS.expanded) throw new DocError('Stopped: this archive expands to more than 1 GB.');
   };
   for (const { entry, target } of planned) {
-    makeFolder(entry.dir ? target : dirname(target));
-    if (entry.dir) continue;
-    writeAtomic(target, await unpack(entry, Number.POSITIVE_INFINITY, count));
+    if (placeIn(root, target) === null) throw new DocError('Refused: a folder in the destination links outside it.');
+    if (entry.dir) {
+      makeFolderInProject(target);
+      continue;
+    }
+    writeInProject(target, await unpack(entry, Number.POSITIVE_INFINITY, count));
     files++;
   }
   return summary(files, bytes);

@@ -5,7 +5,7 @@ import { editPptx } from './edit/slides';
 import { editDocx } from './edit/word';
 import { openPptx } from './office/presentation';
 import { children, els, parseXml, replaceInParagraphs, serialize, textOf } from './office/xml';
-import { writeAtomic } from './paths';
+import { writeInProject } from './paths';
 import { readDocument } from './read';
 import { createPptx } from './simple-slides';
 import { testProject } from './testing/project';
@@ -19,7 +19,7 @@ const part = async (file: string, name: string) => (await JSZip.loadAsync(readFi
 async function patch(file: string, parts: Record<string, (text: string) => string>): Promise<void> {
   const zip = await JSZip.loadAsync(readFileSync(file));
   for (const [name, change] of Object.entries(parts)) zip.file(name, change((await zip.file(name)?.async('string')) ?? ''));
-  writeAtomic(file, await zip.generateAsync({ type: 'uint8array' }));
+  writeInProject(file, await zip.generateAsync({ type: 'uint8array' }));
 }
 
 test.each([

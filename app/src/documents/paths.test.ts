@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { checkExt, editOutput, resolveRead, resolveWrite, writeAtomic } from './paths';
+import { checkExt, editOutput, resolveRead, resolveWrite, writeInProject } from './paths';
 import { testProject } from './testing/project';
 
 const { folder, at, put } = testProject();
@@ -50,8 +50,8 @@ test('a chat in a folder of its own reaches the project around it, and nothing f
 });
 
 test('writing makes missing folders, and none through a link that leads out', () => {
-  expect(resolveWrite('out/2026/report.docx')).toBe(at('out/2026/report.docx'));
-  expect(existsSync(at('out/2026'))).toBe(true);
+  writeInProject(resolveWrite('out/2026/report.docx'), 'x');
+  expect(readdirSync(at('out/2026'))).toEqual(['report.docx']);
   expect(() => resolveWrite('away/new/x.docx')).toThrow('is outside the project folder.');
   expect(readdirSync(outside)).toEqual(['secret.txt']);
   expect(() => resolveWrite('notes')).toThrow('notes is a folder, not a file.');
@@ -65,16 +65,6 @@ test('an edit goes beside the original under a free name, unless something else 
   expect(editOutput(source, { overwrite: 'yes' })).toBe(at('report-edited-3.docx'));
   expect(editOutput(source, { overwrite: true })).toBe(source);
   expect(editOutput(source, { output: 'b.docx', overwrite: true })).toBe(at('b.docx'));
-});
-
-test('a write leaves only the file', () => {
-  mkdirSync(at('w'));
-  writeAtomic(at('w/x.txt'), 'one');
-  writeAtomic(at('w/x.txt'), 'two');
-  mkdirSync(at('w/taken'));
-  expect(() => writeAtomic(at('w/taken'), 'x')).toThrow();
-  expect(readdirSync(at('w'))).toEqual(['taken', 'x.txt']);
-  expect(readFileSync(at('w/x.txt'), 'utf8')).toBe('two');
 });
 
 test('extensions are compared in lower case', () => {

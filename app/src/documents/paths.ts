@@ -1,7 +1,8 @@
 /** Which files the document tools may read and write, and how they write them. */
-import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { basename, delimiter, dirname, extname, join, relative, resolve } from 'node:path';
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { basename, delimiter, dirname, extname, join, resolve } from 'node:path';
 import { insideFolder } from '../main/inside';
+import { fillInto, makeFolderIn, placeIn, writeInto } from '../main/write-into';
 
 /** A refusal written for the agent: its sentence is handed over as it stands. */
 export class DocError extends Error {
@@ -67,15 +68,10 @@ export function resolveRead(given: unknown, { kind = 'file' }: { kind?: 'file' |
 }
 
 export function resolveWrite(given: unknown): string {
-  const target = clean(given);
-  let ancestor = target;
-  while (!existsSync(ancestor) && dirname(ancestor) !== ancestor) ancestor = dirname(ancestor);
-  const real = realPath(ancestor);
-  if (!real || !writeRoots().some((root) => inside(root, real)))
+  const path = placeIn(writeRoots(), clean(given));
+  if (!path)
     throw new DocError(`${given} is outside the project folder. Save inside the project, or ask the person to open the destination folder as the project.`);
-  const path = join(real, relative(ancestor, target));
   if (existsSync(path) && statSync(path).isDirectory()) throw new DocError(`${given} is a folder, not a file.`);
-  mkdirSync(dirname(path), { recursive: true });
   return path;
 }
 
@@ -90,15 +86,9 @@ export function editOutput(input: string, { output, overwrite }: { output?: unkn
   return resolveWrite(free);
 }
 
-export function writeAtomic(file: string, data: string | Uint8Array): void {
-  const temporary = `${file}.${process.pid}.${Date.now()}.tmp`;
-  try {
-    writeFileSync(temporary, data);
-    renameSync(temporary, file);
-  } finally {
-    rmSync(temporary, { force: true });
-  }
-}
+export const writeInProject = (file: string, data: string | Uint8Array): void => void writeInto(writeRoots(), file, data);
+export const fillInProject = (file: string, fill: (draft: string) => Promise<unknown>): Promise<string> => fillInto(writeRoots(), file, fill);
+export const makeFolderInProject = (folder: string): void => makeFolderIn(writeRoots(), folder);
 
 export function checkExt(path: string, allowed: readonly string[], label: string): string {
   const extension = extname(path).toLowerCase();

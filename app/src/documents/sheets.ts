@@ -5,7 +5,7 @@ import { isDateFormat } from 'numfmt';
 import { shownText } from './cells';
 import { isFormula, toFile } from './formulas/text';
 import { isRtl } from './inline';
-import { DocError, writeAtomic } from './paths';
+import { DocError, writeInProject } from './paths';
 import { xmlText } from './xml-text';
 
 const MAX_ROWS = 100_000;
@@ -172,7 +172,7 @@ export async function createXlsx(output: string, { sheets, rows, name }: { sheet
     count += Array.isArray(spec?.rows) ? spec.rows.length : 0;
     if (!Array.isArray(spec?.columnWidths)) toFit.push(sheet);
   }
-  writeAtomic(output, await finish(workbook, toFit));
+  writeInProject(output, await finish(workbook, toFit));
   return `${specs.length} sheet(s), ${count} row(s)`;
 }
 
@@ -188,6 +188,6 @@ export async function createCsv(output: string, { rows, sheets }: { rows?: unkno
   const { default: papa } = await import('papaparse');
   const fields = given.map((row: unknown[]) => row.map(csvField));
   const text = papa.unparse(fields, { delimiter: extname(output).toLowerCase() === '.tsv' ? '\t' : ',', newline: '\r\n' });
-  writeAtomic(output, `\ufeff${text}\r\n`);
+  writeInProject(output, `\ufeff${text}\r\n`);
   return `${given.length} row(s)`;
 }

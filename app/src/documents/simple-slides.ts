@@ -2,7 +2,7 @@
 import { loadPicture } from './drawings';
 import { fit } from './images';
 import { isRtl, plain } from './inline';
-import { DocError, writeAtomic } from './paths';
+import { DocError, writeInProject } from './paths';
 import { xmlText } from './xml-text';
 
 const MAX_SLIDES = 300;
@@ -81,6 +81,6 @@ export async function createPptx(output: string, { title, rtl, slides }: { title
     }
     if (notes) slide.addNotes(xmlText(notes));
   }
-  writeAtomic(output, (await deck.write({ outputType: 'nodebuffer', compression: true })) as Uint8Array);
+  writeInProject(output, (await deck.write({ outputType: 'nodebuffer', compression: true })) as Uint8Array);
   return `${slides.length} slide(s)`;
 }

@@ -27,7 +27,7 @@ import { loadPicture } from './drawings';
 import { fit } from './images';
 import { isRtl, plain, runs } from './inline';
 import { countedItems } from './list-numbers';
-import { writeAtomic } from './paths';
+import { writeInProject } from './paths';
 import { columnWidths, numberColumns } from './tables';
 import { xmlText } from './xml-text';
 
@@ -226,6 +226,6 @@ export async function createDocx(output: string, { title, rtl, ...content }: Doc
     numbering: numbering(blocks),
     sections: [{ properties: { titlePage: true }, footers: { default: footer }, children }],
   });
-  writeAtomic(output, await Packer.toBuffer(document));
+  writeInProject(output, await Packer.toBuffer(document));
   return `${blocks.length} block(s)`;
 }

@@ -138,8 +138,8 @@ async function budget(): Promise<string> {
   const part = await zip.file('xl/workbook.xml')!.async('string');
   const names = '<definedNames><definedName name="Rate">0.19</definedName><definedName name="Sum">Data!$B$5</definedName></definedNames>';
   zip.file('xl/workbook.xml', part.replace('</sheets>', `</sheets>${names}`));
-  const { writeAtomic } = await import('./paths');
-  writeAtomic(at('budget.xlsx'), await zip.generateAsync({ type: 'uint8array' }));
+  const { writeInProject } = await import('./paths');
+  writeInProject(at('budget.xlsx'), await zip.generateAsync({ type: 'uint8array' }));
   return at('budget.xlsx');
 }
 
@@ -197,8 +197,8 @@ async function charted(): Promise<string> {
   );
   const type = (part: string, kind: string) => `<Override PartName="/xl/${part}" ContentType="application/vnd.openxmlformats-officedocument.${kind}+xml"/>`;
   await add('[Content_Types].xml', /<\/Types>/, type('drawings/drawing1.xml', 'drawing') + type('charts/chart1.xml', 'drawingml.chart'));
-  const { writeAtomic } = await import('./paths');
-  writeAtomic(at('charted.xlsx'), await zip.generateAsync({ type: 'uint8array' }));
+  const { writeInProject } = await import('./paths');
+  writeInProject(at('charted.xlsx'), await zip.generateAsync({ type: 'uint8array' }));
   return at('charted.xlsx');
 }
 

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserWindow, Session } from 'electron';
@@ -14,9 +14,12 @@ class StandInWindow extends EventEmitter {
   private gone = false;
   webContents = Object.assign(new EventEmitter(), {
     setWindowOpenHandler: () => {},
+    loadURL: async () => {},
     capturePage: async () => ({ toPNG: () => Buffer.from('png'), toJPEG: () => Buffer.from('jpeg') }),
     async executeJavaScript(code: string) {
-      const bytes = Buffer.from(/base64,([^"]+)/.exec(code)![1]!, 'base64');
+      const source = /base64,([^"]+)/.exec(code)?.[1];
+      if (!source) return true;
+      const bytes = Buffer.from(source, 'base64');
       if (bytes.toString().startsWith('bad')) throw new Error('The source image cannot be decoded.');
       const pixel = [bytes[0]!, 20, 20, 255];
       return { rgba: new Array(10).fill(pixel).flat(), size: [1500, 1000], brightness: 0.5 };
@@ -26,7 +29,6 @@ class StandInWindow extends EventEmitter {
     super();
     events.push('open');
   }
-  async loadFile() {}
   setContentSize(width: number, height: number) {
     events.push(`${width}x${height}`);
   }
@@ -72,7 +74,7 @@ describe('brand assets', () => {
     const written = JSON.parse(readFileSync(join(project, result.analysis), 'utf8'));
     expect(written.notes.at(-1)).toBe('Not analysed: broken.png (could not be read), link.png (could not be read)');
     expect(events).toEqual(['open', '320x220', 'close']);
-    expect(existsSync(join(project, 'work/brand/.brand-analyze.html'))).toBe(false);
+    expect(readdirSync(join(project, 'work/brand')).sort()).toEqual(['brand-analysis.json', 'palette-preview.png']);
   });
 
   it('works on one folder after the other, also after a failure', async () => {

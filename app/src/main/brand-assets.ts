@@ -1,13 +1,13 @@
 /** Reads the colours of a project's logos and pictures. Pictures are decoded in a hidden page, never in this process. */
-import { mkdirSync, readdirSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, realpathSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { extname, join, relative, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Session } from 'electron';
-import { writeAtomic } from './atomic-file';
 import { isFile, readable, writable } from './brand-kit/project-files';
 import { guard } from './page-check/guard';
 import { openHiddenPage } from './page-check/hidden-page';
+import { writeInto } from './write-into';
 
 export interface BrandAnalyzeResult {
   analysis: string;
@@ -81,14 +81,11 @@ export function createBrandAssets({ BrowserWindow, session }: BrandAssetsParts):
       .filter((name) => FILES.test(name))
       .sort();
     if (names.length === 0) throw new Error('No logo or image (PNG, JPG, WebP, SVG) in that folder.');
-    mkdirSync(output, { recursive: true });
 
-    const page = join(output, '.brand-analyze.html');
     const hidden = openHiddenPage({ BrowserWindow, session: guard(session(), project, null), width: 800, height: 400, offscreen: true });
     const { window, webContents } = hidden;
     try {
-      writeFileSync(page, '<!doctype html><body></body>');
-      await window.loadFile(page);
+      await hidden.show('<!doctype html><body></body>');
 
       const skipped: string[] = [];
       const palettes: Parameters<typeof analyzePalettes>[0] = [];
@@ -112,18 +109,17 @@ export function createBrandAssets({ BrowserWindow, session }: BrandAssetsParts):
       const analysis = analyzePalettes(palettes);
       if (skipped.length > 0) analysis.notes.push(`Not analysed: ${skipped.join(', ')}`);
       const analysisFile = join(output, 'brand-analysis.json');
-      writeAtomic(analysisFile, JSON.stringify(analysis, null, 1), { mode: 0o644 });
+      writeInto(project, analysisFile, JSON.stringify(analysis, null, 1));
 
       const previewFile = join(output, 'palette-preview.png');
       const colours = analysis.merged_palette.length;
       let previewImage: string | null = null;
       if (colours > 0) {
-        writeFileSync(page, palettePreviewHtml(analysis));
         window.setContentSize(COLUMN_WIDTH * colours, PREVIEW_HEIGHT);
-        await window.loadFile(page);
+        await hidden.show(palettePreviewHtml(analysis));
         await wait(PAINT_MS);
         const picture = await webContents.capturePage();
-        writeAtomic(previewFile, picture.toPNG(), { mode: 0o644 });
+        writeInto(project, previewFile, picture.toPNG());
         previewImage = picture.toJPEG(80).toString('base64');
       }
 
@@ -141,7 +137,6 @@ export function createBrandAssets({ BrowserWindow, session }: BrandAssetsParts):
         skipped,
       };
     } finally {
-      rmSync(page, { force: true });
       await hidden.close();
     }
   }

@@ -4,10 +4,11 @@
  */
 
 /**
- * `allow`: never asks. `write`: asks as changes of files do in the chosen approval mode. `spend`: asks unless everything is
- * allowed. `ask`: always asks, unless the person allowed it for good.
+ * `allow`: never asks. `write`: asks as changes of files do in the chosen approval mode. `make`: asks like that where a file
+ * would be replaced, and makes new ones unasked. `spend`: asks unless everything is allowed. `ask`: always asks, unless the
+ * person allowed it for good.
  */
-export type ToolPermission = 'allow' | 'write' | 'spend' | 'ask';
+export type ToolPermission = 'allow' | 'write' | 'make' | 'spend' | 'ask';
 
 export const SERVER_TOOLS = {
   tasks: {
@@ -51,8 +52,8 @@ export const SERVER_TOOLS = {
   },
   browser: {
     page_check: 'allow',
-    render_pdf: 'allow',
-    brand_analyze: 'allow',
+    render_pdf: 'make',
+    brand_analyze: 'make',
     brand_book: 'write',
     // In the person's own browser the application itself asks: for each new site, and before what can't be undone.
     browser_tabs: 'allow',

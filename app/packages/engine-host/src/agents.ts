@@ -152,7 +152,7 @@ export function teamAgents(given: PromptSet, smallModel: string, options: TeamOp
         ...VERIFY_SHELL.map((pattern) => rule('allow', 'shell', pattern)),
         ...VERIFY_SHELL_DENY.map((pattern) => rule('deny', 'shell', pattern)),
         rule('allow', `${SERVERS.browser}_page_check`),
-        rule('allow', `${SERVERS.browser}_render_pdf`),
+        rule(edits, `${SERVERS.browser}_render_pdf`),
         rule('allow', `${SERVERS.documents}_document_read`),
       ),
     },
@@ -167,7 +167,7 @@ export function teamAgents(given: PromptSet, smallModel: string, options: TeamOp
         rule('allow', `${SERVERS.tasks}_deliverables`),
         rule(edits, `${SERVERS.documents}_*`),
         rule('allow', `${SERVERS.documents}_document_read`),
-        rule('allow', `${SERVERS.browser}_render_pdf`),
+        rule(edits, `${SERVERS.browser}_render_pdf`),
       ),
     },
   };

@@ -1,7 +1,7 @@
 /** The two presentation tools: a deck from an outline, and another version of a deck made here. */
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { openPptx } from '../office/presentation';
-import { checkExt, DocError, resolveRead, resolveWrite, writeAtomic } from '../paths';
+import { checkExt, DocError, resolveRead, resolveWrite, writeInProject } from '../paths';
 import { buildDeck, type DeckSummary, type LoadImage } from './build';
 import { keepChanges } from './changes';
 import { applyEdits } from './edits';
@@ -56,8 +56,8 @@ function report({ pptx, pdf }: Outputs, verb: string, { slides, theme, direction
 
 async function save(files: Outputs, verb: string, outline: unknown, load: LoadImage): Promise<string> {
   const { pptx, pdf, summary } = await buildDeck(outline, { loadImage: load });
-  writeAtomic(files.pptx, pptx);
-  writeAtomic(files.pdf, pdf);
+  writeInProject(files.pptx, pptx);
+  writeInProject(files.pdf, pdf);
   return report(files, verb, summary);
 }
 

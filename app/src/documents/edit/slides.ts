@@ -5,7 +5,7 @@ import type { Document } from '@xmldom/xmldom';
 import { CONTENT_TYPES, REL, readXml, relationships, relsName } from '../office/package';
 import { openPptx, PRESENTATION, type SlideReference } from '../office/presentation';
 import { els, NS, replaceInParagraphs, serialize } from '../office/xml';
-import { DocError, writeAtomic } from '../paths';
+import { DocError, writeInProject } from '../paths';
 import { type Operation, operationsOf, refusal, replaceText, textField } from './operations';
 import { slideXml } from './slide-xml';
 
@@ -170,6 +170,6 @@ export async function editPptx(input: string, output: string, given: unknown): P
   zip.file(PRESENTATION, serialize(pres));
   if (presRels.doc) zip.file(presRels.name, serialize(presRels.doc));
   zip.file(CONTENT_TYPES, serialize(types));
-  writeAtomic(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
+  writeInProject(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
   return phrases.join('; ');
 }

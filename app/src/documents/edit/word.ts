@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { Document, Element, Node } from '@xmldom/xmldom';
 import { readXml } from '../office/package';
 import { children, els, NS, parseXml, replaceInParagraphs, serialize, textOf } from '../office/xml';
-import { DocError, writeAtomic } from '../paths';
+import { DocError, writeInProject } from '../paths';
 import { loadZip } from '../zip';
 import { NOT_THERE, type Operation, operationsOf, refusal, replaceText, textField, textToFind } from './operations';
 import { blocksXml, type HeadingStyles } from './word-xml';
@@ -89,6 +89,6 @@ export async function editDocx(input: string, output: string, given: unknown): P
   const phrases: string[] = [];
   for (const [index, operation] of operationsOf(given).entries()) phrases.push(await apply(operation, index + 1));
   for (const [name, part] of parts) zip.file(name, serialize(part));
-  writeAtomic(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
+  writeInProject(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
   return phrases.join('; ');
 }

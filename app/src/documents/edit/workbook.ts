@@ -5,7 +5,7 @@ import type { Cell, CellValue, Worksheet } from 'exceljs';
 import JSZip from 'jszip';
 import { renameReferences, sameSheet } from '../formulas/references';
 import { CONTENT_TYPES } from '../office/package';
-import { writeAtomic } from '../paths';
+import { writeInProject } from '../paths';
 import { applyFormats, cellValue, columnIndex, fillSheet, finish, rowValues, setCell, sheetName } from '../sheets';
 import { openWorkbook } from '../workbooks';
 import { loadZip } from '../zip';
@@ -146,7 +146,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
   await names.write(zip);
   const hasCharts = await charts.write(zip);
   if (extname(output).toLowerCase() === '.xlsm') zip.file(CONTENT_TYPES, (await zip.file(CONTENT_TYPES)!.async('string')).replace(PLAIN, WITH_MACROS));
-  writeAtomic(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
+  writeInProject(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
   const lost = hasCharts ? 'Charts are kept, pivot tables and macros are not.' : 'Charts, pivot tables and macros are not kept by the spreadsheet editor.';
   return `${phrases.join('; ')}. ${lost}`;
 }

@@ -6,7 +6,7 @@ import { missingGlyphs } from '../fonts';
 
 import { isRtl, plain } from '../inline';
 import { countedItems } from '../list-numbers';
-import { DocError, writeAtomic } from '../paths';
+import { DocError, writeInProject } from '../paths';
 import { xmlText } from '../xml-text';
 import { createPage, QUIET } from './page';
 import { drawTable } from './table';
@@ -87,7 +87,7 @@ export async function createPdf(output: string, { title, rtl, ...content }: Docu
 
   page.numberPages();
   const missing = missingGlyphs(heading + JSON.stringify(blocks, (key, value) => (key === 'path' ? undefined : value)));
-  writeAtomic(output, await collected(doc));
+  writeInProject(output, await collected(doc));
   const unseen = missing.length > 0 ? `. No font here has these characters, so they show as boxes: ${missing.slice(0, 20).join(' ')}` : '';
   return `${blocks.length} block(s), ${page.count} page(s)${unseen}`;
 }

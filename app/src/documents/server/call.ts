@@ -1,8 +1,9 @@
 /** Carries out one tool call and answers what the agent reads. */
 import { basename, dirname, extname, join } from 'node:path';
 import type { ToolOf } from '@agent-vantle/contract/tools';
+import { WriteRefused } from '../../main/write-into';
 import { blocksOf, type DocumentBlock } from '../blocks';
-import { checkExt, DocError, editOutput, inside, project, resolveRead, resolveWrite, writeAtomic } from '../paths';
+import { checkExt, DocError, editOutput, inside, makeFolderInProject, project, resolveRead, resolveWrite, writeInProject } from '../paths';
 import { withEvidence } from './evidence';
 import { READ_ONLY } from './tools';
 
@@ -26,7 +27,7 @@ async function createDocument(given: Arguments): Promise<string> {
   const kind = checkExt(path, ['.docx', '.pdf', '.md', '.txt'], 'A document');
   if (kind === '.pdf') return `Saved: ${path}\nPDF: ${await (await load()).pdf.createPdf(path, given)}`;
   if (kind === '.docx') return `Saved: ${path}\nWord document: ${await (await load()).create.createDocx(path, given)}`;
-  writeAtomic(path, `${given.title ? `# ${given.title}\n\n` : ''}${plainText(given)}\n`);
+  writeInProject(path, `${given.title ? `# ${given.title}\n\n` : ''}${plainText(given)}\n`);
   return `Saved: ${path}\nText document.`;
 }
 
@@ -50,8 +51,8 @@ async function extract({ path, destination, overwrite }: Arguments): Promise<str
   const archive = resolveRead(path);
   const stem = basename(archive, extname(archive));
   const folder = destination ? String(destination) : inside(project(), archive) ? join(dirname(archive), stem) : join(project(), 'work', stem);
-  // Resolving a file in it makes the folder, or refuses one outside the project.
   const target = dirname(resolveWrite(join(folder, '.probe')));
+  makeFolderInProject(target);
   return `Extracted to: ${target}\n${await (await load()).archive.extractZip(archive, target, { overwrite: overwrite === true })}`;
 }
 
@@ -102,7 +103,7 @@ export async function answer(name: unknown, given: unknown, chat?: string): Prom
   try {
     return { text: await call(name, given, chat) };
   } catch (error) {
-    if (error instanceof DocError) return { text: error.message, isError: true };
+    if (error instanceof DocError || error instanceof WriteRefused) return { text: error.message, isError: true };
     const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
     process.stderr.write(`[documents] ${(stack ?? message).replaceAll('\n', ' ')}\n`);
     return { text: `The document tool failed: ${message.slice(0, 400)}`, isError: true };

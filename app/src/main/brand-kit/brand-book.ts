@@ -1,8 +1,8 @@
 /** Makes a project's brand file into a book: a page of HTML with its typefaces beside it, ready to be printed. */
-import { mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import { readFileSync, realpathSync } from 'node:fs';
 import { basename, dirname, extname, join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { writeAtomic } from '../atomic-file';
+import { writeInto } from '../write-into';
 import { buildGuidelinesHtml } from './book';
 import { BOOK_CSS } from './book-css';
 import { SERIF } from './directed-context';
@@ -86,9 +86,8 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
     ...(logo && { logoColours: logo.colours }),
     ...(symbol && { symbolColours: symbol.colours }),
   });
-  mkdirSync(folder, { recursive: true });
-  fonts.copyTo(join(folder, 'fonts'));
-  writeAtomic(target, html, { mode: 0o644 });
+  for (const font of fonts.shipped()) writeInto(project, join(folder, 'fonts', basename(font)), readFileSync(font));
+  writeInto(project, target, html);
 
   const shown = relative(project, target).split('\\').join('/');
   const notes = [`Made ${shown}. Print it with render_pdf and look at every page before you hand it over.`];

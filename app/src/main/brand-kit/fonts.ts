@@ -1,6 +1,6 @@
 /** The typefaces for one book: those of the project and those that ship with the application, which are copied beside the book. */
-import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { create, type Font } from 'fontkit';
 import type { BrandRecord, FontEntry } from './record';
 
@@ -42,7 +42,8 @@ export interface BookFonts {
   /** The rules for letters that stand in further files. */
   css: string;
   textWidth: (family: string, text: string) => number | undefined;
-  copyTo: (folder: string) => void;
+  /** The files of the application that the book needs beside it, in a folder "fonts". */
+  shipped: () => string[];
 }
 
 const sameFamily = (one: unknown, other: string) => String(one ?? '').toLowerCase() === other.toLowerCase();
@@ -106,9 +107,6 @@ export function bookFonts(
     brand: given.fonts ? { ...given, fonts } : given,
     css: css.join('\n'),
     textWidth,
-    copyTo(target) {
-      mkdirSync(target, { recursive: true });
-      for (const { file } of [...used.values()].flat()) copyFileSync(join(folder, file), join(target, basename(file)));
-    },
+    shipped: () => [...used.values()].flat().map(({ file }) => join(folder, file)),
   };
 }

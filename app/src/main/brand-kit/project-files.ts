@@ -1,7 +1,8 @@
 /** Which files of the open project may be read and written: links that lead out of it don't count as inside. */
-import { existsSync, realpathSync, statSync } from 'node:fs';
-import { dirname, join, relative, resolve } from 'node:path';
+import { realpathSync, statSync } from 'node:fs';
+import { resolve } from 'node:path';
 import { insideFolder } from '../inside';
+import { placeIn } from '../write-into';
 
 /** `project` is a real path; the answer is one too, or null for a file that isn't there or lies elsewhere. */
 export function readable(project: string, path: string): string | null {
@@ -15,11 +16,5 @@ export function readable(project: string, path: string): string | null {
 
 export const isFile = (path: string | null): path is string => path !== null && statSync(path).isFile();
 
-/** The path need not exist yet; the nearest folder above it that does decides. */
-export function writable(project: string, path: string): string | null {
-  const target = resolve(project, path);
-  let ancestor = target;
-  while (!existsSync(ancestor) && dirname(ancestor) !== ancestor) ancestor = dirname(ancestor);
-  const real = join(realpathSync(ancestor), relative(ancestor, target));
-  return insideFolder(target, project) && insideFolder(real, project) ? real : null;
-}
+/** The path need not exist yet. */
+export const writable = (project: string, path: string): string | null => placeIn(project, resolve(project, path));

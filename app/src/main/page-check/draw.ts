@@ -18,12 +18,7 @@ export function createDrawer({ BrowserWindow, session }: { BrowserWindow: typeof
     store.webRequest.onBeforeRequest(({ url }, done) => done({ cancel: !/^(?:data|blob|about):/.test(url) }));
     const page = openHiddenPage({ BrowserWindow, session: store, width, height });
     try {
-      await page.load('about:blank', 5000);
-      await page.run(`document.open(); document.write(${JSON.stringify(html)}); document.close();`, 10_000);
-      await page.run(
-        'Promise.all([...document.images].map((image) => image.decode().catch(() => {}))).then(() => document.fonts.ready).then(() => true)',
-        20_000,
-      );
+      await page.show(html);
       return await page.capture({ width, height, type, quality: 90 });
     } finally {
       await page.close();

@@ -29,7 +29,7 @@ function holds(root: string, address: string): boolean {
 export function mayLoad(address: string, root: string, app: string | null): boolean {
   try {
     const { protocol, host } = new URL(address);
-    if (['data:', 'blob:', 'devtools:'].includes(protocol)) return true;
+    if (['about:', 'data:', 'blob:', 'devtools:'].includes(protocol)) return true;
     if (app && (protocol === 'http:' || protocol === 'ws:') && host === new URL(app).host) return true;
     if (protocol === 'https:' || protocol === 'wss:') return protocol === 'https:' && HOSTS.has(host);
     return protocol === 'file:' && holds(root, address);

@@ -62,6 +62,15 @@ export function openHiddenPage({ BrowserWindow, session, width, height, offscree
         ms,
         webContents.loadURL(address).catch(() => {}),
       ), // a page that loads in part is looked at as far as it came
+    /** Shows a page that the application put together: it brings along all that it shows. */
+    async show(html: string): Promise<void> {
+      await this.load('about:blank', 5000);
+      await this.run(`document.open(); document.write(${JSON.stringify(html)}); document.close();`, 10_000);
+      await this.run(
+        'Promise.all([...document.images].map((image) => image.decode().catch(() => {}))).then(() => document.fonts.ready).then(() => true)',
+        20_000,
+      );
+    },
     /** A picture of a part of the page, also below the window's edge, in Base64. The page isn't laid out anew for it. */
     async capture({ x = 0, y = 0, width: w, height: h, type = 'png', scale = 1, quality = 70 }: Shot): Promise<string> {
       const clip = { x, y, width: w, height: h, scale };

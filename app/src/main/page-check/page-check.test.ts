@@ -1,6 +1,6 @@
 /** Checks, prints and draws in real hidden windows. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -132,6 +132,15 @@ describe('in hidden windows', () => {
     expect(report.previews).toEqual([1, 2, 3].map((number) => `work/pdf-preview/page-0${number}.png`));
     const preview = readFileSync(resolve(folder, report.previews[0]));
     expect([preview.readUInt32BE(16), preview.readUInt32BE(20)]).toEqual([397, 562]);
+    expect(readdirSync(join(folder, 'work/pdf-preview'))).toEqual(['contact-sheet.png', 'page-01.png', 'page-02.png', 'page-03.png']);
+    // All three pages stand on it: a picture of nothing would be a few hundred bytes.
+    expect(Buffer.from(report.sheet, 'base64').length).toBeGreaterThan(5000);
+    const photo = put('photos/mine.png', 'mine');
+    mkdirSync(join(folder, 'trap/pages'), { recursive: true });
+    put('trap/doc.html', readFileSync(join(folder, 'doc.html'), 'utf8'));
+    symlinkSync(photo, join(folder, 'trap/pages/page-01.png'));
+    await expect(ask('print', { html: 'doc.html', out: 'doc.pdf', previewDir: 'pages' }, join(folder, 'trap'))).rejects.toThrow('leads out of the folder');
+    expect(readFileSync(photo, 'utf8')).toBe('mine');
     symlinkSync(tmpdir(), join(folder, 'away'));
     await expect(ask('print', { html: 'doc.html', out: 'away/doc.pdf' }, folder)).rejects.toThrow(
       'The PDF must be a .pdf path inside the open project folder.',

@@ -1,11 +1,11 @@
 /** Prints a designed HTML document of the project to PDF, with a small picture of every page, and says what went wrong on which. */
-import { mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
+import { readFileSync, realpathSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
-import { writeAtomic } from '../atomic-file';
 import { isFile, readable, writable } from '../brand-kit/project-files';
+import { writeInto } from '../write-into';
 import { type DistinctParts, distinctCheck } from './distinct-check';
 import { guard } from './guard';
 import { type HiddenPage, openHiddenPage } from './hidden-page';
@@ -82,24 +82,17 @@ function pathsOf({ html, out, brand, previewDir = 'work/pdf-preview' }: PrintReq
   return { page, pdf, css, previews };
 }
 
-async function contactSheet(page: HiddenPage, folder: string, names: string[], size: { width: number; height: number }): Promise<string> {
-  const columns = Math.min(COLUMNS, names.length);
-  const file = join(folder, '.contact-sheet.html');
-  const pictures = names.map((name) => `<img src="${name}" style="display:block;width:${size.width}px;height:${size.height}px">`).join('');
-  writeFileSync(
-    file,
-    `<!doctype html><body style="margin:0;background:#fff;display:grid;grid-template-columns:repeat(${columns},${size.width}px)">${pictures}</body>`,
+async function contactSheet(page: HiddenPage, pictures: Buffer[], size: { width: number; height: number }): Promise<{ png: Buffer; jpeg: string }> {
+  const columns = Math.min(COLUMNS, pictures.length);
+  const images = pictures
+    .map((png) => `<img src="data:image/png;base64,${png.toString('base64')}" style="display:block;width:${size.width}px;height:${size.height}px">`)
+    .join('');
+  const whole = { width: columns * size.width, height: Math.ceil(pictures.length / columns) * size.height };
+  page.window.setContentSize(whole.width, Math.min(whole.height, MAX_SIDE));
+  await page.show(
+    `<!doctype html><body style="margin:0;background:#fff;display:grid;grid-template-columns:repeat(${columns},${size.width}px)">${images}</body>`,
   );
-  const whole = { width: columns * size.width, height: Math.ceil(names.length / columns) * size.height };
-  try {
-    page.window.setContentSize(whole.width, Math.min(whole.height, MAX_SIDE));
-    await page.load(pathToFileURL(file).href, 20_000);
-    await wait(300);
-    writeFileSync(join(folder, 'contact-sheet.png'), Buffer.from(await page.capture(whole), 'base64'));
-    return await page.capture({ ...whole, type: 'jpeg' });
-  } finally {
-    rmSync(file, { force: true });
-  }
+  return { png: Buffer.from(await page.capture(whole), 'base64'), jpeg: await page.capture({ ...whole, type: 'jpeg' }) };
 }
 
 export interface PrintParts extends DistinctParts {
@@ -137,21 +130,27 @@ export function createPrinter({ BrowserWindow, session, nativeImage }: PrintPart
         preferCSSPageSize: true,
         margins: { top: 0, bottom: 0, left: 0, right: 0 },
       });
-      mkdirSync(dirname(target), { recursive: true });
-      writeAtomic(target, pdf, { mode: 0o644 });
+      writeInto(root, target, pdf);
       const pages = pageCount(pdf);
 
       const thumb = { width: THUMB_WIDTH, height: Math.round((THUMB_WIDTH * size.height) / size.width) };
       const pictures: { name: string; png: Buffer }[] = [];
-      mkdirSync(previewFolder, { recursive: true });
       for (const [index, top] of tops.slice(0, MAX_PREVIEWS).entries()) {
         const png = Buffer.from(await page.capture({ ...size, y: top, scale: THUMB_WIDTH / size.width }), 'base64');
         const name = `page-${String(index + 1).padStart(2, '0')}.png`;
-        writeFileSync(join(previewFolder, name), png);
+        writeInto(root, join(previewFolder, name), png);
         pictures.push({ name, png });
       }
       const names = pictures.map(({ name }) => name);
-      const sheet = names.length > 0 ? await contactSheet(page, previewFolder, names, thumb) : null;
+      const sheet =
+        pictures.length > 0
+          ? await contactSheet(
+              page,
+              pictures.map(({ png }) => png),
+              thumb,
+            )
+          : null;
+      if (sheet) writeInto(root, join(previewFolder, 'contact-sheet.png'), sheet.png);
 
       const fails = [
         count > 0 && pages !== count && `page count ${pages} != ${count} sections (content spilled onto extra pages)`,
@@ -172,7 +171,16 @@ export function createPrinter({ BrowserWindow, session, nativeImage }: PrintPart
           // The book is printed; only its likeness to others stays unknown.
         }
       }
-      return { out: shown(target), pages, sections: count, overflow, missing, previews: names.map((name) => shown(join(previewFolder, name))), sheet, fails };
+      return {
+        out: shown(target),
+        pages,
+        sections: count,
+        overflow,
+        missing,
+        previews: names.map((name) => shown(join(previewFolder, name))),
+        sheet: sheet?.jpeg ?? null,
+        fails,
+      };
     } finally {
       await page.close();
     }

@@ -3,7 +3,7 @@ import { extname } from 'node:path';
 import type { ToolOf } from '@agent-vantle/contract/tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
-import { resolveWrite, writeAtomic } from '../../documents/paths';
+import { resolveWrite, writeInProject } from '../../documents/paths';
 import { askApplication } from '../door';
 import { answerSlowly, offerOnly } from '../serving';
 import { pageOf } from './layout';
@@ -143,7 +143,7 @@ export function registerMedia(server: McpServer, offered: string[]): void {
           if (!['.png', '.jpg', '.jpeg'].includes(extension)) throw new Error('save_as must end in .png or .jpg.');
           const page = await pageOf(composition);
           const drawn = await askApplication<string>('draw', { ...page, type: extension === '.png' ? 'png' : 'jpeg' });
-          writeAtomic(file, Buffer.from(drawn, 'base64'));
+          writeInProject(file, Buffer.from(drawn, 'base64'));
           return `Saved: ${file}\n${page.width} x ${page.height} pixels`;
         }),
     ),

@@ -16,6 +16,7 @@ test.each([
   [describe('my_notes_delete_page', {}, [], { connectors }), 'Delete page in Notion (Notion)'],
   [describe('agent-vantle-browser_browser_navigate', { url: 'https://www.a.example/x' }), 'Open a.example in the browser (using the browser)'],
   [describe('browser_navigate', { url: 'no address' }), 'Use the browser (using the browser)'],
+  [describe('agent-vantle-browser_render_pdf', { html: 'a.html', out: 'out/contract.pdf' }), 'Change contract.pdf (changing files in this project)'],
   [describe('agent-vantle-browser_brand_book', { brand: 'brands/a.json' }), 'Create a file (changing files in this project)'],
   [describe('browser_click', { element: 'button[*]' }), 'Click on the open page (using the browser)'],
   [describe('browser_click', { text: 'x'.repeat(60) }), `Click "${'x'.repeat(39)}…" on the open page (using the browser)`],

@@ -97,8 +97,10 @@ function worded(scope: string | null, template: string, params: Record<string, s
 }
 
 function browserWords(name: string, input: Input): StepDescription {
-  // It stands among the browser's tools, and writes a file.
+  // These stand among the browser's tools, and write files. The last two are asked about where they replace one.
   if (name === 'brand_book') return exactWords('write', { path: input.out }, [], [])!;
+  if (name === 'render_pdf') return exactWords('edit', { path: input.out }, [], [])!;
+  if (name === 'brand_analyze') return exactWords('edit', { path: 'brand-analysis.json' }, [], [])!;
   const scope = 'using the browser';
   const host = /navigate|open|goto|go_to|visit|tab_new/.test(name) ? urlHost(input.url) : '';
   if (host) {

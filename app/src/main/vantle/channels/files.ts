@@ -7,7 +7,6 @@ import { messageOf } from '@agent-vantle/contract/reading';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
 import type { Documents } from '../../../documents/documents';
 import { kindOf } from '../../../documents/preview-kinds';
-import { inside } from '../../inside';
 import { isSafeToOpenExternally } from '../../policies/safe-open';
 import type { Artifacts } from '../../previews/artifacts';
 import type { Requests } from '../../requests';
@@ -135,10 +134,7 @@ export function installFileChannels(options: FileChannelsOptions): void {
   });
   handleRuntime('vantle:files:zip', async (folder, names, name, options) => {
     const paths = names.map((entry) => files.projectFile(folder, entry));
-    const target = options?.into === 'project' ? join(folder, 'output') : downloads();
-    // A project may bring a link of that name.
-    if (target !== downloads() && existsSync(target) && !inside(folder, target)) throw new Error('The output folder is outside the selected project.');
-    const archive = await saved(zipFiles(paths, target, name));
+    const archive = await saved(options?.into === 'project' ? zipFiles(paths, join(folder, 'output'), name, folder) : zipFiles(paths, downloads(), name));
     shell.showItemInFolder(archive);
     return archive;
   });

@@ -3,13 +3,13 @@
  * then writes over it, the delivered state stays. Versions that the agent keeps by itself are not doubled.
  */
 import { constants, existsSync, readFileSync, type Stats } from 'node:fs';
-import { copyFile, readdir, stat, utimes } from 'node:fs/promises';
+import { copyFile, lutimes, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, resolve } from 'node:path';
 import type { Message, ToolPart } from '@agent-vantle/contract';
 import { record } from '@agent-vantle/contract/reading';
-import { writeAtomic } from '../../atomic-file';
 import { sha256OfFile } from '../../digest';
 import { inside } from '../../inside';
+import { fillInto, writeInto } from '../../write-into';
 import { messageOf } from '../host/errors';
 import type { TurnChecksFactory } from '../host/options';
 import { isTool, toolsOf } from './gates/job';
@@ -61,10 +61,13 @@ async function sameVersion(file: string, { size }: Stats): Promise<string | null
 }
 
 /** The new copy, with the time of its original: it is no work of the next turn. */
-async function copyVersion(file: string, { atime, mtime }: Stats): Promise<string> {
+async function copyVersion(folder: string, file: string, { atime, mtime }: Stats): Promise<string> {
   const copy = nextVersionName(file);
-  await copyFile(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-  await utimes(copy, atime, mtime);
+  const fill = async (draft: string) => {
+    await copyFile(file, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    await lutimes(draft, atime, mtime);
+  };
+  await fillInto(folder, copy, fill, { fresh: true });
   return copy;
 }
 
@@ -93,14 +96,14 @@ export async function keepVersions(folder: string, files: string[]): Promise<str
     const sig = `${stats.size}:${Math.round(stats.mtimeMs)}`;
     if (kept[pathIn(file)]?.sig === sig) continue;
     const existing = await sameVersion(file, stats).catch(() => null);
-    const last = existing ?? (await copyVersion(file, stats).catch(() => null));
+    const last = existing ?? (await copyVersion(root, file, stats).catch(() => null));
     if (!last) continue;
     if (!existing) copies.push(pathIn(last));
     kept[pathIn(file)] = { sig, last: pathIn(last) };
     changed = true;
   }
   try {
-    if (changed) writeAtomic(recordFile, JSON.stringify(kept, null, 1));
+    if (changed) writeInto(root, recordFile, JSON.stringify(kept, null, 1));
   } catch {
     // The copies stay; the next message finds them.
   }

@@ -1,21 +1,15 @@
 /** Copies and archives of a chat's files, never over something that is there. */
 
-import { constants, createWriteStream, existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { constants, createWriteStream, existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { ZipFile } from 'yazl';
 import { freeName } from '../../free-name';
-import { inside } from '../../inside';
+import { fillInto } from '../../write-into';
 
 const MAX_ZIPPED = 500;
-
-const freePath = (folder: string, name: string): string =>
-  join(
-    folder,
-    freeName(name, (candidate) => existsSync(join(folder, candidate))),
-  );
 
 /** One file under two names is the same file, whatever the letter case that the system tells apart. */
 function sameFile(a: string, b: string): boolean {
@@ -25,45 +19,49 @@ function sameFile(a: string, b: string): boolean {
   return first.ino !== 0 && first.ino === second.ino && first.dev === second.dev;
 }
 
+const copying = (source: string) => (draft: string) => copyFile(source, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+
+/** To the place that the person chose: where it is a link, the file it leads to. */
 export async function copyTo(source: string, target: string): Promise<string> {
-  if (!sameFile(source, target)) await copyFile(source, target);
+  const place = existsSync(target) ? realpathSync(target) : target;
+  if (!sameFile(source, target)) await fillInto(dirname(place), place, copying(source));
   return target;
 }
 
-/** Copies under the file's own name unless another is given, or the first numbered one that is free. */
-export async function copyInto(folder: string, source: string, first = 2, as = basename(source)): Promise<string> {
-  mkdirSync(folder, { recursive: true });
+/** Takes the first free name: the file's own, or the first numbered one. */
+async function intoFree(folder: string, project: string, name: string, first: number, fill: (draft: string) => Promise<unknown>): Promise<string> {
   const taken = new Set<string>();
   for (;;) {
-    const name = freeName(as, (candidate) => taken.has(candidate) || existsSync(join(folder, candidate)), first);
+    const free = freeName(name, (candidate) => taken.has(candidate) || existsSync(join(folder, candidate)), first);
     try {
-      await copyFile(source, join(folder, name), constants.COPYFILE_EXCL);
-      return join(folder, name);
+      await fillInto(project, join(folder, free), fill, { fresh: true });
+      return join(folder, free);
     } catch (error) {
       // Another copy took the name in the meantime.
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-      taken.add(name);
+      taken.add(free);
     }
   }
 }
 
-/** Keeps a copy in the project's folder "generated", numbered from 1. */
-export async function copyIntoProject(source: string, project: string, as?: string): Promise<string> {
-  const folder = join(project, 'generated');
+export async function copyInto(folder: string, source: string): Promise<string> {
   mkdirSync(folder, { recursive: true });
-  if (!inside(project, folder)) throw new Error('The generated folder is outside the selected project.');
-  return copyInto(folder, source, 1, as);
+  return intoFree(folder, folder, basename(source), 2, copying(source));
 }
 
-export async function zipFiles(files: string[], folder: string, name: string): Promise<string> {
+/** Keeps a copy in the project's folder "generated", numbered from 1. */
+export const copyIntoProject = (source: string, project: string, as = basename(source)): Promise<string> =>
+  intoFree(join(project, 'generated'), project, as, 1, copying(source));
+
+/** `project` is the folder that the archive may not leave, where `folder` is a part of one. */
+export async function zipFiles(files: string[], folder: string, name: string, project = folder): Promise<string> {
   if (files.length === 0) throw new Error('Nothing to save.');
   const stem =
     name
       .replace(/[^\p{L}\p{N} ._()-]+/gu, ' ')
       .trim()
       .slice(0, 80) || 'Agent Vantle pictures';
-  mkdirSync(folder, { recursive: true });
-  const target = freePath(folder, `${stem}.zip`);
+  mkdirSync(project, { recursive: true });
   const archive = new ZipFile();
   // The archive reports a file it can't read on itself, and would leave its output open for ever.
   const output = archive.outputStream as Readable;
@@ -75,11 +73,5 @@ export async function zipFiles(files: string[], folder: string, name: string): P
     archive.addFile(file, entry, { compress: false });
   }
   archive.end();
-  try {
-    await pipeline(output, createWriteStream(target, { flags: 'wx' }));
-  } catch (error) {
-    rmSync(target, { force: true });
-    throw error;
-  }
-  return target;
+  return intoFree(folder, project, `${stem}.zip`, 2, (draft) => pipeline(output, createWriteStream(draft, { flags: 'wx' })));
 }

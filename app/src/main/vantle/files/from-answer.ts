@@ -1,5 +1,5 @@
 /** Keeps an answer of the agent as a document, PDF, spreadsheet or presentation in the project's `output` folder. */
-import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { type DocumentBlock, fromMarkdown } from '../../../documents/blocks';
 import type { Documents } from '../../../documents/documents';
@@ -75,7 +75,6 @@ export async function createFromAnswer(documents: Documents, folder: string, ans
   if (kind === 'pptx' && slides.length === 0) throw new Error('This answer has no outline to turn into slides.');
 
   const output = join(folder, 'output');
-  mkdirSync(output, { recursive: true });
   const path = join(
     output,
     freeName(`${stem}.${kind}`, (name) => existsSync(join(output, name))),

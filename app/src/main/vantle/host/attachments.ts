@@ -4,6 +4,7 @@ import { copyFile, stat } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join } from 'node:path';
 import { sha256OfFile } from '../../digest';
 import { insideFolder } from '../../inside';
+import { fillInto } from '../../write-into';
 import type { PromptInput } from './options';
 
 const INLINE_LIMIT = 4 * 1024 * 1024;
@@ -37,7 +38,7 @@ export async function placeAttachment(folder: string | null, file: string): Prom
       const taken = await sizeOf(candidate);
       if (taken === null) {
         // Takes no time and no space where the disk can share what two files hold.
-        await copyFile(file, candidate, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+        await fillInto(folder, candidate, (draft) => copyFile(file, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE), { fresh: true });
         return candidate;
       }
       if (taken === size && (await sha256OfFile(candidate)) === (await sha256OfFile(file))) return candidate;

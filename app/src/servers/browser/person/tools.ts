@@ -1,12 +1,13 @@
 /** The agent's hands in the browser where the person is signed in. The application does the work, and asks the person where they have to be asked. */
 
 import { randomUUID } from 'node:crypto';
-import { copyFileSync, existsSync } from 'node:fs';
-import { basename } from 'node:path';
+import { constants, existsSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import type { ToolOf } from '@agent-vantle/contract/tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
-import { resolveWrite } from '../../../documents/paths';
+import { fillInProject, project, resolveWrite } from '../../../documents/paths';
 import { freeName } from '../../../main/free-name';
 import { askApplication } from '../../door';
 import { type Extra, stayingAlive } from '../../signs-of-life';
@@ -18,10 +19,9 @@ interface Answer {
 }
 
 /** A copy in the project: what the person's browser keeps is theirs. */
-function takeIn(file: string): string {
-  const path = resolveWrite(freeName(basename(file), existsSync));
-  copyFileSync(file, path);
-  return `Saved: ${path}`;
+async function takeIn(file: string): Promise<string> {
+  const path = resolveWrite(freeName(basename(file), (name) => existsSync(join(project(), name))));
+  return `Saved: ${await fillInProject(path, (draft) => copyFile(file, draft, constants.COPYFILE_EXCL))}`;
 }
 
 async function ask(tool: string, asked: object, extra: Extra) {
@@ -37,7 +37,7 @@ async function ask(tool: string, asked: object, extra: Extra) {
       extra,
       askApplication<Answer>('browser', { call, tool, chat: _meta?.['agent-vantle/chat'], asked }, state),
     );
-    const said = { type: 'text' as const, text: file ? takeIn(file) : text };
+    const said = { type: 'text' as const, text: file ? await takeIn(file) : text };
     return { content: picture ? [said, { type: 'image' as const, data: picture, mimeType: 'image/jpeg' }] : [said] };
   } catch (error) {
     return { content: [{ type: 'text' as const, text: (error as Error).message }], isError: true };

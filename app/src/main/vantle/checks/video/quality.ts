@@ -1,6 +1,9 @@
 /** Measures a finished film with the QA script, and takes the pictures by which it is judged. */
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { constants, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { fillInto } from '../../../write-into';
 import { deliveries, fileIn, holds, shown } from './evidence';
 import { isNumber, rows, type VideoPlan } from './plan';
 import type { RunProgram } from './programs';
@@ -38,11 +41,17 @@ const NO_TOOLS =
 
 const listing = (folder: string) => readdirSync(folder, { withFileTypes: true });
 
-/** Lets ffmpeg make the file; what an earlier film left there doesn't count. */
-async function made(file: string, ffmpeg: string, args: string[], run: RunProgram, minutes?: number): Promise<string | null> {
-  rmSync(file, { force: true });
-  const { code } = await run(ffmpeg, ['-y', '-v', 'error', ...args, file], { minutes });
-  return code === 0 && existsSync(file) ? file : null;
+/** Lets ffmpeg make the file, at a place of its own: it would follow a link that lies in the folder. */
+async function made(folder: string, file: string, ffmpeg: string, args: string[], run: RunProgram, minutes?: number): Promise<string | null> {
+  const own = mkdtempSync(join(tmpdir(), 'av-film-'));
+  try {
+    const drawn = join(own, basename(file));
+    const { code } = await run(ffmpeg, ['-y', '-v', 'error', ...args, drawn], { minutes });
+    if (code !== 0 || !existsSync(drawn)) return null;
+    return await fillInto(folder, file, (draft) => copyFile(drawn, draft, constants.COPYFILE_EXCL));
+  } finally {
+    rmSync(own, { recursive: true, force: true });
+  }
 }
 
 /** The source folder of a film that is built with code. */
@@ -94,12 +103,11 @@ async function originalSound(folder: string, plan: VideoPlan | null, ffmpeg: str
   const joined = join(folder, 'work', '.harness', 'original-joined.wav');
   const filter = `${files.map((_file, index) => `[${index}:a]`).join('')}concat=n=${files.length}:v=0:a=1[a]`;
   const inputs = files.flatMap((file) => ['-i', file]);
-  return (await made(joined, ffmpeg, [...inputs, '-filter_complex', filter, '-map', '[a]'], run, JOIN_MINUTES)) ?? files[0]!;
+  return (await made(folder, joined, ffmpeg, [...inputs, '-filter_complex', filter, '-map', '[a]'], run, JOIN_MINUTES)) ?? files[0]!;
 }
 
 export async function runQaCheck(folder: string, plan: VideoPlan | null, final: string, tools: QaTools, run: RunProgram): Promise<QaRun> {
   const { python, script, ffmpeg, env } = tools;
-  mkdirSync(join(folder, 'work', '.harness'), { recursive: true });
   if (!python || !existsSync(script)) return { pass: false, setup: true, args: [], lines: [NO_TOOLS] };
   const args = qaArgs(folder, plan, final, await originalSound(folder, plan, ffmpeg, run));
   const { code, stdout, stderr, timedOut } = await run(python, [script, ...args], { minutes: QA_MINUTES, env });
@@ -114,7 +122,6 @@ export async function runQaCheck(folder: string, plan: VideoPlan | null, final: 
 
 /** For each cue the moment before it and the cue itself, side by side. */
 export async function cueFrames(folder: string, plan: VideoPlan | null, final: string, ffmpeg: string, run: RunProgram): Promise<CueFrame[]> {
-  mkdirSync(deliveries(folder, 'cues'), { recursive: true });
   const frames: CueFrame[] = [];
   for (const [index, cue] of rows(plan?.cues).entries()) {
     const { t } = cue;
@@ -123,7 +130,7 @@ export async function cueFrames(folder: string, plan: VideoPlan | null, final: s
     const at = (second: number) => ['-ss', second.toFixed(3), '-i', final];
     const filter = '[0:v]scale=360:-2,setsar=1[a];[1:v]scale=360:-2,setsar=1[b];[a][b]hstack=inputs=2';
     const args = [...at(Math.max(0, t - 0.5)), ...at(t), '-filter_complex', filter, '-frames:v', '1', '-q:v', '4'];
-    frames.push({ index, cue, file: await made(file, ffmpeg, args, run) });
+    frames.push({ index, cue, file: await made(folder, file, ffmpeg, args, run) });
   }
   return frames;
 }
@@ -137,5 +144,5 @@ export async function probeDuration(ffprobe: string, file: string, run: RunProgr
 export function stillsSheet(folder: string, final: string, ffmpeg: string, duration: number, run: RunProgram): Promise<string | null> {
   const rate = duration > 0 ? (20 / duration).toFixed(4) : '1';
   const filter = `fps=${rate},scale=300:-2,tile=5x4:padding=4`;
-  return made(deliveries(folder, 'stills-sheet.jpg'), ffmpeg, ['-i', final, '-vf', filter, '-frames:v', '1', '-q:v', '4'], run);
+  return made(folder, deliveries(folder, 'stills-sheet.jpg'), ffmpeg, ['-i', final, '-vf', filter, '-frames:v', '1', '-q:v', '4'], run);
 }

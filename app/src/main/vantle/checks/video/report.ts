@@ -1,8 +1,8 @@
 /** What a film job leaves in its folder for people to read: the QA report, the run log and a summary. */
-import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
-import { writeAtomic } from '../../../atomic-file';
+import { writeInto } from '../../../write-into';
 import { type CriticScore, RUBRIC } from './critic';
 import { deliveries, notesFile } from './evidence';
 import { isNumber, PLAN, readPlan, rows, type VideoPlan } from './plan';
@@ -23,8 +23,6 @@ export interface RunSummary {
   at: string;
 }
 
-/** Readable by whoever may read the folder, as files that the agent writes there. */
-const SHARED = { mode: 0o644 };
 const OWN_NOTES = /(?:\r?\n)*<!-- app-qa -->[\s\S]*?<!-- \/app-qa -->(?:\r?\n)?/g;
 const result = (pass: boolean) => (pass ? 'PASS' : 'FAIL');
 const outcome = ({ pass, unseen }: VideoVerdict) => (unseen ? 'PASS as far as measured; nobody else has looked at the film' : result(pass));
@@ -33,8 +31,8 @@ const workFile = (folder: string, name: string) => join(folder, 'work', name);
 /** A log that can't be written stops no film. */
 export function logRun(folder: string, text: string, at = Date.now()): void {
   try {
-    mkdirSync(join(folder, 'work'), { recursive: true });
-    appendFileSync(workFile(folder, 'RUN-LOG.md'), `${new Date(at).toISOString()}  ${text}\n`);
+    const file = workFile(folder, 'RUN-LOG.md');
+    writeInto(folder, file, `${existsSync(file) ? readFileSync(file, 'utf8') : ''}${new Date(at).toISOString()}  ${text}\n`);
   } catch {
     // The job's own state does not depend on it.
   }
@@ -70,15 +68,14 @@ export interface Judged {
 export function writeReport(folder: string, { qa, critic, verdict, criticModel }: Judged, now = Date.now()): void {
   const at = new Date(now).toISOString();
   const { cuesYes, cuesTotal, total } = verdict;
-  mkdirSync(deliveries(folder), { recursive: true });
-  writeFileSync(deliveries(folder, 'QA-HARNESS.md'), reportText(qa, critic, verdict, criticModel, at));
+  writeInto(folder, deliveries(folder, 'QA-HARNESS.md'), reportText(qa, critic, verdict, criticModel, at));
 
   // Read anew: the agent may have changed it while the film was judged.
   const plan = readPlan(folder);
   if (plan) {
     const entry = { qa_check: result(qa.pass), cues_yes: `${cuesYes}/${cuesTotal}`, rubric: total, critic_model: criticModel, by: 'app', at };
     try {
-      writeAtomic(join(folder, PLAN), `${JSON.stringify({ ...plan, qa: entry }, null, 2)}\n`, SHARED);
+      writeInto(folder, join(folder, PLAN), `${JSON.stringify({ ...plan, qa: entry }, null, 2)}\n`);
     } catch {
       // The report says the same.
     }
@@ -90,7 +87,7 @@ export function writeReport(folder: string, { qa, critic, verdict, criticModel }
   const line =
     `QA by the app: ${outcome(verdict)}; qa_check ${result(qa.pass)}; cues ${cuesYes}/${cuesTotal}; ` +
     `independent rubric ${total ?? '-'}/50 (${criticModel ?? 'no critic'}).`;
-  writeAtomic(notes, `${own}\n\n<!-- app-qa -->\n${line}\n<!-- /app-qa -->\n`, SHARED);
+  writeInto(folder, notes, `${own}\n\n<!-- app-qa -->\n${line}\n<!-- /app-qa -->\n`);
 }
 
 function minutesSinceStart(folder: string, now: number): number | null {
@@ -127,7 +124,7 @@ export function writeSummary(folder: string, ending: string, loops = 0, now = Da
     at: new Date(now).toISOString(),
   };
   try {
-    writeAtomic(workFile(folder, 'run-summary.json'), `${JSON.stringify(summary, null, 2)}\n`, SHARED);
+    writeInto(folder, workFile(folder, 'run-summary.json'), `${JSON.stringify(summary, null, 2)}\n`);
   } catch {
     // As the log.
   }

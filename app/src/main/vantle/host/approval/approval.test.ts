@@ -16,9 +16,9 @@ const connectors = [
 // Wherever the home folder of this run lies: temporary folders have rules of their own.
 process.env.HOME = '/home/person';
 
-function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}) {
+function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}, there: string[] = []) {
   const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/home/site'], ...chat };
-  const exists = (path: string) => ['/work', '/etc', '/data', '/home', homedir()].includes(path);
+  const exists = (path: string) => ['/work', '/etc', '/data', '/home', homedir(), ...there].includes(path);
   const context = { settings: { approval: 'edit' as const, ...settings }, connectors, chat: state, exists };
   return (action: string, input: Record<string, unknown> | null = null, resources: string[] = [], places?: string[], tool?: string) => {
     const decision = decideApproval({ action, resources, metadata: { places } }, { ...context, input, tool });
@@ -52,6 +52,25 @@ test('commands run unasked only inside the chat, and only when they can be undon
     ['cat /etc/passwd', null, { roots: null }],
   ];
   for (const [command, expected, chat, settings] of cases) expect([command, run(command, chat, settings)]).toEqual([command, expected]);
+});
+
+test('printing and reading colours make new files unasked, and ask before they replace one', () => {
+  const there = ['/home/site/contract.pdf', '/home/site/old-pages', '/home/site/brand/palette-preview.png'];
+  const cases: [tool: string, input: Record<string, unknown> | null, expected: string | null][] = [
+    ['render_pdf', { html: 'a.html', out: 'new.pdf' }, 'once mode'],
+    ['render_pdf', { html: 'a.html', out: 'contract.pdf' }, null],
+    ['render_pdf', { html: 'a.html', out: 'x/../contract.pdf' }, null],
+    ['render_pdf', { html: 'a.html', out: 'new.pdf', preview_dir: 'old-pages' }, null],
+    ['render_pdf', null, null],
+    ['brand_analyze', {}, 'once mode'],
+    ['brand_analyze', { out: 'brand' }, null],
+    ['brand_book', { brand: 'a.json', out: 'new.html' }, null],
+  ];
+  for (const [tool, input, expected] of cases) {
+    const decide = policy({}, { approval: 'ask' }, there);
+    expect([tool, input, decide(`agent-vantle-browser_${tool}`, input, ['*'])]).toEqual([tool, input, expected]);
+    expect(policy({}, { approval: 'edit' }, there)(`agent-vantle-browser_${tool}`, input, ['*'])).toBe('once mode');
+  }
 });
 
 test('a refusal names what lies outside', () => {

@@ -5,6 +5,7 @@ import { CUT_INPUT_TEXT } from '../../normalize';
 import type { HostSettings } from '../options';
 import { onlyLooks, riskyCommand, runsUnasked } from './commands';
 import { acceptsAutomatically, connectorOfAction, isIrreversible, type PolicyConnector, toolOf } from './connectors';
+import { makesOnlyNew } from './new-files';
 import { folderOf, leadsSomewhere, outsideScope, pathsIn, siteOf } from './places';
 import { modeAllows } from './rules';
 
@@ -133,7 +134,7 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   const risky = isShell(action) && [command, ...resources].some(riskyCommand);
   const decided = isShell(action) ? decideCommand(command, risky, request, context, answer) : null;
   if (decided) return decided;
-  if (modeAllows(settings.approval, action, resources)) return answer('once', 'mode');
+  if (modeAllows(settings.approval, action, resources) || makesOnlyNew(action, input, chat.roots?.[0], context.exists)) return answer('once', 'mode');
 
   const site = action.startsWith('agent-vantle-browser_') ? siteOf(input?.url) : '';
   if (site && settings.siteGrants?.includes(site)) return answer('once', 'site');

@@ -29,7 +29,8 @@ const every = (patterns: string[], effect: Effect) => Object.fromEntries(pattern
 
 /** What each kind of built-in tool may do unasked. */
 function toolEffects(mode: unknown): Record<ToolPermission, 'ask' | 'allow'> {
-  return { allow: 'allow', write: mode === 'edit' || mode === 'full' ? 'allow' : 'ask', spend: mode === 'full' ? 'allow' : 'ask', ask: 'ask' };
+  const changes = mode === 'edit' || mode === 'full' ? 'allow' : 'ask';
+  return { allow: 'allow', write: changes, make: changes, spend: mode === 'full' ? 'allow' : 'ask', ask: 'ask' };
 }
 
 interface ModePermission extends PermissionMap {
