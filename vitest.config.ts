@@ -1,3 +1,4 @@
+import { delimiter, join } from 'node:path';
 import { defineConfig } from 'vitest/config';
 
 /** Only a test that hangs should end this way, also on a machine that is busy with other things. */
@@ -12,6 +13,7 @@ export default defineConfig({
           environment: 'node',
           include: [
             'packages/contract/**/*.test.ts',
+            'packages/programs/**/*.test.ts',
             'packages/shell-words/**/*.test.ts',
             'app/src/main/**/*.test.ts',
             'resources/skills/*.test.ts',
@@ -24,6 +26,8 @@ export default defineConfig({
             'platform/**/*.test.ts',
           ],
           exclude: ['**/node_modules/**', '**/build/**'],
+          // The search program, as the application gives it to the agent.
+          env: { PATH: [join(import.meta.dirname, 'resources/rg'), process.env.PATH].join(delimiter) },
           ...PATIENT,
         },
       },

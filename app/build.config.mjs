@@ -49,6 +49,7 @@ export default {
     'app/packages',
     'app/browser-extension',
     'packages/contract/src',
+    'packages/programs/src',
     'packages/shell-words/src',
     'packages/ui/src/tokens',
     'app/package.json',

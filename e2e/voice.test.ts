@@ -3,15 +3,16 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { findProgram } from '@agent-vantle/programs/find';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { onPath } from '../scripts/setup.mjs';
 import { type Application, openApplication } from './harness';
 
 const SPOKEN = 'what is the weather like in london today';
-const chromium = process.env.AV_CHROMIUM ?? ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'].map(onPath).find(Boolean);
+const chromium =
+  process.env.AV_CHROMIUM ?? ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'].map((name) => findProgram(name)).find(Boolean);
 /** Debian's packages flite, sox, pocketsphinx and pocketsphinx-en-us. */
-const canSpeak = Boolean(chromium) && ['flite', 'sox', 'pocketsphinx_continuous'].every(onPath);
+const canSpeak = Boolean(chromium) && ['flite', 'sox', 'pocketsphinx_continuous'].every((name) => findProgram(name));
 if (!canSpeak) console.log('skipped: speaking to the application needs flite, sox and pocketsphinx');
 
 /** The question, then ten seconds of silence, as the microphone hears it over and over. */

@@ -1,25 +1,13 @@
 // Everything that has to be there before a build: system programs, then packages. Quick when nothing is missing.
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, dirname, join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { findProgram, needProgram } from '../packages/programs/src/find.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const OLDEST_NODE = [20, 19];
-
-export function onPath(name) {
-  for (const folder of (process.env.PATH ?? '').split(delimiter).filter(Boolean)) {
-    const file = join(folder, process.platform === 'win32' ? `${name}.exe` : name);
-    try {
-      accessSync(file, constants.X_OK);
-      return file;
-    } catch {
-      // Not in this folder.
-    }
-  }
-  return null;
-}
 
 /** Electron's own program; its package comes without it. */
 export function electronProgram() {
@@ -30,10 +18,7 @@ export function electronProgram() {
 }
 
 /** What the application uses of the system, with the Debian package that brings it. */
-const PROGRAMS = [
-  { names: ['git'], debian: 'git', what: 'Git' },
-  { names: ['rg'], debian: 'ripgrep', what: 'ripgrep' },
-];
+const GIT = { names: ['git'], debian: 'git', what: 'Git', from: 'https://git-scm.com/downloads' };
 const CHROMIUM = {
   names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'],
   setting: 'AV_CHROMIUM',
@@ -52,7 +37,7 @@ const FOR_TESTS = [
 ];
 
 const hasDisplay = () => process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-const isMissing = ({ names, setting }) => !(setting && process.env[setting]) && !names.some(onPath);
+const isMissing = ({ names, setting }) => !(setting && process.env[setting]) && !names.some((name) => findProgram(name));
 const inWords = (programs) => new Intl.ListFormat('en').format(programs.map(({ what }) => what));
 
 function ensureNode() {
@@ -63,14 +48,14 @@ function ensureNode() {
 
 function ensureSystem({ display, tests }) {
   const linux = process.platform === 'linux';
-  const needed = [...PROGRAMS, ...(linux ? [CHROMIUM] : []), ...(display && !hasDisplay() ? [DISPLAY] : [])].filter(isMissing);
+  const needed = [GIT, ...(linux ? [CHROMIUM] : []), ...(display && !hasDisplay() ? [DISPLAY] : [])].filter(isMissing);
   const wanted = linux && tests ? FOR_TESTS.filter(isMissing) : [];
   if (needed.length + wanted.length === 0) return;
   const debian = existsSync('/etc/debian_version');
   if (!debian || process.getuid?.() !== 0) {
     if (needed.length === 0) return;
-    const command = debian ? ` (sudo apt install ${needed.map((program) => program.debian).join(' ')})` : '';
-    throw new Error(`Please install ${inWords(needed)} first${command}, then run this again.`);
+    const how = debian ? `sudo apt install ${needed.map((program) => program.debian).join(' ')}` : needed.flatMap(({ from }) => from ?? []).join(' ');
+    throw new Error(`Please install ${inWords(needed)} first${how && ` (${how})`}, then run this again.`);
   }
   const missing = [...needed, ...wanted];
   console.log(`Installing ${inWords(missing)} ...`);
@@ -94,13 +79,14 @@ function ensurePackages() {
     .digest('hex');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
   console.log('Installing packages. The first time this takes a minute or two ...');
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
+  const shell = process.platform === 'win32';
+  const npm = needProgram('npm');
   // A fresh install follows the lock file to the letter; a later one adds to what is there.
   const command = existsSync(join(root, 'node_modules', '.package-lock.json')) ? ['install', '--no-save'] : ['ci'];
-  const { status, error } = spawnSync(npm, [...command, '--no-audit', '--no-fund', '--loglevel=error'], {
+  const { status, error } = spawnSync(shell ? `"${npm}"` : npm, [...command, '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
     stdio: 'inherit',
-    shell: process.platform === 'win32',
+    shell,
   });
   if (error || status !== 0) throw new Error('The packages could not be installed. The lines above say why.');
   mkdirSync(dirname(stamp), { recursive: true });

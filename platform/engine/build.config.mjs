@@ -1,15 +1,25 @@
 import { createHash } from 'node:crypto';
-import { chmodSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { rgPath } from '@vscode/ripgrep';
 import { build } from 'esbuild';
 
 const folder = `app/build/engine-vantle/${process.platform}-${process.arch}`;
 const program = process.platform === 'win32' ? 'vantle-engine.exe' : 'vantle-engine';
 
+const search = `resources/rg/${basename(rgPath)}`;
+
 /** One executable file, and beside it the manifest that the application checks it against. */
 export default {
-  inputs: ['platform/engine/src', 'platform/engine/build.config.mjs', 'packages/contract/src', 'packages/shell-words/src', 'app/package.json'],
-  outputs: [`${folder}/${program}`, `${folder}/manifest.json`],
+  inputs: [
+    'platform/engine/src',
+    'platform/engine/build.config.mjs',
+    'packages/contract/src',
+    'packages/programs/src',
+    'packages/shell-words/src',
+    'app/package.json',
+  ],
+  outputs: [`${folder}/${program}`, `${folder}/manifest.json`, search],
   async run({ root }) {
     const target = join(root, folder);
     mkdirSync(target, { recursive: true });
@@ -47,5 +57,12 @@ export default {
       sha256: createHash('sha256').update(bytes).digest('hex'),
     };
     writeFileSync(join(target, 'manifest.json'), `${JSON.stringify(manifest, null, 2)}\n`);
+
+    // The application puts this folder on the agent's PATH. One that a search is using can't be written over.
+    const shipped = join(root, search);
+    if (existsSync(shipped) && readFileSync(shipped).equals(readFileSync(rgPath))) return;
+    mkdirSync(join(root, 'resources/rg'), { recursive: true });
+    copyFileSync(rgPath, `${shipped}.next`);
+    renameSync(`${shipped}.next`, shipped);
   },
 };

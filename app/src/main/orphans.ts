@@ -2,6 +2,7 @@
 import { type ChildProcess, execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { POWERSHELL, windowsProgram } from '@agent-vantle/programs/find';
 import { writeAtomic } from './atomic-file';
 
 interface Recorded {
@@ -65,11 +66,11 @@ export function isAlive(pid: number): boolean {
 /** Image name and start time of a Windows process, or null. */
 function windowsProcess(pid: number): { image: string; startedAt: number | null } | null {
   try {
-    const row = execFileSync('tasklist', ['/FI', `PID eq ${pid}`, '/NH', '/FO', 'CSV'], { encoding: 'utf8', windowsHide: true });
+    const row = execFileSync(windowsProgram('tasklist.exe'), ['/FI', `PID eq ${pid}`, '/NH', '/FO', 'CSV'], { encoding: 'utf8', windowsHide: true });
     const image = /"([^"]+)"/.exec(row)?.[1];
     if (!image) return null;
     const script = `[DateTimeOffset]::new((Get-Process -Id ${pid}).StartTime).ToUnixTimeMilliseconds()`;
-    const started = execFileSync('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', script], { encoding: 'utf8', windowsHide: true });
+    const started = execFileSync(POWERSHELL, ['-NoProfile', '-NonInteractive', '-Command', script], { encoding: 'utf8', windowsHide: true });
     return { image: image.toLowerCase(), startedAt: Number(started.trim()) || null };
   } catch {
     return null;
@@ -123,7 +124,7 @@ export function createOrphans({ home, platform = process.platform, now = Date.no
     if (!Number.isInteger(pid) || pid <= 1 || pid === process.pid) return false;
     if (platform === 'win32') {
       try {
-        execFileSync('taskkill', treeKillArgs(pid), { windowsHide: true, stdio: 'ignore' });
+        execFileSync(windowsProgram('taskkill.exe'), treeKillArgs(pid), { windowsHide: true, stdio: 'ignore' });
         return true;
       } catch {
         return false;

@@ -1,10 +1,10 @@
 // Notifications, tray, file manager and power events over a real message bus whose desktop side is played by this test.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
+import { findProgram } from '@agent-vantle/programs/find';
 import dbus, { type MessageBus } from 'dbus-next';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { build } from '../../../scripts/build.mjs';
-import { onPath } from '../../../scripts/setup.mjs';
 import { type Driver, startApp, until } from './driver';
 
 let daemon: ChildProcess;
@@ -62,7 +62,7 @@ LoginSession.configureMembers({
 });
 const loginSession = new LoginSession('org.freedesktop.login1.Session');
 
-const available = onPath('dbus-daemon') !== null;
+const available = findProgram('dbus-daemon') !== null;
 if (!available) console.warn('Skipped: notifications, tray, file manager and power events. Their tests need the program dbus-daemon.');
 
 beforeAll(async () => {

@@ -66,9 +66,9 @@ test('a command prefix runs the engine as its arguments', async () => {
   const binary = program('wrapped.cjs', '');
   const wrap = program('wrap.cjs', 'console.log(JSON.stringify(process.argv.slice(2)))');
   let output = '';
-  const launch = launchEngine({ binary, line: 'v2', env, cwd: folder, wrap: [wrap, 'B'], log: (chunk) => (output += chunk) });
+  const launch = launchEngine({ binary, line: 'v2', env, cwd: folder, wrap: [process.execPath, wrap, 'B'], log: (chunk) => (output += chunk) });
   await expect(launch).rejects.toThrow('engine exited before ready: {"code":0,"signal":null}');
-  expect(JSON.parse(output).slice(0, 3)).toEqual(['B', binary, 'serve']);
+  expect(JSON.parse(output).slice(0, 4)).toEqual(['B', process.execPath, binary, 'serve']);
 });
 
 test('failed launches say why and leave nothing running', async () => {

@@ -2,11 +2,13 @@
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { closeSync, openSync, readSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '@agent-vantle/contract/reading';
 import { ENDPOINTS, ENGINE_USER } from '@agent-vantle/contract/wire';
+import { windowsProgram } from '@agent-vantle/programs/find';
 import type { EngineLine } from './environment';
 
 export interface ExitRecord {
@@ -76,7 +78,7 @@ function signalGroup(child: ChildProcess, signal: NodeJS.Signals) {
   if (child.pid === undefined) return;
   if (process.platform === 'win32') {
     // Windows has no process groups; taskkill walks the tree instead.
-    spawn('taskkill', ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true }).on('error', () => child.kill());
+    spawn(windowsProgram('taskkill.exe'), ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true }).on('error', () => child.kill());
     return;
   }
   try {
@@ -114,6 +116,22 @@ const reasonOf = (error: unknown) => {
   return (cause instanceof Error && cause.message) || messageOf(error);
 };
 
+/**
+ * A script says in its first line what runs it, which Windows doesn't read, and which elsewhere may not be installed:
+ * this application's own Node.js is always there.
+ */
+function isScript(path: string): boolean {
+  const start = Buffer.alloc(2);
+  try {
+    const file = openSync(path, 'r');
+    readSync(file, start);
+    closeSync(file);
+  } catch {
+    // Starting it says what is wrong.
+  }
+  return start.toString() === '#!';
+}
+
 export async function launchEngine(options: LaunchOptions): Promise<EngineProcess> {
   const { line, cwd, extraArgs = [], timeoutMs = 20_000, log = () => {}, wrap = [], signal } = options;
   const health = Object.hasOwn(HEALTH, line) ? HEALTH[line] : undefined;
@@ -125,7 +143,20 @@ export async function launchEngine(options: LaunchOptions): Promise<EngineProces
   signal?.throwIfAborted();
   const username = env.VANTLE_SERVER_USERNAME || ENGINE_USER;
   const started = performance.now();
-  const [program = '', ...args] = [...wrap, resolve(options.binary), 'serve', '--hostname', '127.0.0.1', '--port', String(port), ...extraArgs];
+  const binary = resolve(options.binary);
+  const script = isScript(binary);
+  if (script && process.versions.electron) env.ELECTRON_RUN_AS_NODE = '1';
+  const [program = '', ...args] = [
+    ...wrap,
+    ...(script ? [process.execPath] : []),
+    binary,
+    'serve',
+    '--hostname',
+    '127.0.0.1',
+    '--port',
+    String(port),
+    ...extraArgs,
+  ];
   const child = spawn(program, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32', windowsHide: true });
   const exited = watchExit(child);
   for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', log);

@@ -4,13 +4,13 @@ import { copyFileSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
+import { pathName } from '@agent-vantle/programs/find';
 import { isFolder } from '../on-disk';
 import type { Installer } from '../skills/install';
 import type { Downloads, Log } from './downloads';
 import { readJson, writeJson } from './json-file';
 import type { Media } from './media';
 import { type NodeDist, nodeDist } from './node-dist';
-import { pathName } from './search-path';
 import { NODE_VERSION, type Source, uvSource } from './sources';
 import type { VersionedTool } from './versions';
 

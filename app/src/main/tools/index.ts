@@ -4,6 +4,7 @@ import type { ChildProcess } from 'node:child_process';
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '@agent-vantle/contract/reading';
+import { pathName } from '@agent-vantle/programs/find';
 import type { Orphans } from '../orphans';
 import type { Skills } from '../skills';
 import { createApprover, createRequirementDeps } from '../skills/requirements/desktop';
@@ -17,7 +18,6 @@ import { createDownloads } from './downloads';
 import { createEngines, remotionArgs } from './engines';
 import { createMedia, tilde } from './media';
 import { createRegistry, videoKitRow } from './registry';
-import { pathName } from './search-path';
 import { createVersions, type VersionedTool } from './versions';
 import { createVideoKit } from './video-kit';
 

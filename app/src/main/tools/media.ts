@@ -5,10 +5,10 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { messageOf } from '@agent-vantle/contract/reading';
+import { findProgram, pathFolders, pathName, searchFolders } from '@agent-vantle/programs/find';
 import { isFile, isFolder } from '../on-disk';
 import type { Downloads, Log } from './downloads';
 import { nodeDist } from './node-dist';
-import { findProgram, pathFolders, pathName, searchFolders } from './search-path';
 import { SOURCES, type ToolSource } from './sources';
 import type { VersionedTool } from './versions';
 

@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import { start } from '@agent-vantle/programs/start';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 
@@ -30,7 +31,7 @@ export function programTransport({ command, args, cwd, env, parse, onSaid }: Pro
     kill: () => void child?.kill('SIGKILL'),
     start: () =>
       new Promise((resolve, reject) => {
-        const program = spawn(command, args, { cwd, env, stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
+        const program = start(command, args, { cwd, env, stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
         child = program;
         program.once('spawn', resolve);
         program.on('error', (error) => {

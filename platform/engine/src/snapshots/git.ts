@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { findProgram } from '@agent-vantle/programs/find';
 
 export interface Git {
   /** `most`: bytes of output after which it is stopped. */
@@ -42,7 +42,9 @@ export function createGit({ gitDir, workTree }: { gitDir: string; workTree: stri
   return {
     run: (args, { input, timeout = 120_000, index, most = Number.POSITIVE_INFINITY } = {}) =>
       new Promise((resolve, reject) => {
-        const child = spawn('git', [...settings, ...args], {
+        const program = findProgram('git');
+        if (!program) throw new GitMissing('git is not installed');
+        const child = spawn(program, [...settings, ...args], {
           cwd: workTree,
           env: index ? { ...env, GIT_INDEX_FILE: index } : env,
           stdio: ['pipe', 'pipe', 'pipe'],
@@ -63,7 +65,6 @@ export function createGit({ gitDir, workTree }: { gitDir: string; workTree: stri
         });
         child.once('error', (error: NodeJS.ErrnoException) => {
           if (error.code !== 'ENOENT') reject(error);
-          else if (existsSync(workTree)) reject(new GitMissing('git is not installed'));
           else reject(Object.assign(new Error(`The folder ${workTree} is no longer there.`), { code: 'ENOENT' }));
         });
         child.once('close', (code, signal) => {

@@ -4,6 +4,7 @@ import { statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { basename, resolve } from 'node:path';
 import type { WirePty } from '@agent-vantle/contract/wire';
+import { findProgram, POWERSHELL, pathFolders } from '@agent-vantle/programs/find';
 import type { IPty } from '@lydell/node-pty';
 import { Refusal } from '../refusal';
 import type { Terminals } from '../tool';
@@ -25,7 +26,7 @@ const loadPty = (): typeof import('@lydell/node-pty') => createRequire(resolve(p
 
 export function createTerminals({ env, shell }: { env: NodeJS.ProcessEnv; shell?: string }): Terminals {
   const terminals = new Map<string, Terminal>();
-  const usual = shell ?? (process.platform === 'win32' ? 'powershell.exe' : (env.SHELL ?? '/bin/sh'));
+  const usual = shell ?? (process.platform === 'win32' ? POWERSHELL : (env.SHELL ?? '/bin/sh'));
 
   const end = (terminal: Terminal) => {
     if (terminal.exit !== null) return;
@@ -40,7 +41,9 @@ export function createTerminals({ env, shell }: { env: NodeJS.ProcessEnv; shell?
     create({ directory, cwd, title, command, args }) {
       const folder = resolve(directory, cwd ?? '');
       if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) throw new Refusal(400, `The folder ${folder} does not exist.`);
-      const program = command || usual;
+      const wanted = command || usual;
+      const program = findProgram(wanted, pathFolders(env));
+      if (!program) throw new Refusal(400, `${wanted} is not installed.`);
       const pty = loadPty().spawn(program, args ?? [], {
         cwd: folder,
         cols: 80,

@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import type { WireShell } from '@agent-vantle/contract/wire';
+import { POWERSHELL } from '@agent-vantle/programs/find';
 import type { ShellRegistry } from '../tool';
 import { lookingOnly } from './git-programs';
 import type { OutputFolder } from './output';
@@ -66,7 +67,7 @@ const LEAVING = /(?<![&>])&(?![&>\d])|\b(?:setsid|daemon|start|up)\b/;
 /** A plain shell rather than the person's own: that is what models write commands for. */
 function chooseShell(wanted: string | undefined): string {
   if (wanted) return wanted;
-  if (process.platform === 'win32') return 'powershell.exe';
+  if (process.platform === 'win32') return POWERSHELL;
   return ['/bin/bash', '/usr/bin/bash', '/usr/local/bin/bash'].find((path) => existsSync(path)) ?? '/bin/sh';
 }
 

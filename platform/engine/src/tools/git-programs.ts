@@ -5,9 +5,12 @@
 import { execFile } from 'node:child_process';
 import { resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { needProgram, pathFolders } from '@agent-vantle/programs/find';
 import { programName, readCommand, type ShellCommand } from '@agent-vantle/shell-words';
 
-const run = promisify(execFile);
+const execute = promisify(execFile);
+const git = async (args: string[], options: { cwd: string; env: NodeJS.ProcessEnv; timeout: number; maxBuffer?: number }) =>
+  (await execute(needProgram('git', pathFolders(options.env)), args, options)).stdout;
 
 const ALWAYS_STARTED = 'core\\.fsmonitor';
 const STARTED_FOR_FILES = 'diff\\.external|diff\\..*\\.(command|textconv)|filter\\..*\\.(clean|smudge|process)|gpg\\.(.*\\.)?program';
@@ -58,17 +61,17 @@ const DEEPEST = 5;
 
 /** The repositories that git enters from this one. */
 async function nested(directory: string, env: NodeJS.ProcessEnv): Promise<string[]> {
-  const { stdout } = await run('git', ['ls-files', '-s', '-z', '--full-name', ':/'], { cwd: directory, env, timeout: 10_000, maxBuffer: 2 ** 28 });
-  const links = stdout.split('\0').filter((entry) => entry.startsWith('160000 '));
+  const files = await git(['ls-files', '-s', '-z', '--full-name', ':/'], { cwd: directory, env, timeout: 10_000, maxBuffer: 2 ** 28 });
+  const links = files.split('\0').filter((entry) => entry.startsWith('160000 '));
   if (!links.length) return [];
-  const top = (await run('git', ['rev-parse', '--show-toplevel'], { cwd: directory, env, timeout: 5000 })).stdout.replace(/\n$/, '');
+  const top = (await git(['rev-parse', '--show-toplevel'], { cwd: directory, env, timeout: 5000 })).replace(/\n$/, '');
   return links.map((entry) => resolve(top, entry.slice(entry.indexOf('\t') + 1)));
 }
 
 async function named(directory: string, env: NodeJS.ProcessEnv, pattern: string, depth = 0): Promise<string[]> {
   const args = ['config', '--show-scope', '--includes', '-z', '--get-regexp', `^(${pattern})$`];
-  const { stdout } = await run('git', args, { cwd: directory, env, timeout: 5000 }).catch(() => ({ stdout: '' })); // nothing is set
-  const fields = stdout.split('\0');
+  const settings = await git(args, { cwd: directory, env, timeout: 5000 }).catch(() => ''); // nothing is set
+  const fields = settings.split('\0');
   const programs = fields.flatMap((setting, index) => {
     const program = setting.slice(setting.indexOf('\n') + 1);
     // What stands in the person's own settings is theirs.

@@ -4,6 +4,7 @@ import { opendir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
+import { findProgram, pathFolders } from '@agent-vantle/programs/find';
 import ignore, { type Ignore } from 'ignore';
 import { slashes } from './places';
 import { contentOf } from './text-file';
@@ -16,11 +17,14 @@ export const skippedIn = (root: string) => [...SKIPPED].filter((name) => !slashe
 export type Search = { program: string | null; env: NodeJS.ProcessEnv };
 
 export async function findSearchProgram(env: NodeJS.ProcessEnv): Promise<Search> {
-  const works = await promisify(execFile)('rg', ['--version'], { env }).then(
-    () => true,
-    () => false, // not installed: our own walk does the same, slower
-  );
-  return { program: works ? 'rg' : null, env };
+  const program = findProgram('rg', pathFolders(env));
+  const works =
+    program !== null &&
+    (await promisify(execFile)(program, ['--version'], { env }).then(
+      () => true,
+      () => false, // made for another system: our own walk does the same, slower
+    ));
+  return { program: works ? program : null, env };
 }
 
 export const searchArguments = (root: string) => [

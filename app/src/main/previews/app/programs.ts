@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { messageOf } from '@agent-vantle/contract/reading';
+import { start } from '@agent-vantle/programs/start';
 import type { Orphans } from '../../orphans';
 import type { NodeRuntime } from '../../tools/media';
 
@@ -28,7 +29,7 @@ export interface Command {
 const privateScript = ({ node }: PackageTools, script: string | undefined, args: string[]): Command | null =>
   script && node.kind === 'bundled' ? { program: node.bin, args: [script, ...args], shell: false } : null;
 
-export const npmCommand = (tools: PackageTools, args: string[]): Command => privateScript(tools, tools.npm, args) ?? { program: 'npm', args, shell: true };
+export const npmCommand = (tools: PackageTools, args: string[]): Command => privateScript(tools, tools.npm, args) ?? { program: 'npm', args, shell: false };
 
 export function installCommand(dir: string, tools: PackageTools): Command {
   const has = (file: string) => existsSync(join(dir, file));
@@ -85,7 +86,7 @@ export function createPrograms({ dir, orphans, onOutput }: { dir: string; orphan
         resolve(-1);
       };
       try {
-        const child = spawn(program, args, { cwd: dir, env, shell, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] });
+        const child = (shell ? spawn : start)(program, args, { cwd: dir, env, shell, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] });
         const { pid } = child;
         if (pid) running.add(pid);
         orphans.track(pid, label);

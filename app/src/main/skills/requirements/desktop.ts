@@ -1,12 +1,12 @@
 /** How a skill's tools are checked, asked about and installed on this computer. */
 import { execFile } from 'node:child_process';
 import { chmodSync, mkdirSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
+import { findProgram, pathFolders } from '@agent-vantle/programs/find';
 import type { BrowserWindow, Dialog, MessageBoxOptions } from 'electron';
 import type { Downloads } from '../../tools/downloads';
 import type { Engines } from '../../tools/engines';
 import type { Media, MediaToolPaths } from '../../tools/media';
-import { findProgram, pathName } from '../../tools/search-path';
 import { type Approve, fileCache, type RequirementDeps } from './ensure';
 
 const CHECK_MS = 60_000;
@@ -38,9 +38,7 @@ export function createRequirementDeps({ media, engines, downloads }: { media: Me
     importable: (module) => python('-c', `import ${module}`),
     hasProgram(command) {
       const env = { ...process.env, ...media.env() };
-      const folders = (env[pathName(env)] ?? '').split(delimiter);
-      const names = windows ? ['.exe', '.cmd', '.bat', ''].map((ending) => command + ending) : [command];
-      return managed(command) !== null || names.some((name) => findProgram(name, folders, process.cwd()) !== null);
+      return managed(command) !== null || findProgram(command, pathFolders(env)) !== null;
     },
     // Looking for a module inside a package would run the package.
     hasModule: (module) => python('-I', '-c', FIND_MODULE, module.split('.')[0]!),

@@ -2,6 +2,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { basename, extname } from 'node:path';
 import { promisify } from 'node:util';
+import { POWERSHELL, windowsProgram } from '@agent-vantle/programs/find';
 
 const run = promisify(execFile);
 const LIMITS = { timeout: 4000, maxBuffer: 64 * 1024, windowsHide: true };
@@ -9,7 +10,7 @@ const LIMITS = { timeout: 4000, maxBuffer: 64 * 1024, windowsHide: true };
 export function openTerminal(folder: string, platform: NodeJS.Platform = process.platform): void {
   const [command, args, options]: [string, string[], object] =
     platform === 'win32'
-      ? ['cmd.exe', ['/c', 'start "" cmd.exe /K'], { windowsVerbatimArguments: true, windowsHide: false }]
+      ? [windowsProgram('cmd.exe'), ['/c', 'start "" %ComSpec% /K'], { windowsVerbatimArguments: true, windowsHide: false }]
       : platform === 'darwin'
         ? ['open', ['-a', 'Terminal', folder], {}]
         : ['x-terminal-emulator', [], {}];
@@ -67,7 +68,7 @@ export async function defaultAppName(file: string, platform: NodeJS.Platform = p
   try {
     if (platform === 'win32') {
       const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', WINDOWS_SCRIPT];
-      name = windowsAppName((await run('powershell.exe', args, { ...LIMITS, env: { ...process.env, AV_EXTENSION: extension } })).stdout);
+      name = windowsAppName((await run(POWERSHELL, args, { ...LIMITS, env: { ...process.env, AV_EXTENSION: extension } })).stdout);
     } else if (platform === 'darwin') {
       name = (await run('/usr/bin/osascript', ['-e', MAC_SCRIPT, file], LIMITS)).stdout.trim().replace(/\.app$/, '');
     }
