@@ -99,6 +99,12 @@ test('the terminal works in the chat’s folder and ends with its shell', async 
   const terminal = page.getByRole('region', { name: 'Terminal', exact: true });
   await terminal.locator('.xterm-screen').waitFor();
   await until('the shell', async () => ((await terminal.locator('.xterm-rows').textContent()) ?? '').trim());
+  await page.keyboard.type('yes');
+  await page.keyboard.press('Enter');
+  const shows = (part: string) => until(part, async () => ((await terminal.locator('.xterm-rows').textContent()) ?? '').includes(part));
+  await shows('yyyyyyyyyy');
+  await page.keyboard.press('Control+c');
+  await shows('^C');
   await page.keyboard.type('pwd > where.txt; exit');
   await page.keyboard.press('Enter');
   await terminal.getByText('Closed', { exact: true }).waitFor();

@@ -159,6 +159,8 @@ export const ENGINE_CHANNELS = {
     fields<{ directory: string; cols?: number; rows?: number }>({ directory: path, cols: maybeNumber(1), rows: maybeNumber(1) }),
   ]),
   'vantle:pty:write': wrapped<(id: string, data: string) => boolean>()('ptyWrite', [id, textOf(65_536)]),
+  /** After each piece of output that the page has drawn: the terminal's programs wait for it. */
+  'vantle:pty:drawn': wrapped<(id: string) => boolean>()('ptyDrawn', [id]),
   'vantle:pty:resize': wrapped<(id: string, size: { cols: number; rows: number }) => unknown>()('ptyResize', [
     id,
     fields<{ cols: number; rows: number }>({ cols: number(), rows: number() }),

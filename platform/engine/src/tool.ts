@@ -153,12 +153,18 @@ export interface Snapshots {
   takeBack(directory: string, steps: readonly Step[]): Promise<{ files: WireDiff[]; stayed: boolean }>;
 }
 
+export interface TerminalListener {
+  /** Called again only after `done`; the programs in the terminal wait for a slow listener. */
+  data(text: string, done: () => void): void;
+  exit(code: number): void;
+}
+
 export interface Terminals {
   create(options: { directory: string; cwd?: string; title?: string; command?: string; args?: string[] }): WirePty;
   list(directory?: string): WirePty[];
   resize(id: string, size: { cols: number; rows: number }): boolean;
   remove(id: string): boolean;
   /** Recent output is replayed to the listener first. Null for an unknown terminal. */
-  attach(id: string, listener: { data(text: string): void; exit(code: number): void }): { write(text: string): void; detach(): void } | null;
+  attach(id: string, listener: TerminalListener): { write(text: string): void; detach(): void } | null;
   close(): void;
 }

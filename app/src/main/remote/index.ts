@@ -1,7 +1,7 @@
 /** Remote access: the account's other computers see and, when allowed, use this one; and this one opens windows onto them. */
 import { execFile } from 'node:child_process';
 import type { RemoteSettings, SignalMessage } from '@agent-vantle/contract';
-import { record } from '@agent-vantle/contract/reading';
+import { isRecord, isText, record } from '@agent-vantle/contract/reading';
 import type { Parts, Subsystem } from '../subsystem';
 import { COMPUTER_ID, computerId } from './computer-id';
 import { createControl } from './control';
@@ -18,6 +18,17 @@ import { wake, wakeAddresses } from './wake';
 import { createRemoteWindows } from './windows';
 
 const CONNECTION_ID = /^[\w-]{8,64}$/;
+
+const WELL_FORMED: Record<string, (signal: Record<string, unknown>) => boolean> = {
+  offer: ({ sdp }) => isText(sdp),
+  answer: ({ sdp }) => isText(sdp),
+  ice: ({ candidate }) => isRecord(candidate),
+  bye: ({ reason }) => reason === undefined || isText(reason),
+};
+
+/** Another computer, or a faulty service, may send anything. */
+const isSignal = (signal: Record<string, unknown>): signal is SignalMessage & { sid: string } =>
+  isText(signal.kind) && Object.hasOwn(WELL_FORMED, signal.kind) && WELL_FORMED[signal.kind]!(signal) && isText(signal.sid) && CONNECTION_ID.test(signal.sid);
 
 export interface Remote extends Subsystem {
   /** Another account, or none, is signed in now. */
@@ -72,9 +83,8 @@ export function createRemote(parts: Parts & { desktop: Desktop }): Remote {
       wakeOthers(signal.macs);
       return;
     }
-    const sid = String(signal.sid);
-    if (typeof from !== 'string' || !COMPUTER_ID.test(from) || !CONNECTION_ID.test(sid)) return;
-    if (!viewing.receive(from, sid, signal as SignalMessage)) hosting.receive(from, sid, signal as SignalMessage);
+    if (!isText(from) || !COMPUTER_ID.test(from) || !isSignal(signal)) return;
+    if (!viewing.receive(from, signal.sid, signal)) hosting.receive(from, signal.sid, signal);
   }
 
   const mailbox = createMailbox({
@@ -85,6 +95,7 @@ export function createRemote(parts: Parts & { desktop: Desktop }): Remote {
     signedIn: () => Boolean(getKey()),
     connected: () => viewing.any() || hosting.viewer() !== null,
     route,
+    log,
     turnedOff() {
       store.change({ host: false });
       hosting.end();

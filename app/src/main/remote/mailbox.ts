@@ -1,4 +1,5 @@
 /** Empties this computer's mailbox at the service, for as long as there is something to wait for. */
+import { messageOf } from '@agent-vantle/contract/reading';
 import type { Answer, RemoteService } from './service';
 import type { SettingsView } from './settings';
 
@@ -16,6 +17,7 @@ export interface MailboxOptions {
   route: (message: unknown) => void;
   /** The person has ended remote access on the web site. */
   turnedOff: () => void;
+  log: (text: string) => void;
   /** Resolves after this time, or when the signal says so. */
   wait?: (ms: number, signal: AbortSignal) => Promise<void>;
 }
@@ -30,7 +32,7 @@ const sleep = (ms: number, signal: AbortSignal) =>
     });
   });
 
-export function createMailbox({ service, settings, platform, macs, signedIn, connected, route, turnedOff, wait = sleep }: MailboxOptions) {
+export function createMailbox({ service, settings, platform, macs, signedIn, connected, route, turnedOff, log, wait = sleep }: MailboxOptions) {
   let polling = false;
   let stopped = true;
   let round = new AbortController();
@@ -49,7 +51,13 @@ export function createMailbox({ service, settings, platform, macs, signedIn, con
       return 0;
     }
     if (status === 200 && Array.isArray(data.messages)) {
-      for (const message of data.messages) route(message);
+      for (const message of data.messages) {
+        try {
+          route(message);
+        } catch (error) {
+          log(`Remote: a message could not be dealt with: ${messageOf(error)}`);
+        }
+      }
       return 0;
     }
     const refused = status === 401 || status === 404 || (status === 0 && !signedIn());

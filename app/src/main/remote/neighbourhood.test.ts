@@ -122,6 +122,7 @@ test('the mailbox is asked again at once, or after a rest that a change cuts sho
     signedIn: () => true,
     connected: () => false,
     route: (message) => void routed.push(message),
+    log: () => {},
     turnedOff: () => {
       view.host = false;
     },

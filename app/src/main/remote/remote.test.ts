@@ -176,6 +176,32 @@ test.each([
   expect(held.size).toBe(awake);
 });
 
+test('a malformed message is dropped, and what follows it still arrives', async () => {
+  const noText = { toString: 1, valueOf: 1 };
+  const malformed = [
+    null,
+    'text',
+    { from: noText, data: { kind: 'offer', sid: 'connection-0' } },
+    { from: 'laptop', data: null },
+    ...[
+      {},
+      { kind: 'offer', sid: noText, sdp: 'v=0' },
+      { kind: 'offer', sid: 12345678, sdp: 'v=0' },
+      { kind: 'offer', sid: 'connection-0' },
+      { kind: noText, sid: 'connection-0' },
+      { kind: 'toString', sid: 'connection-0' },
+    ].map((data) => ({ from: 'laptop', data })),
+  ];
+  for (const message of malformed) await deliver(message as object);
+  expect(Window.opened).toEqual([]);
+  await deliver(malformed[4] as object, offer('laptop', 'connection-1'));
+  const page = bar();
+  await ask('remote:host:offer', page);
+  const own = [{ kind: 'ice' }, { kind: 'ice', candidate: 'x' }, { kind: 'answer', sdp: noText }, { kind: 'bye', reason: noText }];
+  await deliver(...own.map((data) => ({ from: 'laptop', data: { ...data, sid: 'connection-1' } })), ice('laptop', 'connection-1', 'late'));
+  expect(page.pushed).toMatchObject([['remote:signal', { candidate: { candidate: 'late' } }]]);
+});
+
 test('whoever may not view is told so, also while this computer views another', async () => {
   await ask('remote:setSettings', app, { host: false });
   expect(requests).toContain('DELETE /signal');

@@ -30,7 +30,7 @@ export function createTickets(now = Date.now): Tickets {
 
 const refuse = (socket: Duplex, status: string) => socket.end(`HTTP/1.1 ${status}\r\nconnection: close\r\ncontent-length: 0\r\n\r\n`);
 
-/** The terminals' sockets: text in both directions. */
+/** The terminals' sockets: text in both directions. A ping follows each piece, and the next one waits for its answer. */
 export function createSockets(terminals: Terminals, tickets: Tickets, isKnown: (request: IncomingMessage) => boolean) {
   return async (request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> => {
     socket.on('error', () => socket.destroy());
@@ -41,8 +41,14 @@ export function createSockets(terminals: Terminals, tickets: Tickets, isKnown: (
     if (!id || !terminals.list().some((each) => each.id === id)) return void refuse(socket, '404 Not Found');
     const { WebSocketServer } = await import('ws');
     new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 4 * 1024 * 1024 }).handleUpgrade(request, socket, head, (client) => {
+      let done = () => {};
+      client.on('pong', () => done());
       const terminal = terminals.attach(id, {
-        data: (text) => client.send(text),
+        data(text, taken) {
+          done = taken;
+          client.send(text);
+          client.ping();
+        },
         exit: () => client.close(1000),
       });
       if (!terminal) return client.close(1011);

@@ -11,12 +11,14 @@ afterAll(() => {
   rmSync(directory, { recursive: true, force: true });
 });
 
-function watch(id: string) {
+function watch(id: string, slowness = 0) {
   let text = '';
   const exits: number[] = [];
   const line = terminals.attach(id, {
-    data(more) {
+    data(more, done) {
       text += more;
+      if (slowness) setTimeout(done, slowness);
+      else done();
     },
     exit: (code) => void exits.push(code),
   })!;
@@ -49,6 +51,26 @@ describe.skipIf(process.platform === 'win32')('terminals', () => {
     await watch(id).until(7);
     expect(terminals.remove(id)).toBe(true);
     expect(terminals.attach(id, { data() {}, exit() {} })).toBeNull();
+  });
+
+  it('let programs wait for a slow reader, lose no line, and hear Ctrl+C at once', async () => {
+    const { id } = terminals.create({ directory });
+    const stuck = watch(id, 1e6);
+    const slow = watch(id, 5);
+    stuck.write('yes\r');
+    await new Promise((done) => setTimeout(done, 500));
+    const held = slow.seen().length;
+    expect(held).toBeLessThan(400_000);
+    await new Promise((done) => setTimeout(done, 300));
+    expect(slow.seen().length).toBe(held);
+    stuck.detach();
+    await slow.until('y\r\n'.repeat(held / 3 + 1000));
+    slow.write('\x03');
+    slow.write('echo sum $((6*7)); seq 300000; exit 3\r');
+    await slow.until(3);
+    const [before, after] = slow.seen().split('sum 42\r\n');
+    expect(before!.length).toBeLessThan(2 * held + 400_000);
+    expect(after!.split('\r\n').filter((line) => /^\d+$/.test(line)).length).toBe(300_000);
   });
 
   it('run a given command and keep only recent output', async () => {

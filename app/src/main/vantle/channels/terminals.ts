@@ -31,6 +31,10 @@ export function installTerminalChannels({ requests, host }: { requests: Requests
     open.get(id)?.write(data);
     return true;
   });
+  handleRuntime('vantle:pty:drawn', (id) => {
+    open.get(id)?.drawn();
+    return true;
+  });
   handleRuntime('vantle:pty:resize', (id, size) => host().pty.resize(id, size));
   handleRuntime('vantle:pty:close', async (id) => {
     open.get(id)?.close();

@@ -301,6 +301,8 @@ export interface PtyConnection {
   onData(listener: (text: string) => void): Unsubscribe;
   onExit(listener: (exit: { code: number }) => void): Unsubscribe;
   write(text: string): void;
+  /** The oldest piece that the listener got is on the screen. Without it no further ones come. */
+  drawn(): void;
   close(): void;
 }
 

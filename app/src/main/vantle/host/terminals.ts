@@ -57,10 +57,24 @@ export function createTerminals(state: HostState, { call, data }: Calls): Termin
       let early = '';
       let exit: { code: number } | null = null;
 
-      const socket = new WebSocket(url, { headers: engine.headers, perMessageDeflate: false });
+      // The engine asks after each piece whether it has arrived, and sends more once it has.
+      let undrawn = 0;
+      let asked: Buffer | null = null;
+      const answer = () => {
+        if (undrawn || !asked || socket.readyState !== WebSocket.OPEN) return;
+        socket.pong(asked);
+        asked = null;
+      };
+
+      const socket = new WebSocket(url, { headers: engine.headers, perMessageDeflate: false, autoPong: false });
+      socket.on('ping', (mark) => {
+        asked = mark;
+        answer();
+      });
       socket.on('message', (message: Buffer, binary) => {
         if (binary && message[0] === 0) return;
         const text = binary ? decoder.decode(message, { stream: true }) : message.toString('utf8');
+        undrawn += 1;
         if (!output.size) early += text;
         for (const listener of output) listener(text);
       });
@@ -87,6 +101,10 @@ export function createTerminals(state: HostState, { call, data }: Calls): Termin
         },
         write(text) {
           if (socket.readyState === WebSocket.OPEN) socket.send(text.slice(0, LONGEST_INPUT));
+        },
+        drawn() {
+          undrawn = Math.max(0, undrawn - 1);
+          answer();
         },
         close: () => socket.close(),
       };

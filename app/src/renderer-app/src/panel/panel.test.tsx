@@ -272,9 +272,13 @@ describe('a terminal', () => {
         created = resolve;
       });
     fake.operations.ptyClose = () => true;
+    fake.operations.ptyDrawn = () => true;
     const written: string[] = [];
     const screen = {
-      write: (text: string) => void written.push(text),
+      write(text: string, drawn?: () => void) {
+        written.push(text);
+        drawn?.();
+      },
       size: () => ({ cols: 80, rows: 24 }),
       focus: vi.fn(),
       onText: vi.fn(),
@@ -291,6 +295,7 @@ describe('a terminal', () => {
     for (let piece = 0; piece < 501; piece++) terminal.push({ id: piece === 0 ? 'other' : 'mine', data: `${piece}` });
     await terminal.created('mine');
     expect([terminal.written.length, terminal.written[0], terminal.written.at(-1)]).toEqual([499, '1', '499']);
+    expect(asked('ptyDrawn')).toHaveLength(499);
     terminal.push({ id: 'mine', exit: 0 });
     expect(terminal.written.at(-1)).toContain('[process exited]');
     expect(terminal.onExit).toHaveBeenCalledOnce();

@@ -7,7 +7,7 @@ import { t } from '../i18n';
 import '@xterm/xterm/css/xterm.css';
 
 export interface TerminalScreen {
-  write(text: string): void;
+  write(text: string, drawn?: () => void): void;
   size(): { cols: number; rows: number };
   focus(): void;
   onText(handler: (text: string) => void): void;
@@ -46,7 +46,7 @@ export function createScreen(box: HTMLElement): TerminalScreen {
   const size = () => ({ cols: terminal.cols, rows: terminal.rows });
   const observers: ResizeObserver[] = [];
   return {
-    write: (text) => terminal.write(text),
+    write: (text, drawn) => terminal.write(text, drawn),
     size,
     focus: () => terminal.focus(),
     onText: (handler) => void terminal.onData(handler),

@@ -20,8 +20,11 @@ export function openTerminal(screen: TerminalScreen, folder: string, { onExit, o
   let id: string | undefined;
   let ended = false;
 
+  // The engine may be gone, and the terminal with it; then there is nothing to tell.
+  const quietly = (request: Promise<unknown>) => void request.catch(() => {});
+
   const show = (push: PtyPush) => {
-    if ('data' in push) return screen.write(push.data);
+    if ('data' in push) return screen.write(push.data, () => quietly(engine.ptyDrawn(push.id)));
     onExit();
     screen.write(`\r\n${t('[process exited]')}\r\n`);
   };
@@ -32,8 +35,6 @@ export function openTerminal(screen: TerminalScreen, folder: string, { onExit, o
       show(push);
     }
   });
-  // The engine may be gone, and the terminal with it; then there is nothing to tell.
-  const quietly = (request: Promise<unknown>) => void request.catch(() => {});
 
   call(engine.ptyCreate({ directory: folder, ...screen.size() })).then(
     (created) => {
