@@ -1,6 +1,6 @@
 /** Opens workbooks and tables of every kind that the tools read. */
+import type { CellObject } from '@e965/xlsx';
 import type { Workbook } from 'exceljs';
-import type { CellObject } from 'xlsx';
 import { textIn } from './text-encoding';
 import { checkZip, type ZipLimits } from './zip';
 
@@ -30,7 +30,7 @@ function dateOf({ t, v, z, w }: CellObject, epoch: number, isDate: (format: stri
 export async function readOldWorkbook(bytes: Buffer, { shown = false, limits }: { shown?: boolean; limits?: ZipLimits } = {}): Promise<OldSheet[]> {
   const zipped = bytes.subarray(0, 2).toString('latin1') === 'PK';
   if (zipped) await checkZip(bytes, 'workbook', limits);
-  const { default: xlsx } = await import('xlsx');
+  const { default: xlsx } = await import('@e965/xlsx');
   const workbook = xlsx.read(bytes, { type: 'buffer', cellNF: true, cellDates: zipped });
   const epoch = Date.UTC(1899, 11, 30) + (workbook.Workbook?.WBProps?.date1904 ? 1462 * DAY : 0);
   return workbook.SheetNames.map((name) => {

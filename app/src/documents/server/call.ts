@@ -96,6 +96,8 @@ export async function call(name: unknown, given: unknown, chat?: string): Promis
 export interface Answer {
   text: string;
   isError?: true;
+  /** Nothing that the tool foresaw: what it was loaded with may have taken harm. */
+  isUnforeseen?: true;
 }
 
 /** The answer of a call, with failures as sentences for the agent. */
@@ -106,6 +108,6 @@ export async function answer(name: unknown, given: unknown, chat?: string): Prom
     if (error instanceof DocError || error instanceof WriteRefused) return { text: error.message, isError: true };
     const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
     process.stderr.write(`[documents] ${(stack ?? message).replaceAll('\n', ' ')}\n`);
-    return { text: `The document tool failed: ${message.slice(0, 400)}`, isError: true };
+    return { text: `The document tool failed: ${message.slice(0, 400)}`, isError: true, isUnforeseen: true };
   }
 }

@@ -3,6 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { text } from 'node:stream/consumers';
+import { pathToFileURL } from 'node:url';
+import excel from 'exceljs';
+import JSZip from 'jszip';
 import { expect, test } from 'vitest';
 import { addClaims } from '../../main/vantle/checks/evidence/claims';
 import { evidenceFile } from '../../main/vantle/checks/evidence/store';
@@ -10,9 +13,12 @@ import { readDocument } from '../read';
 import { testProject } from '../testing/project';
 import { answer } from './call';
 import { serve } from './protocol';
+import { createToolThread } from './threads';
 import { READ_ONLY, TOOLS, WRITES } from './tools';
 
 const { folder, at, put } = testProject();
+
+const OBJECT_NAMES = Object.getOwnPropertyNames(Object).length;
 
 interface Reply {
   result: { protocolVersion: string; tools: { name: string; annotations: { readOnlyHint: boolean } }[]; content: { text: string }[] };
@@ -93,6 +99,38 @@ test('edits sent at once all last', async () => {
   await say(tool(1, 'document_edit', copy), tool(2, 'document_edit', copy));
   expect(readdirSync(folder).filter((name) => name.startsWith('e-edited'))).toEqual(['e-edited-2.docx', 'e-edited.docx']);
   expect(await use('document_edit', copy)).toContain('\nEdited copy (original untouched): replaced');
+});
+
+test.each(['.xls', '.xlsx'])('a crafted workbook read as %s leaves the tools as they were', async (extension) => {
+  const names = ['__proto__', 'constructor', 'toString'];
+  const book = new excel.Workbook();
+  const sheet = book.addWorksheet('Costs');
+  for (const [row, name] of names.entries()) Object.assign(sheet.getCell(row + 1, 1), { value: name, note: `note ${row}` });
+  const zip = await JSZip.loadAsync(await book.xlsx.writeBuffer());
+  const notes = await zip.file('xl/comments1.xml')!.async('string');
+  zip.file(
+    'xl/comments1.xml',
+    notes.replace(/ref="A(\d)"/g, (_, row) => `ref="${names[row - 1]}"`),
+  );
+  put(`crafted${extension}`, await zip.generateAsync({ type: 'uint8array' }));
+  await use('document_read', { path: `crafted${extension}` });
+  const added: string[] = [];
+  for (const key in {}) added.push(key);
+  expect([added, Object.getOwnPropertyNames(Object).length]).toEqual([[], OBJECT_NAMES]);
+  expect(await use('document_create', { path: 'after.docx', markdown: 'x' })).toContain('Saved');
+});
+
+test('a thread in which something unforeseen happened is left for a new one', async () => {
+  const program = put(
+    'thread.mjs',
+    `import { parentPort } from 'node:worker_threads';
+    let calls = 0;
+    parentPort.on('message', ({ id, name }) => parentPort.postMessage({ id, result: { text: String(++calls), isUnforeseen: name === 'broken' } }));`,
+  );
+  const { callTool, stop } = createToolThread(pathToFileURL(program));
+  const texts = async (...names: string[]) => (await Promise.all(names.map((name) => callTool(name, {})))).map((given) => given.text);
+  expect([await texts('a'), await texts('broken', 'b'), await texts('c'), await texts('d')]).toEqual([['1'], ['2', '3'], ['1'], ['2']]);
+  await stop();
 });
 
 test('an archive goes into a folder named after it', async () => {

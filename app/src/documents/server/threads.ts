@@ -24,9 +24,16 @@ export function createToolThread(program: URL) {
     // Standard output belongs to the protocol.
     started.stdout.pipe(process.stderr, { end: false });
     let failure = STOPPED;
+    let isSound = true;
     started.on('message', ({ id, result }: { id: number; result: Answer }) => {
       pending.get(id)?.(result);
       pending.delete(id);
+      if (result.isUnforeseen) isSound = false;
+      if (isSound || pending.size > 0) return;
+      // The next call gets a thread that no document has been in.
+      worker = undefined;
+      started.removeAllListeners('exit');
+      void started.terminate();
     });
     started.on('error', (error: NodeJS.ErrnoException) => {
       process.stderr.write(`[documents] ${error.stack ?? error}\n`);
