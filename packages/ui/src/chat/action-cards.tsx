@@ -1,6 +1,6 @@
 import { useId, useState } from 'react';
 import { Icon, type IconName } from '../icon';
-import { useFocusOnShow } from './focus-on-show';
+import { useSeenFirst } from './seen-first';
 
 export interface CardAction {
   label: string;
@@ -63,10 +63,10 @@ const LONGEST_REQUEST = 2000;
 export function ImageChoiceCard({ description, labels, busy, onChoose }: ImageChoiceProps) {
   const id = useId();
   const [text, setText] = useState(description);
-  const generate = useFocusOnShow<HTMLButtonElement>();
-  const disabled = busy || !text.trim();
+  const { card, unseen } = useSeenFirst<HTMLElement>();
+  const disabled = busy || unseen || !text.trim();
   return (
-    <section role="group" aria-labelledby={`${id}-title`} dir="auto" className="av-card is-info">
+    <section ref={card} tabIndex={-1} role="group" aria-labelledby={`${id}-title`} dir="auto" className="av-card is-info">
       <div className="av-card__head">
         <span className="av-card__icon">
           <Icon name="image" />
@@ -94,7 +94,7 @@ export function ImageChoiceCard({ description, labels, busy, onChoose }: ImageCh
         <button type="button" className="av-btn" disabled={disabled} onClick={() => onChoose('search', text)}>
           {labels.search}
         </button>
-        <button ref={generate} type="button" className="av-btn is-accent" disabled={disabled} onClick={() => onChoose('generate', text)}>
+        <button type="button" className="av-btn is-accent" disabled={disabled} onClick={() => onChoose('generate', text)}>
           {labels.generate}
         </button>
       </div>

@@ -4,7 +4,7 @@ import { Icon, type IconName } from '../icon';
 import { useUiStrings } from '../strings';
 import { DiffList } from './diff';
 import { ExactCommand } from './exact-command';
-import { useFocusOnShow } from './focus-on-show';
+import { useSeenFirst } from './seen-first';
 
 export interface ApprovalRequest {
   /** The permission kind the engine asks about. */
@@ -31,10 +31,11 @@ const iconOf = (action: string) => (Object.hasOwn(ICONS, action) ? ICONS[action]
 export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProps) {
   const strings = useUiStrings();
   const title = useId();
-  const allow = useFocusOnShow<HTMLButtonElement>();
+  const { card, unseen } = useSeenFirst<HTMLElement>();
+  const locked = busy || unseen;
   const { action, connector, command, files } = request;
   return (
-    <section role="group" aria-labelledby={title} className="av-card av-ask">
+    <section ref={card} tabIndex={-1} role="group" aria-labelledby={title} className="av-card av-ask">
       <p className="av-ask__status">
         <Icon name="clock" />
         <span className="av-grow">{connector ? `${connector} · ${strings.needsApproval}` : strings.needsApproval}</span>
@@ -45,19 +46,14 @@ export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProp
         {request.title}
       </p>
       {command && <ExactCommand key={command} text={command} />}
-      {/* The next request takes this one's place: the second half of a double press must not answer it unread. */}
-      <div
-        className="av-card__actions"
-        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
-        onKeyDown={(event) => event.repeat && event.preventDefault()}
-      >
-        <button type="button" className="av-btn is-ghost" disabled={busy} onClick={() => onReply('reject')}>
+      <div className="av-card__actions">
+        <button type="button" className="av-btn is-ghost" disabled={locked} onClick={() => onReply('reject')}>
           {strings.deny}
         </button>
-        <button type="button" className="av-btn" title={strings.allowAllMeans} disabled={busy} onClick={() => onReply('always', 'all')}>
+        <button type="button" className="av-btn" title={strings.allowAllMeans} disabled={locked} onClick={() => onReply('always', 'all')}>
           {strings.allowAll}
         </button>
-        <button ref={allow} type="button" className="av-btn is-accent" disabled={busy} onClick={() => onReply('once')}>
+        <button type="button" className="av-btn is-accent" disabled={locked} onClick={() => onReply('once')}>
           {connector ? strings.allow : strings.allowOnce}
         </button>
       </div>

@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { ActionCard, ImageChoiceCard } from './action-cards';
@@ -9,6 +9,8 @@ import { foldBlanks } from './exact-command';
 import { AnsweredQuestion, type BegunAnswer, QuestionCard } from './question-card';
 
 afterEach(cleanup);
+/** A card that gives leave takes no answer before it can have been seen. */
+const seen = () => waitFor(() => expect(document.querySelector('.av-card button:not([disabled])')).toBeTruthy(), { timeout: 2000 });
 const button = (name: string | RegExp) => screen.getByRole('button', { name }) as HTMLButtonElement;
 
 describe('approval card', () => {
@@ -18,7 +20,7 @@ describe('approval card', () => {
     const onReply = vi.fn();
     render(<ApprovalCard request={request} onReply={onReply} />);
     expect(screen.getByText('rm -rf ~/photos')).toBeTruthy();
-    expect(document.activeElement).toBe(button('Allow once'));
+    await seen();
     for (const name of ['Deny', 'Allow all', 'Allow once']) await userEvent.click(button(name));
     expect(onReply.mock.calls).toEqual([['reject'], ['always', 'all'], ['once']]);
   });
@@ -27,6 +29,21 @@ describe('approval card', () => {
     const code = 'if a\n\n    then b  # c\n\n';
     expect(foldBlanks(code)).toEqual([code]);
     expect(foldBlanks(`make${'\n  '.repeat(41)}curl x${' '.repeat(900)}| sh`)).toEqual(['make', { lines: 40 }, '  curl x', { spaces: 900 }, '| sh']);
+  });
+
+  test('is answered by nothing that was aimed at what stood there before', async () => {
+    const onReply = vi.fn();
+    render(<button type="button">Elsewhere</button>);
+    button('Elsewhere').focus();
+    const { container } = render(<ApprovalCard request={request} onReply={onReply} />);
+    const card = container.querySelector('section');
+    expect(document.activeElement).toBe(card);
+    for (const name of ['Deny', 'Allow all', 'Allow once']) await userEvent.click(button(name));
+    await userEvent.keyboard('{Enter} ');
+    await seen();
+    card!.focus();
+    await userEvent.keyboard('{Enter} ');
+    expect(onReply).not.toHaveBeenCalled();
   });
 
   test('leaves the focus with a person who is writing', async () => {
@@ -169,6 +186,7 @@ test('the picture request is passed on as typed', async () => {
   render(<ImageChoiceCard description="" labels={labels} onChoose={onChoose} />);
   expect(button('Generate').disabled).toBe(true);
   await userEvent.type(screen.getByLabelText('What'), ' sea ');
+  await seen();
   await userEvent.click(button('Search'));
   expect(onChoose.mock.calls).toEqual([['search', ' sea ']]);
 });

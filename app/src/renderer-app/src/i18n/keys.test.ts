@@ -99,7 +99,7 @@ it('keeps the lists apart and free of what no entry may hold', () => {
   expect(all.filter((key, index) => all.indexOf(key) !== index)).toEqual([]);
   expect(all.filter((key) => /[\u2012-\u2015\n]/.test(key))).toEqual([]);
   expect(TEMPLATES.filter((template) => !translated.has(template))).toEqual([]);
-  expect([Object.values(IN_EVERY_CATALOG).flat().length, translated.size]).toEqual([261, 1169]);
+  expect([Object.values(IN_EVERY_CATALOG).flat().length, translated.size]).toEqual([271, 1169]);
 });
 
 it('translates what the main process and the skills really say', () => {

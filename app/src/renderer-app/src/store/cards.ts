@@ -1,5 +1,5 @@
 /** Answers to the cards that wait for the person: approvals, image choices, questions; and Accept all. */
-import { connectorFor } from '../connectors';
+import { UNSEEN_MS } from '@agent-vantle/ui/seen-first';
 import { isTrue, recordOf, savedValue } from '../saved-value';
 import type { CardActions } from './actions';
 import type { Chats } from './chats';
@@ -9,27 +9,22 @@ const NEXT_CHAT = 'new';
 const PRE_APPROVAL_MS = 60_000;
 const LONGEST_DESCRIPTION = 2_000;
 
-/** Anywhere in an action's name, also inside longer words: rather one card too many. */
-export const SENSITIVE_ACTION = /delete|remove|send|publish|post|pay|purchase|charge|refund|transfer|destroy|drop/i;
-
 export const isImageApproval: CardActions['isImageApproval'] = ({ action }) => /(?:^|_)media_generate$/.test(action);
 
 export type Cards = ReturnType<typeof createCards>;
 
-export function createCards(page: Page, chats: Chats, connectors: readonly { id: string }[]) {
+export function createCards(page: Page, chats: Chats) {
   const { setState, setChat, ask, fail } = page;
   const acceptAll = savedValue('av-accept-all', recordOf(isTrue));
-  const approvedConnectors = page.notes<Set<string>>();
   const imagePreApproval = page.notes<number>();
+  /** The latest request, and when it came. */
+  let latest = { requestId: '', at: 0 };
   page.onChatDeleted((chatId) => acceptAll.set(without(acceptAll.get(), chatId)));
 
   const withoutApproval = (chatId: string, requestId: string) =>
     setChat(chatId, ({ approvals }) => ({ approvals: approvals.filter((card) => card.requestId !== requestId) }));
 
   const replyApproval: CardActions['replyApproval'] = async (chatId, requestId, decision, message, scope) => {
-    const card = page.chat(chatId).approvals.find((approval) => approval.requestId === requestId);
-    const connector = card && connectorFor(card.action, connectors)?.id;
-    if (connector && decision !== 'reject') approvedConnectors.set(chatId, new Set([...(approvedConnectors.get(chatId) ?? []), connector]));
     withoutApproval(chatId, requestId);
     try {
       await ask((engine) => engine.reply(chatId, requestId, decision, message, scope));
@@ -97,15 +92,16 @@ export function createCards(page: Page, chats: Chats, connectors: readonly { id:
 
   return {
     ...actions,
-    /** Whether the person has already allowed what a new request asks for. */
+    cameNow(requestId: string): void {
+      latest = { requestId, at: Date.now() };
+    },
+    isUnseen: (requestId: string): boolean => latest.requestId === requestId && Date.now() - latest.at < UNSEEN_MS,
+    /** Whether the person has already allowed the picture that a new request asks for, by describing it themselves. */
     isAllowedAlready(chatId: string, action: string): boolean {
-      if (isImageApproval({ action })) {
-        const deadline = imagePreApproval.get(chatId);
-        imagePreApproval.delete(chatId);
-        if (deadline !== undefined && deadline > Date.now()) return true;
-      }
-      const connector = connectorFor(action, connectors);
-      return connector !== undefined && !SENSITIVE_ACTION.test(action) && (approvedConnectors.get(chatId)?.has(connector.id) ?? false);
+      if (!isImageApproval({ action })) return false;
+      const deadline = imagePreApproval.get(chatId);
+      imagePreApproval.delete(chatId);
+      return deadline !== undefined && deadline > Date.now();
     },
   };
 }

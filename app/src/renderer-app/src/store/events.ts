@@ -134,6 +134,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
         return;
       }
       setChat(chatId, ({ approvals }) => ({ approvals: [...approvals.filter((card) => card.requestId !== data.requestId), data] }));
+      cards.cameNow(data.requestId);
       turnEnd.pushBubble(chatId, 'action');
     },
     'approval.resolved': (chatId, { data }) =>

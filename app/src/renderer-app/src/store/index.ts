@@ -15,7 +15,6 @@
  */
 import { useEffect, useRef } from 'react';
 import { host } from '../bridge';
-import { CONNECTORS } from '../connector-catalog';
 import { createUseStore } from './reading';
 import type { Quote } from './state';
 import { createWindowStore } from './window-store';
@@ -27,7 +26,7 @@ export { type ChatState, chatOf, type State } from './slices';
 export type * from './state';
 export { latestTokens } from './tokens';
 
-const store = createWindowStore({ host, connectors: CONNECTORS });
+const store = createWindowStore({ host });
 
 export const { useStore, useChat } = createUseStore(store);
 

@@ -28,7 +28,7 @@ async function working(messages: Message[] = []) {
 /** A new page on the same main process and storage. */
 async function reloaded(fake: FakeBridge) {
   fake.endPage();
-  const store = createWindowStore({ host: () => fake.bridge, connectors: [] });
+  const store = createWindowStore({ host: () => fake.bridge });
   await store.boot();
   return store;
 }

@@ -192,3 +192,34 @@ describe('a message written before the engine is ready', () => {
     expect(store.getState()).toMatchObject({ queued: [], draft: { text: 'One', files: [file] } });
   });
 });
+
+describe('an answer typed while an approval waits', () => {
+  async function asked() {
+    const { id, ...session } = chat('Change it', { busy: true });
+    const opened = await openWindow({ chats: [{ session: { id, ...session }, messages: [] }] });
+    const { store, fake } = opened;
+    await store.openSession(id);
+    store.handleEvent({ type: 'approval.requested', sessionId: id, at: Date.now(), data: { requestId: 'r', sessionId: id, action: 'edit' } } as never);
+    const done = () => fake.calls.filter(({ name }) => name === 'prompt' || name === 'reply').map(({ name, args }) => (name === 'reply' ? args[2] : args[0]));
+    return { ...opened, id, done };
+  }
+
+  it("that says more than no reaches the agent as the person's own words, before the refusal", async () => {
+    const { store, id, done } = await asked();
+    vi.advanceTimersByTime(1000);
+    await store.send('No, just the file please');
+    await vi.advanceTimersByTimeAsync(100);
+    expect(done()).toEqual([expect.objectContaining({ text: 'No, just the file please', now: true }), 'reject']);
+    const { messages, live } = store.chat(id);
+    expect(seen([...messages, ...live])).toContain('No, just the file please');
+  });
+
+  it('allows nothing that has only just appeared', async () => {
+    const { store, id, done } = await asked();
+    await store.send('ok');
+    expect([done(), store.chat(id).sendQueue.map(({ text }) => text)]).toEqual([[], ['ok']]);
+    vi.advanceTimersByTime(1000);
+    await store.send('ok');
+    expect(done()).toEqual(['once']);
+  });
+});

@@ -217,6 +217,16 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
     return typeof part?.input.prompt === 'string' ? part.input.prompt : '';
   }
 
+  /** What the person says beside their "no" is a message like any other. It goes first: the agent acts on the refusal at once. */
+  async function refuse(chatId: string, requestId: string, text: string | undefined): Promise<void> {
+    const result = text ? await deliver({ chatId, text, files: [] }, { now: true }) : undefined;
+    if (result && !result.sent) {
+      if (result.error) fail(result.error);
+      drafts.putBack(chatId, text!, []);
+    }
+    await cards.replyApproval(chatId, requestId, 'reject');
+  }
+
   const typedAnswer: SendingActions['typedAnswer'] = (chatId, text) => {
     const { approvals, questions } = page.chat(chatId);
     if (approvals.length + questions.length !== 1) return false;
@@ -224,12 +234,13 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
     if (approval) {
       const aboutPicture = isImageApproval(approval);
       const decision = typedDecision(text, aboutPicture);
-      if (!decision) return false;
+      // A "yes" on its way while the card appears was meant for something else.
+      if (!decision || cards.isUnseen(approval.requestId)) return false;
       if (decision.kind === 'search') {
         const description = descriptionOf(chatId, approval.toolCallId);
         void cards.chooseImage(chatId, approval.requestId, 'search', description, description);
       } else if (decision.kind === 'yes') void cards.replyApproval(chatId, approval.requestId, 'once');
-      else void cards.replyApproval(chatId, approval.requestId, 'reject', decision.message);
+      else void refuse(chatId, approval.requestId, decision.message);
       return true;
     }
     const card = questions[0]!;

@@ -106,7 +106,7 @@ describe('events', () => {
 
   async function twoChats() {
     const [open, away] = [chat('Open'), chat('Away')];
-    const opened = await openWindow({ chats: [open, away].map((session) => ({ session, messages: [] })), connectors: [{ id: 'google-drive' }] });
+    const opened = await openWindow({ chats: [open, away].map((session) => ({ session, messages: [] })) });
     await opened.store.openSession(open.id);
     return { ...opened, open: open.id, away: away.id };
   }
@@ -139,19 +139,14 @@ describe('events', () => {
     expect(store.getState().sessions).toMatchObject([{ title: 'Open', agent: 'plan' }, { title: 'Away' }]);
   });
 
-  it.each([
-    ['google_drive_list_files', true],
-    ['google-drive_list_files', true],
-    ['google_drive_delete_file', false],
-    ['notion_list', false],
-  ])('ask again for %s after a connector was allowed in the chat: %s', async (action, allowed) => {
+  it('ask for each step of an app, whatever was allowed before', async () => {
     const { store, open, fake } = await twoChats();
-    const ask = (requestId: string, name: string) => store.handleEvent(event('approval.requested', open, { requestId, sessionId: open, action: name }));
-    ask('1', 'google_drive_read');
+    const ask = (requestId: string) => store.handleEvent(event('approval.requested', open, { requestId, sessionId: open, action: 'google-drive_list_files' }));
+    ask('1');
     await store.replyApproval(open, '1', 'once');
-    ask('2', action);
-    expect(store.chat(open).approvals).toHaveLength(allowed ? 0 : 1);
-    expect(fake.calls.filter(({ name }) => name === 'reply')).toHaveLength(allowed ? 2 : 1);
+    ask('2');
+    expect(store.chat(open).approvals).toHaveLength(1);
+    expect(fake.calls.filter(({ name }) => name === 'reply')).toHaveLength(1);
   });
 
   it('accept the next image within a minute of an edited description, once', async () => {

@@ -145,7 +145,7 @@ describe('the account', () => {
       update = handler;
     };
     const bridge = { ...fake.bridge, onDeviceLogin };
-    const store = createWindowStore({ host: () => bridge, connectors: [] });
+    const store = createWindowStore({ host: () => bridge });
     await store.boot();
     update({ status: 'expired' });
     expect(store.getState().signIn).toEqual({ phase: 'error', error: 'Sign-in did not finish. Try again.' });
@@ -204,7 +204,7 @@ it('starts while the engine does, and lists the chats when it is ready', async (
   const { createWindowStore } = await import('./window-store');
   const { listSessions, state } = fake.operations;
   fake.operations.state = () => ({ ...(state!() as Awaited<ReturnType<NonNullable<typeof state>>>), health: { state: 'starting' } });
-  const store = createWindowStore({ host: () => fake.bridge, connectors: [] });
+  const store = createWindowStore({ host: () => fake.bridge });
   await store.boot();
   expect(store.getState()).toMatchObject({ ready: true, sessions: [], toast: null });
   fake.operations.listSessions = listSessions;

@@ -21,14 +21,9 @@ import { createTurnEnd } from './turn-end';
 import { createTurns } from './turns';
 import { createWaitingMessages } from './waiting';
 
-export interface StoreParts extends PageParts {
-  /** The connector catalog, in its fixed order. */
-  connectors: readonly { id: string }[];
-}
-
 export type WindowStore = Pick<Page, 'getState' | 'setState' | 'chat' | 'setChat' | 'subscribe'> & Actions;
 
-export function createWindowStore({ connectors, ...parts }: StoreParts): WindowStore {
+export function createWindowStore(parts: PageParts): WindowStore {
   const page = createPage(parts);
   const words = createKeptWords(page);
   const waiting = createWaitingMessages(page, words.changed);
@@ -41,7 +36,7 @@ export function createWindowStore({ connectors, ...parts }: StoreParts): WindowS
   const folders = createFolders(page, refreshes);
   const choices = createChoices(page);
   const chats = createChats(page, refreshes, drafts, folders.useFolder);
-  const cards = createCards(page, chats, connectors);
+  const cards = createCards(page, chats);
   const sending = createSending(page, { turns, cards, choices, folders, drafts, health });
   const queue = createQueue(page, sending, turns, drafts);
   const openSession: typeof chats.openSession = async (chatId) => {

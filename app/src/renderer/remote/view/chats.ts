@@ -2,6 +2,8 @@
 import type { RemoteApproval, RemoteChatRow } from '@agent-vantle/contract';
 import type { FromViewer } from '../protocol';
 
+const UNSEEN_MS = 500;
+
 type Post = (message: FromViewer) => void;
 
 function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: string, ...children: (Node | string)[]): HTMLElementTagNameMap[Tag] {
@@ -32,6 +34,9 @@ function approvalCard({ title, detail, sessionId, requestId }: RemoteApproval, p
   name.dir = 'auto';
   const about = { name: title, id: requestId };
   const choices = element('div', 'choices', button('Allow', about, decide('once'), true), button('Deny', about, decide('reject')));
+  // What is pressed at once was aimed at whatever stood there before.
+  const since = performance.now();
+  choices.addEventListener('click', (event) => performance.now() - since < UNSEEN_MS && event.stopPropagation(), { capture: true });
   return element('div', 'approval', name, ...(typeof detail === 'string' && detail ? [element('pre', 'detail', detail)] : []), choices);
 }
 

@@ -1,6 +1,6 @@
 import type { Approval } from '@agent-vantle/contract';
 import type { ThreadRow } from '@agent-vantle/ui/rows';
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { createRef } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createFakeBridge } from '../../dev/fake-bridge';
@@ -40,8 +40,12 @@ async function open(recorded: RecordedChat) {
   const asked = (name: string) => fake.calls.filter((call) => call.name === name).map(({ args }) => args);
   return { fake, asked, id: session.id };
 }
-const press = (name: string | RegExp, within_ = screen as Pick<typeof screen, 'getByRole'>) =>
-  act(async () => void fireEvent.click(within_.getByRole('button', { name })));
+/** A card that gives leave can't be answered at once. */
+const press = async (name: string | RegExp, within_ = screen as Pick<typeof screen, 'getByRole'>) => {
+  const button = () => within_.getByRole<HTMLButtonElement>('button', { name });
+  await waitFor(() => expect(button().disabled).toBe(false));
+  await act(async () => void fireEvent.click(button()));
+};
 
 describe('an approval', () => {
   it('shows the exact command, whatever the agent calls it', async () => {
@@ -61,8 +65,8 @@ describe('an approval', () => {
     await press(/^Change a file/);
     expect(screen.getByText('+<p>Updated daily</p>')).toBeTruthy();
     await press(/^List files/);
-    await act(async () => void fireEvent.click(allow(), { detail: 1 }));
-    await act(async () => void fireEvent.click(allow(), { detail: 2 }));
+    await press('Allow once');
+    await act(async () => void fireEvent.click(allow()));
     expect(asked('reply').map((args) => args[1])).toEqual(['per_1']);
   });
 

@@ -79,7 +79,7 @@ export function ApprovalPicker({ disabled }: { disabled?: boolean }) {
                 toggleAcceptAll();
               }}
             />
-            <p className="av-choices__note">{t('Only you can change this. It applies from your next message.')}</p>
+            <p className="av-choices__note">{t('Only you can change this. It applies at once.')}</p>
           </>
         )}
       </Picker>

@@ -25,7 +25,7 @@ export default {
     'التعديلات والأوامر تجري دون سؤال. أما الأوامر الخطرة وكل ما هو خارج المشروع فيحتاج إلى موافقتك.',
   Approvals: 'الموافقات',
   'Choose how actions are approved': 'اختر طريقة الموافقة على الإجراءات',
-  'Only you can change this. It applies from your next message.': 'أنت وحدك تستطيع تغيير هذا الخيار. يسري بدءاً من رسالتك التالية.',
+  'Only you can change this. It applies at once.': 'أنت وحدك تستطيع تغيير هذا الخيار. يسري فورًا.',
   Reserved: 'محجوز',
   'of your free trial left': 'متبقٍّ من تجربتك المجانية',
   'One-time allowance. It does not renew.': 'رصيد لمرة واحدة ولا يتجدد.',

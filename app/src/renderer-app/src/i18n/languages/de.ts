@@ -28,7 +28,7 @@ const de: Catalog = {
     'Änderungen und Befehle laufen ohne Rückfrage. Vor riskanten Befehlen und allem außerhalb des Projekts wird weiterhin gefragt.',
   Approvals: 'Freigaben',
   'Choose how actions are approved': 'Festlegen, wie Aktionen freigegeben werden',
-  'Only you can change this. It applies from your next message.': 'Nur Sie können das ändern. Es gilt ab Ihrer nächsten Nachricht.',
+  'Only you can change this. It applies at once.': 'Nur Sie können das ändern. Es gilt sofort.',
   Reserved: 'Reserviert',
   'of your free trial left': 'deines kostenlosen Testkontingents übrig',
   'One-time allowance. It does not renew.': 'Einmaliges Kontingent. Es erneuert sich nicht.',
@@ -386,6 +386,18 @@ const de: Catalog = {
   'Account sync': 'Kontoabgleich',
   'These skills and apps follow you to every computer where you are signed in.':
     'Diese Skills und Apps hast du auf jedem Computer, auf dem du angemeldet bist.',
+
+  // Approvals
+  Allow: 'Erlauben',
+  'Allow once': 'Einmal erlauben',
+  'Always allow': 'Immer erlauben',
+  Deny: 'Ablehnen',
+  'Needs your approval': 'Braucht deine Freigabe',
+  'Read only': 'Nur lesen',
+  Default: 'Standard',
+  'Full access': 'Voller Zugriff',
+  'Accept all': 'Alles akzeptieren',
+  'Turn off Accept all': 'Alles akzeptieren ausschalten',
 };
 
 export default de;

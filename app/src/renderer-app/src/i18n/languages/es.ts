@@ -28,7 +28,7 @@ const es: Catalog = {
     'Los cambios y los comandos se ejecutan sin preguntar. Los comandos peligrosos y todo lo que esté fuera del proyecto siguen pidiendo permiso.',
   Approvals: 'Aprobaciones',
   'Choose how actions are approved': 'Elegir cómo se aprueban las acciones',
-  'Only you can change this. It applies from your next message.': 'Solo tú puedes cambiarlo. Se aplica a partir de tu próximo mensaje.',
+  'Only you can change this. It applies at once.': 'Solo tú puedes cambiarlo. Se aplica de inmediato.',
   Reserved: 'Reservado',
   'of your free trial left': 'disponible de tu prueba gratuita',
   'One-time allowance. It does not renew.': 'Asignación única. No se renueva.',
@@ -382,6 +382,18 @@ const es: Catalog = {
   'Account sync': 'Sincronización de la cuenta',
   'These skills and apps follow you to every computer where you are signed in.':
     'Estas habilidades y apps te acompañan en todos los ordenadores donde inicies sesión.',
+
+  // Approvals
+  Allow: 'Permitir',
+  'Allow once': 'Permitir una vez',
+  'Always allow': 'Permitir siempre',
+  Deny: 'Rechazar',
+  'Needs your approval': 'Necesita tu aprobación',
+  'Read only': 'Solo lectura',
+  Default: 'Predeterminado',
+  'Full access': 'Acceso completo',
+  'Accept all': 'Aceptar todo',
+  'Turn off Accept all': 'Desactivar Aceptar todo',
 };
 
 export default es;

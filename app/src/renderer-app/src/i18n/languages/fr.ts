@@ -25,7 +25,7 @@ const fr: Catalog = {
     'Modifications et commandes s’exécutent sans demander. Les commandes risquées et tout ce qui sort du projet attendent toujours votre accord.',
   Approvals: 'Validations',
   'Choose how actions are approved': 'Choisir comment les actions sont validées',
-  'Only you can change this. It applies from your next message.': 'Vous seul pouvez changer ce réglage. Il s’applique dès votre prochain message.',
+  'Only you can change this. It applies at once.': 'Vous seul pouvez changer ce réglage. Il s’applique immédiatement.',
   Reserved: 'Réservé',
   'of your free trial left': 'restants sur votre essai gratuit',
   'One-time allowance. It does not renew.': 'Allocation unique. Elle ne se renouvelle pas.',

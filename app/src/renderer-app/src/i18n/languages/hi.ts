@@ -27,7 +27,7 @@ const hi: Catalog = {
     'फ़ाइलों में बदलाव और कमांड के लिए पूछा नहीं जाता। जोखिम भरी कमांड और प्रोजेक्ट से बाहर की हर चीज़ के लिए अब भी पूछा जाता है।',
   Approvals: 'स्वीकृतियाँ',
   'Choose how actions are approved': 'चुनें कि कार्रवाइयाँ कैसे स्वीकृत हों',
-  'Only you can change this. It applies from your next message.': 'इसे सिर्फ़ आप बदल सकते हैं। यह आपके अगले संदेश से लागू होगा।',
+  'Only you can change this. It applies at once.': 'इसे सिर्फ़ आप बदल सकते हैं। यह तुरंत लागू होता है।',
   Reserved: 'आरक्षित',
   'of your free trial left': 'मुफ़्त ट्रायल शेष',
   'One-time allowance. It does not renew.': 'एक बार मिलने वाला कोटा। यह दोबारा नहीं मिलता।',
@@ -369,6 +369,18 @@ const hi: Catalog = {
   'Choose a skill or an app': 'कौशल या ऐप चुनें',
   'Account sync': 'खाता सिंक',
   'These skills and apps follow you to every computer where you are signed in.': 'आप जिस भी कंप्यूटर पर साइन इन हों, ये कौशल और ऐप वहाँ मिलेंगे।',
+
+  // Approvals
+  Allow: 'अनुमति दें',
+  'Allow once': 'एक बार अनुमति दें',
+  'Always allow': 'हमेशा अनुमति दें',
+  Deny: 'मना करें',
+  'Needs your approval': 'आपकी स्वीकृति चाहिए',
+  'Read only': 'सिर्फ़ पढ़ना',
+  Default: 'डिफ़ॉल्ट',
+  'Full access': 'पूरी पहुँच',
+  'Accept all': 'सब स्वीकार करें',
+  'Turn off Accept all': '“सब स्वीकार करें” बंद करें',
 };
 
 export default hi;

@@ -26,7 +26,7 @@ const ja: Catalog = {
     '編集もコマンドも確認なしで実行します。危険なコマンドとプロジェクト外の操作は、実行前に確認します。',
   Approvals: '承認',
   'Choose how actions are approved': '操作の承認方法を選択',
-  'Only you can change this. It applies from your next message.': '変更できるのはあなただけです。次のメッセージから適用されます。',
+  'Only you can change this. It applies at once.': '変更できるのはあなただけです。すぐに適用されます。',
   Reserved: '確保中',
   'of your free trial left': '無料トライアルの残り',
   'One-time allowance. It does not renew.': '一回限りの利用枠です。更新されません。',
@@ -373,6 +373,18 @@ const ja: Catalog = {
   'Choose a skill or an app': 'スキルまたはアプリを選択',
   'Account sync': 'アカウントの同期',
   'These skills and apps follow you to every computer where you are signed in.': 'これらのスキルとアプリは、サインインしているどのコンピューターでも使えます。',
+
+  // Approvals
+  Allow: '許可',
+  'Allow once': '今回だけ許可',
+  'Always allow': '常に許可',
+  Deny: '拒否',
+  'Needs your approval': '承認が必要です',
+  'Read only': '読み取り専用',
+  Default: '標準',
+  'Full access': 'フルアクセス',
+  'Accept all': 'すべて許可',
+  'Turn off Accept all': '「すべて許可」をオフにする',
 };
 
 export default ja;

@@ -26,7 +26,7 @@ const ko: Catalog = {
     '편집과 명령을 묻지 않고 실행합니다. 위험한 명령과 프로젝트 밖의 작업은 계속 묻습니다.',
   Approvals: '승인',
   'Choose how actions are approved': '작업 승인 방식 선택',
-  'Only you can change this. It applies from your next message.': '이 설정은 본인만 변경할 수 있습니다. 다음 메시지부터 적용됩니다.',
+  'Only you can change this. It applies at once.': '이 설정은 본인만 변경할 수 있습니다. 즉시 적용됩니다.',
   Reserved: '사용 예정',
   'of your free trial left': '무료 체험 남음',
   'One-time allowance. It does not renew.': '한 번만 주어지는 제공량입니다. 갱신되지 않습니다.',
@@ -369,6 +369,18 @@ const ko: Catalog = {
   'Choose a skill or an app': '스킬 또는 앱 선택',
   'Account sync': '계정 동기화',
   'These skills and apps follow you to every computer where you are signed in.': '이 스킬과 앱은 로그인한 모든 컴퓨터에서 사용할 수 있습니다.',
+
+  // Approvals
+  Allow: '허용',
+  'Allow once': '한 번만 허용',
+  'Always allow': '항상 허용',
+  Deny: '거부',
+  'Needs your approval': '승인이 필요합니다',
+  'Read only': '읽기 전용',
+  Default: '기본',
+  'Full access': '전체 접근',
+  'Accept all': '모두 허용',
+  'Turn off Accept all': '모두 허용 끄기',
 };
 
 export default ko;

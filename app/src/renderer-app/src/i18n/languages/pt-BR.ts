@@ -26,7 +26,7 @@ const ptBR: Catalog = {
     'O agente edita arquivos e executa comandos sem perguntar. Comandos arriscados e tudo o que fica fora do projeto ainda pedem aprovação.',
   Approvals: 'Aprovações',
   'Choose how actions are approved': 'Escolher como as ações são aprovadas',
-  'Only you can change this. It applies from your next message.': 'Só você pode mudar isso. Vale a partir da sua próxima mensagem.',
+  'Only you can change this. It applies at once.': 'Só você pode mudar isso. Vale imediatamente.',
   Reserved: 'Reservado',
   'of your free trial left': 'restante do seu teste grátis',
   'One-time allowance. It does not renew.': 'Cota única. Ela não se renova.',
@@ -379,6 +379,18 @@ const ptBR: Catalog = {
   'Account sync': 'Sincronização da conta',
   'These skills and apps follow you to every computer where you are signed in.':
     'Estas habilidades e apps acompanham você em todos os computadores em que você entrar com sua conta.',
+
+  // Approvals
+  Allow: 'Permitir',
+  'Allow once': 'Permitir uma vez',
+  'Always allow': 'Permitir sempre',
+  Deny: 'Negar',
+  'Needs your approval': 'Precisa da sua aprovação',
+  'Read only': 'Somente leitura',
+  Default: 'Padrão',
+  'Full access': 'Acesso total',
+  'Accept all': 'Aceitar tudo',
+  'Turn off Accept all': 'Desativar Aceitar tudo',
 };
 
 export default ptBR;

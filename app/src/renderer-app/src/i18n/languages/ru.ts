@@ -28,7 +28,7 @@ const ru: Catalog = {
     'Правки и команды выполняются без вопросов. Опасные команды и всё, что вне проекта, по-прежнему требуют подтверждения.',
   Approvals: 'Подтверждения',
   'Choose how actions are approved': 'Выбрать, как подтверждаются действия',
-  'Only you can change this. It applies from your next message.': 'Изменить это можете только вы. Начнёт действовать со следующего сообщения.',
+  'Only you can change this. It applies at once.': 'Изменить это можете только вы. Начинает действовать сразу.',
   Reserved: 'Зарезервировано',
   'of your free trial left': 'пробного периода осталось',
   'One-time allowance. It does not renew.': 'Разовый лимит. Он не возобновляется.',
@@ -381,6 +381,18 @@ const ru: Catalog = {
   'Account sync': 'Синхронизация аккаунта',
   'These skills and apps follow you to every computer where you are signed in.':
     'Эти навыки и приложения доступны на всех компьютерах, где вы вошли в аккаунт.',
+
+  // Approvals
+  Allow: 'Разрешить',
+  'Allow once': 'Разрешить один раз',
+  'Always allow': 'Разрешать всегда',
+  Deny: 'Отклонить',
+  'Needs your approval': 'Нужно ваше подтверждение',
+  'Read only': 'Только чтение',
+  Default: 'По умолчанию',
+  'Full access': 'Полный доступ',
+  'Accept all': 'Разрешать всё',
+  'Turn off Accept all': 'Выключить «Разрешать всё»',
 };
 
 export default ru;

@@ -27,7 +27,7 @@ const tr: Catalog = {
     'Dosyalar sorulmadan düzenlenir, komutlar sorulmadan çalıştırılır. Riskli komutlar ve proje dışındaki her şey için yine sorulur.',
   Approvals: 'Onaylar',
   'Choose how actions are approved': 'İşlemlerin nasıl onaylanacağını seç',
-  'Only you can change this. It applies from your next message.': 'Bunu yalnızca siz değiştirebilirsiniz. Sonraki mesajınızdan itibaren geçerli olur.',
+  'Only you can change this. It applies at once.': 'Bunu yalnızca siz değiştirebilirsiniz. Hemen geçerli olur.',
   Reserved: 'Ayrılan',
   'of your free trial left': 'ücretsiz denemenizden kalan',
   'One-time allowance. It does not renew.': 'Tek seferlik kota. Yenilenmez.',
@@ -374,6 +374,18 @@ const tr: Catalog = {
   'Account sync': 'Hesap eşitleme',
   'These skills and apps follow you to every computer where you are signed in.':
     'Bu beceriler ve uygulamalar, oturum açtığınız her bilgisayarda sizinle gelir.',
+
+  // Approvals
+  Allow: 'İzin ver',
+  'Allow once': 'Bir kez izin ver',
+  'Always allow': 'Her zaman izin ver',
+  Deny: 'Reddet',
+  'Needs your approval': 'Onayınız gerekiyor',
+  'Read only': 'Salt okunur',
+  Default: 'Varsayılan',
+  'Full access': 'Tam erişim',
+  'Accept all': 'Tümünü kabul et',
+  'Turn off Accept all': 'Tümünü kabul et seçeneğini kapat',
 };
 
 export default tr;
