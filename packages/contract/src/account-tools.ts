@@ -41,6 +41,7 @@ export type ApplyStatus =
   | 'binding-required'
   | 'credential-required'
   | 'authorization-required'
+  | 'failed'
   | 'revoking'
   | 'disabled';
 

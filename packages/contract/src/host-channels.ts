@@ -121,6 +121,14 @@ export interface McpServerConfig {
   headers?: Record<string, string>;
 }
 
+export interface SignInState {
+  authorized: boolean;
+  signingIn: boolean;
+  expired: boolean;
+  /** Connected through the person's account, where it is also removed. */
+  account?: true;
+}
+
 export type OAuthStart =
   | { ok: true; tools: number; activated: boolean }
   /** `superseded`: the person has started another sign-in; there is nothing to say. */
@@ -227,19 +235,19 @@ export const HOST_CHANNELS = {
   ),
   'dictation:cancel': asked<() => { ok: true } | DictationFailure>()('dictationCancel', [], NO_DICTATION),
   'mcp:oauth:start': asked<(id: string) => OAuthStart>()('mcpOAuthStart', [id], { ok: false }),
-  'mcp:oauth:status': asked<() => Outcome<{ services: Record<string, { authorized: boolean; signingIn: boolean; expired: boolean }> }>>()(
-    'mcpOAuthStatus',
-    [],
-    { ok: false },
-  ),
+  'mcp:oauth:status': asked<() => Outcome<{ services: Record<string, SignInState> }>>()('mcpOAuthStatus', [], { ok: false }),
   'mcp:oauth:cancel': asked<(id: string) => Outcome>()('mcpOAuthCancel', [id], { ok: false }),
   'mcp:oauth:disconnect': asked<(id: string) => Outcome<{ activated: boolean }>>()('mcpOAuthDisconnect', [id], { ok: false }),
   'mcp:test': asked<(name: string) => Outcome<{ tools: string[] }>>()('mcpTest', [id], { ok: false }),
   'mcp:get': asked<() => Outcome<{ mcpServers: Record<string, McpServerConfig>; activated: boolean }>>()('mcpGet', [], { ok: false }),
-  'mcp:save': asked<(document: { mcpServers: Servers }) => Outcome<{ activated: boolean }>>()(
+  /** `renamed`: a server's new name to its former one, whose masked secrets it keeps. */
+  'mcp:save': asked<(document: { mcpServers: Servers }, renamed?: Record<string, string>) => Outcome<{ activated: boolean }>>()(
     'mcpSave',
     // What is no list of servers must reach its handler, which refuses it: read as an empty one it would remove them all.
-    [(value) => ({ mcpServers: record(value).mcpServers as Servers })],
+    [
+      (value) => ({ mcpServers: record(value).mcpServers as Servers }),
+      (value) => Object.fromEntries(Object.entries(record(value)).flatMap(([name, former]) => (typeof former === 'string' ? [[name, former]] : []))),
+    ],
     { ok: false },
   ),
   'connect-banner': asked<(dismiss?: boolean) => { ok: boolean; show: boolean }>()('connectBanner', [flag], { ok: false, show: false }),

@@ -138,8 +138,16 @@ export interface Approval {
   resources: string[];
   save: string[];
   title: string;
-  /** `places`: the exact paths behind a question for their folders. `starts`: programs that the project's git settings add to a command. */
-  metadata: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[]; places?: string[]; starts?: string[] };
+  /**
+   * `places`: the exact paths behind a question for their folders. `starts`: programs that the project's git settings add to a
+   * command. `destructive`: a tool server says so of its tool.
+   */
+  metadata: {
+    files?: { path: string; status: string; additions: number; deletions: number; patch: string }[];
+    places?: string[];
+    starts?: string[];
+    destructive?: true;
+  };
   toolCallId?: string;
   /** The helper chat that asks, when the card shows in its root chat. */
   fromSessionId?: string;
@@ -218,7 +226,10 @@ export type StepLine = { at: number } & (
 );
 
 export interface ConnectorView {
+  /** The tool server's, which begins the names of its tools. */
   id: string;
+  /** The app's in the catalog, however it was connected; else the same as `id`. */
+  app: string;
   name: string;
   status: 'connected' | 'no-tools' | 'starting' | 'failed' | 'expired';
   error: string | null;

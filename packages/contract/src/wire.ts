@@ -172,8 +172,16 @@ export interface WirePermissionRequest {
   /** Patterns an "always" answer remembers. */
   save: string[];
   message?: string;
-  /** `places`: the exact paths behind a question for their folders. `starts`: programs that the project's git settings add to a command. */
-  metadata?: { files?: { path: string; status: string; additions: number; deletions: number; patch: string }[]; places?: string[]; starts?: string[] };
+  /**
+   * `places`: the exact paths behind a question for their folders. `starts`: programs that the project's git settings add to a
+   * command. `destructive`: a tool server says so of its tool.
+   */
+  metadata?: {
+    files?: { path: string; status: string; additions: number; deletions: number; patch: string }[];
+    places?: string[];
+    starts?: string[];
+    destructive?: true;
+  };
   toolCallID?: string;
 }
 

@@ -3,7 +3,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { CatalogEdit, CatalogItem, ToolDescriptor } from '@agent-vantle/contract';
+import type { CatalogEdit, CatalogItem, SkillDescriptor, ToolDescriptor } from '@agent-vantle/contract';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { OAuthProxyRow } from '../connectors/oauth';
 import { createServerList } from '../connectors/server-list';
@@ -119,6 +119,8 @@ const createOAuth: NonNullable<CustodyOptions['createOAuth']> = (home) => {
       writeFileSync(file, '');
       return { ok: true, row: { url: '', headers: {} }, tools: 1 } as never;
     },
+    cancel: () => ({ ok: true }),
+    status: () => ({ notion: { authorized: existsSync(file), signingIn: false, expired: existsSync(join(home, 'refused')) } }),
     close: () => {},
   };
 };
@@ -274,6 +276,20 @@ describe("the person's own things", () => {
     expect(app.localOwned('skill', 'numbers')).toBe(true);
   });
 
+  test('a skill that cannot be used keeps no other tool waiting', async () => {
+    const own = computer('a');
+    const app = own.start();
+    const misnamed = service.skill('other', 'Account') as SkillDescriptor;
+    service.put({ descriptor: { ...misnamed, name: 'letters' } });
+    const lost = service.put({ id: randomUUID(), descriptor: { ...misnamed, source: { type: 'private-bundle', fileId: randomUUID(), sha256: digest('') } } });
+    service.put({ id: randomUUID(), descriptor: service.skill('numbers', 'Account') });
+    const { phase, applications } = await app.refresh();
+    expect([phase, applications[ID]?.applyStatus, applications[lost.id]?.applyStatus]).toEqual(['synced', 'failed', 'failed']);
+    expect(own.text('numbers')).toBe('Account');
+    service.put({ descriptor: service.skill('letters', 'Mended') });
+    expect((await app.refresh()).applications[ID]?.applyStatus).toBe('requested');
+  });
+
   test("an account's skill that they changed is kept, and is theirs once they say so", async () => {
     const own = computer('a');
     const app = own.start();
@@ -389,6 +405,18 @@ describe('connections', () => {
     own.at.key = 'sam';
     await next.accountChanged();
     expect(await next.refresh()).toMatchObject({ applications: { [ID]: { credentialStatus: 'disconnected' } } });
+  });
+
+  test('one whose sign-in the app has ended asks for a new one', async () => {
+    const own = computer('a');
+    const app = own.start();
+    service.put({});
+    await app.refresh();
+    await app.authorize({ ...basis(app), itemId: ID });
+    expect(app.connections()).toMatchObject([{ app: 'notion', authorized: true, expired: false }]);
+    writeFileSync(join(own.home, 'account-connections', digest('sam'), ID, 'refused'), '');
+    expect(app.view().applications[ID]).toEqual({ applyStatus: 'credential-required', credentialStatus: 'disconnected' });
+    expect(app.connections()).toMatchObject([{ app: 'notion', expired: true }]);
   });
 
   test('one that nobody signed in to can be switched off', async () => {

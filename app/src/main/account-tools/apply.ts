@@ -1,7 +1,7 @@
 /** Sets the account's tools up on this computer. What is about to be done is written down first, so that it has an owner whenever the run ends. */
 
 import type { ConnectionDescriptor, McpServerConfig } from '@agent-vantle/contract';
-import { isRecord } from '@agent-vantle/contract/reading';
+import { isRecord, messageOf } from '@agent-vantle/contract/reading';
 import { isService } from '../connectors/services';
 import { sha256 } from '../digest';
 import { createSkillSetup } from './apply-skill';
@@ -24,7 +24,7 @@ function loopbackRow({ verified, row }: VerifiedRow): Pick<McpServerConfig, 'url
 }
 
 export function createApply(options: ApplyOptions, custody: Custody) {
-  const { servers, nameServer, activateMcp, authorizeRemoteMcp } = options;
+  const { servers, nameServer, activateMcp, authorizeRemoteMcp, log } = options;
   const { owned, conflict, serverRow, isAcceptedRow, signInsOf, revoke } = custody;
 
   /** Both the state before and the one to come are ours from here on. */
@@ -105,7 +105,19 @@ export function createApply(options: ApplyOptions, custody: Custody) {
 
   const applySkill = createSkillSetup({ ...options, custody, plan, settled, inactive });
 
+  /** What can't be set up is tried again with the next round, and keeps nothing else waiting. */
   async function apply(step: Step): Promise<ApplyResult> {
+    try {
+      return await setUp(step);
+    } catch (error) {
+      // Of work that no longer counts nothing is told.
+      step.check();
+      log?.(`Account tools: ${step.item.id} could not be set up: ${messageOf(error)}`);
+      return nothing('failed');
+    }
+  }
+
+  async function setUp(step: Step): Promise<ApplyResult> {
     step.check();
     const { descriptor, enabled } = readItem(step.item);
     if (!enabled || !descriptor) throw new Error('Disabled item cannot activate');

@@ -28,8 +28,8 @@ export interface CustodyOptions {
   activateMcp: () => Promise<{ activation?: 'restart-required' | 'pending' }>;
   /** Done once the engine can't use the account's tools any more; nothing is removed before. */
   forceEngineFence: (accountId: string, reason: string) => Promise<void>;
-  /** A manager of sign-ins that are kept in this folder. */
-  createOAuth?: (folder: string) => Pick<McpOAuth, 'restore' | 'start' | 'close'>;
+  /** A manager of sign-ins that are kept in this folder and used by this server. */
+  createOAuth?: (folder: string, server: string) => Pick<McpOAuth, 'restore' | 'start' | 'cancel' | 'status' | 'close'>;
   /** The skills that ship, as verified. */
   builtinSkills?: ReadonlyMap<string, BuiltinSkill>;
 }
@@ -46,7 +46,7 @@ const keepsSignIns = (reason: RevokeReason) => reason === 'startup' || reason ==
 const isGone = (reason: RevokeReason) => reason === 'deleted' || reason === 'absent';
 
 const DISABLED: Application = { applyStatus: 'disabled' };
-const keyOf = ({ accountId, itemId }: Pair) => JSON.stringify([accountId, itemId]);
+export const keyOf = ({ accountId, itemId }: Pair) => JSON.stringify([accountId, itemId]);
 
 export function createCustody(options: CustodyOptions) {
   const { home, servers, skills, activateMcp, forceEngineFence, createOAuth, builtinSkills = new Map() } = options;
@@ -87,7 +87,7 @@ export function createCustody(options: CustodyOptions) {
   function signInsOf(pair: Pair): SignIns | null {
     const known = signIns.get(keyOf(pair));
     if (known || !createOAuth) return known?.manager ?? null;
-    const manager = createOAuth(ownFolder(home, ...folderOf(pair)));
+    const manager = createOAuth(ownFolder(home, ...folderOf(pair)), mappedName(pair));
     signIns.set(keyOf(pair), { ...pair, manager });
     return manager;
   }
@@ -223,6 +223,7 @@ export function createCustody(options: CustodyOptions) {
     serverRow,
     isAcceptedRow,
     isAcceptedSkill,
+    signIns,
     signInsOf,
     closeSignIns,
     invalidateAccount,

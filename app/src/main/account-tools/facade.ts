@@ -11,6 +11,8 @@ import { type CatalogSync, type CatalogSyncOptions, createCatalogSync } from './
 
 export interface CatalogAppOptions extends Pick<CatalogSyncOptions, 'getKey' | 'transport' | 'log' | 'pollMs'> {
   hostOptions: Omit<ApplyOptions, 'downloadBundle'>;
+  /** Whether the person has signed in to the app on this computer by themselves. */
+  isSignedIn?: (app: string) => boolean;
 }
 
 export type ItemRequest = CatalogBasis & { itemId: string };
@@ -31,9 +33,10 @@ function readTools({ snapshot, pending, queued, conflicts }: Record<string, unkn
   return { items: readSnapshot(snapshot).items, wishes: Object.fromEntries(edits.map((item) => [item.id, item])) };
 }
 
-export function createCatalogApp({ getKey, transport, log, pollMs, hostOptions }: CatalogAppOptions) {
+export function createCatalogApp({ getKey, transport, log, pollMs, hostOptions, isSignedIn = () => false }: CatalogAppOptions) {
   const store = createCatalogState(hostOptions.home);
   const host = createCatalogHost({
+    log,
     ...hostOptions,
     async downloadBundle(reference) {
       if (!sync) throw new Error('Verified catalog account required');
@@ -65,13 +68,36 @@ export function createCatalogApp({ getKey, transport, log, pollMs, hostOptions }
     }
   }
 
+  /** The account's apps that are on, with their sign-ins here. */
+  function connectionsOf(accountId: string, { items, wishes }: Pick<CatalogView, 'items' | 'wishes'>) {
+    const current = new Map<string, CatalogEdit>([...items.map((item) => [item.id, item] as const), ...Object.entries(wishes)]);
+    return [...current.values()].flatMap(({ id: itemId, enabled, descriptor }) => {
+      if (!enabled || descriptor?.kind !== 'connection') return [];
+      const { provider: app } = descriptor;
+      const { authorized, signingIn, expired } = host.signIns({ accountId, itemId })?.status()[app] ?? { authorized: false, signingIn: false, expired: false };
+      return [{ app, itemId, authorized, signingIn, expired }];
+    });
+  }
+
+  /** An app is connected or not, whichever way: a sign-in that the app has ended counts no more, and one of this computer's does. */
+  function applicationsOf(connections: ReturnType<typeof connectionsOf>, applications: CatalogView['applications']): CatalogView['applications'] {
+    const states = connections.flatMap(({ app, itemId, expired }): [string, Application][] => {
+      if (isSignedIn(app)) return [[itemId, { applyStatus: 'requested', credentialStatus: 'authorized' }]];
+      return expired ? [[itemId, { applyStatus: 'credential-required', credentialStatus: 'disconnected' }]] : [];
+    });
+    return { ...applications, ...Object.fromEntries(states) };
+  }
+
   function view(): CatalogView {
     const changed = host.changed();
     if (!sync)
       return { phase: closed ? 'stopped' : 'starting', accountId: null, revision: null, items: [], wishes: {}, conflicts: [], applications: {}, changed };
     const status = sync.status();
-    const { items, wishes } = status.accountId ? readTools(storedAccount(store, status.accountId)) : { items: [], wishes: {} };
-    return { ...status, items, wishes, providers: Object.keys(SERVICES), changed };
+    const { accountId } = status;
+    if (!accountId) return { ...status, items: [], wishes: {}, providers: Object.keys(SERVICES), changed };
+    const tools = readTools(storedAccount(store, accountId));
+    const applications = applicationsOf(connectionsOf(accountId, tools), status.applications);
+    return { ...status, ...tools, applications, providers: Object.keys(SERVICES), changed };
   }
 
   async function refresh(): Promise<CatalogView> {
@@ -134,6 +160,16 @@ export function createCatalogApp({ getKey, transport, log, pollMs, hostOptions }
       const { applyStatus, credentialStatus } = await host.authorizeItem({ accountId: basis.accountId, item, assertCurrent });
       assertCurrent();
       return { ...(await refresh()), result: { applyStatus, credentialStatus } };
+    },
+
+    connections() {
+      const now = view();
+      return now.accountId ? connectionsOf(now.accountId, now) : [];
+    },
+
+    cancelSignIn(itemId: string, app: string): void {
+      const { accountId } = view();
+      if (accountId) host.signIns({ accountId, itemId })?.cancel(app);
     },
 
     async beforeEngineBoot(): Promise<CatalogView> {

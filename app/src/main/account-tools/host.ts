@@ -1,7 +1,7 @@
 /** The part of the account's tools that touches this computer: one piece of work at a time, and nothing that was overtaken while it waited. */
 import type { Application, ChangedTool } from '@agent-vantle/contract';
 import { createApply } from './apply';
-import { createCustody } from './custody';
+import { createCustody, keyOf } from './custody';
 import type { OwnedBinding, Pair, Phase } from './ownership';
 import type { ApplyOptions, ItemContext, Step } from './step';
 import type { ApplyResult, CleanupReason, Guard, RevokeReason, SyncHost } from './sync';
@@ -68,6 +68,9 @@ export function createCatalogHost(options: ApplyOptions) {
       }
       await custody.beforeEngineBoot();
     },
+
+    /** The sign-in behind a connection, as far as this run has come across it. */
+    signIns: (pair: Pair) => custody.signIns.get(keyOf(pair))?.manager,
 
     invalidateAccount: custody.invalidateAccount,
     activateAccount: custody.activateAccount,

@@ -27,6 +27,7 @@ export function createAccountTools(parts: AccountToolsParts): AccountTools {
       getKey: () => (smoke ? null : config.readKey('agentvantle')),
       transport: createCatalogTransport({ site, fetchImpl: identity.wrapFetch(fetch) }),
       log,
+      isSignedIn: connectors.isSignedIn,
       hostOptions: {
         home: config.HOME,
         servers: connectors.servers,
@@ -46,7 +47,25 @@ export function createAccountTools(parts: AccountToolsParts): AccountTools {
   }
 
   skills.protect((name) => getCatalog().localOwned('skill', name));
-  connectors.protect((name) => getCatalog().localOwned('mcp', name));
+  const connectionOf = (app: string) =>
+    getCatalog()
+      .connections()
+      .find((connection) => connection.app === app);
+  connectors.joinAccount({
+    owns: (name) => getCatalog().localOwned('mcp', name),
+    connections: () => getCatalog().connections(),
+    async signIn(app) {
+      const { accountId, revision } = getCatalog().view();
+      const connection = connectionOf(app);
+      if (!connection || !accountId || revision === null) return { ok: false };
+      const { result } = await getCatalog().authorize({ accountId, revision, itemId: connection.itemId });
+      return { ok: result.credentialStatus === 'authorized' };
+    },
+    cancel(app) {
+      const connection = connectionOf(app);
+      if (connection) getCatalog().cancelSignIn(connection.itemId, app);
+    },
+  });
 
   const failed = (error: unknown) => {
     log(`Account tools: ${messageOf(error)}`);

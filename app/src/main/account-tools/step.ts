@@ -18,6 +18,7 @@ export interface VerifiedRow {
 
 export interface ApplyOptions extends CustodyOptions {
   downloadBundle: (reference: BundleReference) => Promise<BundleOutcome>;
+  log?: (line: string) => void;
   authorizeRemoteMcp?: (context: ItemContext) => Promise<VerifiedRow>;
 }
 

@@ -4,12 +4,21 @@ import { isDeepStrictEqual } from 'node:util';
 import type { McpServerConfig } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
 import type { Requests } from '../requests';
-import type { McpOAuth } from './oauth';
+import type { McpOAuth, ServiceStatus } from './oauth';
 import { normalize, type ServerList } from './server-list';
 import { isService } from './services';
 
 const refuse = (error: string) => ({ ok: false as const, error });
 const OWNED = refuse('Manage account tools in Account sync.');
+
+/** Apps that the person's account has connected. They are signed in to on each computer. */
+export interface AccountConnections {
+  /** The account keeps this server: it is changed there. */
+  owns(server: string): boolean;
+  connections(): ({ app: string } & ServiceStatus)[];
+  signIn(app: string): Promise<{ ok: boolean }>;
+  cancel(app: string): void;
+}
 
 export interface ConnectorChannelParts {
   requests: Requests;
@@ -19,11 +28,11 @@ export interface ConnectorChannelParts {
   activate: () => Promise<void>;
   reconnect: (id: string) => Promise<unknown>;
   check: (name: string) => Promise<{ ok: boolean; tools?: string[]; error?: string }>;
-  /** The person's account keeps this server: it is changed there. */
-  owned: (name: string) => boolean;
+  account: () => AccountConnections;
+  toolsOf: (app: string) => number;
 }
 
-export function installConnectorChannels({ requests: { handle }, servers, oauth, activate, reconnect, check, owned }: ConnectorChannelParts): void {
+export function installConnectorChannels({ requests: { handle }, servers, oauth, activate, reconnect, check, account, toolsOf }: ConnectorChannelParts): void {
   const asSentence = (error: unknown) => refuse(messageOf(error));
 
   /** A server of the person's own may bear an app's name; it is never touched by a sign-in. */
@@ -45,13 +54,13 @@ export function installConnectorChannels({ requests: { handle }, servers, oauth,
 
   handle(
     'mcp:save',
-    async (document) => {
+    async (document, renamed) => {
       const current = servers.publicConfig().mcpServers;
       const next = normalize(document).mcpServers;
       const row = (list: Record<string, McpServerConfig>, name: string) => (Object.hasOwn(list, name) ? list[name] : undefined);
       const names = new Set([...Object.keys(current), ...Object.keys(next)]);
-      if ([...names].some((name) => owned(name) && !isDeepStrictEqual(row(current, name), row(next, name)))) return OWNED;
-      servers.save(document);
+      if ([...names].some((name) => account().owns(name) && !isDeepStrictEqual(row(current, name), row(next, name)))) return OWNED;
+      servers.save(document, renamed);
       await activate();
       return { ok: true, activated: true };
     },
@@ -61,7 +70,7 @@ export function installConnectorChannels({ requests: { handle }, servers, oauth,
   handle(
     'mcp:test',
     async (name) => {
-      if (owned(name)) return OWNED;
+      if (account().owns(name)) return OWNED;
       const { ok, tools = [], error = 'The connection check failed.' } = await check(name);
       return ok ? { ok, tools } : refuse(error);
     },
@@ -70,15 +79,32 @@ export function installConnectorChannels({ requests: { handle }, servers, oauth,
 
   handle(
     'mcp:oauth:status',
-    () => ({ ok: true, services: oauth.status() }),
+    () => {
+      const services: Record<string, ServiceStatus & { account?: true }> = oauth.status();
+      for (const { app, ...state } of account().connections()) if (!services[app]?.authorized) services[app] = { ...state, account: true };
+      return { ok: true, services };
+    },
     () => refuse('Saved plugin authorization could not be read.'),
   );
-  handle('mcp:oauth:cancel', oauth.cancel);
+  const isOfAccount = (id: string) =>
+    !oauth.status()[id]?.authorized &&
+    account()
+      .connections()
+      .some(({ app }) => app === id);
+
+  handle('mcp:oauth:cancel', (id) => {
+    account().cancel(id);
+    return oauth.cancel(id);
+  });
 
   handle(
     'mcp:oauth:start',
     async (id) => {
       if (!isService(id)) return refuse('Unsupported plugin.');
+      if (isOfAccount(id)) {
+        const { ok } = await account().signIn(id);
+        return ok ? { ok, tools: toolsOf(id), activated: true } : { ok };
+      }
       if (isForeign(id)) return refuse('A server with this name already exists. Manage it in MCP servers.');
       const result = await oauth.start(id);
       if (!result.ok) return result;
@@ -96,6 +122,7 @@ export function installConnectorChannels({ requests: { handle }, servers, oauth,
     'mcp:oauth:disconnect',
     async (id) => {
       if (!isService(id)) return refuse('Unsupported plugin.');
+      if (isOfAccount(id)) return OWNED;
       if (isForeign(id)) return refuse('Manage this server in MCP servers.');
       const result = oauth.disconnect(id);
       if (!result.ok) return result;

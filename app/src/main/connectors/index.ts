@@ -4,6 +4,7 @@
  */
 
 import { join } from 'node:path';
+import { ACCOUNT_SERVER } from '@agent-vantle/contract';
 import { CONNECTOR_CATALOG } from '@agent-vantle/contract/connector-catalog';
 import { messageOf } from '@agent-vantle/contract/reading';
 import type { GithubForAgent } from '../github';
@@ -12,8 +13,8 @@ import { testPlatformOrigin } from '../providers';
 import type { Study } from '../study';
 import type { Parts, Subsystem } from '../subsystem';
 import { nodeRuntime } from '../vantle/engine';
-import type { ConfigureResult, HostSettings } from '../vantle/host/options';
-import { installConnectorChannels } from './channels';
+import type { ConfigureResult, ConnectorRow, HostSettings } from '../vantle/host/options';
+import { type AccountConnections, installConnectorChannels } from './channels';
 import { createConnectionCheck } from './connection-check';
 import { createEngineServers, serverOf } from './engine-servers';
 import { createMcpOAuth, type McpOAuth, type OAuthProxyRow } from './oauth';
@@ -33,12 +34,14 @@ export interface Connectors extends Subsystem {
   servers: ServerList;
   /** Has the engine take up the connectors as they are now. */
   activate(): Promise<void>;
-  /** A manager of sign-ins with a folder of its own. */
-  createOAuth(home: string): McpOAuth;
+  /** A manager of sign-ins with a folder of its own, behind that server of the list. */
+  createOAuth(home: string, server: string): McpOAuth;
   /** Has the agent know a server of the list as this app. */
   nameServer(server: string, app: string): void;
-  /** The account's tools say here which servers are theirs. */
-  protect(owned: (name: string) => boolean): void;
+  /** Whether the person has signed in to the app here, rather than through their account. */
+  isSignedIn(app: string): boolean;
+  /** The account's tools join those of this computer. */
+  joinAccount(account: AccountConnections): void;
 }
 
 function outcomeOf({ live, restarted, pending }: ConfigureResult): string {
@@ -56,17 +59,23 @@ export function createConnectors(parts: ConnectorParts): Connectors {
 
   const createOAuth = (home: string, onAuthFailure?: (id: string) => void): McpOAuth =>
     createMcpOAuth({ home, safeStorage: () => safeStorage, version: app.getVersion(), site: new URL(site).hostname, onAuthFailure, ...apps });
-  const oauth = createOAuth(config.HOME, (id) => {
-    log(`Connector sign-in expired or revoked: ${id}`);
-    runtime.host?.mcp.authExpired(id);
-    requests.push('vantle:event', { type: 'connector.auth_required', at: Date.now(), data: { id } });
-  });
+  const refused = (server: string) => (app: string) => {
+    log(`Connector sign-in expired or revoked: ${app}`);
+    runtime.host?.mcp.authExpired(server);
+    requests.push('vantle:event', { type: 'connector.auth_required', at: Date.now(), data: { id: app } });
+  };
+  const oauth = createOAuth(config.HOME, (id) => refused(id)(id));
 
   /** As last looked up. */
   let signedIn: Record<string, OAuthProxyRow> = {};
-  let owned = (_name: string): boolean => false;
+  let account: AccountConnections = { owns: () => false, connections: () => [], signIn: async () => ({ ok: false }), cancel() {} };
   /** As the running agent knows them: what is added later counts at once. */
-  const known = CONNECTOR_CATALOG.map(({ id, name, aliases = [], paid = false }) => ({ id, name, aliases: [...aliases], paid }));
+  const known: (ConnectorRow & { name: string })[] = CONNECTOR_CATALOG.map(({ id, name, aliases = [], paid = false }) => ({
+    id,
+    name,
+    aliases: [...aliases],
+    paid,
+  }));
 
   async function restoreSignIns(): Promise<void> {
     try {
@@ -77,10 +86,30 @@ export function createConnectors(parts: ConnectorParts): Connectors {
     }
   }
 
+  const isSignedIn = (app: string) => {
+    try {
+      const { authorized, expired } = oauth.status()[app] ?? {};
+      return authorized === true && !expired;
+    } catch {
+      return false; // nobody is signed in where secrets can't be read
+    }
+  };
+
+  /**
+   * One app has its tools once, however often it is connected. A server of the account counts once the account has set it up
+   * in this run: before that nobody could tell whose tools they are.
+   */
+  function isOffered(server: string): boolean {
+    if (!ACCOUNT_SERVER.test(server)) return true;
+    const app = known.find(({ id }) => id === server)?.app;
+    return app !== undefined && !(isSignedIn(app) && Object.hasOwn(signedIn, app));
+  }
+
   /** Throws while the list can't be read. */
   function settings(): Pick<HostSettings, 'mcpServers' | 'gitEnv'> {
     const { server, gitEnv } = github.forAgent();
-    return { mcpServers: [...engineServers.entries(servers.read().mcpServers, signedIn), ...(server ? [server] : []), ...study.servers()], gitEnv };
+    const own = engineServers.entries(servers.read().mcpServers, signedIn).filter(({ id }) => isOffered(id));
+    return { mcpServers: [...own, ...(server ? [server] : []), ...study.servers()], gitEnv };
   }
 
   async function activate(): Promise<void> {
@@ -131,19 +160,21 @@ export function createConnectors(parts: ConnectorParts): Connectors {
       const resolved = engineServers.resolve(server, signedIn);
       return resolved ? checkConnection(resolved) : { ok: false, error: 'Sign in from Plugins to connect this service.' };
     },
-    owned: (name) => owned(name),
+    account: () => account,
+    toolsOf: (app) => runtime.host?.mcp.connectors().find((view) => view.app === app)?.tools?.length ?? 0,
   });
 
   return {
     servers,
     activate,
-    createOAuth: (home) => createOAuth(home),
+    createOAuth: (home, server) => createOAuth(home, refused(server)),
+    isSignedIn,
     nameServer(server, app) {
       const row = known.find(({ id }) => id === app) ?? { name: serviceName(app), aliases: [], paid: false };
-      if (!known.some(({ id }) => id === server)) known.push({ ...row, id: server });
+      if (!known.some(({ id }) => id === server)) known.push({ ...row, id: server, app });
     },
-    protect(next) {
-      owned = next;
+    joinAccount(next) {
+      account = next;
     },
     stop: oauth.close,
   };

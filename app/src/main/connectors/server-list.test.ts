@@ -50,6 +50,8 @@ describe('the file', () => {
     list.save(shown);
     expect(list.read().mcpServers.a).toMatchObject({ args: ['--new'], env: { KEY: 'top' }, cwd: '/srv/mail' });
     expect(() => list.save({ mcpServers: { b: shown.mcpServers.a } })).toThrow('b: supply a value for KEY.');
+    list.save({ mcpServers: { b: shown.mcpServers.a } }, { b: 'a' });
+    expect(list.read().mcpServers).toMatchObject({ b: { env: { KEY: 'top' } } });
     for (const file of [list.FILE, `${list.FILE}.bak`]) expect(statSync(file).mode & 0o77).toBe(0);
   });
 

@@ -112,13 +112,14 @@ export function createServerList({ home }: { home: string }) {
     return { mcpServers: mapped(read().mcpServers, mask) };
   }
 
-  /** Takes a document as `publicConfig` gave it, changed or not: a masked secret stays what it was. */
-  function save(document: unknown): ServerDocument {
+  /** Takes a document as `publicConfig` gave it, changed or not: a masked secret stays what it was, also under a new name. */
+  function save(document: unknown, renamed: Record<string, string> = {}): ServerDocument {
     const next = normalize(document);
     const text = readText();
     const stored = parse(text).mcpServers;
     for (const [name, server] of Object.entries(next.mcpServers)) {
-      const former = Object.hasOwn(stored, name) ? stored[name] : undefined;
+      const before = Object.hasOwn(renamed, name) ? renamed[name]! : name;
+      const former = Object.hasOwn(stored, before) ? stored[before] : undefined;
       for (const section of SECRETS) {
         const kept = former?.[section] ?? {};
         if (!server[section]) continue;

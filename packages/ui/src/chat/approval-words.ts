@@ -182,14 +182,19 @@ function exactWords(name: string, input: Input, save: readonly string[], resourc
   return undefined;
 }
 
+/** Whose tool it is: of `mail` and `mail_team` the longer. The engine may spell the id's hyphens as underscores. */
+export function connectorFor<C extends { id: string }>(tool: string, connectors: readonly C[]): C | undefined {
+  const fitting = connectors.filter(({ id }) => tool.startsWith(`${id}_`) || tool.startsWith(`${id.replaceAll('-', '_')}_`));
+  return fitting.reduce<C | undefined>((longest, each) => (longest && longest.id.length >= each.id.length ? longest : each), undefined);
+}
+
 export function describeStep(
   tool: string,
   input: Input = {},
   save: readonly string[] = [],
   { connectors = [], resources = [] }: StepOptions = {},
 ): StepDescription {
-  const spellings = ({ id }: { id: string }) => [`${id}_`, `${id.replaceAll('-', '_')}_`];
-  const connector = connectors.find((entry) => spellings(entry).some((prefix) => tool.startsWith(prefix)));
+  const connector = connectorFor(tool, connectors);
   if (connector) {
     const words = connectorWords(tool.slice(connector.id.length + 1), input, connector.name);
     return { ...words, scope: connector.name, fallback: false, connector: connector.name };

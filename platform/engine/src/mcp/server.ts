@@ -124,6 +124,9 @@ async function listTools({ client, library }: Connection, timeout: number): Prom
   return tools;
 }
 
+/** By the server's own word. A tool that changes something counts as destructive unless the server says otherwise. */
+const isDestructive = ({ annotations: { destructiveHint, readOnlyHint } = {} }: ServerTool) => destructiveHint ?? readOnlyHint === false;
+
 const notMessages = (rubbish: string) => `It prints something else than tool server messages (${rubbish}).`;
 
 export function connectServer(options: Options): Server {
@@ -249,7 +252,7 @@ export function connectServer(options: Options): Server {
           description: tool.description ?? tool.title ?? tool.name,
           parameters: { ...tool.inputSchema, properties: tool.inputSchema.properties ?? {} },
           async run(input, context) {
-            await context.permit({ action: fullName, resources: ['*'], save: ['*'] });
+            await context.permit({ action: fullName, resources: ['*'], save: ['*'], ...(isDestructive(tool) && { metadata: { destructive: true } }) });
             calls++;
             try {
               return await toolResult(await call(tool.name, input, context), fullName, output);

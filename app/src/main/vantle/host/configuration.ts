@@ -70,7 +70,7 @@ export function permissionsOf({ settings, options }: HostState): PermissionMap {
       ['creations_wait', 'creation_status'].map((tool) => `magnific_${tool}`),
       'allow' as const,
     ),
-    ...connectorPermission(connectorApproval),
+    ...connectorPermission(connectorApproval, options.connectorCatalog),
   };
 }
 

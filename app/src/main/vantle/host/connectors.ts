@@ -6,7 +6,7 @@ import { abilitiesOf } from './abilities';
 import { createBuiltinServers, isBuiltin } from './builtin-servers';
 import { type Calls, loc } from './calls';
 import type { ChatRules } from './chat-rules';
-import { connectorsOf, isUserServer } from './connector-list';
+import { type Connector, connectorsOf, isUserServer } from './connector-list';
 import { createConnectorNews } from './connector-news';
 import { appsNote } from './connector-notes';
 import { messageOf, refuse } from './errors';
@@ -80,12 +80,12 @@ export function createConnectors({ state, events, calls, steer, steps, router, r
   const news = createConnectorNews({ state, steer, steps, rules, router, toolsOf });
   const entryOf = (id: string) => state.settings.mcpServers.find((entry) => entry?.id === id);
 
-  function view(id: string, name: string): ConnectorView {
+  function view({ id, app, name }: Connector): ConnectorView {
     const known = connections.get(id);
     const status = !known ? 'starting' : known.expired ? 'expired' : known.status === 'connected' && known.tools?.length === 0 ? 'no-tools' : known.status;
-    return { id, name, status, error: known?.error ?? null, tools: toolsOf(id), retrying: !!known?.retry, since: known?.at ?? null };
+    return { id, app, name, status, error: known?.error ?? null, tools: toolsOf(id), retrying: !!known?.retry, since: known?.at ?? null };
   }
-  const views = () => connectorsOf(state).map(({ id, name }) => view(id, name));
+  const views = () => connectorsOf(state).map(view);
   const viewOf = (id: string) => views().find((entry) => entry.id === id) ?? null;
   const publish = () => events.emit({ type: 'connectors.state', at: Date.now(), data: { connectors: views() } });
 

@@ -107,6 +107,8 @@ export interface ConnectionCheck {
 
 export interface ConnectorRow {
   id: string;
+  /** The catalog id of the app, where its tools stand under another: all the person's choices for the app hold there, too. */
+  app?: string;
   name?: string;
   aliases?: string[];
   /** Steps of this connector can spend the person's money at that service. */

@@ -43,6 +43,7 @@ export function approvalFrom(request: unknown): Approval {
       // A part of them would speak for folders that the others lie in.
       ...(places.length > 0 && places.length <= 50 && { places }),
       ...(starts.length > 0 && { starts }),
+      ...(fields(record.metadata).destructive === true && { destructive: true as const }),
     },
     ...(toolCallId && { toolCallId }),
   };

@@ -1,15 +1,9 @@
 /** What is signed in to, and signing in. */
-import type { GithubStatus, OAuthStart } from '@agent-vantle/contract';
+import type { ConnectorView, GithubStatus, OAuthStart, SignInState } from '@agent-vantle/contract';
 import { host } from '../bridge';
 import { CONNECTORS } from '../connector-catalog';
 import { t } from '../i18n';
 import { toast } from '../store';
-
-export interface SignInState {
-  authorized: boolean;
-  signingIn: boolean;
-  expired: boolean;
-}
 
 export interface Connections {
   /** By the id of each app or host that is signed in to on this computer. */
@@ -34,6 +28,9 @@ export async function readConnections(): Promise<Connections> {
   ]);
   return { services: (oauth?.ok && oauth.services) || {}, github };
 }
+
+/** The connected apps and servers first: their tools may begin with other names than the catalog has for the same app. */
+export const knownApps = (connected: readonly ConnectorView[]): { id: string; name: string }[] => [...connected, ...CONNECTORS];
 
 const HOSTS: Readonly<Record<string, string>> = {
   'cloudflare-api': 'Cloudflare',

@@ -32,6 +32,7 @@ export function addConnections(fake: FakeBridge): void {
   }
   const view = (id: string): ConnectorView => ({
     id,
+    app: id,
     name: nameOf(id),
     status: 'connected',
     error: null,

@@ -33,6 +33,7 @@ export const ADDED: readonly string[] = [
   'Drop a skill to install it',
   'You are asked before anything is installed.',
   'Setting up on this computer',
+  'Could not be set up here. Agent Vantle tries again.',
   'Ready after the next start',
   'Can’t be used on this computer',
   'A skill of your own has this name here, and stays as it is',

@@ -18,6 +18,7 @@ const STATES: Partial<Record<Application['applyStatus'], string>> = {
   pending: msg('Setting up on this computer'),
   'restart-required': msg('Ready after the next start'),
   unsupported: msg('Can’t be used on this computer'),
+  failed: msg('Could not be set up here. Agent Vantle tries again.'),
   conflict: msg('A skill of your own has this name here, and stays as it is'),
   'binding-required': msg('Has to be added on this computer, under Connectors'),
   'credential-required': msg('Not signed in on this computer'),

@@ -87,7 +87,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
       }),
     'connectors.state': ({ data }) => {
       const connectors = data?.connectors ?? [];
-      const expired = new Set(connectors.filter(({ status }) => status === 'expired').map(({ id }) => id));
+      const expired = new Set(connectors.filter(({ status }) => status === 'expired').map(({ app }) => app));
       setState(({ reconnect }) => ({ connectors, reconnect: reconnect.filter((id) => expired.has(id)) }));
     },
     'connector.auth_required': ({ data }) => {

@@ -211,7 +211,7 @@ describe('an answer typed while an approval waits', () => {
     await vi.advanceTimersByTimeAsync(100);
     expect(done()).toEqual([expect.objectContaining({ text: 'No, just the file please', now: true }), 'reject']);
     const { messages, live } = store.chat(id);
-    expect(seen([...messages, ...live])).toContain('No, just the file please');
+    expect([...messages, ...live].map((message) => 'text' in message && message.text)).toContain('No, just the file please');
   });
 
   it('allows nothing that has only just appeared', async () => {

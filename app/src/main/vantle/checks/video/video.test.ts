@@ -106,7 +106,7 @@ describe('a film job', () => {
       setModel: async (_chat, model) => void events.push(`model: ${model}`),
       prepareSkill: (_chat, skill) => void events.push(`prepare: ${skill}`),
       needTool: (_chat, kit) => void events.push(`need: ${kit}`),
-      connectors: async () => [{ id: 'magnific', name: 'M', status: 'expired', error: null, tools: null, retrying: false, since: null }],
+      connectors: async () => [{ id: 'magnific', name: 'M', app: 'x', status: 'expired', error: null, tools: null, retrying: false, since: null }],
     };
     const critic = async (url: unknown, init?: RequestInit) => {
       const { messages: sent } = JSON.parse(String(init?.body)) as { messages: CriticMessages };

@@ -6,7 +6,7 @@ import { connectorOfAction, creditsIn } from './connectors';
 import { type ChatPolicy, decideApproval, type PolicySettings } from './decision';
 import { asksOutside, folderOf, ownWords, pathsIn, placesNamedIn, rootsOf } from './places';
 import { denialNote, planReply } from './reply';
-import { approvalPermission, modeAllows } from './rules';
+import { approvalPermission, connectorPermission, modeAllows } from './rules';
 
 const connectors = [
   { id: 'mail', name: 'Mail' },
@@ -120,8 +120,6 @@ test('connectors: never wins, and the first irreversible or paid step is asked',
   const everything = { acceptAll: true, grants: new Set(['mail_read']) };
   expect(policy(everything, { connectorApproval: { mail: 'never' } })('mail_read')).toBe('reject never');
   expect(policy({}, { connectorApproval: { mail: 'allow' } })('mail_send')).toBe('once connector');
-  const chat = { grants: new Set(['connector:mail']) };
-  expect([policy(chat)('mail_read'), policy(chat)('mail_send')]).toEqual(['once chat', null]);
 
   const team = connectorOfAction('mail_team_read', [{ id: 'mail' }, { id: 'mail_team' }, { id: 'ma' }]);
   expect(team).toEqual({ id: 'mail_team' });
@@ -135,6 +133,50 @@ test('connectors: never wins, and the first irreversible or paid step is asked',
   ]);
   expect(policy({ acceptAll: true, credits: 12 }, { spendLimit: 50 })('images_images_generate')).toBe('once accept-all');
   expect(policy({ acceptAll: true, credits: 60 }, { spendLimit: 50 })('images_images_generate')).toBeNull();
+});
+
+test('under accept-all the first step of each tool that can do lasting harm is asked, however its server spells it', () => {
+  const asked = (tool: string, metadata = {}) => {
+    const chat: ChatPolicy = { acceptAll: true, grants: new Set(), onceAsked: new Set(['mail_send']), askedOutside: false, roots: null };
+    const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
+    return decideApproval({ action: `mail_${tool}`, resources: ['*'], metadata }, context) === null;
+  };
+  const harmful = [
+    'send_email',
+    'send-email',
+    'sendEmail',
+    'SendEmail',
+    'deleteMessage',
+    'delete-page',
+    'merge_pull_request',
+    'HTTPPost',
+    'v2Delete',
+    'cancelSubscription',
+  ];
+  const harmless = ['list_messages', 'search-senders', 'getPostman', 'readSharedness', 'orderliness'];
+  expect([harmful.filter((tool) => !asked(tool)), harmless.filter((tool) => asked(tool))]).toEqual([[], []]);
+  // The server's own word makes a step stricter.
+  expect([asked('tidy_up', { destructive: true }), asked('send', { destructive: true })]).toEqual([true, false]);
+});
+
+test("the person's choice for an app holds under each of its ids", () => {
+  const twice = [
+    { id: 'notion', app: 'notion', name: 'Notion' },
+    { id: 'av_1', app: 'notion', name: 'Notion' },
+  ];
+  const context = (choice: 'never' | 'allow') => ({
+    settings: { approval: 'edit' as const, connectorApproval: { notion: choice } },
+    connectors: twice,
+    chat: { acceptAll: true, grants: new Set(['av_1_create_page']), onceAsked: new Set<string>(), askedOutside: false, roots: null },
+    input: null,
+    exists: () => false,
+  });
+  const request = { action: 'av_1_create_page', resources: ['*'] };
+  expect(decideApproval(request, context('never'))).toMatchObject({ decision: 'reject', scope: 'never', note: expect.stringContaining('Notion') });
+  expect(decideApproval(request, context('allow'))).toMatchObject({ decision: 'once', scope: 'connector' });
+  expect(planReply('always', 'connector', request, context('never')).grant).toEqual({ kind: 'connector', id: 'notion' });
+  expect(connectorPermission({ notion: 'never', av_1: 'allow' }, twice)).toEqual({ 'notion_*': 'deny', 'av_1_*': 'deny' });
+  expect(connectorPermission({ notion: 'ask' }, twice)).toEqual({});
 });
 
 test('paths in a command or message', () => {
@@ -256,8 +298,7 @@ test("the person's answer: what the engine hears and what is kept", () => {
   const context = { settings: { approval: 'edit' as const, siteGrants: ['a.example'] }, connectors, input: { url: 'https://www.B.example/' } };
   const reply = (scope: Parameters<typeof planReply>[1], action = 'edit', resources: string[] = []) =>
     planReply('always', scope, { action, resources }, context);
-  expect(planReply('once', undefined, { action: 'mail_read', resources: [] }, context).chatGrants).toEqual(['mail_read', 'connector:mail']);
-  expect(planReply('once', undefined, { action: 'mail_send', resources: [] }, context).chatGrants).toEqual(['mail_send']);
+  expect(planReply('once', undefined, { action: 'mail_read', resources: [] }, context)).toMatchObject({ answer: 'once', chatGrants: [], settings: {} });
   expect(reply('site')).toMatchObject({ answer: 'once', settings: { siteGrants: ['a.example', 'b.example'] }, grant: { kind: 'site', site: 'b.example' } });
   expect(reply('folder', 'external_directory', ['/x/*']).grant).toEqual({ kind: 'folder', folders: ['/x'] });
   expect(reply('connector')).toMatchObject({ answer: 'always', grant: null });

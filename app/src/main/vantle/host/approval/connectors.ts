@@ -3,6 +3,8 @@ import type { ChatPolicy, PolicySettings } from './decision';
 
 export interface PolicyConnector {
   id: string;
+  /** What the person's choices are kept by: the same app may be connected under several ids. */
+  app?: string;
   name: string;
   paid?: boolean;
 }
@@ -15,18 +17,25 @@ export function connectorOfAction<T extends { id: string }>(action: string, conn
 
 const words = (list: string) => new Set(list.split(' '));
 const IRREVERSIBLE = words(
-  'delete remove destroy drop trash send email post publish share pay purchase buy charge checkout order transfer cancel_subscription',
+  'delete remove destroy drop trash send email post publish share merge pay purchase buy charge checkout order transfer cancel_subscription',
 );
 const SPENDS = words(
   'generate upscale animate extend relight reimagine restyle expand variations retouch tts music sfx soundfx dubbing speak vfx modify ' +
     'change_camera remove_background replace_background skin_enhancer to_svg generate_svg retexture rig remesh run create_design autofill',
 );
 
+/** Servers write `send_email`, `send-email` and `sendEmail` alike. */
+const wordsOf = (tool: string) =>
+  tool
+    .replace(/(\p{Ll}|\d)(?=\p{Lu})|\p{Lu}(?=\p{Lu}\p{Ll})/gu, '$&_')
+    .toLowerCase()
+    .split(/[^\p{L}\p{N}]+/u);
+
 function names(tool: string, vocabulary: Set<string>): boolean {
-  const parts = tool.toLowerCase().split('_');
+  const parts = wordsOf(tool);
   return parts.some((word, index) => vocabulary.has(word) || vocabulary.has(`${word}_${parts[index + 1]}`));
 }
-export const isIrreversible = (tool: string) => names(tool, IRREVERSIBLE);
+const isIrreversible = (tool: string) => names(tool, IRREVERSIBLE);
 const spendsCredits = (tool: string) => names(tool, SPENDS);
 
 /** The cost that a simulation names. */
@@ -36,25 +45,29 @@ export function creditsIn(text: unknown): number | undefined {
   return found ? Number(found[1]?.replaceAll(',', '')) : undefined;
 }
 
-/** The tool's own name. */
-export const toolOf = (action: string, connector: PolicyConnector) => action.slice(connector.id.length + 1);
+export const choiceFor = (connector: PolicyConnector, choices: PolicySettings['connectorApproval']) => choices?.[connector.app ?? connector.id];
 
-/** Under accept-all: the first irreversible and the first paid step of a connector in a chat are still asked. */
+/** The tool's own name. */
+const toolOf = (action: string, connector: PolicyConnector) => action.slice(connector.id.length + 1);
+
+/** Under accept-all: the first step of each irreversible tool and a connector's first paid one in a chat are still asked. */
 export function acceptsAutomatically(
   action: string,
   connectors: PolicyConnector[],
   settings: Pick<PolicySettings, 'connectorApproval' | 'spendLimit'>,
   chat: Pick<ChatPolicy, 'onceAsked' | 'credits'>,
+  /** The server says itself that the tool may destroy something. It is believed only in this: what it calls harmless may not be. */
+  destructive = false,
 ): boolean {
   const connector = connectorOfAction(action, connectors);
   if (!connector) return false;
-  const approval = settings.connectorApproval?.[connector.id];
+  const approval = choiceFor(connector, settings.connectorApproval);
   if (approval === 'never') return false;
   if (approval === 'allow') return true;
 
   const tool = toolOf(action, connector);
   const firstTime = (entry: string) => !chat.onceAsked.has(entry) && !!chat.onceAsked.add(entry);
-  if (isIrreversible(tool) && firstTime(connector.id)) return false;
+  if ((destructive || isIrreversible(tool)) && firstTime(action)) return false;
   const limit = settings.spendLimit ?? 0;
   const affordable = limit > 0 && Number.isFinite(chat.credits) && (chat.credits as number) <= limit;
   return !(connector.paid && spendsCredits(tool) && !affordable && firstTime(`${connector.id}:spend`));

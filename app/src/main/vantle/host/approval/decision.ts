@@ -4,7 +4,7 @@ import { insideFolder } from '../../../inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
 import type { HostSettings } from '../options';
 import { onlyLooks, riskyCommand, runsUnasked } from './commands';
-import { acceptsAutomatically, connectorOfAction, isIrreversible, type PolicyConnector, toolOf } from './connectors';
+import { acceptsAutomatically, choiceFor, connectorOfAction, type PolicyConnector } from './connectors';
 import { makesOnlyNew } from './new-files';
 import { folderOf, leadsSomewhere, outsideScope, pathsIn, siteOf } from './places';
 import { modeAllows } from './rules';
@@ -14,9 +14,9 @@ export type PolicySettings = Pick<HostSettings, 'approval' | 'connectorApproval'
 /** What the host remembers of one chat for as long as it runs. */
 export interface ChatPolicy {
   acceptAll: boolean;
-  /** Actions allowed for the rest of the chat, and "connector:<id>". */
+  /** Actions allowed for the rest of the chat. */
   grants: Set<string>;
-  /** Connectors whose first irreversible step was asked, and "<id>:spend" for the first paid one. */
+  /** Irreversible actions of connectors that were asked once, and "<id>:spend" for the first paid one. */
   onceAsked: Set<string>;
   /** The person asked to look outside the folder. */
   askedOutside: boolean;
@@ -116,7 +116,7 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   const { settings, connectors, chat, input } = context;
   const { action, resources } = request;
   const connector = connectorOfAction(action, connectors);
-  const approval = connector ? settings.connectorApproval?.[connector.id] : undefined;
+  const approval = connector ? choiceFor(connector, settings.connectorApproval) : undefined;
   const answer: Answer = (decision, scope, note) => ({
     decision,
     scope,
@@ -142,9 +142,8 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   // A yes to commands was given for one that was seen: what can't be undone is asked for each time, as in every mode.
   if (risky) return null;
   if (chat.grants.has(action)) return answer('once', 'chat');
-  if (connector && chat.grants.has(`connector:${connector.id}`) && !isIrreversible(toolOf(action, connector))) return answer('once', 'chat');
   if (settings.toolGrants?.includes(action)) return answer('once', 'tool');
   if (!chat.acceptAll) return null;
-  const accepted = connector ? acceptsAutomatically(action, connectors, settings, chat) : action !== 'doom_loop';
+  const accepted = connector ? acceptsAutomatically(action, connectors, settings, chat, request.metadata?.destructive) : action !== 'doom_loop';
   return accepted ? answer('once', 'accept-all') : null;
 }

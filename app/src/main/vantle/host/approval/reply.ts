@@ -1,7 +1,7 @@
 /** What follows from the person's answer to a request, beyond the engine hearing it. */
 import type { Approval, ApprovalDecision, ApprovalScope } from '@agent-vantle/contract';
 import type { GrantRecord } from '../options';
-import { connectorOfAction, isIrreversible, toolOf } from './connectors';
+import { connectorOfAction } from './connectors';
 import type { PolicyContext, PolicySettings } from './decision';
 import { folderOf, siteOf } from './places';
 
@@ -33,12 +33,6 @@ export function planReply(
   const plain: ReplyPlan = { answer: decision, chatGrants: [], settings: {}, grant: null };
   if (!request) return plain;
   const { action } = request;
-  const connector = connectorOfAction(action, connectors);
-
-  if (decision === 'once' && connector) {
-    const rest = isIrreversible(toolOf(action, connector)) ? [] : [`connector:${connector.id}`];
-    return { ...plain, chatGrants: [action, ...rest] };
-  }
   if (decision !== 'always' || !scope) return plain;
 
   const once: ReplyPlan = { ...plain, answer: 'once' };
@@ -48,9 +42,11 @@ export function planReply(
     case 'tool':
       return { ...once, settings: { toolGrants: joined(settings.toolGrants, [action], 200) }, grant: { kind: 'tool', action } };
     case 'connector': {
+      const connector = connectorOfAction(action, connectors);
       if (!connector) return plain;
-      const connectorApproval = { ...settings.connectorApproval, [connector.id]: 'allow' as const };
-      return { ...once, settings: { connectorApproval }, grant: { kind: 'connector', id: connector.id } };
+      const { app = connector.id } = connector;
+      const connectorApproval = { ...settings.connectorApproval, [app]: 'allow' as const };
+      return { ...once, settings: { connectorApproval }, grant: { kind: 'connector', id: app } };
     }
     case 'folder': {
       const folders = folderOf(request.resources);

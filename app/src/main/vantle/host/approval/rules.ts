@@ -53,9 +53,10 @@ export function approvalPermission(mode: unknown): ModePermission {
   return { shell, edit: effects.write, write: effects.write, ...Object.fromEntries(tools) };
 }
 
-/** Connectors that the person never allows: the engine refuses their tools by itself. */
-export function connectorPermission(approvals: Record<string, unknown> = {}): PermissionMap {
-  const never = Object.keys(approvals).filter((id) => /^[A-Za-z0-9_-]{1,64}$/.test(id) && approvals[id] === 'never');
+/** Connectors that the person never allows: the engine refuses their tools by itself. `connectors` may hold an app under further ids. */
+export function connectorPermission(approvals: Record<string, unknown> = {}, connectors: { id: string; app?: string }[] = []): PermissionMap {
+  const apps = Object.keys(approvals).filter((id) => /^[A-Za-z0-9_-]{1,64}$/.test(id) && approvals[id] === 'never');
+  const never = [...apps, ...connectors.flatMap(({ id, app }) => (app && apps.includes(app) ? [id] : []))];
   return Object.fromEntries(never.map((id) => [`${id}_*`, 'deny' as const]));
 }
 

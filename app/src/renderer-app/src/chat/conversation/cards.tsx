@@ -4,8 +4,7 @@ import { ActionCard, ApprovalCard, ApprovalLine, type BegunAnswer, clock, descri
 import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useConnectCards } from '../../connect/connect-cards';
-import { serviceName, signInFromChat } from '../../connect/connections';
-import { CONNECTORS } from '../../connector-catalog';
+import { knownApps, serviceName, signInFromChat } from '../../connect/connections';
 import { t } from '../../i18n';
 import { stepTitle } from '../../step-words';
 import {
@@ -22,8 +21,6 @@ import {
   useChat,
   useStore,
 } from '../../store';
-
-const APPS = CONNECTORS.map(({ id, name }) => ({ id, name }));
 
 const textIn = (input: Record<string, unknown> | undefined, key: string) => (typeof input?.[key] === 'string' ? input[key] : '');
 
@@ -60,7 +57,7 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
   const { words, command } = useMemo(() => {
     const step = stepOf(approval);
     return {
-      words: describeStep(askedAs(approval, step), step?.input ?? {}, save, { connectors: APPS, resources }),
+      words: describeStep(askedAs(approval, step), step?.input ?? {}, save, { connectors: knownApps(getState().connectors), resources }),
       command: legible(exactWords(approval, step?.input)),
     };
   }, [approval, action, save, resources]);

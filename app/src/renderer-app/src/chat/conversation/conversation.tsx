@@ -1,10 +1,9 @@
 /** An open chat: its thread, the approvals that wait, and the message box. */
 import type { Message, Session } from '@agent-vantle/contract';
-import { type ComposerHandle, ConfirmDialog, IconButton, Thread, type ThreadProps } from '@agent-vantle/ui';
+import { type ComposerHandle, ConfirmDialog, connectorFor, IconButton, Thread, type ThreadProps } from '@agent-vantle/ui';
 import type { ThreadRow, UiRow } from '@agent-vantle/ui/rows';
 import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
-import { CONNECTORS } from '../../connector-catalog';
-import { connectorFor } from '../../connectors';
+import { knownApps } from '../../connect/connections';
 import { t } from '../../i18n';
 import { stepLabel, toolLabel } from '../../step-words';
 import {
@@ -28,7 +27,7 @@ import { ApprovalDock, useCardRows } from './cards';
 import { useChatFiles } from './chat-files';
 import { useShownRows } from './shown-rows';
 
-const connectorOf = (tool: string) => connectorFor(tool, CONNECTORS)?.name;
+const connectorOf = (tool: string) => connectorFor(tool, knownApps(getState().connectors))?.name;
 
 function useModelLabel(history: readonly Message[]): string | undefined {
   const models = useStore((state) => state.models);

@@ -2,7 +2,7 @@
 import { type Message, RELAY_SENTENCES, type Session, type StepLine } from '@agent-vantle/contract';
 import type { ThreadRow, ToolRow, UiFile, UiRow } from '@agent-vantle/ui/rows';
 import { type ReactNode, useMemo } from 'react';
-import { CONNECTORS } from '../../connector-catalog';
+import { knownApps } from '../../connect/connections';
 import { basename } from '../../format';
 import { t, useLanguage } from '../../i18n';
 import { imageEta, useImageTiming } from '../../images';
@@ -11,7 +11,7 @@ import { DeckPanel } from '../../panel/deck-panel';
 import { ImageGallery, parseGallery } from '../../panel/image-gallery';
 import { parseSkill, SkillCard } from '../../panel/skill-card';
 import { gatewayErrorText, withStepLines, withUpdate } from '../../step-words';
-import { openPreview, send, useChat, useStore } from '../../store';
+import { getState, openPreview, send, useChat, useStore } from '../../store';
 import { createRowBuilder, isHarnessNote } from '../../thread';
 import { relativePath } from './project-paths';
 
@@ -124,6 +124,9 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
   useImageTiming(built);
   // Again with the language, whose words stand on the cards.
   const withCards = useMemo(() => createCards(directory), [directory, language]);
-  const rows = useMemo(() => withCards(withStepLines(withAutomatic(built, steps), steps.filter(isWorthTelling), CONNECTORS)), [built, steps, withCards]);
+  const rows = useMemo(
+    () => withCards(withStepLines(withAutomatic(built, steps), steps.filter(isWorthTelling), knownApps(getState().connectors))),
+    [built, steps, withCards],
+  );
   return { built, rows, error: isTold ? null : error };
 }

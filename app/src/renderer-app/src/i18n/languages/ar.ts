@@ -1420,6 +1420,7 @@ export default {
   'Can’t be used on this computer': 'لا يمكن استخدامه على هذا الكمبيوتر',
   'A skill of your own has this name here, and stays as it is': 'لديك هنا مهارة خاصة بهذا الاسم، وتبقى كما هي',
   'Has to be added on this computer, under Connectors': 'يجب إضافته على هذا الكمبيوتر من قسم الموصلات',
+  'Could not be set up here. Agent Vantle tries again.': 'تعذّر إعداده هنا. سيحاول Agent Vantle مرة أخرى.',
   'Not signed in on this computer': 'لم يُسجَّل الدخول على هذا الكمبيوتر',
   'Up to date.': 'كل شيء محدَّث.',
   'Saving to your account.': 'جارٍ الحفظ في حسابك.',

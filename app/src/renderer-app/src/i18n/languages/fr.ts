@@ -1457,6 +1457,7 @@ const fr: Catalog = {
   'Can’t be used on this computer': 'Inutilisable sur cet ordinateur',
   'A skill of your own has this name here, and stays as it is': 'Une de vos compétences porte ce nom ici, et reste telle quelle',
   'Has to be added on this computer, under Connectors': 'À ajouter sur cet ordinateur, dans Connecteurs',
+  'Could not be set up here. Agent Vantle tries again.': 'N’a pas pu être installé ici. Agent Vantle réessaie.',
   'Not signed in on this computer': 'Non connecté sur cet ordinateur',
   'Up to date.': 'À jour.',
   'Saving to your account.': 'Enregistrement dans votre compte.',

@@ -49,7 +49,10 @@ function ServerForm({ before, start, page, onClose }: FormProps) {
     if (!NAME.test(name)) return page.complain(t('Use 1 to 32 letters, numbers, dashes or underscores for the name.'));
     if (name !== before && Object.hasOwn(page.servers ?? {}, name)) return page.complain(t('Another connection has this name.'));
     setBusy(true);
-    const saved = await page.save((servers) => withServer(servers, before, name, (stored) => fromDraft(draft, stored)));
+    const saved = await page.save(
+      (servers) => withServer(servers, before, name, (stored) => fromDraft(draft, stored)),
+      before === null ? {} : { [name]: before },
+    );
     setBusy(false);
     if (saved) onClose();
   }
@@ -209,6 +212,11 @@ export function OwnConnections({ id, page }: { id: string; page: ConnectorsState
         </button>
       }
     >
+      {page.unread && (
+        <p role="alert" className="av-error">
+          {page.unread}
+        </p>
+      )}
       {page.servers && own.length === 0 && !edited && <p className="av-muted">{t('No connections yet.')}</p>}
       {edited && <ServerForm key={edited.nonce} {...edited} page={page} onClose={() => setEdited(null)} />}
       {own.length > 0 && (

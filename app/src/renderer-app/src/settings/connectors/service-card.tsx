@@ -1,5 +1,5 @@
 /** An app that the person signs in to with their own account. */
-import type { ConnectorApproval } from '@agent-vantle/contract';
+import type { ConnectorApproval, SignInState } from '@agent-vantle/contract';
 import type { ConnectorDef } from '@agent-vantle/contract/connector-catalog';
 import { copyText, useModal } from '@agent-vantle/ui';
 import { useId } from 'react';
@@ -7,7 +7,7 @@ import { SITE } from '../../bridge';
 import { NO_SIGN_IN } from '../../connect/connections';
 import { WEB_CONNECTORS_URL } from '../../connector-catalog';
 import { msg, t } from '../../i18n';
-import { getState, saveSettings, useStore } from '../../store';
+import { getState, saveSettings, setState, useStore } from '../../store';
 import { open } from '../controls';
 import { connectorHealth } from './health';
 import { Connection, ConnectionTools, ServiceMark, StatusLine, TestOutcome } from './parts';
@@ -63,11 +63,13 @@ export function ServiceCard({ service, page, onConsent }: CardProps) {
   const { id, name, kind, summary, paid, beta } = service;
   const { github, services } = page.connections;
   const isGithub = kind === 'github';
-  const { authorized, expired, signingIn } = isGithub ? { ...NO_SIGN_IN, authorized: github?.connected === true } : (services[id] ?? NO_SIGN_IN);
+  const { authorized, expired, signingIn, account }: SignInState = isGithub
+    ? { ...NO_SIGN_IN, authorized: github?.connected === true }
+    : (services[id] ?? NO_SIGN_IN);
   const code = isGithub ? github?.pending : null;
   const isWaiting = signingIn || page.waiting.has(id);
   const site = new URL(SITE).host;
-  const view = page.views.find((connector) => connector.id === id);
+  const view = page.views.find((connector) => connector.app === id);
   const health = kind === 'mcp' && (authorized || expired) ? connectorHealth(view, expired) : null;
   const login = isGithub && authorized && github?.login;
 
@@ -98,11 +100,14 @@ export function ServiceCard({ service, page, onConsent }: CardProps) {
         </>
       );
     if (health?.expired) return button(t('Reconnect'), signIn, 'is-accent', t('Reconnect {name}', { name }));
+    if (!authorized && account) return button(t('Sign in'), signIn, 'is-accent', `${t('Sign in')}${t(': ')}${name}`);
     if (!authorized) return button(t('Connect'), onConsent, '', t('Connect {name}', { name }));
     return (
       <>
-        {health && <ConnectionTools id={id} health={health} page={page} />}
-        {button(t('Disconnect'), () => void page.disconnect(id))}
+        {health && <ConnectionTools id={view?.id ?? id} health={health} page={page} />}
+        {account
+          ? button(t('Account sync'), () => setState({ view: { name: 'settings', page: 'account' } }))
+          : button(t('Disconnect'), () => void page.disconnect(id))}
       </>
     );
   }
@@ -111,7 +116,7 @@ export function ServiceCard({ service, page, onConsent }: CardProps) {
     <StatusLine
       {...(health ?? {
         state: authorized ? 'connected' : 'not-connected',
-        text: t(authorized ? 'Connected' : code || isWaiting ? 'Waiting for the browser' : 'Not connected'),
+        text: t(authorized ? 'Connected' : code || isWaiting ? 'Waiting for the browser' : account ? 'Not signed in on this computer' : 'Not connected'),
         ...(login && { detail: `${t('Signed in as')} ${login}` }),
       })}
     />
@@ -143,7 +148,7 @@ export function ServiceCard({ service, page, onConsent }: CardProps) {
       {isInUse && (
         <>
           {status}
-          {health && <TestOutcome result={page.tests[id]} />}
+          {health && <TestOutcome result={page.tests[view?.id ?? id]} />}
           {code && (
             <p className="av-connection__code">
               {t('Confirm this code in your browser:')} <output dir="ltr">{code.userCode}</output>

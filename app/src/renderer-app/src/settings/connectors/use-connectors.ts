@@ -28,6 +28,8 @@ export function useConnectors() {
   const folder = useStore((state) => state.folder);
   const views = useStore((state) => state.connectors);
   const [servers, setServers] = useState<Servers | null>(null);
+  /** Why the list can't be shown. */
+  const [unread, setUnread] = useState<string | null>(null);
   const [engine, setEngine] = useState<EngineStatus>({});
   const [connections, setConnections] = useState<Connections>({ services: {}, github: null });
   const [waiting, setWaiting] = useState<ReadonlySet<string>>(new Set());
@@ -44,7 +46,8 @@ export function useConnectors() {
     const answer = await host()
       .mcpGet()
       .catch(() => null);
-    setServers((answer?.ok && answer.mcpServers) || {});
+    setServers(answer?.ok ? answer.mcpServers : null);
+    setUnread(answer?.ok ? null : hostErrorText((answer && !answer.ok && answer.error) || '') || t('That did not work.'));
   };
   /** The engine may still be starting; what is known stays. */
   const readEngine = async () => {
@@ -114,6 +117,7 @@ export function useConnectors() {
 
   return {
     servers,
+    unread,
     engine,
     connections,
     waiting,
@@ -150,12 +154,12 @@ export function useConnectors() {
     },
 
     /** Applies one change to what is stored now: a sign-in may have added its entry since the page was read. */
-    async save(change: (stored: Servers) => Servers): Promise<boolean> {
+    async save(change: (stored: Servers) => Servers, renamed?: Record<string, string>): Promise<boolean> {
       const failed = t('The connection could not be saved.');
       const error = await (async () => {
         const now = await host().mcpGet();
         if (!now.ok) return now.error || failed;
-        const answer = await host().mcpSave({ mcpServers: change(now.mcpServers) });
+        const answer = await host().mcpSave({ mcpServers: change(now.mcpServers) }, renamed);
         return answer.ok ? null : answer.error || failed;
       })().catch(() => failed);
       if (error) complain(error);
