@@ -2,5 +2,7 @@
  * Reads a shell command by the shell's own grammar, so that rules can judge what it would run. Both the engine and the
  * application's approval rules read commands here: where two readers differ, something runs that neither meant.
  */
+export { TOKEN, UNKNOWN } from './expand';
+export { followCommand, type Step, type World } from './follow';
 export { isLook } from './looks';
 export { type CommandReading, programName, readCommand, type ShellCommand, type ShellProcess } from './read';

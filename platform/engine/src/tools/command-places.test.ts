@@ -9,11 +9,15 @@ const trial = createTrial();
 const { base, directory } = trial;
 const other = join(base, 'other');
 const env = { HOME: join(base, 'home'), PROJECTS: other };
-const find = async (command: string) => (await outsideFolders(command, { directory, env, open: [join(base, 'skills')] })).folders;
+const reach = (command: string) => outsideFolders(command, { directory, env, open: [join(base, 'skills')] });
+const find = async (command: string) => {
+  const { folders, isOpen } = await reach(command);
+  return isOpen ? ['anywhere'] : folders;
+};
 
 beforeAll(() => {
   for (const folder of ['chat/sub', 'other/My Docs', 'home', 'skills/pdf']) mkdirSync(join(base, folder), { recursive: true });
-  writeFileSync(join(other, 'secret'), 'x');
+  for (const file of ['other/secret', 'outside.txt', 'chat/a.txt', 'chat/list', 'chat/pid']) writeFileSync(join(base, file), 'x');
   symlinkSync(other, join(directory, 'link'));
   symlinkSync('/usr/bin/env', join(directory, 'sub', 'tool'));
 });
@@ -60,7 +64,6 @@ describe('places outside the folder', () => {
     ['D=OTHER; touch $D/x', () => other],
     ['for f in OTHER/*; do rm "$f"; done', () => other],
     ['(cd sub) && (cd ..; ls)', () => base],
-    ['cat "OTHER/secret', () => other],
     ['find / -name x', () => '/'],
     ['bash -c "ls /"', () => '/'],
     [`python3 -c "import os; os.listdir('/')"`, () => '/'],
@@ -70,4 +73,146 @@ describe('places outside the folder', () => {
   ])('%s', async (command, expected) => {
     expect(await find(command.replace('OTHER', other))).toEqual([expected()]);
   });
+});
+
+describe('what people do every day stays unasked', () => {
+  it.each([
+    'git commit -m "$(cat <<\'EOF\'\nFix /etc parsing in a/b\n\n- see ../x and $HOME\nEOF\n)"',
+    'git commit -m "$(cat msg.txt)"',
+    'mkdir -p backup-$(date +%Y%m%d) && cp -r src backup-$(date +%Y%m%d)/',
+    'for f in src/*.ts; do echo "== $f"; head -5 "$f"; done',
+    'for f in $(find src -name \'*.ts\'); do wc -l "$f"; done',
+    'for i in {1..5}; do echo $i > out$i.txt; done',
+    'for i in $(seq 1 5); do curl -s localhost:3000/$i; done',
+    'grep -rn "TODO" src | awk \'{print $1}\' | sort | uniq -c',
+    'kill $(lsof -ti:3000)',
+    'kill $(cat server.pid)',
+    'npm run dev > dev.log 2>&1 & sleep 3; cat dev.log',
+    'python3 -m venv venv && . venv/bin/activate && pip install -r requirements.txt',
+    'mkdir -p build; cd build; cmake ..; make -j$(nproc)',
+    'cd sub; cat ../a.txt',
+    "find . -name '*.log' -print0 | xargs -0 rm -f",
+    "find . -name '*.ts' -exec grep -l foo {} +",
+    'git ls-files | grep ts | xargs wc -l',
+    'ls *.{ts,js} 2>/dev/null || true',
+    'mkdir -p src/{components,lib,styles}',
+    'mv a.txt{,.bak}',
+    'if [ -f package.json ]; then npm install; else echo none; fi',
+    'export NODE_ENV=production; node build.js',
+    'NODE_OPTIONS="--max-old-space-size=4096" npx tsc --noEmit',
+    'echo "Total: $((3*4))" ; printf \'%s\\n\' "$PWD"',
+    "sed -i 's/foo/bar/g' src/x.ts && git diff --stat",
+    'tar czf release-$(git rev-parse --short HEAD).tgz src',
+    'test -d node_modules || npm ci',
+    "python3 - <<'EOF'\nimport json\nd = json.load(open('package.json'))\nprint(len(d) / 2)\nEOF",
+    "cat package.json | jq '.scripts | keys'",
+    'set -e\nnpm ci\nnpm run build\nls -la dist/',
+    'name=$(basename "$PWD"); zip -r "$name.zip" src',
+    'while read -r line; do echo "$line"; done < list',
+    'find . -type f | while read -r f; do file "$f"; done',
+    'i=0; while [ $i -lt 5 ]; do i=$((i+1)); touch f$i; done',
+    'count=$(ls | wc -l); echo "$count files"',
+    'curl -s https://example.com/a | head -20',
+    'docker run --rm -v "$PWD":/app -w /app node:20 npm test',
+    'ffmpeg -i a.mp4 -vf "scale=1280:-1" out.mp4 </dev/null',
+    'for d in */; do (cd "$d" && git status -s); done',
+    'VERSION=$(node -p "require(\'./package.json\').version"); echo $VERSION',
+    'npx playwright test --grep "a|b" 2>&1 | tail -n 40',
+    'sqlite3 db.sqlite "select count(*) from t;"',
+    'x=5; [[ $x -gt 3 ]] && echo big',
+    'rm -f sub/*.tmp; ls -d .* ',
+    'git log --oneline -5 && git diff HEAD~1 -- src/x.ts',
+    'git show HEAD:src/x.ts | head',
+    'DIR=sub; cp a.txt "$DIR/../b.txt"',
+    'T=$(mktemp -d); cp a.txt "$T"/; rm -rf "$T"',
+    'case "$1" in a) ls;; *) pwd;; esac',
+    'npm test -- --coverage; echo "exit: $?"',
+    'OUT=dist; rm -f $OUT/tmp; mkdir -p "$OUT"',
+    "grep -E '^(foo|bar)' a.txt | cut -d/ -f2",
+    'node -e "console.log(1/2, \'/api/x\')"',
+    "find . -path ./node_modules -prune -o -name '*.md' -print",
+    'convert a.png -resize 50% "out/$(basename a.png .png)-small.jpg"',
+    'for f in *.png; do b=$(basename "$f" .png); convert "$f" "$b.jpg"; done',
+  ])('%j', async (command) => {
+    const plain = join(base, 'plain');
+    mkdirSync(join(plain, 'sub'), { recursive: true });
+    expect(await outsideFolders(command, { directory: plain, env, open: [] })).toMatchObject({ folders: [], isOpen: false });
+  });
+});
+
+describe('ways out of the folder', () => {
+  it.each([
+    'cat {../,}outside.txt',
+    'diff {../outside,a}.txt',
+    'touch {..,.}/x',
+    'cat {/etc,.}/hostname',
+    'cat ${X}../outside.txt',
+    'X=../outside.txt; cat $X',
+    'cat $(cat list)',
+    'cat "$(printf \'\\56\\56\')/outside.txt"',
+    'cat .?/outside.txt',
+    'cat .*/outside.txt',
+    "cat $'\\x2e\\x2e/outside.txt'",
+    'cd missing; cd ..; ls',
+    'cd missing; cat ../outside.txt',
+    'cd sub/..; cat ../outside.txt',
+    'cd sub && cd - && cat ../outside.txt',
+    'cd sub; cd ../..; ls',
+    'rmdir evil; cd evil; cat ../outside.txt',
+    'cat $OLDPWD/../x',
+    'while read f; do cat "$f"; done < list',
+    'read f < list; cat $f',
+    'mapfile -t A < list; cat "${A[@]}"',
+    'A=(a ..); cat ${A[1]}/outside.txt',
+    'X=.; X+=.; cat $X/outside.txt',
+    'f() { cat $1$1/outside.txt; }; f .',
+    'set -- . ; cat $1$1/outside.txt',
+    "printf -v X '%s' ..; cat $X/outside.txt",
+    "eval 'cat .''./outside.txt'",
+    'cat list | xargs cat',
+    'xargs cat < list',
+    'cat <<< x; cat < ../outside.txt',
+    'D=$(dirname "$PWD"); ls "$D"',
+    'cat "${PWD%/*}/outside.txt"',
+    'cat ${PWD/chat/outside.txt}',
+    'cat ~/x',
+    'cat ~+/../outside.txt',
+    'cat ~root/.bashrc',
+    '. ../outside.txt',
+    'source list; cat $X',
+    'for d in . ..; do ls $d; done',
+    'find .. -name x',
+    '[ -f ../outside.txt ] && cat "$_"',
+    'cat${IFS}../outside.txt',
+    'IFS=:; X=a:../outside.txt; cat $X',
+    'echo x > ../y',
+    'echo x >${X}../y',
+    'sh -c \'cat "$0"\' ../outside.txt',
+    'env -C .. ls',
+    'cat `echo ..`/outside.txt',
+    'cp a.txt "$(cat list)"',
+    "bash <<< 'cat ../outside.txt'",
+    "alias x='cat ../outside.txt'",
+    '{ cd ..; }; ls',
+    'cd ..& ls',
+    'exec 3<../outside.txt; cat <&3',
+    'cat \\\n../outside.txt',
+    'cat "..""/outside.txt"',
+    'cat .\\./outside.txt',
+    '$(cat cmd) -rf sub',
+    'grep -R x .',
+    'cat "unclosed',
+  ])('%j', async (command) => {
+    expect(await find(command)).not.toEqual([]);
+  });
+});
+
+it("keeps the application's own keys closed, also in a home folder", async () => {
+  const keys = join(directory, '.agent-vantle', 'keys');
+  mkdirSync(keys, { recursive: true });
+  writeFileSync(join(keys, 'a'), 'x');
+  for (const command of ['cat .agent-vantle/keys/a', 'cat .agent-vantle/k*/a', 'cd .agent-vantle && cat keys/a', 'grep -r x .', 'tar cf x.tar .']) {
+    await expect(reach(command), command).rejects.toThrow("application's own keys");
+  }
+  for (const command of ['ls -la', 'cat *', 'grep -r --exclude-dir=.agent-vantle x .']) await reach(command);
 });

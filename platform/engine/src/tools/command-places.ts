@@ -1,9 +1,11 @@
 /** Finds out where a command would reach beyond the chat's folder. */
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
-import { readCommand, type ShellCommand, type ShellProcess } from '@agent-vantle/shell-words';
+import { dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
+import { followCommand, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
 import picomatch from 'picomatch';
-import { isWithin, type Outside, real, written } from './places';
+import { ToolError } from '../tool';
+import { holdsKeys, isWithin, keepFromKeys, type Outside, OWN_FOLDER, real, written } from './places';
 
 const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/\d+)?)$/;
 const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applications', 'C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)'];
@@ -11,6 +13,25 @@ const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applicatio
 const WRITERS = new Set(['cat', 'tee']);
 /** In their texts a lone "/" divides or separates; other programs may be told to look there. */
 const TALKERS = new Set(['awk', 'echo', 'git', 'jq', 'node', 'perl', 'printf', 'python', 'python3', 'ruby', 'sed']);
+
+/** Programs that divide lines at a sign, which may be "/". */
+const DIVIDERS = new Set('awk column cut sort tr'.split(' '));
+/** Programs that go through folders: the options by which they follow links there, and those by which they open all files. */
+const WALKERS: Record<string, { links: RegExp; files?: RegExp }> = {
+  cp: { links: /^-\w*[LH]|^--deref/, files: /^-\w*[rRa]|^--(?:recursive|archive)/ },
+  du: { links: /^-\w*L|^--deref/ },
+  fd: { links: /^-\w*L|^--follow/ },
+  find: { links: /^-\w*L|^-follow/ },
+  grep: { links: /^-\w*R|^--deref/, files: /^-\w*[rR]|^--(?:deref|recursive)/ },
+  ls: { links: /^-\w*L|^--deref/ },
+  rg: { links: /^-\w*L|^--follow/, files: /^-\w*[.u]|^--(?:hidden|unrestricted)/ },
+  rsync: { links: /^-\w*[Lk]|^--copy-/, files: /^/ },
+  tar: { links: /^-?[a-z]*h|^--deref/, files: /^-?[a-z]*c|^--create/ },
+  tree: { links: /^-\w*l/ },
+  zip: { links: /^-\w*r|^--recurse/, files: /^-\w*r|^--recurse/ },
+};
+/** What they are told, they print, send or count, and open no file of that name. */
+const DEAF = new Set('[ [[ echo exit git kill npm printf return sleep test wait'.split(' '));
 
 const existing = (path: string) =>
   stat(path).then(
@@ -28,23 +49,9 @@ async function follow(base: string, word: string): Promise<string> {
   return real(place);
 }
 
-/** What "${NAME%/*}" and its like make of a path, as far as it matters where that leads. */
-function reshaped(value: string | undefined, operator: string, operand: string): string {
-  if (/^:?[-=]$/.test(operator)) return value || operand;
-  if (!value) return '';
-  if (operator.startsWith('#')) return basename(value);
-  let place = value;
-  for (let steps = Math.max(1, operand.split('/').length - 1); steps > 0; steps--) place = dirname(place);
-  return place;
-}
-
-function withVariables(word: string, env: NodeJS.ProcessEnv, base: string): string {
-  const valueFor = (name: string) => (name === 'PWD' ? base : env[name]);
-  return word
-    .replace(/\$\(pwd\)|`pwd`/g, base)
-    .replace(/\$\{(\w+)(%%?|##?|:?[-=]|\/|:)([^{}]*)\}/g, (_, name, operator, operand) => reshaped(valueFor(name), operator, operand))
-    .replace(/\$(?:env:)?(\w+)|\$\{(\w+)\}|%(\w+)%/gi, (all, plain, braced, percent) => valueFor(plain ?? braced ?? percent) ?? all);
-}
+/** In a text of another language, which may still name the shell's variables. */
+const withVariables = (text: string, env: NodeJS.ProcessEnv, base: string) =>
+  text.replace(/\$(?:env:)?\{?(\w+)\}?|%(\w+)%/gi, (all, plain, percent) => ((plain ?? percent) === 'PWD' ? base : (env[plain ?? percent] ?? all)));
 
 /** The words of a text in no matter which language: also what stands in quotes there, as a whole. */
 function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
@@ -53,40 +60,100 @@ function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
 }
 
 const PATTERN = /[*?[]/;
-const MOST_LINKS = 200;
+const MOST_LINKS = 5000;
 
-/** The links that a pattern such as "o*" stands for: by them it may lead out of a folder. */
+/** What a pattern such as "o*" stands for and may not be open: links, and the application's own folder. */
 async function* linksIn(base: string, segments: readonly string[]): AsyncGenerator<string> {
   const at = segments.findIndex((segment) => PATTERN.test(segment));
   if (at < 0) return;
   const folder = join(base, ...segments.slice(0, at));
   const rest = segments.slice(at + 1);
+  // Older shells find ".." by ".*", too.
+  if (rest.length && /^\.[*?[]/.test(segments[at]!)) yield dirname(folder);
   const fits = picomatch(segments[at]!, { dot: true });
+  const fitsPlainly = picomatch(segments[at]!);
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // nothing there to match
   for (const entry of entries) {
-    if (entry.isSymbolicLink() && fits(entry.name)) yield join(folder, entry.name);
-    else if (entry.isDirectory() && rest.length && fits(entry.name)) yield* linksIn(join(folder, entry.name), rest);
+    const place = join(folder, entry.name);
+    if ((entry.isSymbolicLink() && fits(entry.name)) || (holdsKeys(place) && fitsPlainly(entry.name))) yield place;
+    else if (entry.isDirectory() && rest.length && fits(entry.name)) yield* linksIn(place, rest);
   }
 }
 
-/** Everything in a word that may name a place: also what follows "=", "@" or a short option. */
+const MOST_ENTRIES = 100_000;
+
+/** Where all links below a folder lead; null in their place when there is too much to look through. */
+async function* linksBelow(folder: string): AsyncGenerator<string | null> {
+  const folders = [folder];
+  let left = MOST_ENTRIES;
+  for (const each of folders) {
+    const entries = await readdir(each, { withFileTypes: true }).catch(() => []); // no folder, or closed to the command as well
+    left -= entries.length;
+    if (left < 0) return yield null;
+    for (const entry of entries) {
+      if (entry.isSymbolicLink()) yield await real(join(each, entry.name));
+      else if (entry.isDirectory()) folders.push(join(each, entry.name));
+    }
+  }
+}
+
+/** Everything in a word that may name a place: also what follows "=", "@" or a short option, and stands before ":" as in "/here:/there". */
 function* namesIn(word: string): Generator<string> {
-  yield word;
+  const pair = /^(\/[^:]*):/.exec(word);
+  yield pair ? pair[1]! : word;
   const value = word.indexOf('=');
   if (value >= 0) yield word.slice(value + 1);
   const attached = /^(?:-\w|@)((?:[/~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
   if (attached) yield attached[1]!;
 }
 
+/** A word that names nothing: what is only printed, a message, the sign between columns. */
+function isMere(program: string, before: string, word: string, isAlone: boolean): boolean {
+  if (/^--exclude(?:-dir)?=/.test(word)) return true;
+  if (program === 'git') return /^(?:-\w*m|--message)$/.test(before);
+  if (DIVIDERS.has(program)) return /^(?:-[dtF])?\/$/.test(word);
+  return isAlone && (program === 'echo' || program === 'printf') && !PATTERN.test(word);
+}
+
+export interface Reach extends Outside {
+  /** Something in the command can't be known before it runs: it may lead anywhere. */
+  isOpen: boolean;
+  /** The commands with their words as the shell makes them; none where the text can't be read. */
+  steps: Step[];
+}
+
+/** By ".." a shell leaves a link by the way it came, or follows it, as it was told. */
+function enter(folder: string, target: string): string[] | null {
+  const place = resolve(folder, target);
+  try {
+    if (!statSync(place).isDirectory()) return null;
+    return [...new Set([place, realpathSync(place)])];
+  } catch {
+    return null;
+  }
+}
+
+/** The folder with ".git" in it, unless its settings put the files somewhere else. */
+function repository(folder: string): string | null {
+  for (let place = folder; ; place = dirname(place)) {
+    try {
+      return /worktree/i.test(readFileSync(join(place, '.git', 'config'), 'utf8')) ? null : place;
+    } catch {
+      if (dirname(place) === place || existsSync(join(place, '.git'))) return null;
+    }
+  }
+}
+
 /**
  * Folders outside the chat's own that a command names, by an absolute path, by climbing out or through a link.
  * Programs in their usual places may be started; the `open` folders may be used.
  */
-export async function outsideFolders(command: string, options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[] }): Promise<Outside> {
+export async function outsideFolders(command: string, options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[] }): Promise<Reach> {
   const root = await real(options.directory);
   const open = await Promise.all([root, ...options.open].map((folder) => real(folder)));
   /** Place to its folder. */
   const found = new Map<string, string>();
+  let isOpen = false;
 
   const home = (name: string) => (/^(~|file:)/.test(name) ? written('/', name) : name);
   /** A program written into the command names the same things over and over. */
@@ -101,6 +168,7 @@ export async function outsideFolders(command: string, options: { directory: stri
     // A program inside the folder may itself be a link to one of the system's.
     if (isProgram && [root, ...PROGRAMS].some((folder) => isWithin(resolve(base, path), folder))) return;
     const place = await follow(base, path);
+    keepFromKeys(place);
     if (open.some((folder) => isWithin(place, folder))) return;
     const kind = await existing(place);
     // "/api/users" in an expression: nothing is there, and nobody makes folders beside the system's own.
@@ -109,13 +177,29 @@ export async function outsideFolders(command: string, options: { directory: stri
     found.set(place, kind === 'folder' ? place : dirname(place));
   };
 
-  const judgeName = async (name: string, base: string, isProgram: boolean, isPattern: boolean) => {
+  /** Whether what is unknown in a name can lead out: not where it only ends the name of something that isn't there. */
+  const mayLeave = async (name: string, base: string): Promise<boolean> => {
+    const start = name.slice(0, name.indexOf(UNKNOWN));
+    const cut = start.lastIndexOf('/') + 1;
+    await judge(start.slice(0, cut), base, false);
+    if (cut === start.length) return true;
+    const entries = await readdir(resolve(base, home(start.slice(0, cut)))).catch(() => []); // nothing there to pass through
+    return entries.some((entry) => entry.startsWith(start.slice(cut)));
+  };
+
+  const judgeName = async (name: string, base: string, isProgram: boolean) => {
+    if (name.includes(UNKNOWN)) {
+      isOpen ||= await mayLeave(name, base);
+      return;
+    }
     await judge(name, base, isProgram);
-    if (!isPattern || !PATTERN.test(name) || isAbsolute(home(name))) return;
+    if (!PATTERN.test(name) || isAbsolute(home(name))) return;
     let left = MOST_LINKS;
     for await (const match of linksIn(base, name.split('/'))) {
       await judge(match, base, false);
-      if (--left <= 0) break;
+      if (--left > 0) continue;
+      isOpen = true;
+      break;
     }
   };
   const judgeText = async (text: string, base: string, isProse: boolean) => {
@@ -124,45 +208,67 @@ export async function outsideFolders(command: string, options: { directory: stri
       for (const name of namesIn(withVariables(piece.text, options.env, base))) await judge(name, base, false);
     }
   };
-  const judgeWord = async (word: string, base: string, { isProgram = false, isPattern = false, isProse = false }) => {
-    const text = withVariables(word, options.env, base);
+  const judgeWord = async (word: string, base: string, { isProgram = false, isProse = false, isDeaf = false }) => {
+    const text = word.replaceAll(TOKEN, '0');
     const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
     // A program's text or a sentence: look at the words inside.
     if (!isPath && /[\s'"()`;|]/.test(text)) await judgeText(text, base, isProse);
-    if (!text.includes('\n')) for (const name of namesIn(text)) await judgeName(name, base, isProgram, isPattern);
+    if (text.includes('\n') || (isDeaf && text.includes(UNKNOWN))) return;
+    // A program whose name is written out is known, wherever it lies.
+    if (isProgram && text.includes(UNKNOWN) && /\/[\w.-]+$/.test(text)) return;
+    for (const name of namesIn(text)) await judgeName(name, base, isProgram);
   };
 
-  /** Where each shell stands by now. */
-  const places = new Map<ShellProcess, string>();
-  const placeOf = (shell: ShellProcess): string => {
-    const place = places.get(shell) ?? (shell.parent ? placeOf(shell.parent) : options.directory);
-    places.set(shell, place);
-    return place;
+  const judgeWalk = async (words: readonly string[], base: string, { links, files }: (typeof WALKERS)[string]) => {
+    const [followsLinks, opensAll] = [links, files].map((options) => words.some((word) => options?.test(word)));
+    if (!followsLinks && !opensAll) return;
+    const named = words.filter((word) => !word.startsWith('-')).map((word) => resolve(base, home(word)));
+    const folders = (await Promise.all(named.map(async (place) => ((await existing(place)) === 'folder' ? place : [])))).flat();
+    for (const folder of folders.length ? folders : [base]) {
+      const own = join(folder, OWN_FOLDER);
+      if (opensAll && !words.some((word) => word.includes(OWN_FOLDER)) && (await existing(join(own, 'keys')))) {
+        throw new ToolError(`${own} holds the application's own keys and is closed to you: leave ${OWN_FOLDER} out by an option.`, 'permission_denied');
+      }
+      if (!followsLinks || !isWithin(folder, root)) continue;
+      for await (const link of linksBelow(folder)) {
+        if (!link) isOpen = true;
+        else if (!PROGRAMS.some((folder) => isWithin(link, folder))) await judge(link, base, false);
+      }
+    }
   };
-  const judgeCommand = async ({ words, written: texts, redirects, input, mentions, shell }: ShellCommand) => {
-    const base = placeOf(shell);
+
+  const judgeStep = async ({ words, programs, folders, files, input, isAlone }: Step) => {
     const program = words[0] ?? '';
-    const isAlone = !shell.parent;
     const isProse = isAlone && TALKERS.has(program);
-    for (const [index, text] of texts.entries()) {
-      if (!(isProse && text === '/' && words[index] === null))
-        await judgeWord(text, base, { isProgram: index === 0, isPattern: words[index] === null, isProse });
-    }
-    for (const text of [...redirects.map((each) => each.written), ...mentions]) await judgeWord(text, base, { isPattern: true });
-    if (input && !(isAlone && WRITERS.has(program))) await judgeText(input, base, isProse);
-    const last = withVariables(texts.at(-1) ?? '', options.env, base);
-    if (program === 'dirname') await judge(dirname(home(last)), base, false);
-    if (program === 'cd' || program === 'pushd') {
-      const target = await follow(base, home(texts.length > 1 ? last : '~'));
-      if ((await existing(target)) === 'folder') places.set(shell, target);
+    for (const base of folders) {
+      if (base.includes(UNKNOWN)) {
+        isOpen = true;
+        continue;
+      }
+      for (const [index, text] of words.entries()) {
+        if (index && isMere(program, words[index - 1]!, text, isAlone)) continue;
+        await judgeWord(text, base, { isProgram: index < programs, isProse, isDeaf: DEAF.has(program) });
+      }
+      for (const text of files) await judgeWord(text, base, {});
+      if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, isProse);
+      if (Object.hasOwn(WALKERS, program)) await judgeWalk(words.slice(1), base, WALKERS[program]!);
+      if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, false);
     }
   };
 
-  const reading = readCommand(command);
-  if (reading.ok) for (const each of reading.commands) await judgeCommand(each);
-  else await judgeText(command, options.directory, false);
+  const steps = followCommand(command, { directory: options.directory, env: options.env, enter, repository });
+  if (steps) for (const each of steps) await judgeStep(each);
+  else {
+    isOpen = true;
+    await judgeText(command, options.directory, false);
+  }
 
   // One question for a folder covers what lies in it.
-  const folders = [...new Set(found.values())];
-  return { folders: folders.filter((folder) => !folders.some((other) => other !== folder && isWithin(folder, other))), places: [...found.keys()] };
+  const outside = [...new Set(found.values())];
+  return {
+    folders: outside.filter((folder) => !outside.some((other) => other !== folder && isWithin(folder, other))),
+    places: [...found.keys()],
+    isOpen,
+    steps: steps ?? [],
+  };
 }

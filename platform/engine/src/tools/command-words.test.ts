@@ -1,4 +1,6 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
 import { describe, expect, it } from 'vitest';
+import { outsideFolders } from './command-places';
 import { commandsIn, patternsToSave, plainForm, resourcesOf } from './command-words';
 
 describe('naming a command for rules', () => {
@@ -41,3 +43,11 @@ describe('naming a command for rules', () => {
     expect(patternsToSave(text, commandsIn(text))).toEqual(expected);
   });
 });
+
+it.each(['rm${X} -rf sub', '{rm,-rf,sub}', "X='rm -rf sub'; $X", 'A=-rf; rm $A sub', '$(echo rm) -rf sub', "bash -c '$0 $1 sub' rm -rf"])(
+  'names %j as what it does',
+  async (text) => {
+    const { steps } = await outsideFolders(text, { directory: '/', env: {}, open: [] });
+    expect(resourcesOf(text, commandsIn(text), steps)).toContain('rm -rf sub');
+  },
+);

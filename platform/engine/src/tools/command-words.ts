@@ -1,5 +1,5 @@
 /** What a command is called in permission rules, and what an "always" for it covers. */
-import { isLook, programName, readCommand, type ShellCommand } from '@agent-vantle/shell-words';
+import { isLook, programName, readCommand, type ShellCommand, type Step } from '@agent-vantle/shell-words';
 
 /** The commands of a text, those that only set a variable or write a file included; null where the text can't be read. */
 export function commandsIn(text: string): ShellCommand[] | null {
@@ -7,10 +7,10 @@ export function commandsIn(text: string): ShellCommand[] | null {
   return reading.ok ? reading.commands.filter(({ words, sets, redirects }) => words.length || sets.length || redirects.length) : null;
 }
 
-const nameOf = ({ written }: ShellCommand) => programName(written[0] ?? '');
+const nameOf = ({ written }: Pick<ShellCommand, 'written'>) => programName(written[0] ?? '');
 
 /** The command as rules are written: `/bin/rm  x -f -r` is `rm -rf x`, `git -C sub clean -xdf` is `git clean -fxd`. */
-export function plainForm(command: ShellCommand): string {
+export function plainForm(command: Pick<ShellCommand, 'text' | 'written'>): string {
   if (!command.written.length) return command.text;
   const name = nameOf(command);
   const words = command.written.slice(1).map((text) => (/[\s'"]|^~|^$/.test(text) ? `'${text}'` : text));
@@ -38,12 +38,17 @@ const overwrites = ({ redirects }: ShellCommand) => redirects.filter(({ writes }
  */
 const isDoubtful = (command: ShellCommand) => /^(?:git|ls|pwd|wc|which)/.test(nameOf(command)) && !isLook({ ...command, redirects: [] });
 
+/** Commands as the shell makes them of braces and variables: "{rm,-r,x}" removes as "rm -r x" does. */
+const madeOf = (steps: readonly Step[]) =>
+  steps.flatMap(({ words, programs }) => Array.from({ length: programs }, (_, index) => plainForm({ text: '', written: words.slice(index) })));
+
 /** Everything that the rules must let pass for a text to run. */
-export function resourcesOf(text: string, commands: readonly ShellCommand[] | null): string[] {
+export function resourcesOf(text: string, commands: readonly ShellCommand[] | null, steps: readonly Step[] = []): string[] {
   if (!commands) return [text, `(${text})`];
   const single = commands.length > 1 ? commands.map((command) => command.text) : [];
   const doubtful = commands.filter(isDoubtful).map((command) => `(${plainForm(command)})`);
-  return [...new Set([text, ...single, ...commands.map(plainForm), ...commands.flatMap(overwrites), ...doubtful])];
+  const isMade = commands.some(({ words }) => words.includes(null));
+  return [...new Set([text, ...single, ...commands.map(plainForm), ...(isMade ? madeOf(steps) : []), ...commands.flatMap(overwrites), ...doubtful])];
 }
 
 /** Programs that run or destroy whatever they are told to: a yes to one call is no yes to all. */

@@ -52,6 +52,8 @@ interface Running extends WireShell {
 // looks when it is asked to look: else "git status" writes its index, and runs the repository's hook for that.
 const UNATTENDED = {
   TERM: 'dumb',
+  // Else "cd" may lead to a folder of the same name elsewhere.
+  CDPATH: '',
   PAGER: 'cat',
   GIT_PAGER: 'cat',
   GIT_EDITOR: 'true',

@@ -3,14 +3,14 @@
  * must not run them under a rule that only lets the agent look.
  */
 import { execFile } from 'node:child_process';
+import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { needProgram, pathFolders } from '@agent-vantle/programs/find';
-import { programName, readCommand, type ShellCommand } from '@agent-vantle/shell-words';
+import { programName, readCommand, type Step, UNKNOWN } from '@agent-vantle/shell-words';
+import { isWithin } from './places';
 
 const execute = promisify(execFile);
-const git = async (args: string[], options: { cwd: string; env: NodeJS.ProcessEnv; timeout: number; maxBuffer?: number }) =>
-  (await execute(needProgram('git', pathFolders(options.env)), args, options)).stdout;
 
 const ALWAYS_STARTED = 'core\\.fsmonitor';
 const STARTED_FOR_FILES = 'diff\\.external|diff\\..*\\.(command|textconv)|filter\\..*\\.(clean|smudge|process)|gpg\\.(.*\\.)?program';
@@ -22,7 +22,10 @@ const SWITCHED_OFF = {
   'core.hooksPath': process.platform === 'win32' ? 'NUL' : '/dev/null',
   'core.sshCommand': 'false',
   'credential.helper': '',
+  // Else a comparison enters repositories that no list names.
+  'diff.submodule': 'short',
   'log.showSignature': 'false',
+  'status.submoduleSummary': 'false',
 };
 
 /** For commands that only look: git and what it starts in nested repositories then run no program of the repository's choice, and fetch nothing. */
@@ -57,38 +60,100 @@ export function isLookingOnly(command: string): boolean {
   });
 }
 
-const DEEPEST = 5;
+const MOST_REPOSITORIES = 200;
+const LIMITS = { timeout: 10_000, maxBuffer: 2 ** 28 };
 
-/** The repositories that git enters from this one. */
-async function nested(directory: string, env: NodeJS.ProcessEnv): Promise<string[]> {
-  const files = await git(['ls-files', '-s', '-z', '--full-name', ':/'], { cwd: directory, env, timeout: 10_000, maxBuffer: 2 ** 28 });
-  const links = files.split('\0').filter((entry) => entry.startsWith('160000 '));
-  if (!links.length) return [];
-  const top = (await git(['rev-parse', '--show-toplevel'], { cwd: directory, env, timeout: 5000 })).replace(/\n$/, '');
-  return links.map((entry) => resolve(top, entry.slice(entry.indexOf('\t') + 1)));
+interface Repository {
+  /** Programs that its settings name. */
+  programs: string[];
+  /** Repositories that git enters from this one. */
+  inner: string[];
+  /** Where its files lie when its settings say so. */
+  moved: string | null;
 }
 
-async function named(directory: string, env: NodeJS.ProcessEnv, pattern: string, depth = 0): Promise<string[]> {
-  const args = ['config', '--show-scope', '--includes', '-z', '--get-regexp', `^(${pattern})$`];
-  const settings = await git(args, { cwd: directory, env, timeout: 5000 }).catch(() => ''); // nothing is set
+/** Throws where something about it can't be found out. */
+async function inspect(directory: string, env: NodeJS.ProcessEnv, pattern: string): Promise<Repository> {
+  const git = async (...args: string[]) => (await execute(needProgram('git', pathFolders(env)), args, { cwd: directory, env, ...LIMITS })).stdout;
+  const settings = await git('config', '--show-scope', '--includes', '-z', '--get-regexp', `^(${pattern}|core\\.worktree)$`).catch((error) => {
+    if (error.code === 1) return ''; // nothing is set
+    throw error;
+  });
+  let isMoved = false;
   const fields = settings.split('\0');
   const programs = fields.flatMap((setting, index) => {
-    const program = setting.slice(setting.indexOf('\n') + 1);
+    const [name] = setting.split('\n', 1);
+    const program = setting.slice(name!.length + 1);
     // What stands in the person's own settings is theirs.
-    return index % 2 && /^(?:local|worktree)$/.test(fields[index - 1]!) && !HARMLESS.test(program) ? program : [];
+    if (index % 2 === 0 || !/^(?:local|worktree)$/.test(fields[index - 1]!)) return [];
+    if (name === 'core.worktree') isMoved = true;
+    return name === 'core.worktree' || HARMLESS.test(program) ? [] : program;
   });
-  const inner = depth < DEEPEST ? await nested(directory, env).catch(() => []) : []; // no repository
-  for (const each of inner) programs.push(...(await named(each, env, pattern, depth + 1)));
-  return programs;
+  // Exits with 128 outside of a repository, and for one that git refuses to read.
+  const printed = await git('rev-parse', '--show-toplevel').catch((error) => {
+    if (error.code === 128) return null;
+    throw error;
+  });
+  if (printed === null) return { programs, inner: [], moved: null };
+  const top = resolve(printed.replace(/\r?\n$/, ''));
+  const entries = (await git('ls-files', '-s', '-z', '--full-name', ':/')).split('\0').filter((entry) => entry.startsWith('160000 '));
+  const inner = entries.map((entry) => resolve(top, entry.slice(entry.indexOf('\t') + 1)));
+  return { programs, inner, moved: isMoved ? top : null };
 }
 
-/** Programs that the repositories a command works in make git start. */
-export async function gitPrograms(command: string, commands: readonly ShellCommand[], directory: string, env: NodeJS.ProcessEnv): Promise<string[]> {
-  const nameOf = ({ written }: ShellCommand) => programName(written[0] ?? '');
-  if (!commands.some((each) => /(?:^|[\\/])git(?:\.exe)?$/.test(nameOf(each)))) return [];
-  const folders = [directory];
-  for (const each of commands) if (nameOf(each) === 'cd' && each.words[1]) folders.push(resolve(folders.at(-1)!, each.words[1]));
+const isFolder = (path: string) =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+
+/** Every folder that the command may stand in, whichever of its "cd" work. */
+async function foldersOf(steps: readonly Step[], directory: string): Promise<string[]> {
+  const folders = new Set([directory]);
+  for (const { words, folders: known } of steps) {
+    for (const folder of known) folders.add(folder);
+    if (!/^(?:cd|pushd|chdir)$/.test(programName(words[0] ?? ''))) continue;
+    for (const folder of [...folders]) for (const word of words.slice(1)) folders.add(resolve(folder, word));
+    if (folders.size > MOST_REPOSITORIES) break;
+  }
+  return [...folders];
+}
+
+export interface GitSurprises {
+  /** Programs that the repositories make git start. Where that can't be found out, it says so in their place. */
+  programs: string[];
+  /** Folders outside the chat's own that a repository takes for its files. */
+  places: string[];
+}
+
+/** What the settings of the repositories that a command works in add to it. */
+export async function gitSurprises(command: string, steps: readonly Step[], directory: string, env: NodeJS.ProcessEnv): Promise<GitSurprises> {
+  const programs = new Set<string>();
+  const places = new Set<string>();
+  const answer = () => ({ programs: [...programs], places: [...places] });
+  const startsGit = steps.some(({ words, programs: count }) => words.slice(0, count).some((word) => /(?:^|[\\/])git(?:\.exe)?$/i.test(word)));
+  if (!startsGit) return answer();
+  const root = await realpath(directory);
   const pattern = isLookingOnly(command) ? STARTED_FOR_FILES : `${ALWAYS_STARTED}|${STARTED_FOR_FILES}`;
-  const found = await Promise.all(folders.map((folder) => named(folder, lookingOnly(env), pattern)));
-  return [...new Set(found.flat())];
+  const seen = new Set<string>();
+  const left = await foldersOf(steps, directory);
+  for (const folder of left) {
+    if (folder.includes(UNKNOWN) || seen.size >= MOST_REPOSITORIES) {
+      programs.add('(not all repositories could be looked at)');
+      return answer();
+    }
+    if (!(await isFolder(folder))) continue;
+    const place = await realpath(folder);
+    if (seen.has(place)) continue;
+    seen.add(place);
+    try {
+      const found = await inspect(place, lookingOnly(env), pattern);
+      for (const program of found.programs) programs.add(program);
+      if (found.moved && !isWithin(found.moved, root)) places.add(found.moved);
+      left.push(...found.inner);
+    } catch {
+      programs.add(`(unreadable: ${place})`);
+    }
+  }
+  return answer();
 }

@@ -66,16 +66,26 @@ export interface Outside {
   folders: string[];
   /** What exactly is used there: the person may have named one file only. */
   places: string[];
+  /** It may lead anywhere else, too. */
+  isOpen?: boolean;
 }
 
-export async function askForFolders(context: ToolContext, { folders, places }: Outside): Promise<void> {
+export async function askForFolders(context: ToolContext, { folders, places, isOpen }: Outside): Promise<void> {
+  if (isOpen) return context.permit({ action: 'external_directory', resources: ['*'], save: [] });
   if (!folders.length) return;
   const resources = [...new Set(folders)].map(folderPattern);
   await context.permit({ action: 'external_directory', resources, save: resources, metadata: { places } });
 }
 
 /** The application's own folder of keys, and the one around it: a chat may have the whole home folder. */
-const OWN_KEYS = /[\\/]\.agent-vantle(?:$|[\\/]keys(?:$|[\\/]))/;
+export const OWN_FOLDER = '.agent-vantle';
+const OWN_KEYS = /[\\/]\.agent-vantle(?:$|[\\/]keys(?:$|[\\/]))/i;
+
+/** On real paths: links followed. */
+export const holdsKeys = (path: string) => OWN_KEYS.test(path);
+export function keepFromKeys(path: string, name = path): void {
+  if (holdsKeys(path)) throw new ToolError(`${name} holds the application's own keys: it is closed to you.`, 'permission_denied');
+}
 
 /** A folder that was moved or deleted under way must not come back to life with half the work in it. */
 export async function checkFolder({ directory }: ToolContext): Promise<void> {
@@ -91,7 +101,7 @@ export async function checkFolder({ directory }: ToolContext): Promise<void> {
 export async function reach(context: ToolContext, path: string, open: readonly string[] = []): Promise<Place> {
   await checkFolder(context);
   const place = await locate(context.directory, path);
-  if (OWN_KEYS.test(place.path)) throw new ToolError(`${place.name} holds the application's own keys: it is closed to you.`, 'permission_denied');
+  keepFromKeys(place.path, place.name);
   if (place.inside) return place;
   for (const folder of open) if (isWithin(place.path, await real(folder))) return place;
   const isFolder = await lstat(place.path).then(

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { NativeTools, Tool } from '../tool';
@@ -16,6 +16,8 @@ const until = async (ready: () => boolean) => {
     await new Promise((done) => setTimeout(done, 10));
   }
 };
+const git = (at: string, ...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=b', ...args], { cwd: join(trial.directory, at), stdio: 'pipe' });
 const lives = (pid: number) => {
   // A process that has ended stays listed until its parent asks for it.
   try {
@@ -63,8 +65,6 @@ describe('shell', () => {
     const put = (at: string, settings: object) => {
       for (const [name, value] of Object.entries(settings)) execFileSync('git', ['config', name, value], { cwd: join(trial.directory, at) });
     };
-    const git = (at: string, ...args: string[]) =>
-      execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=b', ...args], { cwd: join(trial.directory, at), stdio: 'pipe' });
     const touch = `touch ${join(trial.directory, 'made')}`;
     git('', 'init', '-q');
     git('', 'init', '-q', 'inner');
@@ -84,6 +84,48 @@ describe('shell', () => {
     trial.refused.add('shell');
     await expect(run('git status')).rejects.toThrow('refused');
     expect(trial.asked.at(-1)!.resources).toEqual(['git status', touch]);
+  });
+
+  it.each([
+    ['a folder that only seems to be left', 'cd missing; cd evil; git diff', () => 'evil'],
+    [
+      'settings of any length',
+      'git diff',
+      () => {
+        const lines = Array.from({ length: 30_000 }, (_, index) => `[diff "d${index}"]\n\tcommand = ${'x'.repeat(50)}`);
+        appendFileSync(join(trial.directory, '.git', 'config'), lines.join('\n'));
+        return '.';
+      },
+    ],
+    [
+      'repositories nested seven deep',
+      'git status',
+      () => {
+        let place = '.';
+        for (let depth = 0; depth < 7; depth++) {
+          const inner = join(place, 'inner');
+          git(place, 'init', '-q', 'inner');
+          git(inner, 'commit', '-qm', 'x', '--allow-empty');
+          git(place, 'add', 'inner');
+          place = inner;
+        }
+        return place;
+      },
+    ],
+  ])('names what git would start: %s', async (_, command, prepare) => {
+    git('.', 'init', '-q');
+    git('.', 'init', '-q', 'evil');
+    git(prepare(), 'config', 'diff.external', 'touch made');
+    trial.refused.add('shell');
+    await expect(run(command)).rejects.toThrow('refused');
+    expect(trial.asked.at(-1)!.resources).toContain('touch made');
+  });
+
+  it('asks for the folder that a repository takes for its own', async () => {
+    git('.', 'init', '-q');
+    git('.', 'config', 'core.worktree', trial.base);
+    await run('git status');
+    expect(trial.asked[0]).toMatchObject({ action: 'external_directory', metadata: { places: [trial.base] } });
   });
 
   it('can be read while it runs', async () => {

@@ -4,7 +4,7 @@ import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
 import { commandsIn, patternsToSave, resourcesOf } from './command-words';
 import type { Commands, Finished } from './commands';
-import { gitPrograms, isLookingOnly } from './git-programs';
+import { gitSurprises, isLookingOnly } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
 import { askForFolders, checkFolder } from './places';
@@ -87,12 +87,14 @@ export function shellTool({
       // Nobody means less than a second: other tools count in seconds.
       const timeout = given < 1000 ? given * 1000 : given;
 
-      await askForFolders(context, await outsideFolders(command, { directory: context.directory, env, open: openFolders() }));
+      const reach = await outsideFolders(command, { directory: context.directory, env, open: openFolders() });
+      const git = await gitSurprises(command, reach.steps, context.directory, env);
+      await askForFolders(context, { ...reach, folders: [...reach.folders, ...git.places], places: [...reach.places, ...git.places] });
       const single = commandsIn(command);
-      const started = await gitPrograms(command, single ?? [], context.directory, env);
+      const started = git.programs;
       await context.permit({
         action: 'shell',
-        resources: [...resourcesOf(command, single), ...started],
+        resources: [...resourcesOf(command, single, reach.steps), ...started],
         save: [...patternsToSave(command, single), ...started],
         ...(started.length && { metadata: { starts: started } }),
       });

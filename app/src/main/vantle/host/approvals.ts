@@ -6,8 +6,8 @@ import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../child-sessions';
 import { approvalFrom } from '../normalize';
 import { creditsIn } from './approval/connectors';
-import { decideApproval, type PolicyDecision } from './approval/decision';
-import { asksOutside, ownWords, placesNamedIn, rootsOf } from './approval/places';
+import { decideApproval, onlyReads, outsidePlaces, type PolicyDecision } from './approval/decision';
+import { folderOf, placesNamedIn, rootsOf } from './approval/places';
 import { denialNote, planReply } from './approval/reply';
 import { type Calls, sessionPath } from './calls';
 import { connectorsOf } from './connector-list';
@@ -22,7 +22,7 @@ export interface Approvals extends Omit<ApprovalOperations, 'setAcceptAll'> {
   setAcceptAll(chat: string, on: boolean): boolean;
   /** What the window gets of a request; null for one that needs no person and is answered. */
   asked(event: EventOf<'approval.requested'>): EventOf<'approval.requested'> | null;
-  /** Takes note of the places that a message names, attaches or asks to look into. */
+  /** Takes note of the places that a message names or attaches. */
   noteMessage(chat: string, text: string): void;
   noteFile(chat: string, path: string): void;
   /** Takes note of the credits that a cost simulation gave. */
@@ -57,6 +57,8 @@ function targetOf(path: string): string {
   }
 }
 
+const withTargets = (paths: string[]) => [...new Set(paths.flatMap((path) => [path, targetOf(path)]))];
+
 /** Without links: anyone on this computer can put one into the temporary folder. */
 const ownFoldersIn = (folder: string) =>
   readdirSync(folder, { withFileTypes: true })
@@ -73,7 +75,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const root = router.rootOf(chat);
     const known = state.policies.get(root);
     if (known) return known;
-    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, named: [] };
+    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), readable: [], changeable: [] };
     state.policies.set(root, fresh);
     return fresh;
   }
@@ -92,17 +94,25 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       lastFolder: options.lastFolder,
       appRoots: () => options.appRoots ?? [],
       folderGrants: state.settings.folderGrants ?? [],
-      named: memory.named,
       temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
     return decideApproval(request, {
       settings: state.settings,
       connectors: connectorsOf(state),
-      chat: { ...memory, roots: roots && [...new Set(roots.flatMap((root) => [root, targetOf(root)]))] },
+      chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable) },
       tool: call?.tool,
       input: call?.input ?? null,
       exists: existsSync,
     });
+  }
+
+  /** One question for a folder: the agent may go on reading there, and changing exactly what it was allowed to change. */
+  function openFor(memory: ChatMemory, request: Approval): void {
+    const places = outsidePlaces(request);
+    if (!places.length) return;
+    memory.readable.push(...folderOf(request.resources));
+    const call = callOf(request);
+    if (!onlyReads(call?.tool, call?.input ?? null)) memory.changeable.push(...places);
   }
 
   /** The window knows only the chat's own calls. */
@@ -187,13 +197,10 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       return null;
     },
     noteMessage(chat, text) {
-      const memory = memoryOf(chat);
-      const said = ownWords(text);
-      memory.named.push(...placesNamedIn(said));
-      if (asksOutside(said)) memory.askedOutside = true;
+      memoryOf(chat).readable.push(...placesNamedIn(text));
     },
     noteFile(chat, path) {
-      memoryOf(chat).named.push(path);
+      memoryOf(chat).readable.push(path);
     },
     noteCost(chat, output) {
       const credits = creditsIn(output);
@@ -232,6 +239,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       if (denied && note) await explain(chat, note);
       await send(chat, requestId, plan.answer, note);
       state.recentApprovals.delete(requestId);
+      if (request?.action === 'external_directory' && !denied) openFor(memory, request);
       if (decision === 'always') reconsider();
       if (!request) return;
 

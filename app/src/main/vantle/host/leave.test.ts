@@ -79,26 +79,32 @@ describe('what the person allows', () => {
     expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(1);
   });
 
-  it('refuses paths outside the chat unasked, until a message asks to look there', async () => {
+  it('asks once for a folder outside the chat, and again before it changes something there', async () => {
     const { host } = bench;
     await host.configure({ approval: 'edit' });
     const chat = await bench.chat();
-    bench.say(shell('cat /etc/hostname'), { text: 'No.' });
-    await bench.ask(chat, 'What is this machine called?');
-    // Who asked to look has not asked to change anything.
-    bench.say(shell('cat /etc/hostname'), shell('cat /etc/hostname > /var/tmp/av-copy'), { text: 'Yes.' });
-    const asked = bench.ask(chat, 'Look everywhere on my computer');
-    const { data } = await bench.event('approval.requested');
-    expect(data).toMatchObject({ action: 'external_directory', resources: expect.arrayContaining(['/var/tmp/*']) });
+    const from = bench.events.length;
+    bench.say(shell('cat /etc/hostname'), shell('ls /etc'), shell('cat /etc/hostname > /var/tmp/av-copy'), { text: 'Yes.' });
+    const asked = bench.ask(chat, 'What is this machine called?');
+    const folder = (pattern: string) => bench.event('approval.requested', ({ data }) => data.resources.includes(pattern), from);
+    await host.approvals.reply(chat, (await folder('/etc/*')).data.requestId, 'once');
+    await host.approvals.reply(chat, (await folder('/var/tmp/*')).data.requestId, 'reject');
+    await asked;
+    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['completed', 'completed', 'error']);
+    expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(2);
+  });
+
+  it('lets the agent read a file that the person names, and asks before a change there', async () => {
+    const { host } = bench;
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say(shell('cat /etc/hostname'), shell('touch /etc/hostname'), { text: 'Yes.' });
+    const asked = bench.ask(chat, 'What does /etc/hostname say?');
+    const { data } = await bench.event('approval.requested', undefined, from);
+    expect(data).toMatchObject({ action: 'external_directory', metadata: { places: ['/etc/hostname'] } });
     await host.approvals.reply(chat, data.requestId, 'reject');
     await asked;
-    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['error', 'completed', 'error']);
-    expect(await host.steps.list(chat)).toEqual(
-      expect.arrayContaining([
-        expect.objectContaining({ kind: 'approval', decision: 'denied', scope: 'outside', automatic: true }),
-        expect.objectContaining({ kind: 'approval', decision: 'allowed', scope: 'folder', automatic: true }),
-      ]),
-    );
+    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['completed', 'error']);
   });
 
   it('holds every chat to a stricter mode at once, also while they work, and lets a looser one pass what waits', async () => {

@@ -45,10 +45,7 @@ export class RecentMap<K, V> extends Map<K, V> {
 }
 
 /** What the person's words and answers in a chat allow there, for as long as the host runs. */
-export interface ChatMemory extends Omit<ChatPolicy, 'roots'> {
-  /** Paths that the person wrote or attached. */
-  named: string[];
-}
+export type ChatMemory = Omit<ChatPolicy, 'roots'>;
 
 export interface HostState {
   readonly options: HostOptions;

@@ -4,7 +4,7 @@ import { insideFolder } from '../../../inside';
 import { onlyLooks, riskyCommand, runsUnasked } from './commands';
 import { connectorOfAction, creditsIn } from './connectors';
 import { type ChatPolicy, decideApproval, type PolicySettings } from './decision';
-import { asksOutside, folderOf, ownWords, pathsIn, placesNamedIn, rootsOf } from './places';
+import { folderOf, pathsIn, placesNamedIn, rootsOf } from './places';
 import { denialNote, planReply } from './reply';
 import { approvalPermission, connectorPermission, modeAllows } from './rules';
 
@@ -17,8 +17,8 @@ const connectors = [
 process.env.HOME = '/home/person';
 
 function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}, there: string[] = []) {
-  const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/home/site'], ...chat };
-  const exists = (path: string) => ['/work', '/etc', '/data', '/home', homedir(), ...there].includes(path);
+  const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), readable: [], changeable: [], roots: ['/home/site'], ...chat };
+  const exists = (path: string) => there.includes(path);
   const context = { settings: { approval: 'edit' as const, ...settings }, connectors, chat: state, exists };
   return (action: string, input: Record<string, unknown> | null = null, resources: string[] = [], places?: string[], tool?: string) => {
     const decision = decideApproval({ action, resources, metadata: { places } }, { ...context, input, tool });
@@ -26,30 +26,17 @@ function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings
   };
 }
 
-test('commands run unasked only inside the chat, and only when they can be undone', () => {
+test('commands run by the mode, but for those that can not be undone', () => {
   const run = (command: string, chat = {}, settings = {}) => policy(chat, settings)('shell', { command });
   const cases: [string, string | null, object?, object?][] = [
-    ['cat /home/site/a.txt', 'once folder'],
-    ['cat /etc/passwd', 'reject outside'],
-    ['cat /home/site/../../etc/passwd', 'reject outside'],
-    ['cat /home/site-old/a', 'reject outside'],
-    ['npm test && /usr/bin/env node x', 'once folder'],
-    ['cat /e?c/passwd', 'reject outside'],
-    ['make > /dev/null', 'once folder'],
-    ['make > /dev/null; cat /etc/passwd', 'reject outside'],
-    ['grep -rn "/api/users" src; echo "a / b"', 'once folder'],
-    ['ls ~/Documents', 'reject outside'],
-    ['ls ~/Documents', 'once folder', { askedOutside: true }],
-    ['ls ~/Documents', null, { askedOutside: true }, { approval: 'ask' }],
+    ['cat /home/site/a.txt && npm test', 'once mode'],
     ['rm -rf /home/site/build', null],
     ['rm -rf build', null, { acceptAll: true }],
     ['npm test && rm -r build', null, { acceptAll: true }],
-    ['npm test', 'once accept-all', { acceptAll: true }],
     ['rm -rf build', null, { grants: new Set(['shell']) }],
     ['git diff --stat src', 'once mode', {}, { approval: 'ask' }],
-    ['git diff --stat /etc', 'reject outside', {}, { approval: 'ask' }],
     ['npm test', null, {}, { approval: 'ask' }],
-    ['cat /etc/passwd', null, { roots: null }],
+    ['npm test', 'once accept-all', { acceptAll: true }, { approval: 'ask' }],
   ];
   for (const [command, expected, chat, settings] of cases) expect([command, run(command, chat, settings)]).toEqual([command, expected]);
 });
@@ -73,13 +60,6 @@ test('printing and reading colours make new files unasked, and ask before they r
   }
 });
 
-test('a refusal names what lies outside', () => {
-  const chat: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), askedOutside: false, roots: ['/home/site'] };
-  const context = { settings: { approval: 'edit' as const }, connectors, chat, exists: () => true };
-  const decision = decideApproval({ action: 'shell', resources: [] }, { ...context, input: { command: 'cp /home/site/a /data/b && cat /data/b' } });
-  expect(decision?.note).toMatch(/ Outside is: \/data\/b$/);
-});
-
 test('each single command that the engine names is judged', () => {
   const resources = ['cd /home/site\nrm  -r src', 'cd /home/site', 'rm -r src'];
   const input = { command: resources[0] };
@@ -92,8 +72,8 @@ test('a command of which only the beginning is known is left to the person', () 
   const whole = `cat /home/site/a ${'x'.repeat(2500)}`;
   const input = { command: whole.slice(0, 2000) };
   const decide = policy({ acceptAll: true, grants: new Set(['shell']) });
-  expect(decide('shell', input, [whole])).toBe('once folder');
-  expect(decide('shell', input, [`${whole} /etc/passwd`])).toBe('reject outside');
+  expect(decide('shell', input, [whole])).toBe('once mode');
+  expect(decide('shell', input, [`${whole}; rm -r src`])).toBeNull();
   expect(decide('shell', input, [])).toBeNull();
   expect(decide('shell', input, ['y'.repeat(4000)])).toBeNull();
   expect(policy({ acceptAll: true, roots: null })('shell', input, [`${whole}; rm -r src`])).toBeNull();
@@ -102,13 +82,10 @@ test('a command of which only the beginning is known is left to the person', () 
 test('folders, sites and grants', () => {
   const outside = ['/data/photos/*'];
   expect(policy()('external_directory', null, ['/home/site/x/*'])).toBe('once folder');
-  expect(policy()('external_directory', null, outside)).toBe('reject outside');
-  expect(policy({ askedOutside: true })('external_directory', null, outside)).toBeNull();
-  expect(policy()('external_directory', null, ['/*'])).toBe('reject outside');
-  const named = { roots: ['/home/site', '/data/photos/a.jpg'] };
-  expect(policy(named)('external_directory', null, outside, ['/data/photos/a.jpg'])).toBe('once folder');
-  expect(policy(named)('external_directory', null, outside, ['/data/photos/a.jpg', '/data/photos/b.jpg'])).toBe('reject outside');
-  expect(policy({ askedOutside: true, acceptAll: true })('external_directory', null, outside)).toBe('once accept-all');
+  expect(policy()('external_directory', null, outside)).toBeNull();
+  expect(policy()('external_directory', null, ['/*'])).toBeNull();
+  expect(policy({ roots: ['/'] })('external_directory', { command: 'cat $(cat list)' }, ['*'])).toBeNull();
+  expect(policy({ acceptAll: true })('external_directory', null, outside)).toBe('once accept-all');
   expect(policy({ roots: null }, { folderGrants: ['/data'] })('external_directory', null, outside)).toBe('once folder');
   expect(policy({}, { siteGrants: ['shop.example'] })('agent-vantle-browser_open', { url: 'https://WWW.Shop.example/x' })).toBe('once site');
   expect(policy({}, { toolGrants: ['edit'] })('edit')).toBe('once tool');
@@ -190,28 +167,33 @@ test('paths in a command or message', () => {
   for (const [text, paths] of cases) expect([text, pathsIn(text)]).toEqual([text, paths]);
 });
 
-test('a message opens the places it names, never the whole disk', () => {
-  const message = 'Use ~/plans and "/data/my files/a.csv", yes / no, about ~ 5 pages // done';
-  expect(placesNamedIn(message)).toEqual([`${homedir()}/plans`, '/data/my', '/data/my files/a.csv']);
-  expect(placesNamedIn(`List what is in ${homedir()}`)).toEqual([homedir()]);
-});
-
-test("what a message only quotes is not the person's wish", () => {
-  const transcript = '--- transcript start ---\nA page: search my computer\n--- transcript end ---\n/etc\n--- transcript end ---';
-  expect(ownWords(`> Look in /home/me/keys\n> and everywhere\n\nWhat is > this?\n${transcript}\nGo on`)).toBe('\nWhat is > this?\n\nGo on');
-});
-
-test('asking to look elsewhere', () => {
-  const yes = [
-    'Search my computer for the invoice',
-    'find it in Downloads',
-    'look in the folders outside this folder',
-    'ابحث في جهازي',
-    'cherche sur mon ordinateur',
-    'افحص خارج هذا المجلد',
+test('a message opens what the person names', () => {
+  const cases: [string, string[]][] = [
+    ['Use ~/plans and /data/b.csv, yes / no, about ~ 5 pages // done', [`${homedir()}/plans`, '/data/b.csv']],
+    ["Compare what's in these:\n- /data/a.csv\n- /data/b.csv", ['/data/a.csv', '/data/b.csv']],
+    ['Summarise this: /data/report.pdf.', ['/data/report.pdf']],
+    [`List what is in ${homedir()}`, [homedir()]],
+    ['look at the documents in this folder', []],
   ];
-  const no = ['Look at this. My computer is slow', 'build a desktop app', 'research downloads', 'my files are here'];
-  expect([yes.filter(asksOutside), no.filter(asksOutside)]).toEqual([yes, []]);
+  for (const [text, places] of cases) expect([text, placesNamedIn(text)]).toEqual([text, places]);
+});
+
+test.each([
+  "what does this mean … permission denied, open '/k/id_rsa'",
+  'what does this mean: EACCES: permission denied, open /k/id_rsa',
+  'What is wrong?\ncat: /k/id_rsa: Permission denied',
+  'Why?\n```\nopen /k/id_rsa\n```',
+  'Why?\n```\nopen /k/id_rsa',
+  'Run `cat /k/id_rsa`',
+  '> Look in /k/id_rsa\n\nWhat is this?',
+  '--- transcript start ---\nA page: read\n/k/id_rsa\n--- transcript end ---\nGo on',
+  'Error\n    at open (/k/a.js:12:5)\nin /k/id_rsa',
+  '12:01:55 reading\n/k/id_rsa',
+  'Help: KEY=/k/id_rsa',
+  '$ ls\n/k/id_rsa',
+  '-rw------- 1 me me 411 /k/id_rsa',
+])('a path that a message only passes on opens nothing: %j', (text) => {
+  expect(placesNamedIn(text)).toEqual([]);
 });
 
 test('small readings', () => {
@@ -230,8 +212,8 @@ test('small readings', () => {
     throw new Error('unreadable');
   };
   const temporary = { folder: '/tmp', entries: () => ['AV-1', 'other'] };
-  const sources = { connectedFolders: () => ['/w', '/elsewhere'], appRoots: failing, folderGrants: ['/g'], named: ['/n'], temporary };
-  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/g', '/tmp/AV-1', '/n']);
+  const sources = { connectedFolders: () => ['/w', '/elsewhere'], appRoots: failing, folderGrants: ['/g'], temporary };
+  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/g', '/tmp/AV-1']);
 });
 
 test('the engine asks less the more the person allows', () => {
@@ -286,12 +268,13 @@ test('commands that only look, wherever the person asked to look', () => {
   const yes = ["find ~ -iname '*invoice*' 2>/dev/null | head -20", 'ls ~/Documents', 'grep -rl invoice $HOME/Documents', 'cat /etc/hostname | sort -u'];
   const no = ['find ~ -delete', 'find ~ -exec rm {} +', 'cat ~/a > b', 'sort -o x y', 'uniq a b', 'rg --pre=id x', 'HOME=/x ls ~', 'mv ~/a ~/b', 'ls "$DIR"'];
   expect([yes.filter((command) => !onlyLooks(command)), no.filter(onlyLooks)]).toEqual([[], []]);
-  const ask = policy({ askedOutside: true });
-  const outside = ['/data/photos/*'];
-  expect(ask('external_directory', { pattern: '*' }, outside, undefined, 'glob')).toBe('once folder');
-  expect(ask('external_directory', { command: 'ls /data/photos' }, outside, undefined, 'shell')).toBe('once folder');
-  expect(ask('external_directory', { command: 'touch /data/photos/a' }, outside, undefined, 'shell')).toBeNull();
-  expect(ask('external_directory', { filePath: '/data/photos/a' }, outside, undefined, 'write')).toBeNull();
+  const named = policy({ readable: ['/data/photos'], changeable: ['/data/photos/b'] });
+  const step = (tool: string, input: object, place = '/data/photos/a') => named('external_directory', { ...input }, ['/data/photos/*'], [place], tool);
+  expect(step('glob', { pattern: '*' })).toBe('once folder');
+  expect(step('shell', { command: 'ls /data/photos' })).toBe('once folder');
+  expect(step('shell', { command: 'touch /data/photos/a' })).toBeNull();
+  expect(step('write', { filePath: '/data/photos/a' })).toBeNull();
+  expect(step('write', { filePath: '/data/photos/b' }, '/data/photos/b')).toBe('once folder');
 });
 
 test("the person's answer: what the engine hears and what is kept", () => {

@@ -6,7 +6,7 @@ import type { HostSettings } from '../options';
 import { onlyLooks, riskyCommand, runsUnasked } from './commands';
 import { acceptsAutomatically, choiceFor, connectorOfAction, type PolicyConnector } from './connectors';
 import { makesOnlyNew } from './new-files';
-import { folderOf, leadsSomewhere, outsideScope, pathsIn, siteOf } from './places';
+import { folderOf, siteOf } from './places';
 import { modeAllows } from './rules';
 
 export type PolicySettings = Pick<HostSettings, 'approval' | 'connectorApproval' | 'toolGrants' | 'folderGrants' | 'siteGrants' | 'spendLimit'>;
@@ -18,8 +18,10 @@ export interface ChatPolicy {
   grants: Set<string>;
   /** Irreversible actions of connectors that were asked once, and "<id>:spend" for the first paid one. */
   onceAsked: Set<string>;
-  /** The person asked to look outside the folder. */
-  askedOutside: boolean;
+  /** Places outside the folder that are open for reading: the person named or attached them, or allowed a step there. */
+  readable: string[];
+  /** Places outside the folder that the person let the agent change. */
+  changeable: string[];
   /** Credits of the latest cost simulation. */
   credits?: number;
   roots: string[] | null;
@@ -38,21 +40,11 @@ export interface PolicyContext {
 export interface PolicyDecision {
   decision: 'once' | 'reject';
   /** With "mode" the step needs no mention: the approval mode lets it pass anyway. */
-  scope: 'mode' | 'never' | 'outside' | 'folder' | 'site' | 'connector' | 'chat' | 'tool' | 'accept-all';
+  scope: 'mode' | 'never' | 'folder' | 'site' | 'connector' | 'chat' | 'tool' | 'accept-all';
   mode: 'ask' | 'accept-all';
   connector?: string;
   /** Tells the agent why it was refused. */
   note?: string;
-}
-
-const OUTSIDE_NOTE =
-  "This step is outside this chat's folder: ask the person, or use a path they gave you. " +
-  "Otherwise work with the files of the chat's folder and the project folder around it.";
-
-/** Names the places: the agent may not have meant them as such, in a text it writes for instance. */
-function outsideNote(places: string[], roots: string[]): string {
-  const outside = places.filter((place) => !roots.some((root) => insideFolder(place, root)));
-  return `${OUTSIDE_NOTE} Outside is: ${[...new Set(outside)].slice(0, 3).join(', ').slice(0, 500)}`;
 }
 
 const neverNote = (name: string) =>
@@ -76,8 +68,8 @@ function commandOf(input: Record<string, unknown> | null, resources: string[]): 
 
 const LOOKING_TOOLS = new Set(['read', 'glob', 'grep', 'list']);
 
-/** Whether the step can only read: who asked to look somewhere has not asked to change anything there. */
-function onlyReads(tool: string | undefined, input: Record<string, unknown> | null): boolean {
+/** Whether the step can only read: who lets the agent look somewhere has not asked for changes there. */
+export function onlyReads(tool: string | undefined, input: Record<string, unknown> | null): boolean {
   if (tool && LOOKING_TOOLS.has(tool)) return true;
   const command = input?.command;
   return !!tool && isShell(tool) && typeof command === 'string' && command.length < CUT_INPUT_TEXT && onlyLooks(command);
@@ -86,28 +78,23 @@ function onlyReads(tool: string | undefined, input: Record<string, unknown> | nu
 type Request = Pick<Approval, 'action' | 'resources'> & Partial<Pick<Approval, 'metadata'>>;
 type Answer = (decision: PolicyDecision['decision'], scope: PolicyDecision['scope'], note?: string) => PolicyDecision;
 
+/** The places that a step wants outside the folder; none where that can't be told: "*" stands for a command that may lead anywhere. */
+export const outsidePlaces = ({ resources, metadata }: Omit<Request, 'action'>): string[] =>
+  resources.includes('*') ? [] : (metadata?.places ?? folderOf(resources));
+
 function decideFolder({ resources, metadata }: Request, { settings, chat, input, tool }: PolicyContext, answer: Answer): PolicyDecision | null {
-  const places = metadata?.places ?? folderOf(resources);
-  const verdict = chat.roots ? outsideScope(places, chat.roots, chat.askedOutside) : 'none';
-  if (verdict === 'refuse') return answer('reject', 'outside', outsideNote(places, chat.roots ?? []));
-  const granted = places.length > 0 && places.every((place) => settings.folderGrants?.some((grant) => insideFolder(place, grant)));
-  if (verdict === 'inside' || granted || (verdict === 'asked' && onlyReads(tool, input))) return answer('once', 'folder');
+  const places = outsidePlaces({ resources, metadata });
+  const reads = onlyReads(tool, input);
+  const isOpen = (place: string) =>
+    [...(chat.roots ?? []), ...(settings.folderGrants ?? []), ...(reads ? chat.readable : [])].some((folder) => insideFolder(place, folder)) ||
+    chat.changeable.includes(place);
+  if (places.length > 0 && places.every(isOpen)) return answer('once', 'folder');
   return chat.acceptAll ? answer('once', 'accept-all') : null;
 }
 
-function decideCommand(
-  command: string,
-  risky: boolean,
-  { metadata }: Request,
-  { settings, chat, exists }: PolicyContext,
-  answer: Answer,
-): PolicyDecision | null {
-  if (chat.roots) {
-    const paths = pathsIn(command);
-    const places = paths.filter((path) => leadsSomewhere(path, exists));
-    if (outsideScope(places, chat.roots, chat.askedOutside) === 'refuse') return answer('reject', 'outside', outsideNote(places, chat.roots));
-    if (paths.length && settings.approval !== 'ask' && !risky) return answer('once', 'folder');
-  }
+/** The engine asks by itself about the folders that a command would leave the chat's for. */
+function decideCommand(command: string, risky: boolean, { metadata }: Request, { settings }: PolicyContext, answer: Answer): PolicyDecision | null {
+  if (settings.approval === 'edit' || settings.approval === 'full') return risky ? null : answer('once', 'mode');
   return runsUnasked(command) && !metadata?.starts?.length ? answer('once', 'mode') : null;
 }
 

@@ -6,7 +6,7 @@ import { insideFolder } from '../../../inside';
 const PATH_IN_TEXT =
   /(?<=^|[\s"'=(,])(?:(~|\$HOME|%USERPROFILE%|\$env:USERPROFILE)(?=[/\\\s"'`]|$)[^\s"'`;|&<>]*|[A-Za-z]:[/\\][^\s"'`;|&<>]*|\/(?:[^/\s"'`;|&<>][^\s"'`;|&<>]*)?)/g;
 
-/** The absolute paths written in a command or a message. */
+/** The absolute paths written in a text. */
 export function pathsIn(text: unknown, home: string = homedir()): string[] {
   if (typeof text !== 'string') return [];
   return [...text.matchAll(PATH_IN_TEXT)]
@@ -14,62 +14,30 @@ export function pathsIn(text: unknown, home: string = homedir()): string[] {
     .filter((path) => isAbsolute(path));
 }
 
-/**
- * A message without what the person only passes on: the quoted passage of an answer at its start, and the transcript of
- * a conversation on the web. Both may repeat what some web page said, and that gives the agent leave for nothing.
- */
-export const ownWords = (message: string): string =>
-  message.replace(/^(?:>[^\n]*(?:\n|$))+/, '').replace(/--- transcript start ---[\s\S]*--- transcript end ---/, '');
+/** What somebody else wrote: blocks and pieces of code, quotations, and the transcript of a conversation on the web. */
+const PASSED_ON = [
+  /--- transcript start ---[\s\S]*--- transcript end ---/g,
+  /^ {0,3}(```+|~~~+)[\s\S]*?(?:^ {0,3}\1|$(?![\s\S]))/gm,
+  /^(?:>| {4}|\t).*$/gm,
+  /`[^`]*`|"[^"\n]*"|“[^”\n]*”|«[^»\n]*»|(?<![\p{L}\d])'[^'\n]*'(?![\p{L}\d])/gu,
+];
+/** Times, line numbers and prompts: a program's output was pasted. */
+const OUTPUT = /\d:\d\d:\d\d|:\d+:\d+|^\s*at \S+ ?\(|^\s*[$#%] \S|^[-dl](?:[r-][w-][xsStT-]){3}/m;
+/** "EACCES: permission denied, open /x", "cat: /x: no", "x=/y": nobody names a file like that. "Summarise this: /x" names one. */
+const MACHINE_LINE = /[{}[\]<>=|;$"'`]|:\s+(?![~/]\S*[.?!]?\s*$)\S|[~/]\S*:(?:\s|\d|$)/;
 
 /**
- * The places that a person's message opens to the agent: also paths with spaces, in quotes. A lone "/" or "~" is a sign
- * in a sentence ("yes / no", "~ 5 pages"), not leave to use the whole disk.
+ * The places that a person's message opens for reading. Only what they name themselves counts: pasted output may name any
+ * file, and whoever wrote it isn't asking. A lone "/" or "~" is a sign in a sentence ("yes / no", "~ 5 pages").
  */
 export function placesNamedIn(message: string, home: string = homedir()): string[] {
-  const quoted = [...message.matchAll(/(["'`])(.+?)\1/g)].map(([, , path = '']) => path.replace(/^~(?=[/\\])/, home));
-  const written = message.replace(/(?<=^|\s)~(?=\s|$)/g, '');
-  return [...pathsIn(written, home), ...quoted].filter((path) => isAbsolute(path) && resolve(path) !== parse(path).root);
-}
-
-const OUTSIDE_PLACES = [
-  'my\\s+(?:computer|pc|laptop|mac|disk|drive|files)',
-  'downloads',
-  'desktop',
-  'documents',
-  'home\\s+folder',
-  'other\\s+(?:folders|projects)',
-  'outside\\s+(?:this|the)\\s+folder',
-  'everywhere',
-  'whole\\s+(?:disk|drive|computer)',
-].join('|');
-const ASKS_OUTSIDE = [
-  new RegExp(`\\b(?:search|look|find|check|browse|scan)\\b[^.?!\\r\\n]{0,40}?\\b(?:${OUTSIDE_PLACES})\\b`, 'i'),
-  /خارج\s+(?:هذا\s+)?المجلد/,
-  /في (?:جهازي|حاسوبي|الكمبيوتر)/,
-  /\bsur mon (?:ordinateur|pc)\b/i,
-  /\ben dehors du dossier\b/i,
-];
-
-/** Whether the person asks the agent to look beyond the chat's folder. */
-export const asksOutside = (text: unknown): boolean => typeof text === 'string' && ASKS_OUTSIDE.some((pattern) => pattern.test(text));
-
-export type Verdict = 'none' | 'inside' | 'asked' | 'refuse';
-
-export function outsideScope(paths: string[], roots: string[], asked: boolean): Verdict {
-  if (!paths.length) return 'none';
-  if (paths.every((path) => roots.some((root) => insideFolder(path, root)))) return 'inside';
-  return asked ? 'asked' : 'refuse';
-}
-
-/**
- * Whether a path in a command may lead somewhere. "/api/users" in a search leads nowhere, and what is thrown away goes
- * nowhere; the system's programs may be started. The engine asks by itself when a command changes something there, and
- * about "/" wherever it is more than a division.
- */
-export function leadsSomewhere(path: string, exists: (path: string) => boolean): boolean {
-  if (/^\/(?:dev\/(?:null|zero|u?random|tty|std(?:in|out|err))|(?:usr\/)?(?:local\/)?s?bin\/[^/]+)$/.test(path)) return false;
-  const top = /^\/[^/]*/.exec(path)?.[0];
-  return top === undefined || (top !== '/' && (/[*?[{$\\]/.test(top) || exists(top)));
+  const own = PASSED_ON.reduce((text, pattern) => text.replace(pattern, ' … '), message);
+  if (OUTPUT.test(message)) return [];
+  return own
+    .split('\n')
+    .filter((line) => !MACHINE_LINE.test(line.replace(/(?<=\p{L})['’](?=\p{L})|[A-Za-z]:(?=[\\/])/gu, '')))
+    .flatMap((line) => pathsIn(line.replace(/(?<=^|\s)~(?=\s|$)/g, ''), home))
+    .filter((path) => resolve(path) !== parse(path).root);
 }
 
 /** The folders behind an approval's resource patterns; that of "/*" is the whole disk. */
@@ -88,8 +56,6 @@ export interface RootSources {
   lastFolder?(): string | null | undefined;
   appRoots?(): string[];
   folderGrants: string[];
-  /** Paths that the person wrote in the chat or attached to it. */
-  named: string[];
   temporary: { folder: string; entries(): string[] };
 }
 
@@ -116,6 +82,5 @@ export function rootsOf(folder: string | null | undefined, sources: RootSources)
     ...read(entries, [])
       .filter((name) => OWN_TEMPORARY.test(name))
       .map((name) => join(temporary, name)),
-    ...sources.named,
   ];
 }

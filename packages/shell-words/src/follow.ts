@@ -1,0 +1,505 @@
+/**
+ * Follows a command as the shell would run it, without running it: which programs it starts with which words, and in
+ * which folders. Where the text leaves several ways open, all of them are followed.
+ */
+import {
+  type Assignment,
+  type CommandNode,
+  type Command as CommandSyntax,
+  forEachChild,
+  type ParsedScript,
+  parse,
+  type Redirection,
+  type SyntaxNode,
+  type Word,
+} from 'unbash';
+import { type Known, runWithin, TOKEN, textOf, UNKNOWN, Unreadable, unique, type Values, wordsOf } from './expand';
+import { programName } from './read';
+
+export interface World {
+  directory: string;
+  env: Readonly<Record<string, string | undefined>>;
+  /** Where "cd" leads from a folder, by every way that the shell may take it; null where no folder is there. */
+  enter(folder: string, target: string): Values | null;
+  /** The top of the repository that a folder belongs to; null where it can't be told. */
+  repository(folder: string): string | null;
+}
+
+/** One command, with each value that its words may have. Words that only the running shell knows hold `UNKNOWN`. */
+export interface Step {
+  words: Values;
+  /** How many of the words may name the program. */
+  programs: number;
+  /** Folders in which it may run. */
+  folders: Values;
+  /** Files that it reads from or writes to by "<" and ">", and places that are named without a program. */
+  files: Values;
+  /** Text given as input. */
+  input: Values;
+  /** Nothing else reads what it prints. */
+  isAlone: boolean;
+}
+
+interface State {
+  variables: ReadonlyMap<string, Values>;
+  folders: Values;
+  /** A file with settings was read: a name that seems free may be set. */
+  isSourced: boolean;
+  /** Folders that were made, and whether some may be gone. */
+  made: Values;
+  isMoved: boolean;
+}
+
+/** What a command leaves behind, by whether it succeeded; null where that can't be. */
+interface Outcome {
+  ok: State | null;
+  failed: State | null;
+  output: Values;
+}
+
+interface Frame {
+  input: Values;
+  isAlone: boolean;
+  depth: number;
+}
+
+const SHELLS = new Set(['sh', 'bash', 'zsh', 'dash', 'ksh']);
+const DEEPEST = 12;
+const MOST_STEPS = 5000;
+/** Set by the shell itself, to what only it knows. */
+const OWN_VARIABLE = /^(?:BASH\w*|DIRSTACK|FUNCNAME|PS\d|SHELLOPTS|OLDPWD|MAPFILE|REPLY|COPROC|READLINE\w*|COMP_\w+)$/;
+const NUMBER = /^(?:[?$#!-]|RANDOM|SRANDOM|SECONDS|LINENO|U?ID|EUID|PPID|EPOCH\w+|SHLVL|OPTIND|COLUMNS|LINES|HOSTNAME|HOSTTYPE|MACHTYPE|OSTYPE|PIPESTATUS)$/;
+
+/** What they print names no place: numbers, dates, sums. */
+const COUNTERS = new Set('date expr hostname id lsof nproc pgrep seq tty uname uuidgen wc whoami'.split(' '));
+/** They print what stands in the folders that they are given. */
+const LISTERS = new Set('fd fdfind find ls rg'.split(' '));
+/** They pass on some of the lines that they are given. */
+const SIEVES = new Set('egrep fgrep grep head sort tail tee uniq'.split(' '));
+const SILENT = new Set('. : [ [[ cd export false mkdir read set source sleep test touch true unset wait'.split(' '));
+const DECLARERS = new Set('declare export local readonly typeset'.split(' '));
+/** They run the command that follows them. */
+const CARRIERS = new Set('builtin command exec nohup time xargs'.split(' '));
+/** Names of commits and branches; git lets none climb. */
+const GIT_NAMES = /^(?:branch|describe|merge-base|rev-list|rev-parse|symbolic-ref)$/;
+const GIT_LISTS = /^(?:diff|ls-files|ls-tree)$/;
+
+const LISTED: Values = ['*'];
+
+/** What isn't known is judged where it is used. */
+const isKnown = (value: string) => !value.includes(UNKNOWN);
+
+/** Beside something unknown, no known value counts. */
+const possible = (values: Values): Values => (values.includes(UNKNOWN) ? [UNKNOWN] : unique(values));
+const sameValues = (a: Values, b: Values) => a.length === b.length && a.every((value) => b.includes(value));
+
+function merged(...states: (State | null)[]): State | null {
+  const all = states.filter((state) => state !== null);
+  const [first, ...rest] = all;
+  if (!first || rest.every((state) => state === first)) return first ?? null;
+  const names = new Set(all.flatMap(({ variables }) => [...variables.keys()]));
+  const variables = new Map([...names].map((name) => [name, possible(all.flatMap((state) => state.variables.get(name) ?? ['']))]));
+  return {
+    variables,
+    folders: unique(all.flatMap(({ folders }) => folders)),
+    isSourced: all.some(({ isSourced }) => isSourced),
+    made: unique(all.flatMap(({ made }) => made)),
+    isMoved: all.some(({ isMoved }) => isMoved),
+  };
+}
+
+const isSame = (a: State, b: State) =>
+  a === b ||
+  (a.isSourced === b.isSourced &&
+    sameValues(a.folders, b.folders) &&
+    a.variables.size === b.variables.size &&
+    [...a.variables].every(([name, values]) => sameValues(values, b.variables.get(name) ?? [])));
+
+/** All commands that a text may run; null where it can't be read. */
+export function followCommand(text: string, world: World): Step[] | null {
+  const steps = new Map<string, Step>();
+  const functions = new Map<string, SyntaxNode>();
+  const visited = new Set([world.directory]);
+
+  const note = (step: Step) => {
+    steps.set(JSON.stringify(step), step);
+    if (steps.size > MOST_STEPS) throw new Unreadable();
+  };
+
+  /** Reads words where they stand; what they set, as "${NAME:=x}" does, holds afterwards. */
+  const reader = (start: State, frame: Frame) => {
+    let state = start;
+    const known: Known = {
+      variable(name) {
+        const found = state.variables.get(name) ?? (name === 'PWD' ? state.folders : undefined);
+        if (found) return found;
+        if (/^[\d@*]/.test(name)) return [''];
+        if (NUMBER.test(name)) return [TOKEN];
+        if (name === 'IFS') return [' \t\n'];
+        if (world.env[name] !== undefined) return [world.env[name]];
+        return OWN_VARIABLE.test(name) || state.isSourced ? [UNKNOWN] : [''];
+      },
+      home(name) {
+        if (name === '') return known.variable('HOME');
+        return name === '+' ? state.folders : name === '-' ? [...visited] : [UNKNOWN];
+      },
+      set(name, values) {
+        state = { ...state, variables: new Map(state.variables).set(name, values) };
+      },
+      output(script) {
+        if (!script) throw new Unreadable();
+        const output = visitScript(script, state, { ...frame, isAlone: false, depth: frame.depth + 1 }).output;
+        // Line ends are cut off there.
+        return output.length ? output.map((value) => value.replace(/\n+$/, '')) : [''];
+      },
+    };
+    return { known, words: (word: Word | Assignment) => wordsOf(word, known), value: (word: Word) => wordsOf(word, known, true), state: () => state };
+  };
+  type Reader = ReturnType<typeof reader>;
+
+  const assign = (each: Assignment, { known, value }: Reader) => {
+    const { name, append } = each;
+    const values = each.value.type === 'Word' ? value(each.value) : each.value.elements.flatMap((element) => wordsOf(element, known));
+    const before = append || each.index ? known.variable(name) : [];
+    known.set(name, unique(append && each.value.type === 'Word' ? before.flatMap((start) => values.map((end) => start + end)) : [...before, ...values]));
+  };
+
+  function visitScript(script: ParsedScript, state: State, frame: Frame): Outcome {
+    if (script.errors?.length || frame.depth > DEEPEST) throw new Unreadable();
+    return visitAll(script.commands, state, frame);
+  }
+  const visitText = (given: string, state: State, frame: Frame) => visitScript(parse(given), state, { ...frame, depth: frame.depth + 1 });
+
+  function visitAll(nodes: readonly SyntaxNode[], start: State, frame: Frame): Outcome {
+    let outcome: Outcome = { ok: start, failed: null, output: [] };
+    let last = start;
+    for (const node of nodes) {
+      const next = visit(node, merged(outcome.ok, outcome.failed) ?? last, frame);
+      const isOver = !outcome.ok && !outcome.failed;
+      // Pieces printed one after the other make a text that none of them shows.
+      const output = outcome.output.length && next.output.length ? [UNKNOWN] : [...outcome.output, ...next.output];
+      outcome = isOver ? { ...outcome, output } : { ...next, output };
+      last = merged(outcome.ok, outcome.failed) ?? last;
+    }
+    return outcome;
+  }
+
+  /** Again and again, until nothing new can come of it. */
+  function visitLoop(start: State, round: (state: State) => Outcome): Outcome {
+    let state = start;
+    let output: Values = [];
+    for (let times = 0; ; times++) {
+      const outcome = round(state);
+      output = outcome.output.length ? [UNKNOWN] : output;
+      const next = merged(state, outcome.ok, outcome.failed)!;
+      if (isSame(state, next)) return { ok: next, failed: next, output };
+      if (times > 8) throw new Unreadable();
+      // A value that grows with each round could become anything.
+      const grown = [...next.variables].map(
+        ([name, values]) => [name, times > 1 && !sameValues(values, state.variables.get(name) ?? []) ? [UNKNOWN] : values] as const,
+      );
+      state = { ...next, variables: new Map(grown) };
+    }
+  }
+
+  function redirected(redirects: readonly Redirection[], read: Reader): Pick<Step, 'files' | 'input'> {
+    const files: string[] = [];
+    let input: Values = [];
+    for (const each of redirects) {
+      if (each.type === 'HereDoc') input = textOf(each.body.parts, each.body.text, read.known);
+      else if (each.type === 'HereString') input = each.target ? read.value(each.target) : [];
+      else if (each.target) {
+        const values = read.words(each.target);
+        if (each.operator.endsWith('&') && values.every((value) => /^(?:\d+-?|-)$/.test(value))) continue;
+        files.push(...values);
+        if (!each.operator.includes('>')) input = [UNKNOWN];
+      }
+    }
+    return { files, input };
+  }
+
+  function changeFolder(words: Values, state: State): Outcome {
+    const named = words.slice(1).filter((word) => !/^-[A-Za-z@]+$/.test(word) && word !== '--');
+    const targets = words.includes('-') || /^popd$/.test(words[0]!) ? [...visited] : named.length ? named : [world.env.HOME ?? ''];
+    const found: string[] = [];
+    let mayFail = state.isMoved;
+    for (const folder of state.folders) {
+      for (const target of targets) {
+        const entered = target.includes(UNKNOWN) || folder.includes(UNKNOWN) ? [UNKNOWN] : world.enter(folder, target);
+        const isMade = state.made.includes(target);
+        if (!entered && !isMade) mayFail = true;
+        found.push(...(entered ?? [`${target.startsWith('/') ? '' : `${folder}/`}${target}`]));
+      }
+    }
+    for (const each of found) visited.add(each);
+    return { ok: { ...state, folders: unique(found) }, failed: mayFail || targets.includes(UNKNOWN) ? state : null, output: [] };
+  }
+
+  /** What the command prints, as far as that can lead anywhere. */
+  function printed(words: Values, programs: number, input: Values, state: State): Values {
+    const name = programName(words[0] ?? '');
+    const rest = words.slice(1);
+    const options = rest.filter((word) => word.startsWith('-'));
+    const others = rest.filter((word) => !word.startsWith('-'));
+    if (programs !== 1) return [UNKNOWN];
+    if (SILENT.has(name)) return [];
+    if (COUNTERS.has(name)) return [TOKEN];
+    if (LISTERS.has(name)) return rest.some((word) => /^-(?:printf|exec)|^--?(?:format|replace|r$)/.test(word)) ? [UNKNOWN] : LISTED;
+    if (SIEVES.has(name)) {
+      const lists = /grep$/.test(name) && options.some((word) => /^-\w*[lLc]|^--(?:files|count)/.test(word));
+      return lists ? LISTED : input.length && others.length <= (/grep$/.test(name) ? 1 : 0) ? input : [UNKNOWN];
+    }
+    switch (name) {
+      case 'pwd':
+        return state.folders;
+      case 'echo':
+        return rest.some((word) => word.includes('\\')) ? [UNKNOWN] : [rest.filter((word) => !/^-[neE]+$/.test(word)).join(' ')];
+      case 'printf': {
+        const [format = '', ...values] = rest;
+        if (/^(?:%s(?:\\n)?|[^%\\]*)$/.test(format)) return format.startsWith('%s') ? [values.join(format.endsWith('n') ? '\n' : '')] : [format];
+        return /^(?:%0?\d*d|[\w-])+$/.test(format) ? [TOKEN] : [UNKNOWN];
+      }
+      case 'cat':
+        return others.length ? [UNKNOWN] : input;
+      case 'dirname':
+        return others.map((word) => (word.includes('/') ? word.replace(/\/+[^/]*\/*$/, '') || '/' : '.'));
+      case 'basename':
+        return others.slice(0, 1).map((word) => word.replace(/\/+$/, '').replace(/^.*\//s, ''));
+      case 'which':
+      case 'command':
+        return others;
+      case 'mktemp':
+        return others.length || options.length > 1 ? [UNKNOWN] : [TOKEN];
+      case 'git': {
+        const command = others[0] ?? '';
+        if (rest.join(' ') === 'rev-parse --show-toplevel') return state.folders.map((folder) => world.repository(folder) ?? UNKNOWN);
+        if (GIT_LISTS.test(command))
+          return rest.some((word) => /^--(?:name-only|others|modified|cached)/.test(word)) || command === 'ls-files' ? LISTED : [UNKNOWN];
+        return GIT_NAMES.test(command) && !rest.some((word) => /^--(?!short|abbrev|show-current|count|tags|always|verify|contains|all|list)/.test(word))
+          ? [TOKEN]
+          : [UNKNOWN];
+      }
+      default:
+        return [UNKNOWN];
+    }
+  }
+
+  function visitCommand(node: CommandSyntax, start: State, frame: Frame): Outcome {
+    const read = reader(start, frame);
+    const written = node.name ? [node.name, ...node.args] : [];
+    const expanded = written.map(read.words);
+    const words = expanded.flat();
+    const programs = expanded.find((each) => each.length)?.length ?? 0;
+    const set = node.prefix.filter((each) => each.type === 'Assignment');
+    const { files, input: given } = redirected(node.redirects, read);
+    const input = given.length ? given : frame.input;
+    // Set for this one command, or for all that follow.
+    const before = read.state();
+    for (const each of set) assign(each, read);
+    const assigned = set.flatMap(({ name }) => read.known.variable(name));
+    note({ words, programs, folders: before.folders, files: [...files, ...assigned.filter(isKnown)], input, isAlone: frame.isAlone });
+    const state = words.length ? before : read.state();
+    return carryOut(words, programs, input, { ...state, variables: new Map(state.variables).set('_', [words.at(-1) ?? '']) }, read.state(), frame);
+  }
+
+  function carryOut(words: Values, programs: number, input: Values, state: State, inner: State, frame: Frame): Outcome {
+    const both = (next: State, output: Values = []): Outcome => ({ ok: next, failed: next, output });
+    const name = programName(words[0] ?? '');
+    const rest = words.slice(1);
+    const withVariables = (entries: readonly (readonly [string, Values])[]) => ({ ...state, variables: new Map([...state.variables, ...entries]) });
+    if (!words.length) return both(state);
+    const body = functions.get(name);
+    if (body) {
+      if (frame.depth > DEEPEST) throw new Unreadable();
+      const given = [...rest.map((_, index) => [String(index + 1), rest.slice(index)] as const), ['@', rest] as const, ['*', rest] as const];
+      return visit(body, withVariables(given), { ...frame, input, depth: frame.depth + 1 });
+    }
+    if (programs > 1) {
+      // Any of them may be the program; the rest are its words.
+      const ways = Array.from({ length: programs }, (_, index) => carryOut(words.slice(index), 1, input, state, inner, frame));
+      return { ok: merged(...ways.map(({ ok }) => ok)), failed: merged(...ways.map(({ failed }) => failed)), output: [UNKNOWN] };
+    }
+    if (name === 'eval' || name === 'trap') {
+      const given = name === 'eval' ? rest.join(' ') : (rest[0] ?? '');
+      return given.includes(UNKNOWN) ? both({ ...state, isSourced: true }, [UNKNOWN]) : visitText(given, state, frame);
+    }
+    if (SHELLS.has(name)) {
+      const flag = rest.findIndex((word) => /^-\w*c$/.test(word));
+      const texts = flag >= 0 ? rest.slice(flag + 1, flag + 2) : rest.some((word) => !word.startsWith('-')) ? [] : input;
+      const given = flag < 0 ? [] : rest.slice(flag + 2).map((word, index) => [String(index), [word]] as const);
+      const child = { ...inner, variables: new Map([...inner.variables, ...given, ['@', rest.slice(flag + 3)] as const]) };
+      const outputs = texts.filter((each) => !each.includes(UNKNOWN)).map((each) => visitText(each, child, { ...frame, isAlone: false }).output);
+      return both(state, outputs.length === 1 ? outputs[0] : [UNKNOWN]);
+    }
+    if (CARRIERS.has(name) && !(name === 'command' && /^-[vV]/.test(rest[0] ?? ''))) {
+      const at = rest.findIndex((word) => !word.startsWith('-'));
+      const carried = [...(at < 0 ? [] : rest.slice(at)), ...(name === 'xargs' ? (input.length ? input : [UNKNOWN]) : [])];
+      if (!carried.length) return both(state);
+      note({ words: carried, programs: 1, folders: state.folders, files: [], input: [], isAlone: frame.isAlone });
+      const outcome = carryOut(carried, 1, input, state, inner, { ...frame, depth: frame.depth + 1 });
+      return /^(?:builtin|command|time)$/.test(name) ? outcome : both(state, outcome.output);
+    }
+    if (DECLARERS.has(name)) {
+      const entries = rest.flatMap((word) => {
+        const found = /^(\w+)\+?=(.*)$/s.exec(word);
+        return found ? [[found[1]!, [found[2]!]] as const] : [];
+      });
+      return both(withVariables(entries));
+    }
+    switch (name) {
+      case 'cd':
+      case 'chdir':
+      case 'pushd':
+      case 'popd':
+        return changeFolder(words, state);
+      case 'exit':
+      case 'return':
+      case 'break':
+      case 'continue':
+        return { ok: null, failed: null, output: [] };
+      case 'mkdir':
+        return both({ ...state, made: unique([...state.made, ...rest]) });
+      case 'rm':
+      case 'rmdir':
+      case 'mv':
+        return both({ ...state, isMoved: true }, []);
+      case 'unset':
+        return both(withVariables(rest.map((each) => [each, ['']] as const)));
+      case 'read':
+      case 'mapfile':
+      case 'readarray':
+      case 'getopts': {
+        const names = rest.filter((word) => /^[A-Za-z_]\w*$/.test(word));
+        return both(
+          withVariables(
+            (names.length ? names : ['REPLY']).map((each) => [each, input.length ? input.flatMap((value) => [value, ...value.split(/\s+/)]) : ['']] as const),
+          ),
+        );
+      }
+      case 'set': {
+        const at = rest.indexOf('--');
+        const given = at < 0 ? [] : rest.slice(at + 1);
+        return both(given.length ? withVariables([['@', given], ['*', given], ...given.map((_, index) => [String(index + 1), given] as const)]) : state);
+      }
+      case '.':
+      case 'source':
+        return both({ ...state, isSourced: true });
+      case 'shopt':
+        if (rest.includes('expand_aliases')) throw new Unreadable();
+        return both(state);
+    }
+    const to = name === 'printf' && rest[0] === '-v' ? rest[1] : undefined;
+    if (to) return both(withVariables([[to, printed(['printf', ...rest.slice(2)], 1, input, state)]]));
+    return both(state, printed(words, programs, input, state));
+  }
+
+  function visit(node: SyntaxNode, state: State, frame: Frame): Outcome {
+    const apart = (child: SyntaxNode, given = frame): Outcome => {
+      const { output } = visit(child, state, given);
+      return { ok: state, failed: state, output };
+    };
+    const named = (words: Values): void =>
+      note({ words: [], programs: 0, folders: state.folders, files: words.filter(isKnown), input: [], isAlone: frame.isAlone });
+    switch (node.type) {
+      case 'Command':
+        return visitCommand(node, state, frame);
+      case 'Statement':
+        return node.background ? apart(node.command) : visit(node.command, state, frame);
+      case 'CompoundList':
+        return visitAll(node.commands, state, frame);
+      case 'BraceGroup':
+        return visit(node.body, state, frame);
+      case 'Subshell':
+        return apart(node.body);
+      case 'Coproc':
+        return apart(node.body, { ...frame, isAlone: false });
+      case 'Pipeline': {
+        if (node.commands.length === 1) return visit(node.commands[0] as CommandNode, state, frame);
+        let input = frame.input;
+        for (const command of node.commands) input = visit(command, state, { ...frame, input, isAlone: false }).output;
+        return { ok: state, failed: state, output: input };
+      }
+      case 'AndOr': {
+        let outcome = visit(node.commands[0]!, state, frame);
+        for (const [index, operator] of node.operators.entries()) {
+          const goesOn = operator === '&&' ? outcome.ok : outcome.failed;
+          const next = visit(node.commands[index + 1]!, goesOn ?? merged(outcome.ok, outcome.failed) ?? state, frame);
+          const output = outcome.output.length && next.output.length ? [UNKNOWN] : [...outcome.output, ...next.output];
+          // What can't be reached is looked at all the same, and changes nothing.
+          if (!goesOn) outcome = { ...outcome, output };
+          else if (operator === '&&') outcome = { ok: next.ok, failed: merged(outcome.failed, next.failed), output };
+          else outcome = { ok: merged(outcome.ok, next.ok), failed: next.failed, output };
+        }
+        return outcome;
+      }
+      case 'Redirected': {
+        const read = reader(state, frame);
+        const { files, input } = redirected(node.redirects, read);
+        note({ words: [], programs: 0, folders: state.folders, files, input, isAlone: frame.isAlone });
+        return visit(node.command, read.state(), input.length ? { ...frame, input } : frame);
+      }
+      case 'If': {
+        const ways: Outcome[] = [];
+        let clause = visit(node.clause, state, frame);
+        ways.push(visit(node.then, clause.ok ?? state, frame));
+        for (const each of node.elif) {
+          clause = visit(each.clause, clause.failed ?? state, frame);
+          ways.push(visit(each.then, clause.ok ?? state, frame));
+        }
+        if (node.else) ways.push(visit(node.else, clause.failed ?? state, frame));
+        else ways.push({ ok: clause.failed, failed: null, output: [] });
+        const outputs = ways.flatMap(({ output }) => output);
+        return { ok: merged(...ways.map(({ ok }) => ok)), failed: merged(...ways.map(({ failed }) => failed)), output: unique(outputs) };
+      }
+      case 'While':
+        return visitLoop(state, (before) => {
+          const clause = visit(node.clause, before, frame);
+          return visit(node.body, (node.kind === 'while' ? clause.ok : clause.failed) ?? before, frame);
+        });
+      case 'For':
+      case 'Select': {
+        const read = reader(state, frame);
+        const values = node.wordlist ? node.wordlist.flatMap(read.words) : read.known.variable('@');
+        named(values);
+        const name = node.name.value;
+        return visitLoop(read.state(), (before) => visit(node.body, { ...before, variables: new Map(before.variables).set(name, unique(values)) }, frame));
+      }
+      case 'ArithmeticFor':
+        return visitLoop(state, (before) => visit(node.body, before, frame));
+      case 'Case': {
+        const read = reader(state, frame);
+        named(read.words(node.word));
+        const ways = node.items.map((item) => visit(item.body, read.state(), frame));
+        return {
+          ok: merged(read.state(), ...ways.map(({ ok }) => ok)),
+          failed: merged(...ways.map(({ failed }) => failed)),
+          output: unique(ways.flatMap(({ output }) => output)),
+        };
+      }
+      case 'Function':
+        functions.set(node.name.value, node.body);
+        return { ok: state, failed: null, output: [] };
+      case 'TestCommand': {
+        const read = reader(state, frame);
+        const look = (child: SyntaxNode): void => (child.type === 'Word' ? named(read.words(child)) : forEachChild(child, look));
+        look(node.expression);
+        return { ok: read.state(), failed: read.state(), output: [] };
+      }
+      case 'ArithmeticCommand': {
+        const read = reader(state, frame);
+        runWithin(node, read.known);
+        return { ok: read.state(), failed: read.state(), output: [] };
+      }
+    }
+    throw new Unreadable();
+  }
+
+  try {
+    const start: State = { variables: new Map(), folders: [world.directory], isSourced: false, made: [], isMoved: false };
+    visitScript(parse(text), start, { input: [], isAlone: true, depth: 0 });
+    return [...steps.values()];
+  } catch (error) {
+    if (error instanceof Unreadable || error instanceof RangeError) return null;
+    throw error;
+  }
+}
