@@ -3,6 +3,6 @@
  * application's approval rules read commands here: where two readers differ, something runs that neither meant.
  */
 export { TOKEN, UNKNOWN } from './expand';
-export { followCommand, type Step, type World } from './follow';
+export { followCommand, type Step } from './follow';
 export { isLook } from './looks';
 export { type CommandReading, programName, readCommand, type ShellCommand, type ShellProcess } from './read';
