@@ -114,7 +114,7 @@ test('connectors: never wins, and the first irreversible or paid step is asked',
 
 test('under accept-all the first step of each tool that can do lasting harm is asked, however its server spells it', () => {
   const asked = (tool: string, metadata = {}) => {
-    const chat: ChatPolicy = { acceptAll: true, grants: new Set(), onceAsked: new Set(['mail_send']), askedOutside: false, roots: null };
+    const chat: ChatPolicy = { acceptAll: true, grants: new Set(), onceAsked: new Set(['mail_send']), readable: [], changeable: [], roots: null };
     const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
     return decideApproval({ action: `mail_${tool}`, resources: ['*'], metadata }, context) === null;
   };
@@ -144,7 +144,7 @@ test("the person's choice for an app holds under each of its ids", () => {
   const context = (choice: 'never' | 'allow') => ({
     settings: { approval: 'edit' as const, connectorApproval: { notion: choice } },
     connectors: twice,
-    chat: { acceptAll: true, grants: new Set(['av_1_create_page']), onceAsked: new Set<string>(), askedOutside: false, roots: null },
+    chat: { acceptAll: true, grants: new Set(['av_1_create_page']), onceAsked: new Set<string>(), readable: [], changeable: [], roots: null },
     input: null,
     exists: () => false,
   });
