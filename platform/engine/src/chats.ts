@@ -35,7 +35,9 @@ export interface Chats {
   active(): string[];
   /** The chat and every helper below it. */
   isWithin(id: string): (sessionID: string) => boolean;
-  diff(id: string): Promise<WireDiff[]>;
+  diff(id: string, withPatches: boolean): Promise<WireDiff[]>;
+  /** What undoing everything from this message on would do to files. */
+  previewRevert(id: string, messageID: string): Promise<UndoneChanges>;
   stageRevert(id: string, messageID: string, files: boolean): Promise<UndoneChanges>;
   commitRevert(id: string): void;
   close(): Promise<void>;
@@ -112,6 +114,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       usage: { input: 0, output: 0, reasoning: 0, cache: { read: 0 } },
     };
     store.save(session);
+    services.snapshots.open(place);
     events.publish({
       type: 'session.created',
       data: { sessionID: session.id, location: session.location, model: session.model, agent: session.agent, parentID, title: session.title },
@@ -270,6 +273,11 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
     if (workers.has(id)) throw new Refusal(409, 'The chat is working. Stop it first.', 'busy');
   }
 
+  function ownMessage(id: string, messageID: string) {
+    get(id);
+    if (!store.log(id).messages.some((message) => message.id === messageID && message.type === 'user')) throw gone('message');
+  }
+
   function commitRevert(id: string) {
     const { revert, ...session } = get(id);
     if (!revert) throw new Refusal(400, 'There is nothing to undo.');
@@ -331,17 +339,22 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       else if (!worker.summaryOnly) worker.summaryWanted = true;
     },
     active: () => [...workers].filter(([id, worker]) => !worker.summaryOnly || store.log(id).waiting.length > 0).map(([id]) => id),
-    async diff(id) {
+    async diff(id, withPatches) {
       get(id);
       await settling.get(id);
-      return changes.diff(id);
+      return changes.diff(id, withPatches);
+    },
+    async previewRevert(id, messageID) {
+      ownMessage(id, messageID);
+      await settling.get(id);
+      return changes.undo(id, messageID, true);
     },
     async stageRevert(id, messageID, files) {
       idle(id);
-      if (!store.log(id).messages.some((message) => message.id === messageID && message.type === 'user')) throw gone('message');
+      ownMessage(id, messageID);
       const restoring = (async () => {
         await settling.get(id);
-        const undone = files ? await changes.undo(id, messageID) : { files: [], unrecorded: false };
+        const undone = files ? await changes.undo(id, messageID) : { files: [], lost: [], stayed: [], asides: [], unrecorded: false };
         store.save({ ...get(id), revert: { messageID } });
         return undone;
       })();

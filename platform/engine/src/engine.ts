@@ -72,6 +72,7 @@ export function createEngine({ env, log, retryDelay = 1000 }: EngineOptions): En
     authority,
     native,
     servers,
+    snapshots,
     terminals,
     async close() {
       terminals.close();

@@ -121,36 +121,47 @@ export interface Step {
   from: string;
   to: string;
   files: readonly string[];
+  /** It could change nothing but these files. */
+  named?: boolean;
   /** Nobody saw the end of the step: others may have had a part in its changes. */
   cutOff?: boolean;
 }
 
+/** What taking steps back does, or would do. Paths are relative, with forward slashes. */
+export interface TakenBack {
+  files: WireDiff[];
+  /** They can't be brought back: nobody has stored them. */
+  lost: string[];
+  /** Made or changed by the agent and left as they are: somebody went on with them, or they are too large to keep. */
+  stayed: string[];
+  /** Newer versions of others that the old ones can't take in, and the names these are kept under. */
+  asides: { file: string; name: string }[];
+}
+
 /** File states of a folder over time, commands' changes included, outside the project's own repository. */
 export interface Snapshots {
+  /** Begins the first record of a folder, which takes longest, before a step has to wait for it. */
+  open(directory: string): void;
   /** Records the folder's present state and gives its name. */
   take(directory: string): Promise<string | null>;
-  /**
-   * Takes files (relative, forward slashes) into the next states although the project's rules leave them out.
-   * Gives the present state with them, null when they were in already.
-   */
+  /** Makes sure of files (relative, forward slashes) whatever their size; gives the present state with them, null when they were in already. */
   cover(directory: string, files: string[]): Promise<string | null>;
+  /** False for a folder with so many files that only those given to `cover` are recorded. */
+  isWhole(directory: string): Promise<boolean>;
   /** Keeps a state for as long as the chat lives; others go after some days. */
   keep(directory: string, state: string, chat: string): Promise<void>;
   forget(chat: string): Promise<void>;
   removeOld(): Promise<void>;
-  /** Paths (relative, forward slashes) that differ between two states. */
-  changed(directory: string, from: string, to: string): Promise<string[]>;
-  diff(directory: string, from: string, to?: string): Promise<WireDiff[]>;
-  /**
-   * Puts files back to a state and gives what changed by that: only `files` (relative, forward slashes) when given,
-   * since the person and other chats may have worked in the folder meanwhile.
-   */
-  restore(directory: string, to: string, files?: string[]): Promise<WireDiff[]>;
-  /**
-   * Takes steps (the earliest first) back and keeps what others wrote into the same files since. `stayed` tells that
-   * a file is still there because of that.
-   */
-  takeBack(directory: string, steps: readonly Step[]): Promise<{ files: WireDiff[]; stayed: boolean }>;
+  /** Paths (relative, forward slashes) that differ between two states; of those that the project's .gitignore names only the `named`. */
+  changed(directory: string, from: string, to: string, named?: readonly string[]): Promise<string[]>;
+  /** What has become of files since the states given with them. */
+  diff(directory: string, spans: readonly { from: string; files: readonly string[] }[], withPatches: boolean): Promise<WireDiff[]>;
+  /** Takes steps (the earliest first) back and keeps what others wrote into the same files since. */
+  takeBack(directory: string, steps: readonly Step[]): Promise<TakenBack>;
+  /** Puts files back to a state, whoever changed them since. */
+  restore(directory: string, to: string, files: readonly string[]): Promise<TakenBack>;
+  /** What `takeBack` would do just now. */
+  preview(directory: string, steps: readonly Step[]): Promise<TakenBack>;
 }
 
 export interface TerminalListener {

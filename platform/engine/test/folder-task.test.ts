@@ -163,6 +163,6 @@ it('says so when changes were not recorded, instead of undoing nothing', async (
   const { body: message } = await bare.prompt(chat, 'Go');
   await bare.frame('session.execution.succeeded');
   const { body } = await bare.call('POST', `/api/session/${chat}/revert/stage`, { messageID: message.id, files: true });
-  expect(body).toEqual({ files: [], unrecorded: true });
+  expect(body).toMatchObject({ files: [], unrecorded: true });
   await bare.close();
 });

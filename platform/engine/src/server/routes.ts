@@ -54,7 +54,7 @@ function serverFrom(body: Body): WireMcpServer {
 }
 
 export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
-  const { chats, configuration, store, requests, authority, native, servers, terminals } = engine;
+  const { chats, configuration, store, requests, authority, native, servers, snapshots, terminals } = engine;
 
   function listSessions(query: URLSearchParams): WireSession[] {
     const parent = query.get('parentID');
@@ -141,12 +141,15 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
       'GET',
       '/api/session/*/message',
       ({ params: [id], query }) => {
-        const log = store.log(chats.get(id!).id);
+        const { id: chat, location } = chats.get(id!);
+        snapshots.open(location.directory);
+        const log = store.log(chat);
         const { data, cursor } = pageOf([...log.messages, ...log.waiting.map(({ message }) => message)], query);
         return { data: data.map(wireMessage), cursor };
       },
     ],
-    ['GET', '/api/session/*/diff', ({ params: [id] }) => chats.diff(id!)],
+    ['GET', '/api/session/*/diff', ({ params: [id], query }) => chats.diff(id!, query.get('patches') !== 'false')],
+    ['POST', '/api/session/*/revert/preview', ({ params: [id], body }) => chats.previewRevert(id!, text(body, 'messageID'))],
     ['POST', '/api/session/*/revert/stage', ({ params: [id], body }) => chats.stageRevert(id!, text(body, 'messageID'), body.files !== false)],
     ['POST', '/api/session/*/revert/commit', ({ params: [id] }) => chats.commitRevert(id!)],
 

@@ -2,12 +2,16 @@ import { spawn } from 'node:child_process';
 import { findProgram } from '@agent-vantle/programs/find';
 
 export interface Git {
-  /** `most`: bytes of output after which it is stopped. */
-  run(args: string[], options?: { input?: string; timeout?: number; index?: string; most?: number }): Promise<string>;
+  /** `encoding`: latin1 gives every byte of a file as one character. */
+  run(args: string[], options?: { input?: string; timeout?: number; index?: string; encoding?: 'utf8' | 'latin1' }): Promise<string>;
 }
 
 export class GitMissing extends Error {}
-export class GitStopped extends Error {}
+
+/** A full disk, whoever noticed it. */
+export const isDiskFull = (error: unknown) =>
+  ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '') ||
+  /No space left|Disk quota|unable to write|write error/i.test((error as Error).message);
 
 // Nothing of the person's settings may change what is stored, and nothing may ask or wait.
 const SETTINGS = {
@@ -20,6 +24,9 @@ const SETTINGS = {
   'core.quotePath': 'false',
   'core.compression': '1',
   'core.longPaths': 'true',
+  // Names that only other systems forbid.
+  'core.protectNTFS': String(process.platform === 'win32'),
+  'core.protectHFS': 'false',
   'gc.auto': '0',
 };
 
@@ -40,13 +47,14 @@ export function createGit({ gitDir, workTree }: { gitDir: string; workTree: stri
   };
 
   return {
-    run: (args, { input, timeout = 120_000, index, most = Number.POSITIVE_INFINITY } = {}) =>
+    run: (args, { input, timeout = 120_000, index, encoding = 'utf8' } = {}) =>
       new Promise((resolve, reject) => {
         const program = findProgram('git');
         if (!program) throw new GitMissing('git is not installed');
         const child = spawn(program, [...settings, ...args], {
           cwd: workTree,
-          env: index ? { ...env, GIT_INDEX_FILE: index } : env,
+          // The one command that takes plain paths only, and refuses to be told so.
+          env: { ...env, ...(args[0] === 'check-ignore' && { GIT_LITERAL_PATHSPECS: '0' }), ...(index && { GIT_INDEX_FILE: index }) },
           stdio: ['pipe', 'pipe', 'pipe'],
           timeout,
           killSignal: 'SIGKILL',
@@ -54,12 +62,7 @@ export function createGit({ gitDir, workTree }: { gitDir: string; workTree: stri
         });
         const output: Buffer[] = [];
         let errors = '';
-        let size = 0;
-        child.stdout.on('data', (data) => {
-          size += data.length;
-          if (size > most) child.kill('SIGKILL');
-          else output.push(data);
-        });
+        child.stdout.on('data', (data) => output.push(data));
         child.stderr.on('data', (data) => {
           errors = (errors + data).slice(-2000);
         });
@@ -68,8 +71,8 @@ export function createGit({ gitDir, workTree }: { gitDir: string; workTree: stri
           else reject(Object.assign(new Error(`The folder ${workTree} is no longer there.`), { code: 'ENOENT' }));
         });
         child.once('close', (code, signal) => {
-          if (code === 0) resolve(Buffer.concat(output).toString('utf8'));
-          else reject(signal ? new GitStopped(`git ${args[0]} was too much`) : new Error(`git ${args[0]}: ${errors.trim()}`));
+          if (code === 0) resolve(Buffer.concat(output).toString(encoding));
+          else reject(new Error(`git ${args[0]}: ${signal ? 'took too long' : errors.trim()}`));
         });
         child.stdin.on('error', () => undefined); // it ended early; its exit code tells
         child.stdin.end(input);

@@ -1,52 +1,32 @@
 /** States of the folders that chats work in, so that their changes can be shown and undone. */
 import { createHash } from 'node:crypto';
-import { chmod, mkdir, realpath, rm, rmdir, writeFile } from 'node:fs/promises';
-import { dirname, join, relative, sep } from 'node:path';
+import { chmod, mkdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import type { Snapshots } from '../tool';
+import { Refusal } from '../refusal';
+import type { Snapshots, Step } from '../tool';
 import { isWithin } from '../tools/places';
-import { createGit, type Git, GitMissing } from './git';
-import { mixWithLaterEdits } from './later-edits';
-import { type RawChange, readDiff, readRaw } from './patches';
-import { createRecorder, type Recorder } from './record';
+import { createGit, type Git, GitMissing, isDiskFull } from './git';
+import { MARKER, markOf } from './marks';
+import { freeName, putBack } from './put-back';
+import { createRecorder, ignoredOf, LARGEST_FILE, MOST_FILES, type Recorder } from './record';
 import { forgetChat, keepState, removeOldStates } from './retention';
-
-const RETRY_AFTER = 10 * 60_000;
-
-/** Made by programs and made again when needed. Other build output is what the project's .gitignore names. */
-const SKIPPED = [
-  'node_modules',
-  '.venv',
-  'venv',
-  '__pycache__',
-  '.next',
-  '.nuxt',
-  '.turbo',
-  '.cache',
-  '.gradle',
-  '.tox',
-  '.mypy_cache',
-  '.pytest_cache',
-  '.DS_Store',
-];
-/** Ignored by most projects, yet written by hand. */
-const WRITTEN = ['.env', '.env.*'];
-
-export class StateGone extends Error {}
+import { createTrees, type Entry, StateGone, type Trees } from './trees';
+import { type Plan, planUndo } from './undo-plan';
+import { canRead, createLook, STAGING } from './walk';
 
 interface Folder {
   git: Git;
   gitDir: string;
   workTree: string;
   recorder: Recorder;
+  trees: Trees;
   last: Promise<unknown>;
   /** A snapshot that has not begun yet: it serves everybody who asks until then. */
-  next: Promise<string | null> | null;
-  /** Too large to record: not tried again before this time. */
-  pausedUntil: number;
+  next: Promise<string> | null;
 }
 
-export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
+export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: string; most?: number }): Snapshots {
   const folders = new Map<string, Promise<Folder>>();
   const root = join(dataRoot, 'snapshots');
 
@@ -61,11 +41,13 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
     // The project's own attributes would change line ends and run filters.
     await mkdir(join(gitDir, 'info'), { recursive: true });
     await writeFile(join(gitDir, 'info', 'attributes'), '* -text -filter -ident !eol !working-tree-encoding\n');
+    // Copies that a killed undo had not put in place yet; the originals are stored here.
+    await rm(join(workTree, STAGING), { recursive: true, force: true });
 
     const data = await realpath(dataRoot);
-    const ownData = isWithin(data, workTree) && data !== workTree ? [`/${relative(workTree, data).replaceAll(sep, '/')}/`] : [];
-    const exclude = [...SKIPPED, ...ownData, ...WRITTEN.map((name) => `!${name}`)].flatMap((pattern) => ['--exclude', pattern]);
-    return { git, gitDir, workTree, recorder: createRecorder({ git, workTree, exclude }), last: Promise.resolve(), next: null, pausedUntil: 0 };
+    const own = isWithin(data, workTree) && data !== workTree ? data : null;
+    const recorder = createRecorder({ git, gitDir, workTree, own, most });
+    return { git, gitDir, workTree, recorder, trees: createTrees({ git, gitDir }), last: Promise.resolve(), next: null };
   }
 
   async function folderOf(directory: string): Promise<Folder> {
@@ -91,128 +73,117 @@ export function createSnapshots({ dataRoot }: { dataRoot: string }): Snapshots {
     return inTurn(folder, () => task(folder));
   }
 
-  async function record(folder: Folder): Promise<string | null> {
-    if (Date.now() < folder.pausedUntil) return null;
-    const tree = await folder.recorder.record();
-    if (tree === null) folder.pausedUntil = Date.now() + RETRY_AFTER;
-    return tree;
+  /** The files as they are now, as far as they can be stored, without the folder's own record: nobody waits for that. */
+  const present = ({ git, workTree, trees }: Folder, files: readonly string[]) =>
+    trees.withIndex(async (index) => {
+      const lookAt = createLook(workTree);
+      const marks: [string, Entry][] = [];
+      let input = '';
+      for (const file of files) {
+        const found = lookAt(file);
+        if (found && (found.isSymbolicLink() || (found.size <= LARGEST_FILE && canRead(join(workTree, file))))) input += `${file}\0`;
+        else if (found) marks.push([file, { mode: MARKER, id: markOf(found) }]);
+      }
+      await git.run(['update-index', '-z', '--index-info'], { input: trees.indexInfo(marks), index });
+      await git.run(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input, index });
+      return (await git.run(['write-tree'], { index })).trim();
+    });
+
+  /** The rows of a plan: a file that is only moved back counts once. */
+  async function rowsOf({ trees }: Folder, plan: Plan): Promise<WireDiff[]> {
+    const before: [string, Entry][] = plan.removals.map(({ file, now }) => [file, now]);
+    const after: [string, Entry][] = [];
+    for (const { file, now, entry } of plan.writes) {
+      if (now) before.push([file, now]);
+      after.push([file, entry]);
+    }
+    for (const { to, now } of plan.moves) after.push([to, now]);
+    const [from, to] = await Promise.all([trees.treeOf(before), trees.treeOf(after)]);
+    const rows = await trees.diffTrees(from, to, false);
+    const seen = new Set(rows.map(({ file }) => file));
+    const rights = plan.rights.filter(({ file }) => !seen.has(file));
+    return [...rows, ...rights.map(({ file }) => ({ file, status: 'modified' as const, additions: 0, deletions: 0, patch: '' }))];
   }
 
-  const changes = async ({ git }: Folder, from: string, to: string): Promise<RawChange[]> => {
+  async function takeBack(folder: Folder, steps: readonly Step[], isPreview: boolean) {
     try {
-      return readRaw(await git.run(['diff-tree', '-r', '-z', '--raw', '--no-renames', from, to]));
+      const plan = await planUndo(steps, await folder.recorder.record(), folder);
+      const files = await rowsOf(folder, plan);
+      if (!isPreview) return { files, ...(await putBack(plan, folder)) };
+      const asides = plan.asides.map((file) => ({ file, name: freeName(join(folder.workTree, file)).slice(folder.workTree.length + 1) }));
+      return { files, asides, lost: plan.lost, stayed: plan.stayed };
     } catch (error) {
-      throw /bad object/.test((error as Error).message) ? new StateGone('The earlier state of these files is no longer stored.') : error;
+      if (isDiskFull(error)) throw new Refusal(507, 'The disk is full, so not every file could be put back. Free some space, then undo again.', 'disk_full');
+      throw error;
     }
-  };
+  }
 
-  const patches = ({ git }: Folder, from: string, to: string) =>
-    git.run([
-      'diff-tree',
-      '-r',
-      '-p',
-      '--no-renames',
-      '--no-ext-diff',
-      '--no-textconv',
-      '--no-color',
-      '--ignore-submodules=all',
-      '--diff-filter=AMD',
-      from,
-      to,
-    ]);
+  const opened = new Set<string>();
 
-  const present = async (folder: Folder) => {
-    const tree = await record(folder);
-    if (!tree) throw new Error('This folder is too large to keep track of its changes.');
-    return tree;
-  };
-
-  async function putBack(folder: Folder, to: string, files?: readonly string[]): Promise<WireDiff[]> {
-    const { git, gitDir, workTree } = folder;
-    const now = await present(folder);
-    const all = await changes(folder, now, to);
-    const wanted = files && new Set(files);
-    // What was too large to store can't be brought back, and isn't removed either: it could never return.
-    const undone = new Set(
-      all
-        .filter((change) => !change.unstored.after && !(change.status === 'D' && change.unstored.before) && (!wanted || wanted.has(change.file)))
-        .map((change) => change.file),
-    );
-    const rows = readDiff(all, await patches(folder, now, to)).filter((row) => undone.has(row.file));
-
-    for (const row of rows) if (row.status === 'deleted') await removeFile(workTree, row.file);
-    const back = rows.filter((row) => row.status !== 'deleted').map((row) => `${row.file}\0`);
-    if (back.length) {
-      // The index itself keeps what it knows of the folder's files, which makes the next snapshot quick.
-      const index = join(gitDir, 'restore-index');
-      await git.run(['read-tree', to], { index });
-      await git.run(['checkout-index', '--force', '-z', '--stdin'], { index, input: back.join('') });
-      await rm(index, { force: true });
+  async function take(directory: string): Promise<string | null> {
+    try {
+      const folder = await folderOf(directory);
+      folder.next ??= inTurn(folder, () => {
+        folder.next = null;
+        return folder.recorder.record();
+      });
+      return await folder.next;
+    } catch (error) {
+      if (error instanceof GitMissing || (error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+      throw error;
     }
-    return rows;
   }
 
   return {
-    async take(directory) {
-      try {
-        const folder = await folderOf(directory);
-        folder.next ??= inTurn(folder, () => {
-          folder.next = null;
-          return record(folder);
-        });
-        return await folder.next;
-      } catch (error) {
-        if (error instanceof GitMissing || (error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-        throw error;
-      }
+    take,
+    open(directory) {
+      if (opened.has(directory)) return;
+      opened.add(directory);
+      void take(directory).catch(() => opened.delete(directory)); // the step that needs it tells
     },
+    cover: (directory, files) => withFolder(directory, async ({ recorder }) => (files.length ? recorder.cover(files) : null)),
+    isWhole: async (directory) => (await folderOf(directory)).recorder.isWhole(),
 
-    cover: (directory, files) =>
-      withFolder(directory, async ({ recorder, pausedUntil }) => (files.length && Date.now() >= pausedUntil ? recorder.cover(files) : null)),
-
-    keep: (directory, state, chat) => withFolder(directory, ({ gitDir }) => keepState(gitDir, chat, state)),
+    async keep(directory, state, chat) {
+      const { gitDir } = await folderOf(directory);
+      for (const tree of state.split('-')) await keepState(gitDir, chat, tree);
+    },
     forget: (chat) => forgetChat(root, chat),
     async removeOld() {
       const open = await Promise.all(folders.values());
       await removeOldStates(root, (gitDir) => open.some((folder) => folder.gitDir === gitDir));
     },
 
-    changed: async (directory, from, to) => (await changes(await folderOf(directory), from, to)).map((change) => change.file),
+    async changed(directory, from, to, named = []) {
+      const { git, trees } = await folderOf(directory);
+      const changes = (await trees.changes(from, to)).files.filter(({ made }) => !made);
+      const ignored = await ignoredOf(
+        git,
+        changes.map(({ file }) => file),
+      );
+      for (const file of named) ignored.delete(file);
+      return changes.flatMap(({ file }) => (ignored.has(file) ? [] : file));
+    },
 
-    diff: (directory, from, to) =>
-      withFolder(directory, async (folder) => {
-        const end = to ?? (await present(folder));
-        return readDiff(await changes(folder, from, end), await patches(folder, from, end));
-      }),
-
-    restore: (directory, to, files) => withFolder(directory, (folder) => putBack(folder, to, files)),
-
-    takeBack: (directory, steps) =>
-      withFolder(directory, async (folder) => {
-        const { git, workTree } = folder;
-        const now = await present(folder);
-        const { settled, plain, stayed } = await mixWithLaterEdits(steps, now, {
-          workTree,
-          changes: (from, to) => changes(folder, from, to),
-          textAt: (state, file) => git.run(['cat-file', 'blob', `${state}:${file}`]),
+    async diff(directory, spans, withPatches) {
+      const folder = await folderOf(directory);
+      const former = new Map<string, Entry>();
+      const shown: string[] = [];
+      for (const { from, files } of spans) {
+        const entries = await folder.trees.entries(from, files).catch((error) => {
+          if (error instanceof StateGone) return null; // the other changes are still worth showing
+          throw error;
         });
-        for (const [state, files] of plain) await putBack(folder, state, files);
-        const undone = new Set([...settled, ...[...plain.values()].flat()]);
-        const end = await present(folder);
-        const rows = readDiff(await changes(folder, now, end), await patches(folder, now, end));
-        return { files: rows.filter((row) => undone.has(row.file)), stayed };
-      }),
-  };
-}
+        for (const [file, entry] of entries ?? []) former.set(file, entry);
+        if (entries) shown.push(...files);
+      }
+      const [from, to] = await Promise.all([folder.trees.treeOf(former), present(folder, shown)]);
+      return folder.trees.diffTrees(from, to, withPatches);
+    },
 
-/** With the folders that held nothing else. */
-async function removeFile(workTree: string, file: string): Promise<void> {
-  await rm(join(workTree, file), { force: true });
-  for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) {
-    const isEmpty = await rmdir(join(workTree, folder)).then(
-      () => true,
-      () => false,
-    );
-    if (!isEmpty) return;
-  }
+    takeBack: (directory, steps) => withFolder(directory, (folder) => takeBack(folder, steps, false)),
+    restore: (directory, from, files) =>
+      withFolder(directory, async (folder) => takeBack(folder, [{ from, to: await folder.recorder.record(), files, named: true }], false)),
+    preview: (directory, steps) => withFolder(directory, (folder) => takeBack(folder, steps, true)),
+  };
 }

@@ -1,142 +1,185 @@
 /** Records a folder as it is now, within limits of time and size. */
-import { createHash } from 'node:crypto';
-import { accessSync, constants, lstatSync, type Stats } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { type Git, GitStopped } from './git';
-import { MARKER } from './patches';
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Git } from './git';
+import { isFolder, isLink, MARKER, markOf, readMark } from './marks';
+import { canRead, createLook, FOLDER_ENTRY, walk } from './walk';
 
-const LARGEST_FILE = 20 * 1024 * 1024;
+export const LARGEST_FILE = 20 * 1024 * 1024;
+/** Of a file that the agent changes by name. */
+const LARGEST_NAMED = 200 * 1024 * 1024;
 /** What one snapshot may store: the first one of a folder full of photographs must not copy them all. */
 const LARGEST_SHARE = 256 * 1024 * 1024;
-const MOST_FILES = 100_000;
-const LISTING_LIMIT = 15_000;
-const BATCH = 500;
-const PROBE = '.vantle-probe';
-const EMPTY = 'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391';
+/** Of that for what the project's .gitignore names: mostly made by programs, yet also databases and keys. */
+const IGNORED_SHARE = 48 * 1024 * 1024;
+const LONGEST = 30_000;
+/** In a larger folder only the files that the agent names are recorded. */
+export const MOST_FILES = 200_000;
+const BATCH = 2000;
+/** Many files at once go into one pack instead of as many small files. */
+const PACKED_FROM = 500;
+/** Some disks keep time in steps of two seconds: a file may change again and still look the same. */
+const TIME_STEP = 2_000_000;
+const GONE = `0 ${'0'.repeat(40)}`;
+
+/** A folder's state: the tree of its files, and a tree of marks that tells how each of them looked. */
+export const stateOf = (files: string, marks: string) => `${files}-${marks}`;
+export const filesOf = (state: string) => state.split('-')[0]!;
+/** Missing from states that were recorded without them. */
+export const marksOf = (state: string) => state.split('-')[1];
 
 export interface Recorder {
-  /** Brings the index up to date with the folder and gives its tree; null when the folder is too large for that. */
-  record(): Promise<string | null>;
-  /** Takes in files that are otherwise left out; null when none of these is one. */
+  /** Brings the record up to date with the folder and gives its state. */
+  record(): Promise<string>;
+  /** Makes sure of these files, whatever the limits say; null when that changed nothing. */
   cover(files: readonly string[]): Promise<string | null>;
+  /** False when only files named to `cover` are recorded. */
+  isWhole(): boolean;
 }
 
-const stampOf = (found: Stats) => createHash('sha1').update(`${found.size} ${found.mtimeMs}`).digest('hex');
-
-function look(path: string): Stats | null {
-  try {
-    const found = lstatSync(path);
-    return found.isFile() || found.isSymbolicLink() ? found : null;
-  } catch {
-    return null; // gone meanwhile
-  }
+/** Those of the files that the project's .gitignore names, but for settings written by hand. */
+export async function ignoredOf(git: Git, files: readonly string[]): Promise<Set<string>> {
+  if (!files.length) return new Set();
+  const input = files.map((file) => `./${file}\0`).join('');
+  const output = await git.run(['check-ignore', '-z', '--no-index', '--stdin'], { input }).catch((error: Error) => {
+    // It fails when there are none, and refuses files beyond a link.
+    if (/^git check-ignore: $|symbolic link/.test(error.message)) return '';
+    throw error;
+  });
+  const ignored = output.split('\0').flatMap((path) => path.slice(2) || []);
+  return new Set(ignored.filter((file) => !/(?:^|\/)\.env(?:\.[^/]*)?$/.test(file)));
 }
 
-const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
-
-function canRead(path: string): boolean {
-  try {
-    accessSync(path, constants.R_OK);
-    return true;
-  } catch {
-    return false;
-  }
+interface Place {
+  git: Git;
+  gitDir: string;
+  workTree: string;
+  own: string | null;
+  most: number;
 }
 
-export function createRecorder({ git, workTree, exclude }: { git: Git; workTree: string; exclude: readonly string[] }): Recorder {
-  /** Files known by size and time only. */
-  let markers: Map<string, string> | null = null;
+export function createRecorder({ git, gitDir, workTree, own, most }: Place): Recorder {
+  const marksIndex = join(gitDir, 'marks-index');
+  /** The mark of each file, and which of them are known by their mark only; null when it must be read first. */
+  let known: { marks: Map<string, string>; bare: Set<string>; fresh: Set<string>; state: string | null } | null = null;
+  let whole = true;
 
-  async function loadMarkers(): Promise<Map<string, string>> {
-    const entries = (await git.run(['ls-files', '-s', '-z'])).split('\0').filter((entry) => entry.startsWith(MARKER));
-    return new Map(entries.map((entry) => [entry.slice(entry.indexOf('\t') + 1), entry.split(' ')[1]!]));
+  async function load() {
+    const entries = async (index?: string) =>
+      (await git.run(['ls-files', '-s', '-z'], { index })).split('\0').flatMap((entry) => {
+        const [mode, id] = entry.split(' ', 2);
+        return entry ? [{ mode, id: id!, path: entry.slice(entry.indexOf('\t') + 1) }] : [];
+      });
+    const [files, looks] = await Promise.all([entries(), entries(marksIndex)]);
+    const marks = new Map([...files.map(({ path }) => [path, ''] as const), ...looks.map(({ path, id }) => [path, id] as const)]);
+    const bare = new Set(files.flatMap(({ mode, path }) => (mode === MARKER ? path : [])));
+    const written = await stat(marksIndex).then(
+      ({ mtimeMs }) => mtimeMs * 1000,
+      () => 0,
+    );
+    const fresh = new Set(looks.flatMap(({ path, id }) => (readMark(id).time > written - TIME_STEP ? path : [])));
+    return { marks, bare, fresh, state: null };
   }
 
-  const list = async () => {
-    const output = await git.run(['ls-files', '-z', '--modified', '--deleted', '--others', '--exclude-standard', ...exclude], {
-      timeout: LISTING_LIMIT,
-      most: MOST_FILES * 150,
-    });
-    return [...new Set(output.split('\0').filter(Boolean))];
-  };
-
-  async function listChanged(): Promise<string[]> {
-    let names = await list();
-    // A repository inside the folder shows as one name: git looks inside once it knows one of its files.
-    for (let depth = 0; depth < 10 && names.some((name) => name.endsWith('/')); depth++) {
-      const inner = names.filter((name) => name.endsWith('/'));
-      await git.run(['update-index', '-z', '--index-info'], { input: inner.map((name) => `100644 ${EMPTY}\t${name}${PROBE}\0`).join('') });
-      names = await list();
+  /** Which of the files to store, within the limits. */
+  async function choose(changed: readonly string[], found: ReadonlyMap<string, string>, named: ReadonlySet<string>): Promise<Set<string>> {
+    const sizes = new Map<string, number>();
+    for (const path of changed) {
+      const mark = readMark(found.get(path)!);
+      if (isFolder(mark) || (!isLink(mark) && !canRead(join(workTree, path)))) continue;
+      if (isLink(mark) || mark.size <= (named.has(path) ? LARGEST_NAMED : LARGEST_FILE)) sizes.set(path, isLink(mark) ? 0 : mark.size);
     }
-    return names.filter((name) => !name.endsWith('/'));
-  }
-
-  async function store(names: readonly string[]): Promise<string | null> {
-    markers ??= await loadMarkers();
-    const contents: string[] = [];
-    const entries: string[] = [];
+    const total = [...sizes.values()].reduce((sum, size) => sum + size, 0);
+    if (total <= IGNORED_SHARE) return new Set(sizes.keys());
+    const ignored = await ignoredOf(git, [...sizes.keys()]);
+    const chosen = new Set<string>();
     let share = 0;
-    /** A folder that became a link: what it leads to is none of this folder's files, and git refuses all when asked for one. */
-    const links = new Map<string, boolean>([['.', false]]);
-    const isBeyondLink = (folder: string): boolean => {
-      const known = links.get(folder) ?? (isBeyondLink(dirname(folder)) || isLink(join(workTree, folder)));
-      links.set(folder, known);
-      return known;
-    };
-    for (const [index, name] of names.entries()) {
-      // Other chats are streaming meanwhile.
-      if (index % BATCH === BATCH - 1) await new Promise((done) => setImmediate(done));
-      const path = join(workTree, name);
-      const found = isBeyondLink(dirname(name)) ? null : look(path);
-      if (!found) {
-        // First of all: a folder may have come in the place of a file, which git takes only when the file is gone.
-        entries.push(`0 ${'0'.repeat(40)}\t${name}`);
-        markers.delete(name);
-        continue;
-      }
-      const stamp = stampOf(found);
-      if (markers.get(name) === stamp) continue;
-      const isStored = found.isSymbolicLink() || (found.size <= LARGEST_FILE && share + found.size <= LARGEST_SHARE && canRead(path));
-      if (isStored) {
-        contents.push(name);
-        markers.delete(name);
-        share += found.size;
-      } else {
-        entries.push(`${MARKER} ${stamp}\t${name}`);
-        markers.set(name, stamp);
-      }
+    let ignoredShare = 0;
+    const latestFirst = [...sizes].map(([path, size]) => ({ path, size, time: readMark(found.get(path)!).time })).sort((a, b) => b.time - a.time);
+    for (const { path, size } of latestFirst) {
+      const isIgnored = ignored.has(path);
+      if (!named.has(path) && (isIgnored ? ignoredShare + size > IGNORED_SHARE : share + size > LARGEST_SHARE)) continue;
+      if (isIgnored) ignoredShare += size;
+      else share += size;
+      chosen.add(path);
     }
+    return chosen;
+  }
 
+  async function store(found: ReadonlyMap<string, string>, changed: readonly string[], gone: readonly string[], named = new Set<string>()): Promise<string> {
+    const { marks, bare, fresh } = known!;
+    const files = changed.filter((path) => !path.endsWith(`/${FOLDER_ENTRY}`));
+    const contents = await choose(files, found, named);
+    const begun = Date.now();
+    // First of all: a folder may have come in the place of a file, which git takes only when the file is gone.
+    const removed = gone.map((path) => `${GONE}\t${path}\0`).join('');
+    const asMarks = (paths: readonly string[]) => paths.map((path) => `${MARKER} ${found.get(path)}\t${path}\0`).join('');
+    const change = async (input: string, index?: string) => {
+      if (input) await git.run(['update-index', '-z', '--index-info'], { input, index });
+    };
     try {
-      if (entries.length) await git.run(['update-index', '-z', '--index-info'], { input: `${entries.join('\0')}\0` });
-      if (contents.length) {
-        // Many files at once go into one pack instead of as many small files.
-        const packed = contents.length > BATCH ? ['-c', 'core.bigFileThreshold=1'] : [];
-        await git.run([...packed, 'update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input: `${contents.join('\0')}\0` });
+      await Promise.all([change(removed), change(removed + asMarks(changed), marksIndex)]);
+      const stored = [...contents];
+      const packed = stored.length > PACKED_FROM ? ['-c', 'core.bigFileThreshold=1'] : [];
+      for (let at = 0; at < stored.length; at += BATCH) {
+        const batch = stored.slice(at, at + BATCH);
+        if (Date.now() - begun > LONGEST) for (const path of batch) contents.delete(path);
+        else await git.run([...packed, 'update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input: `${batch.join('\0')}\0` });
       }
-      return (await git.run(['write-tree'])).trim();
+      const unstored = files.filter((path) => !contents.has(path));
+      await change(asMarks(unstored));
+      const [tree, looks] = await Promise.all([git.run(['write-tree']), git.run(['write-tree'], { index: marksIndex })]);
+
+      for (const path of gone) for (const each of [marks, bare, fresh]) each.delete(path);
+      const settled = (begun - 100) * 1000 - TIME_STEP;
+      for (const path of changed) {
+        marks.set(path, found.get(path)!);
+        fresh.delete(path);
+        if (readMark(found.get(path)!).time > settled) fresh.add(path);
+      }
+      for (const path of contents) bare.delete(path);
+      for (const path of unstored) bare.add(path);
+      known!.state = stateOf(tree.trim(), looks.trim());
+      return known!.state;
     } catch (error) {
-      markers = null; // what the index holds now has to be read again
-      if (error instanceof GitStopped) return null;
+      known = null; // what the record holds now has to be read again
       throw error;
     }
   }
 
+  /** The files recorded so far, as they are now. */
+  function lookAgain(): Map<string, string> {
+    const found = new Map<string, string>();
+    const lookAt = createLook(workTree);
+    for (const path of known!.marks.keys()) {
+      const now = path.endsWith(`/${FOLDER_ENTRY}`) ? null : lookAt(path);
+      if (now) found.set(path, markOf(now));
+    }
+    return found;
+  }
+
   return {
     async record() {
-      let names: string[];
-      try {
-        names = await listChanged();
-      } catch (error) {
-        if (error instanceof GitStopped) return null;
-        throw error;
-      }
-      return names.length > MOST_FILES ? null : store(names);
+      known ??= await load();
+      const { marks, fresh, state } = known;
+      const all = await walk(workTree, { own, most, known: marks });
+      whole = all !== null;
+      const found = all ?? lookAgain();
+      const gone = [...marks.keys()].filter((path) => !found.has(path));
+      const changed = [...found].flatMap(([path, mark]) => (marks.get(path) !== mark || fresh.has(path) ? path : []));
+      return state && !gone.length && !changed.length ? state : store(found, changed, gone);
     },
     async cover(files) {
-      const hidden = await git.run(['ls-files', '-z', '--others', '--ignored', '--exclude-standard', ...exclude, '--', ...files]);
-      const names = hidden.split('\0').filter((name) => name && !name.endsWith('/'));
-      return names.length ? store(names) : null;
+      known ??= await load();
+      const { marks, bare } = known;
+      const found = new Map<string, string>();
+      const lookAt = createLook(workTree);
+      for (const path of files) {
+        const now = lookAt(path);
+        if (now && (bare.has(path) || !marks.has(path))) found.set(path, markOf(now));
+      }
+      return found.size ? store(found, [...found.keys()], [], new Set(files)) : null;
     },
+    isWhole: () => whole,
   };
 }

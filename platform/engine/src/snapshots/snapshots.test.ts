@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -18,6 +19,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { Snapshots } from '../tool';
 import { createSnapshots } from './index';
+import { filesOf } from './record';
 
 let base: string;
 let folder: string;
@@ -33,6 +35,12 @@ const take = async () => {
   if (!state) throw new Error('no snapshot');
   return state;
 };
+/** Takes everything back that changed since, or only these files. */
+const back = async (from: string, files?: string[], named = files !== undefined) => {
+  const to = await take();
+  return snapshots.takeBack(folder, [{ from, to, files: files ?? (await snapshots.changed(folder, from, to)), named }]);
+};
+const diff = async (from: string) => snapshots.diff(folder, [{ from, files: await snapshots.changed(folder, from, await take()) }], true);
 
 beforeEach(() => {
   base = mkdtempSync(join(tmpdir(), 'av-snapshots-'));
@@ -59,10 +67,10 @@ describe('old states', () => {
     makeOld(repository());
     await createSnapshots({ dataRoot: base }).removeOld();
     // The last one is the folder's present state.
-    expect(states.map((state) => git('cat-file', '-e', state) === 0)).toEqual([true, false, true]);
-    expect((await snapshots.restore(folder, states[0]!)).map((row) => row.file)).toEqual(['a.txt']);
+    expect(states.map((state) => git('cat-file', '-e', state.split('-')[0]!) === 0)).toEqual([true, false, true]);
+    expect((await back(states[0]!)).files.map((row) => row.file)).toEqual(['a.txt']);
     expect(text('a.txt')).toBe('1');
-    await expect(snapshots.diff(folder, states[1]!)).rejects.toThrow('no longer stored');
+    await expect(snapshots.changed(folder, states[1]!, states[2]!)).rejects.toThrow('no longer stored');
 
     await snapshots.forget('ses_a');
     makeOld(repository());
@@ -100,19 +108,19 @@ describe('snapshots', () => {
       'run.sh',
       'windows.txt',
     ]);
-    const rows = Object.fromEntries((await snapshots.diff(folder, before)).map((row) => [row.file, row]));
+    const rows = Object.fromEntries((await diff(before)).map((row) => [row.file, row]));
     expect(rows['windows.txt']).toMatchObject({ status: 'modified', additions: 1, deletions: 1 });
     expect(rows['windows.txt']!.patch).toContain('@@ -1,2 +1,2 @@\n one\r\n-two\r\n+2\r\n');
     expect(rows['new/deep/nämé "x"\n.txt']).toMatchObject({ status: 'added', additions: 2, deletions: 0 });
     expect(rows['gone.txt']).toMatchObject({ status: 'deleted', additions: 0, deletions: 1 });
 
-    await snapshots.restore(folder, before);
+    await back(before);
     expect(text('windows.txt')).toBe('one\r\ntwo\r\n');
     expect(readFileSync(join(folder, 'picture.bin'))).toEqual(binary);
     expect(text('link')).toBe('here\n');
     expect(statSync(join(folder, 'run.sh')).mode & 0o111).not.toBe(0);
     expect(existsSync(join(folder, 'new'))).toBe(false);
-    expect(await take()).toBe(before);
+    expect(filesOf(await take())).toBe(filesOf(before));
   });
 
   it('restores only the files asked for', async () => {
@@ -121,7 +129,7 @@ describe('snapshots', () => {
     const before = await take();
     put('mine', '2');
     put('theirs', '2');
-    expect((await snapshots.restore(folder, before, ['mine'])).map((row) => row.file)).toEqual(['mine']);
+    expect((await snapshots.restore(folder, before, ['mine'])).files.map((row) => row.file)).toEqual(['mine']);
     expect([text('mine'), text('theirs')]).toEqual(['1', '2']);
   });
 
@@ -137,9 +145,9 @@ describe('snapshots', () => {
     rmSync(join(folder, 'plan'));
     put('plan/b', 'in a folder');
     expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['docs', 'docs/a', 'plan', 'plan/b']);
-    await snapshots.restore(folder, before);
+    await back(before);
     expect([text('docs/a'), text('plan'), readFileSync(join(outside, 'a'), 'utf8')]).toEqual(['inside', 'a file', 'outside']);
-    expect(await take()).toBe(before);
+    expect(filesOf(await take())).toBe(filesOf(before));
   });
 
   it("takes the agent's steps back and keeps what others wrote into the same files", async () => {
@@ -158,8 +166,8 @@ describe('snapshots', () => {
     put('same.md', lines({ 1: 'person' }));
     put('made', '1 and more');
 
-    const { files: rows, stayed } = await snapshots.takeBack(folder, [first, second]);
-    expect(stayed).toBe(true);
+    const { files: rows, stayed, asides } = await snapshots.takeBack(folder, [first, second]);
+    expect([stayed, asides]).toEqual([['made'], [{ file: 'same.md', name: 'same (before undo).md' }]]);
     expect(rows.map((row) => row.file).sort()).toEqual(['apart', 'before', 'only', 'same.md', 'unread']);
     expect([text('apart'), text('before'), text('only'), text('same.md')]).toEqual([lines(person), lines(person), lines(), lines()]);
     expect(text('same (before undo).md')).toBe(lines({ 1: 'person' }));
@@ -184,7 +192,7 @@ describe('snapshots', () => {
     put('inner/b.txt', 'changed\n');
     put('inner/c.txt', 'new\n');
     expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['inner/b.txt', 'inner/c.txt']);
-    await snapshots.restore(folder, before);
+    await back(before);
     expect(text('inner/b.txt')).toBe('b\n');
     expect(state()).toEqual(own);
     expect(existsSync(join(folder, 'inner/.git/HEAD'))).toBe(true);
@@ -196,15 +204,81 @@ describe('snapshots', () => {
     for (const file of ['node_modules/x/index.js', 'dist/out.js', 'sub/node_modules/y.js', '.env', 'sub/.env.local']) put(file, 'x');
     expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['.env', 'sub/.env.local']);
 
-    // Unless the agent itself writes there.
-    const covered = await snapshots.cover(folder, ['dist/out.js', 'dist/new.js', '.env']);
+    // What the agent itself writes there is its change, and what commands lose there comes back.
+    const start = await take();
     put('dist/out.js', 'changed');
     put('dist/new.js', 'x');
-    expect(await snapshots.cover(folder, ['dist/new.js'])).not.toBeNull();
-    expect(await snapshots.changed(folder, covered!, await take())).toEqual(['dist/new.js', 'dist/out.js']);
-    await snapshots.restore(folder, covered!, ['dist/out.js', 'dist/new.js']);
-    expect([text('dist/out.js'), existsSync(join(folder, 'dist/new.js'))]).toEqual(['x', false]);
-    expect(await snapshots.cover(folder, ['dist/out.js'])).toBeNull();
+    rmSync(join(folder, '.env'));
+    expect(await snapshots.changed(folder, start, await take(), ['dist/new.js'])).toEqual(['.env', 'dist/new.js']);
+    rmSync(join(folder, 'node_modules'), { recursive: true });
+    const { files, lost } = await back(start, ['dist/new.js', '.env'], false);
+    expect(files.map((row) => row.file).sort()).toEqual(['.env', 'dist/new.js', 'dist/out.js']);
+    expect([text('dist/out.js'), text('.env'), existsSync(join(folder, 'dist/new.js')), lost]).toEqual(['x', 'x', false, ['node_modules']]);
+  });
+
+  it('gives files and folders their times and rights back', async () => {
+    const paths = ['moved.txt', 'edited.txt', 'removed/key', 'opened'];
+    for (const [index, file] of paths.entries()) {
+      put(file, file);
+      chmodSync(join(folder, file), 0o600);
+      utimesSync(join(folder, file), 1.5e9, 1.5e9 + index + 0.123457);
+    }
+    chmodSync(join(folder, 'removed'), 0o700);
+    mkdirSync(join(folder, 'empty'));
+    const looks = () =>
+      [...paths, 'removed', 'empty'].map((file) => [file, statSync(join(folder, file)).mode, paths.includes(file) && statSync(join(folder, file)).mtimeMs]);
+    const former = looks();
+    const before = await take();
+    mkdirSync(join(folder, 'made/deep'), { recursive: true });
+    renameSync(join(folder, 'moved.txt'), join(folder, 'made/deep/moved.txt'));
+    put('edited.txt', 'by the agent');
+    for (const name of ['removed', 'empty']) rmSync(join(folder, name), { recursive: true });
+    chmodSync(join(folder, 'opened'), 0o644);
+    const { files } = await back(before);
+    expect(files.map((row) => row.file).sort()).toEqual([...paths].sort());
+    expect(looks()).toEqual(former);
+    expect(existsSync(join(folder, 'made'))).toBe(false);
+  });
+
+  it('moves back what was never stored, also where names were swapped or a folder took the place', async () => {
+    const large = (file: string, size: number) => {
+      put(file, file);
+      truncateSync(join(folder, file), size * 1024 * 1024);
+    };
+    const start = (file: string) => readFileSync(join(folder, file)).subarray(0, file.length).toString();
+    const names = ['one.mov', 'two.mov', 'three', 'four.mov'];
+    for (const [index, file] of names.entries()) large(file, 21 + index);
+    put('node_modules/x.js', 'x');
+    const before = await take();
+    const move = (from: string, to: string) => renameSync(join(folder, from), join(folder, to));
+    move('one.mov', 'spare');
+    move('two.mov', 'one.mov');
+    move('spare', 'two.mov');
+    move('three', 'spare');
+    mkdirSync(join(folder, 'three'));
+    move('spare', 'three/three');
+    move('node_modules', 'three/node_modules');
+    rmSync(join(folder, 'four.mov'));
+    const to = await take();
+    const steps = [{ from: before, to, files: await snapshots.changed(folder, before, to) }];
+    expect((await snapshots.preview(folder, steps)).lost).toEqual(['four.mov']);
+    const { lost, files } = await snapshots.takeBack(folder, steps);
+    expect([lost, files.map((row) => row.file).sort()]).toEqual([['four.mov'], ['node_modules', 'one.mov', 'three', 'two.mov']]);
+    expect(names.slice(0, 3).map(start)).toEqual(names.slice(0, 3));
+    expect(readdirSync(folder).sort()).toEqual(['node_modules', 'one.mov', 'three', 'two.mov']);
+  });
+
+  it('records at least what the agent names in a folder of too many files', async () => {
+    snapshots = createSnapshots({ dataRoot: base, most: 20 });
+    for (let index = 0; index < 30; index++) put(`many/${index}`, 'same');
+    await take();
+    const before = (await snapshots.cover(folder, ['many/3', 'many/new']))!;
+    put('many/3', 'by the agent');
+    put('many/new', 'by the agent');
+    await snapshots.cover(folder, ['many/3', 'many/new']);
+    expect(await snapshots.isWhole(folder)).toBe(false);
+    expect((await back(before)).files.map((row) => row.file)).toEqual(['many/3', 'many/new']);
+    expect([text('many/3'), existsSync(join(folder, 'many/new')), text('many/4')]).toEqual(['same', false, 'same']);
   });
 
   it('never removes or damages a file too large to keep, yet tells that it changed', async () => {
@@ -217,7 +291,7 @@ describe('snapshots', () => {
     put('old.mov', 'cut');
     truncateSync(join(folder, 'video'), 30 * 1024 * 1024);
     expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['new.mov', 'old.mov', 'video']);
-    expect((await snapshots.restore(folder, before)).map((row) => row.file)).toEqual(['video']);
+    expect((await back(before)).files.map((row) => row.file)).toEqual(['video']);
     expect(text('video')).toBe('small');
     expect(text('old.mov')).toBe('cut');
     expect(existsSync(join(folder, 'new.mov'))).toBe(true);
@@ -229,7 +303,7 @@ describe('snapshots', () => {
     put('a', '1');
     const states = await Promise.all(Array.from({ length: 8 }, () => snapshots.take(folder)));
     expect(new Set(states).size).toBe(1);
-    expect(states[0]).toMatch(/^[0-9a-f]{40}$/);
+    expect(states[0]).toMatch(/^[0-9a-f]{40}-[0-9a-f]{40}$/);
   });
 
   it('goes on after a snapshot was cut off, and says so plainly without git', async () => {

@@ -18,6 +18,8 @@ export interface FolderStates {
   to?: string;
   /** The engine was killed during the step: `to` is how the next start found the folder. */
   cutOff?: true;
+  /** The step could change nothing but the files listed with it. */
+  named?: true;
 }
 
 /** What the engine remembers beside a record; never sent out. */

@@ -1,10 +1,9 @@
 /** Which files the steps of a chat have changed, and the way back. */
 import { existsSync } from 'node:fs';
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import { StateGone } from '../snapshots';
 import type { FolderStates, StoredMessage } from '../store/records';
 import type { Store } from '../store/store';
-import type { Snapshots, Step } from '../tool';
+import type { Snapshots, Step, TakenBack } from '../tool';
 import { locate } from '../tools/places';
 
 /** Notes the folder's state around the steps that may change it. */
@@ -16,13 +15,13 @@ export interface StepChanges {
   before(written?: string[], onlyThese?: boolean): Promise<FolderStates | null>;
   /** Records it anew: while the person decided about the step, they may have worked on. */
   again(): Promise<FolderStates | null>;
-  after(): Promise<{ states: FolderStates; files: string[] } | null>;
+  after(): Promise<{ states: FolderStates; files: string[]; unrecorded?: true } | null>;
 }
 
 export function watchStep(snapshots: Snapshots, directory: string, sessionID: string): StepChanges {
   let from: Promise<string | null> | null = null;
   let named: string[] = [];
-  let isOwn = (_file: string) => true;
+  let isOwn: ((file: string) => boolean) | null = null;
   return {
     async again() {
       from = snapshots.take(directory);
@@ -51,9 +50,11 @@ export function watchStep(snapshots: Snapshots, directory: string, sessionID: st
       if (start) await snapshots.cover(directory, named).catch(() => null); // the others still count
       const to = start && (await snapshots.take(directory));
       if (!start || !to) return null;
-      const files = start === to ? [] : (await snapshots.changed(directory, start, to)).filter(isOwn);
-      if (files.length) for (const state of [start, to]) await snapshots.keep(directory, state, sessionID);
-      return { states: { directory, from: start, to }, files };
+      const changed = start === to ? [] : await snapshots.changed(directory, start, to, named);
+      const files = isOwn ? changed.filter(isOwn) : changed;
+      if (start !== to) for (const state of [start, to]) await snapshots.keep(directory, state, sessionID);
+      const isPart = !isOwn && !(await snapshots.isWhole(directory));
+      return { states: { directory, from: start, to, ...(isOwn && { named: true }) }, files, ...(isPart && { unrecorded: true }) };
     },
   };
 }
@@ -71,9 +72,8 @@ export async function noteCutOffStep({ store, snapshots }: { store: Store; snaps
   log.update(message.id, { kept: { states: { ...states, to, cutOff: true } }, ...(files.length ? { snapshot: { files } } : {}) });
 }
 
-export interface UndoneChanges {
-  files: WireDiff[];
-  /** Some of the changes can't be taken back: their folder is gone, its state was never recorded, or somebody went on with a file. */
+export interface UndoneChanges extends TakenBack {
+  /** Some of the changes can't be taken back: their folder is gone, or its state was never recorded as a whole. */
   unrecorded: boolean;
 }
 
@@ -100,41 +100,35 @@ export function spans(messages: readonly StoredMessage[]): Span[] {
 /** Only files that the chat's own steps changed are looked at: the person and other chats work in the same folder. */
 export function createChanges({ store, snapshots }: { store: Store; snapshots: Snapshots }) {
   return {
-    async diff(sessionID: string): Promise<WireDiff[]> {
-      const rows = await Promise.all(
-        spans(store.log(sessionID).messages).map(async ({ directory, from, files }) => {
-          const own = new Set(files);
-          const changed = await snapshots.diff(directory, from).catch((error) => {
-            if (error instanceof StateGone) return []; // the other changes are still worth showing
-            throw error;
-          });
-          return changed.filter((row) => own.has(row.file));
-        }),
-      );
-      return rows.flat();
+    async diff(sessionID: string, withPatches: boolean): Promise<WireDiff[]> {
+      const folders = new Map<string, Span[]>();
+      for (const span of spans(store.log(sessionID).messages)) folders.set(span.directory, [...(folders.get(span.directory) ?? []), span]);
+      return (await Promise.all([...folders].map(([directory, each]) => snapshots.diff(directory, each, withPatches)))).flat();
     },
-    async undo(sessionID: string, messageID: string): Promise<UndoneChanges> {
+    /** `isPreview`: only tells what would be done. */
+    async undo(sessionID: string, messageID: string, isPreview = false): Promise<UndoneChanges> {
       const { messages } = store.log(sessionID);
       const steps = new Map<string, Step[]>();
-      let unrecorded = false;
+      const undone: UndoneChanges = { files: [], lost: [], stayed: [], asides: [], unrecorded: false };
       for (const message of messages.slice(messages.findIndex((each) => each.id === messageID))) {
-        unrecorded ||= message.kept?.unrecorded === true;
+        undone.unrecorded ||= message.kept?.unrecorded === true;
         const states = message.kept?.states;
-        if (!states?.to || message.type !== 'assistant' || !message.snapshot?.files?.length) continue;
-        const { directory, from, to, cutOff } = states;
-        steps.set(directory, [...(steps.get(directory) ?? []), { from, to, cutOff, files: message.snapshot.files }]);
+        if (!states?.to || states.from === states.to || message.type !== 'assistant') continue;
+        const { directory, from, to, cutOff, named } = states;
+        steps.set(directory, [...(steps.get(directory) ?? []), { from, to, cutOff, named, files: message.snapshot?.files ?? [] }]);
       }
-      const files: WireDiff[] = [];
       for (const [directory, each] of steps) {
         if (!existsSync(directory)) {
-          unrecorded = true;
+          undone.unrecorded = true;
           continue;
         }
-        const taken = await snapshots.takeBack(directory, each);
-        files.push(...taken.files);
-        unrecorded ||= taken.stayed;
+        const taken = await (isPreview ? snapshots.preview : snapshots.takeBack)(directory, each);
+        undone.files.push(...taken.files);
+        undone.lost.push(...taken.lost);
+        undone.stayed.push(...taken.stayed);
+        undone.asides.push(...taken.asides);
       }
-      return { files, unrecorded };
+      return undone;
     },
   };
 }

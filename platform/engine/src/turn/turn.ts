@@ -300,7 +300,11 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const noting = changes.after().then(
       (result) => {
         if (!result) log.update(answer.id, { kept: { unrecorded: true } });
-        else log.update(answer.id, { kept: { states: result.states }, ...(result.files.length ? { snapshot: { files: result.files } } : {}) });
+        else
+          log.update(answer.id, {
+            kept: { states: result.states, unrecorded: result.unrecorded },
+            ...(result.files.length ? { snapshot: { files: result.files } } : {}),
+          });
         return result?.files ?? [];
       },
       (error: Error) => {

@@ -11,6 +11,8 @@ import type { HostState } from './state';
 export interface Chats extends Omit<ChatOperations, 'own' | 'promptAsync' | 'abort' | 'todos' | 'runOutput' | 'programs' | 'endProgram'> {
   /** The chat's folder, or null when the engine names none. */
   folderOf(chat: string): Promise<string | null>;
+  /** How much the chat has changed in each file, which is known much sooner than what. */
+  counts(chat: string): Promise<FileChange[]>;
   /** The chat's latest messages only, which suffice to see how large it has become. */
   latest(chat: string): Promise<Message[]>;
 }
@@ -19,7 +21,7 @@ const MOST_PAGES = 20;
 const PAGE = 200;
 const LONGEST_TITLE = 120;
 
-export const withoutPatch = ({ patch: _patch, ...change }: FileChange): FileChange => change;
+const withoutPatch = ({ patch: _patch, ...change }: FileChange): FileChange => change;
 
 export function createChats(state: HostState, { call, data }: Calls): Chats {
   const { owners } = state.options;
@@ -127,6 +129,8 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
       await call('POST', sessionPath(checkId(chat), '/compact'), { body: {} });
     },
     diff: async (chat) => normaliseDiff(await data<WireDiff[]>('GET', sessionPath(checkId(chat), '/diff'))),
+    counts: async (chat) =>
+      normaliseDiff(await data<WireDiff[]>('GET', sessionPath(checkId(chat), '/diff'), { query: { patches: 'false' } })).map(withoutPatch),
     async undo(chat, { messageId }) {
       const path = sessionPath(checkId(chat));
       const messageID = checkId(messageId, 'message');

@@ -7,7 +7,7 @@ import { type ChildRouter, ENDED, HELPERS_DONE, type HelperWait } from '../child
 import { type MapperState, mapFrame } from '../normalize';
 import { connectorOfAction } from './approval/connectors';
 import type { Approvals } from './approvals';
-import { type Chats, withoutPatch } from './chats';
+import type { Chats } from './chats';
 import { connectorsOf } from './connector-list';
 import { messageOf } from './errors';
 import type { Events } from './events';
@@ -85,8 +85,8 @@ export function createFrames(needs: FrameNeeds): Frames {
     }
     do {
       diffs.set(chat, false);
-      const files = await chats.diff(chat).catch(() => null);
-      emit(files ? { ...event, data: { files: files.map(withoutPatch) } } : event);
+      const files = await chats.counts(chat).catch(() => null);
+      emit(files ? { ...event, data: { files } } : event);
       await sleep(DIFF_GAP_MS, undefined, { ref: false });
     } while (diffs.get(chat));
     diffs.delete(chat);
