@@ -10,7 +10,7 @@ import { createRequests, type Requests } from './requests';
 import { createSnapshots } from './snapshots';
 import { createStore, type Store } from './store/store';
 import { createTerminals } from './terminals';
-import type { McpHub, NativeTools, Terminals } from './tool';
+import type { McpHub, NativeTools, Snapshots, Terminals } from './tool';
 import { createNativeTools } from './tools';
 import { type Authority, createAuthority } from './turn/authority';
 import { createSummariser } from './turn/summary';
@@ -24,6 +24,7 @@ export interface Engine {
   authority: Authority;
   native: NativeTools;
   servers: McpHub;
+  snapshots: Snapshots;
   terminals: Terminals;
   /** Ends every turn, command, terminal and tool server. */
   close(): Promise<void>;
