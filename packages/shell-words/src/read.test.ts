@@ -91,6 +91,6 @@ describe('only looking', () => {
 
 it('reads plain commands of Windows shells, and vouches for nothing else', () => {
   const look = (text: string) => onlyLooks(readCommand(text, 'windows'));
-  expect(['git status', "ls 'a b'; git log -5"].map(look)).toEqual([true, true]);
-  expect(['ls (rm x)', 'ls $x', 'ls *', 'git log "a"--output=x', 'ls & rm x', 'ls %A%', 'ls `\nrm x'].map(look)).toEqual(Array(7).fill(false));
+  expect(['git status', "ls 'a b'; git log -5", 'ls `\nrm x'].map(look)).toEqual([true, true, true]);
+  expect(['ls (rm x)', 'ls $x', 'ls *', 'git log "a"--output=x', 'ls & rm x', 'ls %A%'].map(look)).toEqual(Array(6).fill(false));
 });

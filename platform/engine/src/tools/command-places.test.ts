@@ -1,8 +1,8 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, win32 } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { outsideFolders } from './command-places';
+import { type Disk, outsideFolders } from './command-places';
 import { createTrial } from './trial';
 
 const trial = createTrial();
@@ -215,4 +215,90 @@ it("keeps the application's own keys closed, also in a home folder", async () =>
     await expect(reach(command), command).rejects.toThrow("application's own keys");
   }
   for (const command of ['ls -la', 'cat *', 'grep -r --exclude-dir=.agent-vantle x .']) await reach(command);
+});
+
+describe('commands for PowerShell', () => {
+  const folders = ['C:\\', 'C:\\Users', 'C:\\Users\\me', 'C:\\Users\\me\\chat', 'C:\\Users\\me\\chat\\sub', 'C:\\Windows'];
+  const kind = (place: string) => (folders.includes(place) ? ('folder' as const) : null);
+  const disk: Disk = {
+    path: win32,
+    real: async (place) => win32.resolve(place),
+    kind: async (place) => kind(place),
+    enter: (folder, target) => (kind(win32.resolve(folder, target)) ? [win32.resolve(folder, target)] : null),
+  };
+  const judge = async (command: string) => {
+    const env = { USERPROFILE: 'C:\\Users\\me', Path: 'C:\\Windows' };
+    const { folders: found, isOpen } = await outsideFolders(command, { directory: 'C:\\Users\\me\\chat', env, open: [], disk });
+    return isOpen ? ['anywhere'] : found;
+  };
+
+  it.each([
+    'npm test; git status',
+    'if ($?) { npm run build }',
+    'Get-ChildItem -Recurse -Filter *.ts | Select-String TODO',
+    'Get-Content package.json | ConvertFrom-Json',
+    '(Get-Content package.json | ConvertFrom-Json).version',
+    'findstr /s /i foo *.txt',
+    'taskkill /pid 123 /f',
+    'Set-Location sub; Get-Content ..\\a.txt',
+    'cd sub; cat ../a.txt; cd ..',
+    'New-Item -ItemType Directory -Force -Path src\\lib | Out-Null',
+    'Get-ChildItem *.png | ForEach-Object { Copy-Item $_.FullName "out\\$($_.Name)" }',
+    'foreach ($f in Get-ChildItem *.txt) { Write-Host $f.Name; Get-Content $f }',
+    '$x = 5; if ($x -gt 3) { Write-Output "big: $x" }',
+    '$env:NODE_ENV = "production"; node build.js',
+    'Start-Process -NoNewWindow node -ArgumentList server.js; Start-Sleep 3',
+    'python -c "print(1 / 2)" 2>&1 | Out-String',
+    'git commit -m "Fix a / b, see C:\\Windows"',
+    'npm run dev > dev.log 2>$null',
+    'Get-Date -Format "yyyy-MM-dd"',
+    "Write-Host 'it''s done' # C:\\Windows",
+    'mkdir "out $(Get-Date -Format yyyy)"',
+    '@\'\n{ "a": 1 }\n\'@ | Set-Content a.json',
+    'Test-Path .\\node_modules',
+    'Get-ChildItem $PWD\\sub',
+  ])('%j stays unasked', async (command) => {
+    expect(await judge(command)).toEqual([]);
+  });
+
+  it.each([
+    'Get-Content ..\\outside.txt',
+    'cat ../outside.txt',
+    'type C:\\Users\\me\\x.txt',
+    'Get-Content ~\\x.txt',
+    'Get-Content $HOME\\x.txt',
+    'Get-Content "$env:USERPROFILE\\x.txt"',
+    'Get-Content ${env:USERPROFILE}\\x.txt',
+    'Get-Content -Path:..\\x.txt',
+    'Get-Content a.txt,..\\x.txt',
+    '$x = ".."; Get-Content "$x\\x.txt"',
+    '$x = "."; $x += "."; Get-Content "$x\\x.txt"',
+    "Get-Content ('.' + './x.txt')",
+    'Get-Content (Join-Path .. x.txt)',
+    'Get-Content .`.\\x.txt',
+    'Get-Content $unset..\\x.txt',
+    'cd ..; ls',
+    'cd missing; cat ..\\x.txt',
+    'sl sub; cd ..\\..; ls',
+    'echo x > ..\\x.txt',
+    '"x" | Out-File ..\\x.txt',
+    '[IO.File]::ReadAllText("..\\x.txt")',
+    'Get-Content FileSystem::C:\\Users\\me\\x.txt',
+    'Get-Content \\\\server\\share\\x',
+    'Get-Content "..  \\x.txt"',
+    'Get-Content C:..\\x.txt',
+    'Get-Content temp:\\x',
+    'cmd /c "type ..\\x.txt"',
+    'powershell -Command "cat ..\\x.txt"',
+    'powershell -enc ZQBjAGgAbwA=',
+    "iex 'cat ..\\x.txt'",
+    "& 'Get-Content' ..\\x.txt",
+    'Get-Content list | ForEach-Object { Get-Content $_ }',
+    'Get-Content (Get-Content list)',
+    'node --% ..\\x.js',
+    'Get-Content "unclosed',
+    'Copy-Item a.txt /Users/me/x',
+  ])('%j is asked for', async (command) => {
+    expect(await judge(command)).not.toEqual([]);
+  });
 });

@@ -1,11 +1,11 @@
 /** Finds out where a command would reach beyond the chat's folder. */
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
-import { dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
-import { followCommand, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
+import path from 'node:path';
+import { followCommand, followWindowsCommand, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
 import picomatch from 'picomatch';
 import { ToolError } from '../tool';
-import { holdsKeys, isWithin, keepFromKeys, type Outside, OWN_FOLDER, real, written } from './places';
+import { holdsKeys, keepFromKeys, type Outside, OWN_FOLDER, real, written } from './places';
 
 const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/\d+)?)$/;
 const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applications', 'C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)'];
@@ -31,23 +31,36 @@ const WALKERS: Record<string, { links: RegExp; files?: RegExp }> = {
   zip: { links: /^-\w*r|^--recurse/, files: /^-\w*r|^--recurse/ },
 };
 /** What they are told, they print, send or count, and open no file of that name. */
-const DEAF = new Set('[ [[ echo exit git kill npm printf return sleep test wait'.split(' '));
+const DEAF = new Set('[ [[ echo exit git kill npm printf return sleep start-sleep stop-process test wait write-host write-output'.split(' '));
 
-const existing = (path: string) =>
-  stat(path).then(
-    (found) => (found.isDirectory() ? 'folder' : 'file'),
-    () => null,
-  );
-
-/** Unlike a path given to a file tool, ".." here follows the links before it, as the system does. */
-async function follow(base: string, word: string): Promise<string> {
-  if (!/(^|[\\/])\.\.([\\/]|$)/.test(word)) return real(resolve(base, word));
-  let place = isAbsolute(word) ? parse(word).root : base;
-  for (const step of word.slice(isAbsolute(word) ? parse(word).root.length : 0).split(sep === '\\' ? /[\\/]/ : '/')) {
-    place = step === '..' ? dirname(await real(place)) : join(place, step);
-  }
-  return real(place);
+/** What commands are judged against: this computer, unless a test brings another. */
+export interface Disk {
+  path: path.PlatformPath;
+  /** Where a path leads, links followed. */
+  real(place: string): Promise<string>;
+  kind(place: string): Promise<'folder' | 'file' | null>;
+  /** Where "cd" may lead: by ".." a shell leaves a link by the way it came, or follows it, as it was told. */
+  enter(folder: string, target: string): string[] | null;
 }
+
+const OWN_DISK: Disk = {
+  path,
+  real,
+  kind: (place) =>
+    stat(place).then(
+      (found) => (found.isDirectory() ? 'folder' : 'file'),
+      () => null,
+    ),
+  enter(folder, target) {
+    const place = path.resolve(folder, target);
+    try {
+      if (!statSync(place).isDirectory()) return null;
+      return [...new Set([place, realpathSync(place)])];
+    } catch {
+      return null;
+    }
+  },
+};
 
 /** In a text of another language, which may still name the shell's variables. */
 const withVariables = (text: string, env: NodeJS.ProcessEnv, base: string) =>
@@ -66,15 +79,15 @@ const MOST_LINKS = 5000;
 async function* linksIn(base: string, segments: readonly string[]): AsyncGenerator<string> {
   const at = segments.findIndex((segment) => PATTERN.test(segment));
   if (at < 0) return;
-  const folder = join(base, ...segments.slice(0, at));
+  const folder = path.join(base, ...segments.slice(0, at));
   const rest = segments.slice(at + 1);
   // Older shells find ".." by ".*", too.
-  if (rest.length && /^\.[*?[]/.test(segments[at]!)) yield dirname(folder);
+  if (rest.length && /^\.[*?[]/.test(segments[at]!)) yield path.dirname(folder);
   const fits = picomatch(segments[at]!, { dot: true });
   const fitsPlainly = picomatch(segments[at]!);
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // nothing there to match
   for (const entry of entries) {
-    const place = join(folder, entry.name);
+    const place = path.join(folder, entry.name);
     if ((entry.isSymbolicLink() && fits(entry.name)) || (holdsKeys(place) && fitsPlainly(entry.name))) yield place;
     else if (entry.isDirectory() && rest.length && fits(entry.name)) yield* linksIn(place, rest);
   }
@@ -91,8 +104,8 @@ async function* linksBelow(folder: string): AsyncGenerator<string | null> {
     left -= entries.length;
     if (left < 0) return yield null;
     for (const entry of entries) {
-      if (entry.isSymbolicLink()) yield await real(join(each, entry.name));
-      else if (entry.isDirectory()) folders.push(join(each, entry.name));
+      if (entry.isSymbolicLink()) yield await real(path.join(each, entry.name));
+      else if (entry.isDirectory()) folders.push(path.join(each, entry.name));
     }
   }
 }
@@ -103,7 +116,7 @@ function* namesIn(word: string): Generator<string> {
   yield pair ? pair[1]! : word;
   const value = word.indexOf('=');
   if (value >= 0) yield word.slice(value + 1);
-  const attached = /^(?:-\w|@)((?:[/~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
+  const attached = /^(?:-\w|-\w+:|@)((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
   if (attached) yield attached[1]!;
 }
 
@@ -115,6 +128,9 @@ function isMere(program: string, before: string, word: string, isAlone: boolean)
   return isAlone && (program === 'echo' || program === 'printf') && !PATTERN.test(word);
 }
 
+/** Without the name of the provider, and without the dots and blanks at the end of a name that Windows passes over. */
+const windowsPath = (name: string) => name.replace(/^[\w.\\]*FileSystem::/i, '').replace(/(^|[\\/])\.\.[. ]+(?=[\\/]|$)/g, '$1..');
+
 export interface Reach extends Outside {
   /** Something in the command can't be known before it runs: it may lead anywhere. */
   isOpen: boolean;
@@ -122,24 +138,13 @@ export interface Reach extends Outside {
   steps: Step[];
 }
 
-/** By ".." a shell leaves a link by the way it came, or follows it, as it was told. */
-function enter(folder: string, target: string): string[] | null {
-  const place = resolve(folder, target);
-  try {
-    if (!statSync(place).isDirectory()) return null;
-    return [...new Set([place, realpathSync(place)])];
-  } catch {
-    return null;
-  }
-}
-
 /** The folder with ".git" in it, unless its settings put the files somewhere else. */
 function repository(folder: string): string | null {
-  for (let place = folder; ; place = dirname(place)) {
+  for (let place = folder; ; place = path.dirname(place)) {
     try {
-      return /worktree/i.test(readFileSync(join(place, '.git', 'config'), 'utf8')) ? null : place;
+      return /worktree/i.test(readFileSync(path.join(place, '.git', 'config'), 'utf8')) ? null : place;
     } catch {
-      if (dirname(place) === place || existsSync(join(place, '.git'))) return null;
+      if (path.dirname(place) === place || existsSync(path.join(place, '.git'))) return null;
     }
   }
 }
@@ -148,13 +153,31 @@ function repository(folder: string): string | null {
  * Folders outside the chat's own that a command names, by an absolute path, by climbing out or through a link.
  * Programs in their usual places may be started; the `open` folders may be used.
  */
-export async function outsideFolders(command: string, options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[] }): Promise<Reach> {
+export async function outsideFolders(
+  command: string,
+  options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[]; disk?: Disk },
+): Promise<Reach> {
+  const { path: paths, real, kind: existing, enter } = options.disk ?? OWN_DISK;
+  const { dirname, isAbsolute, join, resolve, sep } = paths;
+  const isWindows = sep === '\\';
+  const isWithin = (place: string, folder: string) => {
+    const way = paths.relative(folder, place);
+    return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
+  };
   const root = await real(options.directory);
   const open = await Promise.all([root, ...options.open].map((folder) => real(folder)));
   /** Place to its folder. */
   const found = new Map<string, string>();
   let isOpen = false;
 
+  /** Unlike a path given to a file tool, ".." here follows the links before it, as the system does. */
+  const follow = async (base: string, word: string): Promise<string> => {
+    if (!/(^|[\\/])\.\.([\\/]|$)/.test(word) || isWindows) return real(resolve(base, word));
+    const { root: top } = paths.parse(word);
+    let place = top || base;
+    for (const step of word.slice(top.length).split('/')) place = step === '..' ? dirname(await real(place)) : join(place, step);
+    return real(place);
+  };
   const home = (name: string) => (/^(~|file:)/.test(name) ? written('/', name) : name);
   /** A program written into the command names the same things over and over. */
   const judged = new Set<string>();
@@ -163,24 +186,27 @@ export async function outsideFolders(command: string, options: { directory: stri
     if (judged.has(key)) return;
     judged.add(key);
     if (!name || name.length > 4096 || name.includes('\0') || /^(?!file:)[a-z][a-z\d+.-]+:\/\//i.test(name)) return;
-    const path = home(name);
+    const path = isWindows ? windowsPath(home(name)) : home(name);
     if (HARMLESS.test(path)) return;
+    // A drive that isn't one of letters may stand for any folder.
+    if (isWindows && /^(?!hk|env|variable|function|alias|cert|wsman)\w{2,}:[\\/]/i.test(path)) isOpen = true;
     // A program inside the folder may itself be a link to one of the system's.
     if (isProgram && [root, ...PROGRAMS].some((folder) => isWithin(resolve(base, path), folder))) return;
     const place = await follow(base, path);
     keepFromKeys(place);
     if (open.some((folder) => isWithin(place, folder))) return;
     const kind = await existing(place);
-    // "/api/users" in an expression: nothing is there, and nobody makes folders beside the system's own.
-    const top = place.split('/')[1]!;
-    if (!kind && sep === '/' && !PATTERN.test(top) && !(await existing(join('/', top)))) return;
+    // "/api/users" in an expression, or "/switch": nothing is there, and nobody makes folders beside the system's own.
+    const { root: drive } = paths.parse(place);
+    const top = place.slice(drive.length).split(sep)[0]!;
+    if (!kind && (!isWindows || path.startsWith('/')) && !PATTERN.test(top) && !(await existing(join(drive, top)))) return;
     found.set(place, kind === 'folder' ? place : dirname(place));
   };
 
   /** Whether what is unknown in a name can lead out: not where it only ends the name of something that isn't there. */
   const mayLeave = async (name: string, base: string): Promise<boolean> => {
     const start = name.slice(0, name.indexOf(UNKNOWN));
-    const cut = start.lastIndexOf('/') + 1;
+    const cut = Math.max(start.lastIndexOf('/'), isWindows ? start.lastIndexOf('\\') : -1) + 1;
     await judge(start.slice(0, cut), base, false);
     if (cut === start.length) return true;
     const entries = await readdir(resolve(base, home(start.slice(0, cut)))).catch(() => []); // nothing there to pass through
@@ -193,9 +219,16 @@ export async function outsideFolders(command: string, options: { directory: stri
       return;
     }
     await judge(name, base, isProgram);
-    if (!PATTERN.test(name) || isAbsolute(home(name))) return;
+    if (!PATTERN.test(name)) return;
+    const { root: top } = paths.parse(home(name));
+    if (top && !isWithin(home(name), root)) return;
     let left = MOST_LINKS;
-    for await (const match of linksIn(base, name.split('/'))) {
+    for await (const match of linksIn(
+      top || base,
+      home(name)
+        .slice(top.length)
+        .split(isWindows ? /[\\/]/ : '/'),
+    )) {
       await judge(match, base, false);
       if (--left > 0) continue;
       isOpen = true;
@@ -238,7 +271,7 @@ export async function outsideFolders(command: string, options: { directory: stri
   };
 
   const judgeStep = async ({ words, programs, folders, files, input, isAlone }: Step) => {
-    const program = words[0] ?? '';
+    const program = isWindows ? (words[0] ?? '').toLowerCase() : (words[0] ?? '');
     const isProse = isAlone && TALKERS.has(program);
     for (const base of folders) {
       if (base.includes(UNKNOWN)) {
@@ -256,7 +289,8 @@ export async function outsideFolders(command: string, options: { directory: stri
     }
   };
 
-  const steps = followCommand(command, { directory: options.directory, env: options.env, enter, repository });
+  const world = { directory: options.directory, env: options.env, enter, repository };
+  const steps = isWindows ? followWindowsCommand(command, world) : followCommand(command, world);
   if (steps) for (const each of steps) await judgeStep(each);
   else {
     isOpen = true;

@@ -12,7 +12,7 @@ describe('naming a command for rules', () => {
     ['./open x', ['./open x']],
     ['bash -c "cd a; rm  -r b"', ["bash -c 'cd a; rm  -r b'", 'cd a', 'rm -r b']],
   ])('%j is %j', (text, expected) => {
-    expect(commandsIn(text)!.map(plainForm)).toEqual(expected);
+    expect(commandsIn(text)!.map((command) => plainForm(command))).toEqual(expected);
   });
 
   it.each([
@@ -51,3 +51,8 @@ it.each(['rm${X} -rf sub', '{rm,-rf,sub}', "X='rm -rf sub'; $X", 'A=-rf; rm $A s
     expect(resourcesOf(text, commandsIn(text), steps)).toContain('rm -rf sub');
   },
 );
+
+it('names what removes whole folders on Windows alike', () => {
+  const named = (...written: string[]) => plainForm({ text: '', written }, true);
+  expect([named('RI', 'src', '-rec'), named('rd', '/s', 'src'), named('del', 'a.txt')]).toEqual(['Remove-Item src -rec', 'Remove-Item /s src', 'del a.txt']);
+});

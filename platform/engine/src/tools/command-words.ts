@@ -1,5 +1,5 @@
 /** What a command is called in permission rules, and what an "always" for it covers. */
-import { isLook, programName, readCommand, type ShellCommand, type Step } from '@agent-vantle/shell-words';
+import { isLook, plainWindowsName, programName, readCommand, type ShellCommand, type Step } from '@agent-vantle/shell-words';
 
 /** The commands of a text, those that only set a variable or write a file included; null where the text can't be read. */
 export function commandsIn(text: string): ShellCommand[] | null {
@@ -10,8 +10,9 @@ export function commandsIn(text: string): ShellCommand[] | null {
 const nameOf = ({ written }: Pick<ShellCommand, 'written'>) => programName(written[0] ?? '');
 
 /** The command as rules are written: `/bin/rm  x -f -r` is `rm -rf x`, `git -C sub clean -xdf` is `git clean -fxd`. */
-export function plainForm(command: Pick<ShellCommand, 'text' | 'written'>): string {
+export function plainForm(command: Pick<ShellCommand, 'text' | 'written'>, isWindows = process.platform === 'win32'): string {
   if (!command.written.length) return command.text;
+  if (isWindows) return [plainWindowsName(command.written), ...command.written.slice(1)].join(' ');
   const name = nameOf(command);
   const words = command.written.slice(1).map((text) => (/[\s'"]|^~|^$/.test(text) ? `'${text}'` : text));
   if (name === 'git') while (/^-[Cc]$/.test(words[0] ?? '')) words.splice(0, 2);
@@ -48,7 +49,9 @@ export function resourcesOf(text: string, commands: readonly ShellCommand[] | nu
   const single = commands.length > 1 ? commands.map((command) => command.text) : [];
   const doubtful = commands.filter(isDoubtful).map((command) => `(${plainForm(command)})`);
   const isMade = commands.some(({ words }) => words.includes(null));
-  return [...new Set([text, ...single, ...commands.map(plainForm), ...(isMade ? madeOf(steps) : []), ...commands.flatMap(overwrites), ...doubtful])];
+  return [
+    ...new Set([text, ...single, ...commands.map((each) => plainForm(each)), ...(isMade ? madeOf(steps) : []), ...commands.flatMap(overwrites), ...doubtful]),
+  ];
 }
 
 /** Programs that run or destroy whatever they are told to: a yes to one call is no yes to all. */

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join, win32 } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import type { WireShell } from '@agent-vantle/contract/wire';
 import { POWERSHELL } from '@agent-vantle/programs/find';
@@ -50,7 +50,12 @@ interface Running extends WireShell {
 
 // Nobody can answer a question or leave a pager here: programs must not wait for one. Without its optional locks git only
 // looks when it is asked to look: else "git status" writes its index, and runs the repository's hook for that.
-const UNATTENDED = {
+const UNATTENDED: NodeJS.ProcessEnv = {
+  ...(process.platform === 'win32' && {
+    // Else a script of the project may take a program's name there.
+    NoDefaultCurrentDirectoryInExePath: '1',
+    PYTHONIOENCODING: 'utf-8',
+  }),
   TERM: 'dumb',
   // Else "cd" may lead to a folder of the same name elsewhere.
   CDPATH: '',
@@ -73,12 +78,14 @@ function chooseShell(wanted: string | undefined): string {
   return ['/bin/bash', '/usr/bin/bash', '/usr/local/bin/bash'].find((path) => existsSync(path)) ?? '/bin/sh';
 }
 
-function startOf(shell: string, command: string): { file: string; args: string[]; verbatim?: boolean } {
-  const name = basename(shell)
-    .toLowerCase()
-    .replace(/\.exe$/, '');
-  if (name === 'cmd') return { file: shell, args: ['/d', '/s', '/c', `"${command}"`], verbatim: true };
-  if (name === 'powershell' || name === 'pwsh') return { file: shell, args: ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command] };
+export const isPowerShell = (shell: string) => /^(?:powershell|pwsh)(?:\.exe)?$/i.test(win32.basename(shell));
+
+/** Else output comes in the encoding that the system had before there was one for all languages. Without a console there is nothing to set. */
+const IN_UTF8 = 'try { [Console]::OutputEncoding = $OutputEncoding = New-Object Text.UTF8Encoding $false } catch {}';
+
+export function startOf(shell: string, command: string): { file: string; args: string[]; verbatim?: boolean } {
+  if (/^cmd(?:\.exe)?$/i.test(win32.basename(shell))) return { file: shell, args: ['/d', '/s', '/c', `"chcp 65001 >nul & ${command}"`], verbatim: true };
+  if (isPowerShell(shell)) return { file: shell, args: ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', `${IN_UTF8}\n${command}`] };
   if (process.platform === 'win32') return { file: shell, args: ['-c', command] };
   // One pipe for both streams keeps errors between the lines they belong to.
   return { file: '/bin/sh', args: ['-c', 'exec "$@" 2>&1', 'sh', shell, '-c', command] };

@@ -3,6 +3,7 @@ import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { NativeTools, Tool } from '../tool';
+import { startOf } from './commands';
 import { createNativeTools } from './index';
 import { createTrial, textOf } from './trial';
 
@@ -44,6 +45,16 @@ describe('shell', () => {
     expect(result.metadata).toEqual({ exit: 3 });
     expect(textOf(await run('true'))).toBe('Done; nothing was printed.');
     expect(textOf(await run("sleep 0.2; printf '\\r10%%\\r99%%\\nlast\\r\\nline'"))).toBe('99%\nlast\nline');
+  });
+
+  it('tells the agent what its shell understands, and asks that shell for UTF-8', async () => {
+    const windows = createNativeTools({ childEnv: process.env, skillPaths: [], shell: 'C:\\Windows\\powershell.exe' });
+    const tool = (await windows.for({ helpers: [] }, trial.directory)).find(({ name }) => name === 'shell')!;
+    expect(tool.description).toMatch(/^Runs a command with powershell\.exe[\s\S]+if \(\$\?\) \{ second \}[\s\S]+Start-Process/);
+    expect(tool.description).not.toContain('& sleep');
+    expect(shell.description).toContain('with &&');
+    const { args } = startOf('C:\\Windows\\powershell.exe', 'npm test');
+    expect(args.at(-1)).toMatch(/OutputEncoding[^\n]+UTF8Encoding[^\n]+\nnpm test$/);
   });
 
   it('says how to do what it has no parameter for', async () => {

@@ -1,9 +1,9 @@
 /** The tool that runs a command. */
-import { basename, resolve } from 'node:path';
+import { resolve, win32 } from 'node:path';
 import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
 import { commandsIn, patternsToSave, resourcesOf } from './command-words';
-import type { Commands, Finished } from './commands';
+import { type Commands, type Finished, isPowerShell } from './commands';
 import { gitSurprises, isLookingOnly } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
@@ -30,14 +30,34 @@ function printed(done: Finished): { text: string; truncated: boolean } {
   return { text: clean(shorten(done.read(0, half), done.read(done.size - half, half), done.size - LIMIT, done.file())).trimEnd(), truncated: true };
 }
 
+/** How its shell says what most commands need. */
+const DIALECTS = {
+  posix: {
+    join: 'Join commands that depend on each other with &&',
+    enter: (place: string) => `cd '${place}' &&`,
+    leave: 'End the command with: & sleep 3',
+    background: '"program & sleep 3" gives its first output and the name of the file that takes the rest',
+    end: (lasting: string) => `kill -- ${lasting}`,
+  },
+  powershell: {
+    join: 'This is Windows PowerShell, which knows neither && nor ||: join commands with ";", and those that depend on each other as "first; if ($?) { second }"',
+    enter: (place: string) => `Set-Location '${place.replaceAll("'", "''")}';`,
+    leave: 'Start the program with Start-Process',
+    background:
+      '"Start-Process -WindowStyle Hidden node -ArgumentList server.js -RedirectStandardOutput server.log; Start-Sleep 3; Get-Content server.log" starts it and gives its first output',
+    end: (lasting: string) => `Stop-Process -Id ${lasting.replace(/^-/, '')}`,
+  },
+};
+type Dialect = (typeof DIALECTS)[keyof typeof DIALECTS];
+
 /** What other tools of this kind can do by a parameter: passing over it would run the command in the wrong place or for ever. */
-function checkHabits(input: Record<string, unknown>, directory: string): void {
+function checkHabits(input: Record<string, unknown>, directory: string, dialect: Dialect): void {
   const place = ['workdir', 'cwd', 'working_directory', 'directory'].map((name) => input[name]).find((value) => typeof value === 'string' && value);
   if (typeof place === 'string' && resolve(directory, place) !== directory) {
-    throw new ToolError(`Nothing was run: this tool has no parameter for the folder. Begin the command with: cd '${place}' &&`, 'invalid_input');
+    throw new ToolError(`Nothing was run: this tool has no parameter for the folder. Begin the command with: ${dialect.enter(place)}`, 'invalid_input');
   }
   if ([input.run_in_background, input.is_background, input.background].includes(true)) {
-    throw new ToolError('Nothing was run: this tool has no parameter for that. End the command with: & sleep 3', 'invalid_input');
+    throw new ToolError(`Nothing was run: this tool has no parameter for that. ${dialect.leave}`, 'invalid_input');
   }
 }
 
@@ -52,18 +72,19 @@ export function shellTool({
   env: NodeJS.ProcessEnv;
   openFolders: () => readonly string[];
 }): Tool {
+  const dialect = DIALECTS[isPowerShell(commands.shell) ? 'powershell' : 'posix'];
   return {
     name: 'shell',
     otherNames: { command: ['cmd', 'script'] },
     action: 'shell',
-    description: `Runs a command with ${basename(commands.shell)} and gives what it printed and its exit code.
+    description: `Runs a command with ${win32.basename(commands.shell)} and gives what it printed and its exit code.
 
 - Each call starts in the working folder, ${directory}. "cd" and variables last only within the call. Paths outside the folder need the person's consent.
 - To look at or change files use read, write, edit, glob, grep and list: they are faster than cat, sed, find and grep here, and the person sees what changes.
 - Nobody can answer a prompt: pass flags such as --yes, and start nothing that opens an editor, a pager or a window.
-- Quote paths that have spaces. Join commands that depend on each other with &&; send independent ones as separate calls in one step. A command waits for the writes and edits before it in the same step, so change and test can go together.
+- Quote paths that have spaces. ${dialect.join}; send independent ones as separate calls in one step. A command waits for the writes and edits before it in the same step, so change and test can go together.
 - A command is stopped after ${DEFAULT_TIMEOUT / 1000} seconds unless you set "timeout": do so for installs, builds, renders and long tests, and wait for them.
-- Only a program that must keep running for later steps, such as a server, goes to the background: "program & sleep 3" gives its first output and the name of the file that takes the rest.
+- Only a program that must keep running for later steps, such as a server, goes to the background: ${dialect.background}.
 - Of long output you see the beginning and the end, and the name of a file that holds all of it.`,
     parameters: schema(
       {
@@ -82,7 +103,7 @@ export function shellTool({
       if (!command.trim()) throw new ToolError('"command" is empty.', 'invalid_input');
       if (command.includes('\0')) throw new ToolError('A command cannot hold a zero character.', 'invalid_input');
       await checkFolder(context);
-      checkHabits(input, context.directory);
+      checkHabits(input, context.directory, dialect);
       const given = count(input, 'timeout', { fallback: DEFAULT_TIMEOUT, min: 1, max: MAX_TIMEOUT });
       // Nobody means less than a second: other tools count in seconds.
       const timeout = given < 1000 ? given * 1000 : given;
@@ -119,7 +140,7 @@ export function shellTool({
         if (done.lasting) {
           const file = done.writes ? done.file() : null;
           const output = file ? ` What it prints from now on is added to ${file}.` : '';
-          notes.push(`What the command started goes on in the background. To end it: kill -- ${done.lasting}.${output}`);
+          notes.push(`What the command started goes on in the background. To end it: ${dialect.end(done.lasting)}.${output}`);
         }
         // 124 is what a command stopped by a time limit gives by custom.
         const exit = done.reason === 'timeout' ? 124 : (done.exit ?? 1);
