@@ -13,7 +13,7 @@ export default defineConfig({
           environment: 'node',
           include: [
             'packages/contract/**/*.test.ts',
-            'packages/programs/**/*.test.ts',
+            'packages/system/**/*.test.ts',
             'packages/shell-words/**/*.test.ts',
             'app/src/main/**/*.test.ts',
             'resources/skills/*.test.ts',

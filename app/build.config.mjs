@@ -49,7 +49,7 @@ export default {
     'app/packages',
     'app/browser-extension',
     'packages/contract/src',
-    'packages/programs/src',
+    'packages/system/src',
     'packages/shell-words/src',
     'packages/ui/src/tokens',
     'app/package.json',

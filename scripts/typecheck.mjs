@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const FOLDERS = [
   'packages/contract',
-  'packages/programs',
+  'packages/system',
   'packages/shell-words',
   'packages/ui',
   'app',

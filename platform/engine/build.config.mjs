@@ -15,7 +15,7 @@ export default {
     'platform/engine/src',
     'platform/engine/build.config.mjs',
     'packages/contract/src',
-    'packages/programs/src',
+    'packages/system/src',
     'packages/shell-words/src',
     'app/package.json',
   ],

@@ -1,7 +1,7 @@
 import { build } from 'esbuild';
 
 export default {
-  inputs: ['platform/service/src', 'platform/service/package.json'],
+  inputs: ['platform/service/src', 'platform/service/package.json', 'packages/system/src'],
   outputs: ['platform/service/build/service.mjs'],
   async run({ root }) {
     await build({

@@ -1,6 +1,7 @@
 /** The one way a state file reaches the disk: whole or not at all. */
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { putInPlaceSync } from '@agent-vantle/system/files';
 
 export interface AtomicOptions {
   /** File mode; private files use 0o600, and a folder made for them 0o700. */
@@ -22,8 +23,8 @@ export function writeAtomic(path: string, text: string | Uint8Array, { mode = 0o
       closeSync(file);
     }
     // Only now that its successor is safe.
-    if (keepDamaged && existsSync(path)) renameSync(path, `${path}.damaged-${Date.now()}`);
-    renameSync(draft, path);
+    if (keepDamaged && existsSync(path)) putInPlaceSync(path, `${path}.damaged-${Date.now()}`);
+    putInPlaceSync(draft, path);
   } catch (error) {
     rmSync(draft, { force: true });
     throw error;

@@ -2,7 +2,7 @@
 import { type ChildProcess, execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { POWERSHELL, windowsProgram } from '@agent-vantle/programs/find';
+import { POWERSHELL, windowsProgram } from '@agent-vantle/system/programs';
 import { writeAtomic } from './atomic-file';
 
 interface Recorded {

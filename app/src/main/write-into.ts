@@ -14,12 +14,12 @@ import {
   mkdirSync,
   openSync,
   realpathSync,
-  renameSync,
   rmSync,
   type Stats,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, extname, join, resolve } from 'node:path';
+import { putInPlaceSync } from '@agent-vantle/system/files';
 import { insideFolder } from './inside';
 
 /** Why a file isn't written, in a sentence for the agent and the person. */
@@ -152,7 +152,7 @@ function open(given: string | string[], path: string, { fresh = false }: WriteOp
     // Takes the name first: two writers that look at the same moment would both find it free.
     if (fresh) closeSync(openSync(target, 'wx'));
     try {
-      renameSync(draft, target);
+      putInPlaceSync(draft, target);
     } catch (error) {
       if (fresh) rmSync(target, { force: true });
       throw error;

@@ -1,7 +1,7 @@
 // Notifications, tray, file manager and power events over a real message bus whose desktop side is played by this test.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { findProgram } from '@agent-vantle/programs/find';
+import { findProgram } from '@agent-vantle/system/programs';
 import dbus, { type MessageBus } from 'dbus-next';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { build } from '../../../scripts/build.mjs';

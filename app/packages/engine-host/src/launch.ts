@@ -8,7 +8,7 @@ import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '@agent-vantle/contract/reading';
 import { ENDPOINTS, ENGINE_USER } from '@agent-vantle/contract/wire';
-import { windowsProgram } from '@agent-vantle/programs/find';
+import { windowsProgram } from '@agent-vantle/system/programs';
 import type { EngineLine } from './environment';
 
 export interface ExitRecord {

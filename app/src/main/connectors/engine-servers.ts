@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import type { McpServerConfig } from '@agent-vantle/contract';
-import { pathName } from '@agent-vantle/programs/find';
+import { pathName } from '@agent-vantle/system/programs';
 import type { McpServerEntry } from '../vantle/host/options';
 import type { OAuthProxyRow } from './oauth';
 

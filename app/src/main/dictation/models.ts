@@ -2,8 +2,9 @@
 
 import { createHash } from 'node:crypto';
 import { type BigIntStats, statSync } from 'node:fs';
-import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, open, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { putInPlace } from '@agent-vantle/system/files';
 import { sha256OfFile } from '../digest';
 
 export interface SpeechModel {
@@ -137,7 +138,7 @@ async function download(path: string, model: SpeechModel, { signal, progress = (
     if (received !== model.bytes || hash.digest('hex') !== model.sha256) throw new Error('Model integrity check failed. Please retry the download.');
     await file.close();
     stopIfCancelled(signal);
-    await rename(partial, path);
+    await putInPlace(partial, path);
     progress({ state: 'ready', received, total: model.bytes });
   } finally {
     await file.close().catch(() => undefined); // it is closed already where all went well

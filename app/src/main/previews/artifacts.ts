@@ -3,12 +3,13 @@
 import { randomUUID } from 'node:crypto';
 import { lookup } from 'node:dns/promises';
 import { createWriteStream, type Dirent } from 'node:fs';
-import { lstat, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { type RequestOptions, request } from 'node:https';
 import { extname, join, resolve } from 'node:path';
 import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { putInPlace } from '@agent-vantle/system/files';
 import { writeAtomic } from '../atomic-file';
 import { sha256 } from '../digest';
 import { publicAddress, remoteURL } from './artifact-address';
@@ -174,7 +175,7 @@ export function createArtifacts({ cacheDir, ownService, resolveHost = addressesO
     try {
       if (Number(response.headers['content-length']) > maxBytes) throw new Error(TOO_LARGE);
       await pipeline(response, count, createWriteStream(draft, { flags: 'wx', mode: 0o600 }));
-      await rename(draft, file);
+      await putInPlace(draft, file);
       writeAtomic(join(cacheDir, `${hash}.json`), JSON.stringify({ extension, name }));
       return { file, name, size };
     } catch (error) {

@@ -2,8 +2,9 @@
 
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { putInPlace } from '@agent-vantle/system/files';
 import { sha256 } from '../digest';
 import type { Orphans } from '../orphans';
 
@@ -100,7 +101,7 @@ export function createVideos({ programs, cacheDir, orphans }: VideoParts) {
       if (!about.streams?.some(({ codec_type }) => codec_type === 'video') || (await browserReady(source, about))) return source;
       await mkdir(cacheDir, { recursive: true });
       await run(ffmpeg, transcodeArgs(source, draft), CONVERT_MS);
-      await rename(draft, target);
+      await putInPlace(draft, target);
       await prune(cacheDir);
       return target;
     } catch {

@@ -1,7 +1,8 @@
 /** Skill folders on the disk: what is in them, and the few ways in which they change. */
 import { createHash } from 'node:crypto';
-import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, realpathSync, renameSync, rmSync, statSync } from 'node:fs';
+import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { putInPlaceSync } from '@agent-vantle/system/files';
 import { writeAtomic } from '../atomic-file';
 
 /** Everything that changes the disk goes through these, so that a test can stop at any of them. */
@@ -23,7 +24,7 @@ export const changes: Changes = {
     const verbatimSymlinks = !lstatSync(from).isSymbolicLink();
     cpSync(from, to, { recursive: true, verbatimSymlinks, filter: (path) => !GENERATED.has(basename(path)) });
   },
-  rename: renameSync,
+  rename: putInPlaceSync,
   remove: (path) => rmSync(path, { recursive: true, force: true }),
   write: (file, text, options) => writeAtomic(file, text, options),
 };

@@ -4,7 +4,7 @@
  */
 import { statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { realPath } from '@agent-vantle/programs/find';
+import { realPath } from '@agent-vantle/system/programs';
 import { type Changes, namesIn, present } from './disk';
 import { type StagingKind, stagedName, stagingName } from './names';
 import { createRecords, type Leftover } from './records';

@@ -1,9 +1,10 @@
 /** Downloads: over https only, and never used before their checksum was right. */
-import { createWriteStream, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { createWriteStream, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { putInPlaceSync } from '@agent-vantle/system/files';
 import { sha256OfFile } from '../digest';
 import { unpack } from './archive';
 import type { Source } from './sources';
@@ -87,7 +88,7 @@ export function createDownloads({ fetch: request = fetch }: { fetch?: typeof fet
     const part = `${dest}.part`;
     try {
       await fetchSound(source, part, progress(told));
-      renameSync(part, dest);
+      putInPlaceSync(part, dest);
     } finally {
       rmSync(part, { force: true });
     }
@@ -105,7 +106,7 @@ export function createDownloads({ fetch: request = fetch }: { fetch?: typeof fet
       mkdirSync(into, { recursive: true });
       for (const entry of readdirSync(part)) {
         rmSync(join(into, entry), { recursive: true, force: true });
-        renameSync(join(part, entry), join(into, entry));
+        putInPlaceSync(join(part, entry), join(into, entry));
       }
     } finally {
       for (const left of [folder, part]) rmSync(left, { recursive: true, force: true });

@@ -4,7 +4,7 @@ import { copyFileSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
-import { pathName } from '@agent-vantle/programs/find';
+import { pathName } from '@agent-vantle/system/programs';
 import { isFolder } from '../on-disk';
 import type { Installer } from '../skills/install';
 import type { Downloads, Log } from './downloads';

@@ -4,7 +4,7 @@ import type { ChildProcess } from 'node:child_process';
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '@agent-vantle/contract/reading';
-import { pathName } from '@agent-vantle/programs/find';
+import { pathName } from '@agent-vantle/system/programs';
 import type { Orphans } from '../orphans';
 import type { Skills } from '../skills';
 import { createApprover, createRequirementDeps } from '../skills/requirements/desktop';

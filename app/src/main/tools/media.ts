@@ -5,7 +5,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { messageOf } from '@agent-vantle/contract/reading';
-import { findProgram, pathFolders, pathName, searchFolders } from '@agent-vantle/programs/find';
+import { findProgram, pathFolders, pathName, searchFolders } from '@agent-vantle/system/programs';
 import { isFile, isFolder } from '../on-disk';
 import type { Downloads, Log } from './downloads';
 import { nodeDist } from './node-dist';

@@ -1,10 +1,11 @@
 /** The service's update feed. What it names is run later, so nothing counts that the release key has not signed. */
 import { createHash, createPublicKey, verify } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { putInPlace } from '@agent-vantle/system/files';
 import semver from 'semver';
 
 export interface Release {
@@ -104,7 +105,7 @@ export function createFeed({ address, key, running, fetch: send, system = `${pro
           createWriteStream(part, { mode: 0o700 }),
         );
         if (received !== size || hash.digest('base64') !== sha512) throw new Error('The sha512 checksum of the update does not match.');
-        await rename(part, target);
+        await putInPlace(part, target);
       } catch (error) {
         await rm(part, { force: true });
         throw error;

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { start } from '@agent-vantle/programs/start';
+import { start } from '@agent-vantle/system/start';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 

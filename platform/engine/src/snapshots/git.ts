@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { findProgram } from '@agent-vantle/programs/find';
+import { findProgram } from '@agent-vantle/system/programs';
 
 export interface Git {
   /** `encoding`: latin1 gives every byte of a file as one character. */

@@ -1,6 +1,7 @@
-import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, renameSync, rmSync, writeFileSync, writeSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, rmSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isRecord } from '@agent-vantle/contract/reading';
+import { putInPlaceSync } from '@agent-vantle/system/files';
 
 /** A file of JSON lines that only grows. A process may be killed at any byte: only the line being written is lost. */
 export interface Journal<T> {
@@ -44,7 +45,7 @@ export function createJournal<T>(file: string): Journal<T> {
     const next = `${file}.next`;
     try {
       writeFileSync(next, lines(entries), { mode: 0o600 });
-      renameSync(next, file);
+      putInPlaceSync(next, file);
     } catch (error) {
       // What was written of it takes the room that is missing.
       writeFileSync(next, '');

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { putInPlaceSync } from '@agent-vantle/system/files';
 import { type ChatLog, createChatLog } from './chat-log';
 import { createJournal } from './journal';
 import type { StoredSession } from './records';
@@ -83,7 +84,7 @@ export function createStore(folder: string): Store {
       if (!existsSync(file)) {
         mkdirSync(place, { recursive: true, mode: 0o700 });
         writeFileSync(`${file}.next`, bytes, { mode: 0o600 });
-        renameSync(`${file}.next`, file);
+        putInPlaceSync(`${file}.next`, file);
       }
       return name;
     },

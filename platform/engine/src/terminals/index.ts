@@ -4,7 +4,7 @@ import { closeSync, constants, openSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { basename, resolve } from 'node:path';
 import type { WirePty } from '@agent-vantle/contract/wire';
-import { findProgram, POWERSHELL, pathFolders } from '@agent-vantle/programs/find';
+import { findProgram, POWERSHELL, pathFolders } from '@agent-vantle/system/programs';
 import type { IPty } from '@lydell/node-pty';
 import { Refusal } from '../refusal';
 import type { TerminalListener, Terminals } from '../tool';

@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs';
 import { join, win32 } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import type { WireShell } from '@agent-vantle/contract/wire';
-import { POWERSHELL } from '@agent-vantle/programs/find';
+import { POWERSHELL } from '@agent-vantle/system/programs';
 import type { ShellRegistry } from '../tool';
 import { lookingOnly } from './git-programs';
 import type { OutputFolder } from './output';

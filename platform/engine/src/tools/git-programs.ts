@@ -6,8 +6,8 @@ import { execFile } from 'node:child_process';
 import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { promisify } from 'node:util';
-import { needProgram, pathFolders } from '@agent-vantle/programs/find';
 import { programName, readCommand, type Step, UNKNOWN } from '@agent-vantle/shell-words';
+import { needProgram, pathFolders } from '@agent-vantle/system/programs';
 import { isWithin } from './places';
 
 const execute = promisify(execFile);

@@ -5,7 +5,7 @@
 import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
-import { windowsProgram } from '@agent-vantle/programs/find';
+import { windowsProgram } from '@agent-vantle/system/programs';
 
 export const MARK = 'AGENT_VANTLE_COMMAND';
 

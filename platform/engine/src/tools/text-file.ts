@@ -1,8 +1,9 @@
 /** Text files keep their encoding and line ends when they are changed. */
 import { isUtf8 } from 'node:buffer';
 import { randomBytes } from 'node:crypto';
-import { chmod, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { putInPlace } from '@agent-vantle/system/files';
 import { ToolError } from '../tool';
 
 export interface TextFile {
@@ -76,12 +77,14 @@ export async function replaceFile(path: string, data: Buffer): Promise<void> {
   try {
     await writeFile(temporary, data, { flag: 'wx' });
     if (mode !== null) await chmod(temporary, mode);
-    await rename(temporary, path);
+    await putInPlace(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });
     // A folder may forbid new files and still allow changing those that are there.
     if (mode === null || !['EACCES', 'EPERM', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
-    await writeFile(path, data);
+    await writeFile(path, data).catch(() => {
+      throw error;
+    });
   }
 }
 

@@ -4,7 +4,7 @@ import { opendir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
-import { findProgram, pathFolders } from '@agent-vantle/programs/find';
+import { findProgram, pathFolders } from '@agent-vantle/system/programs';
 import ignore, { type Ignore } from 'ignore';
 import { slashes } from './places';
 import { contentOf } from './text-file';

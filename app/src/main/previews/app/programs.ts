@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { messageOf } from '@agent-vantle/contract/reading';
-import { start } from '@agent-vantle/programs/start';
+import { start } from '@agent-vantle/system/start';
 import type { Orphans } from '../../orphans';
 import type { NodeRuntime } from '../../tools/media';
 

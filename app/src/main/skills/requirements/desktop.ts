@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { chmodSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { findProgram, pathFolders } from '@agent-vantle/programs/find';
+import { findProgram, pathFolders } from '@agent-vantle/system/programs';
 import type { BrowserWindow, Dialog, MessageBoxOptions } from 'electron';
 import type { Downloads } from '../../tools/downloads';
 import type { Engines } from '../../tools/engines';

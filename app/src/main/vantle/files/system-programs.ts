@@ -2,7 +2,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { basename, extname } from 'node:path';
 import { promisify } from 'node:util';
-import { POWERSHELL, windowsProgram } from '@agent-vantle/programs/find';
+import { POWERSHELL, windowsProgram } from '@agent-vantle/system/programs';
 
 const run = promisify(execFile);
 const LIMITS = { timeout: 4000, maxBuffer: 64 * 1024, windowsHide: true };

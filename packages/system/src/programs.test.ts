@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
-import { findProgram, pathFolders } from './find.mjs';
+import { findProgram, pathFolders } from './programs.mjs';
 import { start } from './start';
 
 const base = mkdtempSync(join(tmpdir(), 'programs-'));

@@ -1,0 +1,39 @@
+/** Windows lets nobody replace a file that some program holds open, and virus scanners hold new ones for a moment. */
+import { renameSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+const PATIENCE = 1000;
+const PAUSE = 50;
+
+const isHeld = (error: unknown) => process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
+
+const heldError = (path: string, cause: unknown) =>
+  Object.assign(new Error(`Another program holds "${basename(path)}", perhaps an editor or a virus scanner. Close it there, then try again.`, { cause }), {
+    code: (cause as NodeJS.ErrnoException).code,
+  });
+
+/** Renames, over a file of that name if there is one. */
+export async function putInPlace(from: string, to: string): Promise<void> {
+  for (const until = Date.now() + PATIENCE; ; await sleep(PAUSE)) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (!isHeld(error)) throw error;
+      if (Date.now() > until) throw heldError(to, error);
+    }
+  }
+}
+
+export function putInPlaceSync(from: string, to: string): void {
+  for (const until = Date.now() + PATIENCE; ; Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE)) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      if (!isHeld(error)) throw error;
+      if (Date.now() > until) throw heldError(to, error);
+    }
+  }
+}
