@@ -51,12 +51,16 @@ it('what counts as delivered follows from the steps', () => {
   const parts = [
     step('agent-vantle-tasks_deliverables', { files: ['a.pdf', 4] }),
     step('write', { filePath: 'site/Final/index.html' }),
+    step('read', { filePath: 'final/page.html' }),
+    step('agent-vantle-documents_document_read', { path: 'output/offer.docx' }),
+    step('agent-vantle-documents_document_create', { path: 'output/letter.docx' }),
     step('write', { path: 'finals/index.html' }),
     { ...step('agent-vantle-tasks_deliverables', { files: ['refused.pdf'] }), status: 'error' as const },
   ];
   expect(deliveredFiles([{ id: 'm', role: 'system', kind: 'compaction', createdAt: 0, text: '', parts }] as Message[])).toEqual([
     'a.pdf',
     'site/Final/index.html',
+    'output/letter.docx',
   ]);
 });
 

@@ -7,12 +7,13 @@ import { copyFile, lutimes, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, resolve } from 'node:path';
 import type { Message, ToolPart } from '@agent-vantle/contract';
 import { record } from '@agent-vantle/contract/reading';
+import { SERVER_TOOLS } from '@agent-vantle/contract/tools';
 import { sha256OfFile } from '../../digest';
 import { inside } from '../../inside';
 import { fillInto, writeInto } from '../../write-into';
 import { messageOf } from '../host/errors';
 import type { TurnChecksFactory } from '../host/options';
-import { isTool, toolsOf } from './gates/job';
+import { isTool, isWriting, toolsOf } from './gates/job';
 
 const DELIVERABLE = /\.(?:mp4|mov|webm|m4v|mp3|wav|m4a|png|jpe?g|webp|gif|svg|pdf|docx|xlsx|pptx|zip|html?)$/i;
 const VERSION = /_v\d+(\.[^./\\]+)$/;
@@ -26,13 +27,17 @@ interface Kept {
   last: string;
 }
 
-/** The files that a step of the agent names as delivered; what was refused or failed has delivered nothing. */
+/** Tools of the application that write the file they name. */
+const FILE_TOOLS = Object.values(SERVER_TOOLS).flatMap((tools) => Object.entries(tools).flatMap(([tool, permission]) => (permission === 'write' ? tool : [])));
+
+/** The files that a step of the agent has written or handed over; what was refused or failed has delivered nothing. */
 function deliveredIn(part: ToolPart): string[] {
   if (part.status !== 'completed') return [];
   const { files, path, filePath } = part.input;
-  const named = isTool(part, 'deliverables') && Array.isArray(files) ? files.filter((file) => typeof file === 'string') : [];
+  if (isTool(part, 'deliverables')) return Array.isArray(files) ? files.filter((file) => typeof file === 'string') : [];
   const place = path ?? filePath;
-  return typeof place === 'string' && OUTPUT_FOLDER.test(place) ? [...named, place] : named;
+  const writes = isWriting(part) || isTool(part, ...FILE_TOOLS);
+  return writes && typeof place === 'string' && OUTPUT_FOLDER.test(place) ? [place] : [];
 }
 
 export const deliveredFiles = (messages: Message[]): string[] => toolsOf(messages).flatMap(deliveredIn);

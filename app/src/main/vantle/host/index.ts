@@ -1,6 +1,6 @@
 /** The engine host: the one object through which the main process drives the agent engine. */
 import { createScopeGuard } from '../agents/scope';
-import { withoutReplaced } from '../checks/gates/delivery';
+import { withoutReplaced } from '../checks/withdrawn';
 import { createChildRouter, createHelperWait } from '../child-sessions';
 import { createSessionMemory } from '../memory';
 import { HIDDEN_SKILLS } from './abilities';

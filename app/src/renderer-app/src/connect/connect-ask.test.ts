@@ -23,6 +23,20 @@ it.each<[string, string[], boolean?]>([
   ['connect Slack', []],
   ['add the Notion connector and an MCP server', ['notion']],
   ['  ', []],
+  ['I got charged twice on PayPal', []],
+  ['my code is on github, how do i make it private', []],
+  ["what's on my Todoist today?", ['todoist']],
+  ['can you open an issue on GitHub about the login bug', ['github']],
+  ['write a paragraph on Trello', []],
+  ['add a login with GitHub to my site', []],
+  ['connect PayPal to my shop', []],
+  ['fit it with linear regression', []],
+  ['crop the photo to square', []],
+  ['schedule it in Buffer', ['buffer']],
+  ['add a buffer between the meetings', []],
+  ['why does my Notion integration fail?', []],
+  ['what is an MCP server?', []],
+  ['add an integration test', []],
 ])('%s', (message, ids, custom = false) => {
   const asks = connectAsks(message, CONNECTOR_CATALOG);
   expect([asks.apps.map(({ id }) => id), asks.custom]).toEqual([ids, custom]);

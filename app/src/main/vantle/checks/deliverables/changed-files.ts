@@ -15,9 +15,11 @@ export interface ChangedOptions {
   /** Paths that the agent's steps name, which may lie outside the folder. */
   named?: string[];
   max?: number;
+  /** The files that count. */
+  kind?: RegExp;
 }
 
-export async function changedFiles(root: string, since: number, { named = [], max = MOST_FILES }: ChangedOptions = {}): Promise<string[]> {
+export async function changedFiles(root: string, since: number, { named = [], max = MOST_FILES, kind = DELIVERABLE }: ChangedOptions = {}): Promise<string[]> {
   const found = new Map<string, number>();
   let folders = 0;
 
@@ -33,12 +35,12 @@ export async function changedFiles(root: string, since: number, { named = [], ma
       if (entry.name.startsWith('.')) continue;
       const path = join(folder, entry.name);
       if (entry.isDirectory() && !BUILT.has(entry.name)) await walk(path, depth + 1);
-      else if (entry.isFile() && DELIVERABLE.test(entry.name)) await note(path);
+      else if (entry.isFile() && kind.test(entry.name)) await note(path);
     }
   }
 
   await walk(root, 0);
-  const outside = new Set(named.filter((path) => DELIVERABLE.test(path)).map((path) => resolve(root, path)));
+  const outside = new Set(named.filter((path) => kind.test(path)).map((path) => resolve(root, path)));
   for (const path of outside) if (!found.has(path)) await note(path);
   return [...found]
     .sort(([, a], [, b]) => b - a)

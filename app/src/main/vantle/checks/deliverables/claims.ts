@@ -1,32 +1,103 @@
-/** Files that a reply says were made. The agent can be wrong about that, and the person would look for them in vain. */
+/**
+ * What the agent says it has made, read from its answer. Words of a request alone prove no wish for a file; an answer that
+ * hands over a file which nobody has ever seen proves that the work is missing.
+ */
 
-const FILE =
-  /[\p{L}\p{N}][\p{L}\p{N}_()+-]*(?:\.[\p{L}\p{N}_()+-]+)*\.(?:pdf|docx?|xlsx?|csv|pptx?|zip|html?|md|txt|png|jpe?g|webp|gif|svg|mp[34]|wav|mov|json)(?![A-Za-z0-9_/-])/giu;
-const ADDRESS = /https?:\/\/\S+/gi;
+const NAME = '[\\p{L}\\p{N}][\\p{L}\\p{M}\\p{N}_()+-]*(?:\\.[\\p{L}\\p{M}\\p{N}_()+-]+)*';
+const END = '(?![A-Za-z0-9_/-])';
+/** Files that people are handed. Others (package.json, requirements.txt) are spoken of whenever programs are. */
+const HANDED_OVER = new RegExp(`${NAME}\\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|epub|zip|html?|png|jpe?g|webp|gif|svg|mp[34]|wav|mov|webm|ics)${END}`, 'giu');
+const ANY_FILE = new RegExp(`${NAME}\\.[a-z][a-z0-9]{1,4}${END}`, 'giu');
 
-/** "I saved", "was created": having made a file, in the languages of the window. */
-const MADE = new RegExp(
+/** Code, quotations, addresses, and a letter after its "Dear Anna,": the agent passes these on and says nothing by them. */
+const PASSED_ON = [
+  /```[\s\S]*?(?:```|$)/g,
+  /^\s*>.*$/gm,
+  /`[^`\n]*\s[^`\n]*`/g,
+  /"[^"\n]*\s[^"\n]*"|[“„][^“”„\n]*\s[^“”„\n]*[”“]|«[^»\n]*\s[^»\n]*»|「[^」\n]*」/g,
+  /https?:\/\/\S+/gi,
+  /^[^\n]{2,60}[,،]\s*\n\s*\n[\s\S]*/m,
+];
+export const ownSay = (answer: string): string => PASSED_ON.reduce((text, passage) => text.replace(passage, ' '), answer);
+
+/** Whole words, or parts of words where the script has no spaces between them. */
+const words = (whole: string, anywhere: string) => new RegExp(`(?<![\\p{L}\\p{M}])(?:${whole})(?![\\p{L}\\p{M}])|${anywhere}`, 'iu');
+
+/** "I saved": of all that an agent says it did, this alone can't be said of what a program will do. */
+const SAVED = words(
   [
-    "(?<!\\p{L})(?:(?:i(?:['’]ve)?|we(?:['’]ve)?|have|has|been|was|is|are|were|and) (?:also |just |now )?(?:saved|created|written|wrote|exported|generated|produced|prepared|made|built)|(?:saved|created|exported|generated) (?:as|to|in|under)|^\\W*(?:saved|created|done))(?!\\p{L})",
-    '(?<!\\p{L})(?:ai|été|est) (?:enregistré|créé|sauvegardé|généré|exporté|préparé)',
-    '(?<!\\p{L})(?:gespeichert|erstellt|erzeugt|exportiert)(?!\\p{L})',
-    '(?<!\\p{L})(?:he|ha|se ha|fue) (?:guardado|creado|generado|exportado)|(?<!\\p{L})(?:guardé|creé|salvei|criei|gerei|exportei|foi (?:salvo|criado|gerado))',
-    'kaydettim|oluşturdum|hazırladım|kaydedildi|oluşturuldu|сохранил|создал|сохранён|сохранен|حفظت|أنشأت|تم (?:حفظ|إنشاء)',
-    '(?:सहेज|बना) (?:दी|दिया|ली|लिया)|保存しました|作成しました|저장했|만들었|작성했',
+    "(?:i|we)(?:['’]ve| have)? (?:also |just |now )?(?:saved|exported)",
+    "j['’]ai (?:\\p{L}+ )?(?:enregistré|sauvegardé|exporté)\\p{L}*",
+    'habe \\p{L}[^!?\\n]{0,80} (?:gespeichert|exportiert)',
+    'he (?:guardado|exportado)|guardé|salvei|exportei|kaydettim|(?:я )?сохранила?|حفظت\\p{L}*',
   ].join('|'),
-  'iu',
+  'सहेज (?:दी|दिया|ली|लिया)|保存しました|저장했',
 );
-const NOT_MADE =
-  /(?<!\p{L})(?:not|no|never|can|could|would|will|if|unless|unable|failed|before|earlier|already|you|your|nicht|kein\p{L}*|wenn|pas|si|non|não|nunca|не|нет|если|لم|لا|لن|değil|yok|eğer)(?!\p{L})|n['’]t(?!\p{L})|नहीं|अगर|ない|ません|않|못|없/iu;
 
-const SENTENCES = /[^\n]+?(?:[.!?؟。](?=\s|$)|\n|$)/g;
+/** "Is ready", "I made", "done": the agent's report that the work is finished. */
+const REPORTS = words(
+  [
+    "(?:i|we)(?:['’]ve| have)? (?:also |just |now )?(?:created|written|wrote|generated|produced|prepared|made|built|designed|drawn|drew|put|turned|converted|packed|zipped)",
+    'ready|done|finished|saved|all set',
+    "j['’]ai (?:\\p{L}+ )?(?:créé|généré|préparé|fait|écrit|mis)\\p{L}*|prête?s?|terminée?s?|voici",
+    'habe \\p{L}[^!?\\n]{0,80} (?:erstellt|erzeugt|geschrieben|gemacht|gepackt|gebaut|angelegt)|fertig|erledigt|gespeichert',
+    'he (?:creado|generado|preparado|hecho|escrito|puesto)|creé|hice|list[oa]s?|terminad[oa]s?|hecho',
+    'criei|gerei|preparei|fiz|pront[oaie]s?|feito',
+    'oluşturdum|hazırladım|yaptım|yazdım|hazır|tamam(?:landı)?',
+    '(?:я )?(?:создал|сделал|подготовил|написал)а?|готов[аоы]?|сохран[её]н[аоы]?',
+    'أنشأت\\p{L}*|أعددت\\p{L}*|كتبت\\p{L}*|صممت\\p{L}*|جاهزة?|تم',
+  ].join('|'),
+  '(?:बना|तैयार कर) (?:दी|दिया|ली|लिया)|तैयार है|作成しました|作りました|できました|完成|完了|做好|만들었|작성했|완성|완료',
+);
 
-/** The names of the files; what is hedged or said of others is left out. */
-export function filesClaimed(reply: string): string[] {
-  const sentences =
-    reply
-      .replace(ADDRESS, '')
-      .match(SENTENCES)
-      ?.filter((sentence) => MADE.test(sentence) && !NOT_MADE.test(sentence)) ?? [];
-  return [...new Set(sentences.flatMap((sentence) => sentence.match(FILE) ?? []))];
+/** Denied, supposed, advised or said of another time. */
+const HEDGED = words(
+  [
+    "\\p{L}+n['’]t|not|no|never|cannot|can|could|would|will|should|might|may|if|unless|when|once|unable|failed|usually|normally|example|instance|such as|before|earlier",
+    'nicht|keine?\\p{L}?|wenn|sobald|kann\\p{L}*|könn\\p{L}*|würde\\p{L}*|wird|werden|sollte\\p{L}*|meist|beispiel|etwa',
+    'pas|aucune?|si|quand|peu[tx]|pouvez|pourra\\p{L}*|sera|exemple|impossible',
+    'no|si|cuando|puedes?|podr\\p{L}+|será|ejemplo|não|nunca|se|quando|pode\\p{L}*|exemplo',
+    'değil|yok|eğer|örneğin|olabilir|не|нет|если|когда|можно|можете|например|لم|لا|لن|إذا|يمكن\\p{L}*|مثلا?',
+  ].join('|'),
+  'नहीं|अगर|ない|ません|場合|例えば|않|못|없|예를|如果|没有',
+);
+
+const FINDS = /(?<!\p{L})you(?:['’]ll| can| will) (?=(?:now )?(?:find|open|download|print))/giu;
+
+const SENTENCES = /[^\n]+?(?:[.!?؟。？！](?=\s|$)|。|\n|$)/g;
+const states = (sentence: string) => !/[?؟？]\s*$/.test(sentence) && !HEDGED.test(sentence);
+const isExclamation = (sentence: string) => sentence.trim().split(/\s+/).length < 4 && sentence.search(ANY_FILE) < 0;
+
+export interface Named {
+  /** The agent says that it saved them. */
+  saved: string[];
+  /** It reports that they are ready. */
+  reported: string[];
+  /** They are what its answer begins with, as things that are there. */
+  handed: string[];
+}
+
+export function filesNamed(answer: string): Named {
+  const all = ownSay(answer).replace(FINDS, 'you ').match(SENTENCES) ?? [];
+  const stated = all.filter(states);
+  const named = (sentences: string[], files: RegExp) => [...new Set(sentences.flatMap((sentence) => sentence.match(files) ?? []))];
+  const isReport = stated.some((sentence) => REPORTS.test(sentence));
+  const opening = all.find((sentence) => sentence.trim() && !isExclamation(sentence));
+  return {
+    saved: named(
+      stated.filter((sentence) => SAVED.test(sentence)),
+      ANY_FILE,
+    ),
+    reported: named(
+      stated.filter((sentence) => REPORTS.test(sentence)),
+      ANY_FILE,
+    ),
+    handed: named(isReport ? stated : stated.filter((sentence) => sentence === opening), HANDED_OVER),
+  };
+}
+
+/** A short word that all is done, which holds nothing of the work itself. */
+export function reportsDone(answer: string): boolean {
+  const said = ownSay(answer).trim();
+  return said.length < 300 && said.length > answer.trim().length / 2 && states(said) && (REPORTS.test(said) || SAVED.test(said));
 }

@@ -4,13 +4,12 @@ import { dirname, join } from 'node:path';
 import JSZip from 'jszip';
 import { afterAll, describe, expect, it } from 'vitest';
 import { changedFiles } from './changed-files';
-import { filesClaimed } from './claims';
-import { manifestNote, missingDeliverables, replyContradictions } from './findings';
+import { filesNamed } from './claims';
+import { contradictions, manifestNote } from './findings';
 import { imageSizeOf } from './image-size';
 import { describeFile, type ManifestEntry } from './manifest';
-import { parseDeliverables } from './request';
+import { asksToKnow, ordersFile } from './orders';
 import { turnCheck } from './turn-check';
-import { wanted } from './wanted';
 
 const root = mkdtempSync(join(tmpdir(), 'deliverables-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
@@ -29,71 +28,57 @@ async function zip(files: Record<string, string | Buffer>): Promise<Buffer> {
   return archive.generateAsync({ type: 'nodebuffer', compression: 'DEFLATE' });
 }
 
-describe('a request', () => {
-  it('is read for images, sizes and lengths', () => {
-    expect(parseDeliverables('3 Instagram posts at 1080 × 1350 and a ZIP, with an Arabic version of the poster')).toMatchObject({
-      images: 4,
-      sizes: ['1080x1350'],
-      zip: true,
-    });
-    expect(parseDeliverables('Make 3 Instagram posts and 10 slides').images).toBe(0);
-    expect(parseDeliverables('A post at 1080x1350px or 1080X1080').sizes).toEqual([]);
-    expect(parseDeliverables('A blog article (800-1000 words), then 20 to 5 words of summary').wordRanges).toEqual([{ label: 'blog', min: 800, max: 1000 }]);
-  });
-
+describe('an answer', () => {
   it.each([
-    ['Save a summary as report.pdf', 'document'],
-    ['Make me a PDF from this Excel', 'document'],
-    ['3 Instagram posts at 1080x1350 and a ZIP', 'zip images'],
-    ['Create the Excel file with the budget', 'spreadsheet'],
-    ['Can you create a spreadsheet for my expenses?', 'spreadsheet'],
-    ['PDF report on our sales, please', 'document'],
-    ['Fais-moi un PDF avec le menu', 'document'],
-    ['PDFを作成してください', 'document'],
-    ['Summarise this PDF', ''],
-    ['What does the report say about costs?', ''],
-    ['Unpack the zip and list the files', ''],
-    ['I have a PDF with 3 tables. Which is the largest?', ''],
-    ['Résume ce PDF', ''],
-    ['Mach mir eine Zusammenfassung dieser PDF', ''],
-    ['Update the prices in index.html from the excel sheet', ''],
-    ['Is 1080x1350 better for one post?', ''],
-    ['Write a script that converts docx to pdf', ''],
-    ['Add PDF export to the app', ''],
-    ['Add a zip code field to the form', ''],
-    ['Make a landing page for my bakery', 'website'],
-    ['Make the header of my website blue', ''],
-    ['Make the website faster', ''],
-    ['Can you make the report shorter?', ''],
-    ['Make the report for the board', 'document'],
-  ])('%j wants %j to be made', (text, kinds) => {
-    const checklist = wanted(text, parseDeliverables(text));
-    expect((['document', 'spreadsheet', 'zip', 'website', 'images'] as const).filter((kind) => checklist[kind]).join(' ')).toBe(kinds);
-  });
-});
-
-describe('a reply', () => {
-  it.each([
-    ['I saved report.pdf.', ['report.pdf']],
-    ['Done: I saved the summary as `deliveries/report.pdf`.', ['report.pdf']],
-    ['Ich habe bericht.pdf gespeichert.', ['bericht.pdf']],
-    ['report.pdfを保存しました。', ['report.pdf']],
-    ["I couldn't save report.pdf.", []],
-    ['You can find it in report.pdf if I saved it.', []],
-    ['I saved it, see https://a.example/report.pdf', []],
-    ['Open report.pdf to read more.', []],
-  ])('%j claims %j', (text, files) => expect(filesClaimed(text)).toEqual(files));
+    ['I saved report.pdf.', ['report.pdf'], ['report.pdf'], ['report.pdf']],
+    ['Done: I saved the summary as `deliveries/notes.txt`.', ['notes.txt'], ['notes.txt'], []],
+    ['Ich habe bericht.pdf gespeichert.', ['bericht.pdf'], ['bericht.pdf'], ['bericht.pdf']],
+    ['report.pdfを保存しました。', ['report.pdf'], [], ['report.pdf']],
+    ['The page is in bread.html.', [], [], ['bread.html']],
+    ['All set! You will find it in bees.pptx.', [], [], ['bees.pptx']],
+    ['Keep a copy of the lease. Then lease.pdf is on your phone.', [], [], []],
+    ["I couldn't save report.pdf.", [], [], []],
+    ['If the export works, you get report.pdf.', [], [], []],
+    ['Shall I save it as report.pdf?', [], [], []],
+    ['package.json is made by `npm init`.', [], [], []],
+    ['I saved it, see https://a.example/report.pdf', [], [], []],
+    ['Hi Anna,\n\nI created offer.pdf for you.\n\nBest, Jo', [], [], []],
+    ['Run `convert a.png b.pdf`.', [], [], []],
+  ])('%j says it saved %j, reports %j and hands over %j', (text, saved, reported, handed) => expect(filesNamed(text)).toEqual({ saved, reported, handed }));
 
   it('is held against what was measured', () => {
     const entry = (more: Partial<ManifestEntry>): ManifestEntry => ({ id: 'a', name: 'a', bytes: 1, kind: 'other', ...more });
-    const manifest = [entry({ size: '1080x1350' }), entry({ sections: [{ heading: 'Blog', words: 1180 }] }), entry({ missingLocal: ['style.css'] })];
-    expect(replyContradictions('1080x1350, about 1200 words, 800 to 900 words', manifest)).toEqual([]);
-    expect(replyContradictions('A 1080x1080 post, a 900-word blog, works offline', manifest)).toEqual([
-      'the reply says 1080x1080 but no file has that size',
-      'the reply says the site works offline but the package still points to files outside it',
-      'the reply says 900 words but the measured sections are 1180',
+    const manifest = [
+      entry({ name: 'out/post.png', size: '1080x1350' }),
+      entry({ name: 'blog.docx', words: 1180, sections: [{ heading: 'Blog', words: 1180 }] }),
+      entry({ missingLocal: ['style.css'] }),
+    ];
+    expect(contradictions('post.png is 1080x1350, cut from 3000x2000. blog.docx has about 1200 words. Your text had 900 words.', manifest)).toEqual([]);
+    expect(contradictions('It does not work offline. I checked the page at 1440x900.', manifest)).toEqual([]);
+    expect(contradictions('post.png is 1080x1080. blog.docx has 900 words. The page works offline.', manifest)).toEqual([
+      'the reply says 1080x1080 but out/post.png is 1080x1350',
+      'the reply says 900 words but blog.docx has 1180',
+      'the reply says that the page works offline, but it still loads files that are not there or on the web',
     ]);
   });
+});
+
+describe('a request', () => {
+  it.each([
+    ['Make me a PDF from this', true, false],
+    ['can you create a spreadsheet for my expenses?', true, false],
+    ['Fais-moi un PDF avec le menu', true, false],
+    ['mach mir bitte eine präsentation', true, false],
+    ['aylık giderlerim için excel tablosu hazırla', true, false],
+    ['スライドを作って', true, false],
+    ["don't make a PDF, just tell me here", false, false],
+    ['write a message to my boss that the pdf is ready', false, false],
+    ['write a summary of report.pdf', false, false],
+    ['translate "make a pdf"', false, false],
+    ['how do i make a pdf', false, true],
+    ['can you explain what a pdf is', false, true],
+    ['comment faire un pdf', false, true],
+  ])('%j: a plain order %s, a question %s', (text, orders, asks) => expect([ordersFile(text), asksToKnow(text)]).toEqual([orders, asks]));
 });
 
 describe('a file', () => {
@@ -143,7 +128,7 @@ describe('a file', () => {
     const site = await zip({ 'site/index.html': page, 'site/style.css': '', 'site/a.png': png(8, 9) });
     const entry = await describeFile('a', 'site.zip', site);
     expect(entry).toMatchObject({ missingLocal: [], entries: expect.arrayContaining([{ path: 'site/a.png', bytes: 40, size: '8x9' }]) });
-    expect(manifestNote(parseDeliverables('a zip'), [entry])).toContain('site/a.png (8x9); offline: yes\nAsked for: a ZIP.');
+    expect(manifestNote([entry])).toContain('site/a.png (8x9); offline: yes\n');
   });
 
   it('can be damaged, or a small archive that unpacks to more than the memory holds', async () => {
@@ -151,25 +136,6 @@ describe('a file', () => {
     const bomb = await zip({ 'word/document.xml': Buffer.alloc(120 * 1024 * 1024, ' ') });
     expect(await describeFile('a', 'a.docx', bomb)).toEqual({ id: 'a', name: 'a.docx', bytes: bomb.length, kind: 'document' });
   });
-});
-
-it('what is missing is listed in the order in which to mend it, by the newest archive', async () => {
-  const image = (name: string, size: string): ManifestEntry => ({ id: name, name, bytes: 1, kind: 'image', size });
-  const archive = (...paths: string[]): ManifestEntry => ({
-    id: 'z',
-    name: 'z.zip',
-    bytes: 1,
-    kind: 'zip',
-    entries: paths.map((path) => ({ path, bytes: 1 })),
-  });
-  const checklist = parseDeliverables('3 posts at 1080x1350 in a zip, with a pdf');
-  const images = [image('a.png', '1080x1350'), image('b.png', '9x9')];
-  expect(missingDeliverables(checklist, [archive('a.png'), archive('a.png', 'b.png'), ...images])).toEqual([
-    'the document (DOCX or PDF) with every section asked for',
-    '1 more of the 3 images',
-    'b.png is 9x9: render again at exactly 1080x1350',
-    'the ZIP does not contain every image: build it again with all of them',
-  ]);
 });
 
 describe('the files of a job', () => {
@@ -190,20 +156,23 @@ describe('the files of a job', () => {
     expect(await changedFiles(join(root, 'project'), since, { named: [outside, old, 'no.pdf'] })).toEqual([newest, first, outside]);
   });
 
-  it('must be there, and state nothing that nobody gave', async () => {
+  it('state nothing about somebody that nobody gave', async () => {
     const folder = join(root, 'site');
     const page = '<h1>Bakery</h1><p>Founded in 2012, call +974 4412 3456.</p>';
-    const given = file('site/brief.pdf');
-    const check = (known: string | null, request = 'Create a website for my bakery and a PDF of it') =>
-      turnCheck({ request, reply: 'Done.', root: folder, since, given: [given], known });
+    const check = async (known: string | null, written = page) =>
+      (await turnCheck({ reply: 'Done.', root: folder, since, named: [], given: [], known, written })).findings;
     file('site/index.html', page);
-    expect((await check(''))?.findings).toEqual([
-      'the document (DOCX or PDF) with every section asked for',
+    expect(await check('')).toEqual([
       expect.stringMatching(/^index\.html: a founding year "Founded in 2012"; a phone number "\+974 4412 3456"\. Nobody gave you these/),
     ]);
-    expect((await check('since 2012, 0097444123456'))?.findings).toHaveLength(1);
+    expect(await check('since 2012, 0097444123456')).toEqual([]);
     // What the agent saw can't be read here.
-    expect((await check(null))?.findings).toHaveLength(1);
-    expect(await check('', 'How do I make bread?')).toBeNull();
+    expect(await check(null)).toEqual([]);
+    // It stood there before.
+    expect(await check('', 'color: blue')).toEqual([]);
+    // Years and places are common knowledge where nobody is spoken for.
+    const history = '<h1>The bicycle</h1><p>Since 1817 people ride it, first in Paris.</p>';
+    file('site/index.html', history);
+    expect(await check('', history)).toEqual([]);
   });
 });

@@ -1,4 +1,6 @@
 /** Measures a produced file from its bytes: what it is, how large, and what it holds. */
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Entry } from 'yauzl';
 import { type Archive, isFolder, openArchive } from './archive';
 import { imageSizeOf } from './image-size';
@@ -22,8 +24,6 @@ export interface ManifestEntry extends Partial<PageAssets> {
   sheets?: Sheet[];
   weekdayErrors?: string[];
   entries?: { path: string; bytes: number; size?: string }[];
-  /** Whether the file differs from its previous version, when the caller knows. */
-  changed?: boolean;
 }
 
 const KINDS: [RegExp, FileKind][] = [
@@ -68,21 +68,20 @@ async function packed(bytes: Buffer): Promise<Partial<ManifestEntry>> {
   return { entries, ...page };
 }
 
-async function contentOf(kind: FileKind, name: string, bytes: Buffer): Promise<Partial<ManifestEntry>> {
+async function contentOf(kind: FileKind, path: string, name: string, bytes: Buffer): Promise<Partial<ManifestEntry>> {
   if (kind === 'image') {
     const size = imageSizeOf(bytes);
     return size ? { size } : {};
   }
   if (/\.docx$/i.test(name)) return docxSections(bytes);
   if (/\.xlsx$/i.test(name)) return xlsxSheets(bytes);
-  // Judged as it would be sent: one file, without its neighbours.
-  if (kind === 'website') return measuredPage(bytes, () => false);
+  if (kind === 'website') return measuredPage(bytes, (asset) => existsSync(join(dirname(path), asset)));
   return kind === 'zip' ? packed(bytes) : {};
 }
 
-/** Content that can't be read leaves its fields out. */
+/** `id` is its path. Content that can't be read leaves its fields out. */
 export async function describeFile(id: string, name: string, bytes: Buffer): Promise<ManifestEntry> {
   const kind = kindOf(name);
-  const content = await contentOf(kind, name, bytes).catch(() => (kind === 'zip' ? { entries: [] } : {}));
+  const content = await contentOf(kind, id, name, bytes).catch(() => (kind === 'zip' ? { entries: [] } : {}));
   return { id, name, bytes: bytes.length, kind, ...content };
 }

@@ -47,18 +47,17 @@ export async function docxSections(bytes: Buffer): Promise<{ sections: Section[]
 const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
 const MOST_ERRORS = 10;
 
-/** A short form counts only in a cell of its own or beside the date: "mon" and "sat" are words, too. */
+/** Only in a cell of its own or beside the date: "call on Tuesday" may well be said of another day. */
 function namesDay(cells: string[], date: string, day: string): boolean {
-  const short = day.slice(0, 3);
-  const form = new RegExp(`^\\W*${short}\\W*$|\\b${short}\\b\\W{1,3}${date}|${date}\\W{1,3}${short}\\b`, 'i');
-  const whole = new RegExp(`\\b${day}\\b`, 'i');
-  return cells.some((cell) => whole.test(cell) || form.test(cell));
+  const name = `(?:${day}|${day.slice(0, 3)})`;
+  const form = new RegExp(`^\\W*${name}\\W*$|\\b${name}\\b\\W{1,3}${date}|${date}\\W{1,3}${name}\\b`, 'i');
+  return cells.some((cell) => form.test(cell));
 }
 
 function weekdayError(cells: string[]): string | null {
-  const date = /\b20\d{2}-\d{2}-\d{2}\b/.exec(cells.join(' '))?.[0];
-  const stated = date && WEEKDAYS.find((day) => namesDay(cells, date, day));
-  if (!date || !stated) return null;
+  const [date, ...others] = cells.join(' ').match(/\b20\d{2}-\d{2}-\d{2}\b/g) ?? [];
+  const [stated, ...more] = date ? WEEKDAYS.filter((day) => namesDay(cells, date, day)) : [];
+  if (!date || !stated || others.length || more.length) return null;
   const real = WEEKDAYS[new Date(`${date}T00:00:00Z`).getUTCDay()];
   return real && real !== stated ? `${date} is a ${real}, not ${stated}` : null;
 }

@@ -1,36 +1,30 @@
-/** Whether a job's files are there, sound, and as the reply says. */
+/** Measures the files that a turn has made and lists what is wrong in them, or in what the reply says about them. */
 import { readFile } from 'node:fs/promises';
 import { relative } from 'node:path';
 import { inventions } from '../validators/inventions';
 import { changedFiles } from './changed-files';
-import { missingDeliverables, replyContradictions } from './findings';
+import { contradictions, faultsIn } from './findings';
 import { describeFile, type ManifestEntry } from './manifest';
-import { type Checklist, isEmptyChecklist, parseDeliverables } from './request';
-import { wanted } from './wanted';
 
 export interface TurnCheckInput {
-  request: string;
   reply: string;
   /** The chat's folder. */
   root: string;
   since: number;
   /** Paths that the agent's steps name: work may be saved outside the folder. */
-  named?: string[];
+  named: string[];
   /** Files that the person handed over, which prove nothing. */
-  given?: string[];
-  /** What the agent was told besides the request; null when that can't be read, so that nothing counts as invented. */
-  known?: string | null;
+  given: string[];
+  /** What the agent was told and has read; null when that can't be read here, so that nothing counts as invented. */
+  known: string | null;
+  /** The texts of the agent's own steps. */
+  written: string;
 }
 
 export interface TurnCheckResult {
-  checklist: Checklist;
   manifest: ManifestEntry[];
   findings: string[];
 }
-
-const TEXT_WORK = /\b(?:translat\w*|tradu\w*|caption|posts?|carousel|scripts?|blog|article|landing|website|site|ad copy|newsletter|brochure|flyer)\b|ترجم/i;
-const APP_FILE = /\.(?:jsx|tsx|vue|svelte|astro|php)$/i;
-const WITH_TEXT = new Set<ManifestEntry['kind']>(['website', 'document', 'zip']);
 
 async function measure(paths: string[], root: string): Promise<ManifestEntry[]> {
   const manifest: ManifestEntry[] = [];
@@ -41,27 +35,25 @@ async function measure(paths: string[], root: string): Promise<ManifestEntry[]> 
   return manifest;
 }
 
-function inventedIn({ name, kind, text }: ManifestEntry, known: string): string[] {
-  const invented = text && WITH_TEXT.has(kind) ? inventions(text, known) : [];
-  if (!invented.length) return [];
+/** Only a text that speaks for somebody can invent them: elsewhere years, prices and places are what the agent knows of the world. */
+const SPEAKS_FOR = /^(?:a street address|a phone number|an e-mail address|a credential|reviews)/;
+
+function inventedIn({ name, text }: ManifestEntry, known: string, written: string): string[] {
+  const isOwn = (finding: string) => written.toLowerCase().includes((/"[“”"]?(.+?)[“”"]?"/.exec(finding)?.[1] ?? finding).toLowerCase());
+  const invented = text ? inventions(text, known).filter(isOwn) : [];
+  if (!invented.some((finding) => SPEAKS_FOR.test(finding))) return [];
   return [
     `${name}: ${invented.join('; ')}. Nobody gave you these: mark each one as "[PLACEHOLDER]" or label it visibly as a sample in the file itself, or remove it`,
   ];
 }
 
-/** Null when the request asks for no file that could be checked. */
-export async function turnCheck({ request, reply, root, since, named = [], given = [], known = '' }: TurnCheckInput): Promise<TurnCheckResult | null> {
-  const asked = wanted(request, parseDeliverables(request));
-  // An app has its pages made when it is built or run.
-  const checklist = { ...asked, website: asked.website && !named.some((path) => APP_FILE.test(path)) };
-  if (isEmptyChecklist(checklist) || !root) return null;
+export async function turnCheck({ reply, root, since, named, given, known, written }: TurnCheckInput): Promise<TurnCheckResult> {
   const paths = (await changedFiles(root, since, { named })).filter((path) => !given.includes(path));
   const manifest = await measure(paths, root);
-  const judgesText = known !== null && TEXT_WORK.test(request);
   const findings = [
-    ...missingDeliverables(checklist, manifest),
-    ...replyContradictions(reply, manifest),
-    ...(judgesText ? manifest.flatMap((entry) => inventedIn(entry, `${request}\n${known}`)) : []),
+    ...faultsIn(manifest, written),
+    ...contradictions(reply, manifest),
+    ...(known === null ? [] : manifest.flatMap((entry) => inventedIn(entry, known, written))),
   ];
-  return { checklist, manifest, findings: [...new Set(findings)] };
+  return { manifest, findings: [...new Set(findings)] };
 }

@@ -86,15 +86,20 @@ it('a conversation keeps its pages and claims, which the tool server finds', asy
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'evidence-')));
   afterAll(() => rmSync(root, { recursive: true, force: true }));
   const store = join(root, 'store');
-  const host = { folder: async () => root, rootOf: () => 'ses_a', log: (line: string) => expect.fail(line) } as unknown as CheckHost;
+  const host = {
+    folder: async () => root,
+    rootOf: (chat: string) => (chat === 'ses_helper' ? 'ses_a' : chat),
+    log: (line: string) => expect.fail(line),
+  } as unknown as CheckHost;
   const { observe, prepare } = createEvidence(store)(host);
-  const step = (tool: string, input: object) =>
+  observe?.({ type: 'turn.started', sessionId: 'ses_helper', at: 1, data: {} } as EngineEvent, null);
+  const step = (tool: string, input: object, output = '') =>
     observe?.(
       {
         type: 'turn.part',
         sessionId: 'ses_helper',
         at: 1,
-        data: { messageId: 'm', part: { kind: 'tool', id: 'c', tool, status: 'completed', input } },
+        data: { messageId: 'm', part: { kind: 'tool', id: 'c', tool, status: 'completed', input, output } },
       } as EngineEvent,
       null,
     );
@@ -106,6 +111,10 @@ it('a conversation keeps its pages and claims, which the tool server finds', asy
   step('agent-vantle-tasks_evidence_record', { claims: [price('$10', ACME)] });
   await expect.poll(told).toContain('| C1 | Acme Corp | Price | USD 10 | FACT |');
   expect(recordEvidence([price('$12', NEWS)], { store, folder: root, chat: 'ses_a' })).toContain('| C2 |');
+  // A helper goes on with the ledger of the chat it works for.
+  expect(recordEvidence([price('$12', NEWS)], { store, folder: root, chat: 'ses_helper' })).toContain('| C2 |');
+  step('agent-vantle-web_web_fetch', { url: 'https://short.example/x' }, `# Prices\n${NEWS}\n\nThe price is $12.`);
+  await expect.poll(() => recordEvidence([price('$12', NEWS)], { store, folder: root, chat: 'ses_a' })).toContain('| ESTIMATE |');
   expect(recordEvidence([price('$12', NEWS)], { store, folder: root, chat: 'ses_other' })).toContain('| C1 |');
   observe?.({ type: 'session.deleted', sessionId: 'ses_a', at: 1, data: {} }, null);
   expect(await told()).toBe('');

@@ -1,8 +1,9 @@
 /** The evidence of each chat on disk, where the tool servers, which are processes of their own, can read it. */
 
 import { readdirSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { listOf, record, text } from '@agent-vantle/contract/reading';
+import { writeAtomic } from '../../../atomic-file';
 import { sha256 } from '../../../digest';
 import type { EvidenceClaim, Opened } from './claims';
 
@@ -22,12 +23,16 @@ export const evidenceFile = (store: string, folder: string, chat: string): strin
 
 export function readEvidence(file: string): Evidence {
   try {
-    const { pages, ledger } = record(JSON.parse(readFileSync(file, 'utf8')));
+    const { pages, ledger, helps } = record(JSON.parse(readFileSync(file, 'utf8')));
+    if (typeof helps === 'string') return readEvidence(join(dirname(file), basename(helps)));
     return { pages: readPages(pages), ledger: Array.isArray(ledger) ? (ledger as EvidenceClaim[]) : [] };
   } catch {
     return { pages: [], ledger: [] };
   }
 }
+
+/** A helper works with the evidence of the chat that it works for; its tool servers know only its own name. */
+export const shareEvidence = (helper: string, chat: string): void => writeAtomic(helper, JSON.stringify({ helps: basename(chat) }));
 
 /** The evidence of the chat, or of the one that last gathered some in the folder. */
 export function findEvidence(store: string, folder: string, chat?: string): Evidence {

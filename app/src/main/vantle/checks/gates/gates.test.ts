@@ -61,21 +61,33 @@ describe('a claim that nothing backs', () => {
     const { asks, turn } = chat();
     asks('Write a short report about bees and save it as report.pdf');
     const note = await turn(says('I saved report.pdf.'));
-    expect(note).toContain('the reply says that report.pdf was made, but there is no such file; the document (DOCX or PDF)');
+    expect(note).toContain('the reply says that report.pdf was made, but there is no such file');
     expect(isHarnessNote(note)).toBe(true);
-    expect(await turn(says('There is no PDF: this computer has no program that writes one.'))).toBeUndefined();
+    expect(await turn(says('I saved report.pdf.'))).toBeUndefined();
   });
 
   it('is sent back thrice at most, and counts when the file has come', async () => {
     const { asks, turn, log } = chat();
     asks('Write a report and save it as a PDF');
     for (let count = 1; count <= 3; count += 1) expect(await turn(does('shell', { command: 'true' }), says('I saved bees.pdf.'))).toBeTruthy();
-    expect(await turn(says('I saved bees.pdf.'))).toBeUndefined();
+    expect(await turn(does('shell', { command: 'true' }), says('I saved bees.pdf.'))).toBeUndefined();
     expect(log.at(-1)).toBe('delivery check: gaps left after 3 follow-ups');
 
     asks('Once more, as a PDF please, make it');
     writeFileSync(join(root, 'bees.pdf'), '%PDF');
     expect(await turn(says('I saved bees.pdf.'))).toBeUndefined();
+    rmSync(join(root, 'bees.pdf'));
+  });
+
+  it.each([
+    ['make a powerpoint about climate change', 'Your presentation is ready.'],
+    ['build a landing page for my bakery', 'The page is in crumb.html.'],
+    ['mach ein video für den sommer', 'Das Video ist fertig: sommer.mp4'],
+    ['write a one page report on wasps', 'The report is in wasps.docx, one page long.'],
+  ])('is noticed after %j', async (request, answer) => {
+    const { asks, turn } = chat();
+    asks(request);
+    expect(await turn(says(answer))).toContain('the reply says');
   });
 });
 
@@ -90,6 +102,10 @@ it.each([
   ['Rename the files by date', [does('shell', { command: 'mv a.pdf b.pdf' }), says('Done: I renamed a.pdf; b.pdf was created in 2021.')]],
   ['Why does my build fail?', [does('shell', { command: 'npm run build' }), says('A missing import. Shall I add it?')]],
   ['Thanks!', [says('You are welcome.')]],
+  ['What is package-lock.json good for?', [says('It keeps versions. package-lock.json was created by `npm install`.')]],
+  ["don't make a PDF, just tell me here", [says('Done: rent 900, food 350.')]],
+  ['how do i export to pdf', [says('File > Export. letter.pdf is then beside letter.docx.')]],
+  ['write a mail to anna that the offer is attached', [says('Hi Anna,\n\noffer.pdf is attached.\n\nBest')]],
   ['Plan the party', [does('agent-vantle-tasks_todo_update'), does('agent-vantle-tasks_todo_update'), says('All planned.')]],
 ])('an ordinary turn on %j ends as it is', async (request, parts) => {
   const { asks, turn } = chat({ tools: [] });

@@ -5,6 +5,7 @@
 import type { Todo } from '@agent-vantle/contract';
 import { messageOf } from '../../host/errors';
 import type { TurnChecksFactory, TurnVerdict } from '../../host/options';
+import { insists, sendBack } from '../withdrawn';
 import { checkDelivery, type DeliveryJob, openJob } from './delivery';
 import { type Job, readJob } from './job';
 import { FINISH_NOTE, lacksAnswer, pageNote, pagesToCheck, planNote, stepsLeft } from './unfinished';
@@ -87,10 +88,15 @@ export const createGates: TurnChecksFactory = (host) => {
     async completed(chat) {
       if (host.isBusy(chat)) return undefined;
       const job = await readJob((before) => host.history(chat, before));
-      const verdict = await delivery(chat, job);
-      if (verdict) return verdict;
-      const note = pages(chat, job) ?? plan(chat, stepsLeft(job.messages, host.plan(chat))) ?? answer(chat, job);
-      return note ? { note } : undefined;
+      const { messages } = job;
+      if (messages && !insists(messages)) {
+        const verdict = await delivery(chat, job);
+        if (verdict) return verdict;
+        const note = pages(chat, job) ?? plan(chat, stepsLeft(messages, host.plan(chat)));
+        if (note) return sendBack(messages, note);
+      }
+      const finish = answer(chat, job);
+      return finish ? { note: finish } : undefined;
     },
   };
 };

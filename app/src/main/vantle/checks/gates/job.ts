@@ -50,8 +50,11 @@ export function fileOf({ input }: ToolPart): string {
     .toLowerCase();
 }
 
-/** The agent has asked the person something, and waits for no note. */
-export const askedPerson = (messages: Message[]): boolean => toolsOf(messages).some((part) => isTool(part, 'question', 'ask_user'));
+/** The agent waits for the person: its last step is a question, or its last words are. */
+export function askedPerson(messages: Message[]): boolean {
+  const last = toolsOf(messages).at(-1);
+  return (!!last && isTool(last, 'question', 'ask_user')) || /[?؟？]\W*$/.test(textOf(messages.slice(-1)));
+}
 
 /** In plan mode the agent settles what to do and leaves the doing to the person's go-ahead. */
 export const onlyPlans = (messages: Message[]): boolean => messages.findLast(isAnswer)?.agent === 'plan';

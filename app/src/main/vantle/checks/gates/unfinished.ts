@@ -51,7 +51,7 @@ export const pageNote = (pages: string[]): string =>
   '(4) the desktop and the mobile screenshot show a designed, aligned and balanced layout; ' +
   '(5) every image loads, sharp and not stretched; ' +
   '(6) the visual findings (ids that begin with "vqa-") are fixed at their cause, and keyboard focus shows on every control. ' +
-  'Then answer, with one line on what you checked.';
+  'Give one line of your answer to what you checked.';
 
 export const openSteps = (todos: Todo[]): Todo[] => todos.filter(({ status }) => status === 'pending' || status === 'in_progress');
 
@@ -64,8 +64,7 @@ export const stepsLeft = (job: Message[] | null, plan: Todo[]): Todo[] =>
 export const planNote = (open: Todo[]): string =>
   `The job is not finished: these steps of your plan are still open.\n${planLines(open)}\n` +
   'Continue now with the first open step. For each step: mark it in_progress, do it, check the result for real (run it, test it, build it or open it), ' +
-  'then mark it completed with the plan tool. Mark a step that cannot be done as cancelled, and give the reason in one line of your answer. ' +
-  'When every step is completed or cancelled, write the final answer.';
+  'then mark it completed with the plan tool. Mark a step that cannot be done as cancelled, and give the reason in one line of your answer.';
 
 export const lacksAnswer = (job: Message[] | null): boolean => !!job?.length && !textOf(job).trim() && !askedPerson(job);
 

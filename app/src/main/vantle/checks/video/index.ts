@@ -3,11 +3,14 @@
  * the agent's word for it: the plan before anything is built, the finished film before it counts.
  */
 
-import { join } from 'node:path';
+import { statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import type { Message, ToolPart } from '@agent-vantle/contract';
 import { record } from '@agent-vantle/contract/reading';
 import { messageOf } from '../../host/errors';
 import type { CheckHost, SentPrompt, TurnChecksFactory, TurnVerdict } from '../../host/options';
-import { askedPerson, isAnswer, isTool, onlyPlans, readJob, toolsOf } from '../gates/job';
+import { askedPerson, fileOf, isAnswer, isTool, isWriting, onlyPlans, readJob, toolsOf } from '../gates/job';
+import { sendBack } from '../withdrawn';
 import { brandNote } from './brands';
 import { connectorLine } from './connectors';
 import { fileIn, finalVideo, holds, shown, signatureOf } from './evidence';
@@ -18,7 +21,7 @@ import {
   buildRole,
   costNote,
   DIRECTOR_ROLE,
-  FINISHED_FILM,
+  FILM_AT_HAND,
   fixNote,
   HANDOVER,
   MAX_FIX_LOOPS,
@@ -29,17 +32,19 @@ import {
   SETUP_NOTE,
   stagesNote,
 } from './notes';
-import { pinnedPlan, planProblems, readPlan, type VideoPlan } from './plan';
+import { PLAN, pinnedPlan, planProblems, readPlan, type VideoPlan } from './plan';
 import { logRun, writeSummary } from './report';
-import { makesVideo, uncostedSpends } from './request';
 import { createFilmSkills } from './skills';
+import { uncostedSpends } from './spends';
 
 type Role = 'director' | 'compositor' | 'critic' | 'done' | 'escalated';
 
 /** Minutes. */
 const BUDGET: Partial<Record<Role, number>> = { director: 15, compositor: 60, critic: 10 };
 const MOST_NUDGES = 4;
-/** The skill that opens every film job; who loads it is about to make a film, in whatever language it was asked for. */
+/** Turns without a single step, one after the other: the agent has its reasons. */
+const MOST_IDLE = 3;
+/** The skill that opens every film job. */
 const DIRECTOR_SKILL = 'video-director';
 
 interface VideoJob {
@@ -49,6 +54,10 @@ interface VideoJob {
   roleAt: number;
   /** Films written before belong to an earlier job. */
   since: number;
+  /** The agent has taken the film up since the person's last message. */
+  isOpen: boolean;
+  /** Notes in a row that the agent did nothing upon. */
+  idle: number;
   /** Fix rounds of the current gate. */
   loops: number;
   /** The budget's warning was sent in this role. */
@@ -66,9 +75,17 @@ interface VideoJob {
   check: { stop: AbortController; done: Promise<unknown> } | null;
 }
 
+const isOver = ({ role }: VideoJob) => role === 'done' || role === 'escalated';
+
+const loadsSkill = ({ tool, status, input }: ToolPart) => tool === 'skill' && status === 'completed' && (input.name ?? input.skill) === DIRECTOR_SKILL;
+const writesPlan = (part: ToolPart) => part.status === 'completed' && isWriting(part) && fileOf(part) === basename(PLAN);
+
 /** What the agent did in the turns since the person's last message. */
 interface Done {
+  messages: Message[];
   asked: boolean;
+  /** Since the last message of any kind, it took no step at all. */
+  idled: boolean;
   /** Since the last message of any kind, it did more than read and plan. */
   worked: boolean;
   /** Paid operations whose cost it had not looked up. */
@@ -81,8 +98,12 @@ export type VideoNeeds = Omit<JudgeNeeds, 'host'>;
 export function createVideo(needs: VideoNeeds): TurnChecksFactory {
   return (host: CheckHost) => {
     const jobs = new Map<string, VideoJob>();
-    /** What came with the latest message of chats without a film job. */
-    const choices = new Map<string, Pick<SentPrompt, 'model' | 'brand'>>();
+    /** What came with the latest message of each chat, and when it did. */
+    const latest = new Map<string, Pick<SentPrompt, 'model' | 'brand'> & { at: number }>();
+    /** Chats whose agent has read the film skill in this turn, with that step. */
+    const loaded = new Map<string, string>();
+    /** Jobs that open while the agent works on. */
+    const opening = new Map<string, Promise<void>>();
     const skills = createFilmSkills(needs.resourcesDir, () => host.settings().skillsRoot, host.now);
     const judge = createJudge({ ...needs, host });
     const log = ({ folder }: VideoJob, text: string) => logRun(folder, text, host.now());
@@ -104,14 +125,15 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
     }
 
     const problemsOf = (folder: string, plan: VideoPlan | null) => [...planProblems(plan), ...skills.openStages(folder, plan, 'plan')];
+    const messageAt = (chat: string) => latest.get(chat)?.at ?? host.now();
     const isFinished = ({ judged }: VideoJob) => !!judged && holds(judged.file) && signatureOf(judged.file) === judged.signature;
 
     function openJob(chat: string, folder: string, role: Role, model: string | null): VideoJob {
       const now = host.now();
       const maker = model ?? host.settings().model;
       const job: VideoJob = {
-        ...{ chat, folder, role, roleAt: now, since: now, loops: 0, overrun: false, maker, current: maker },
-        ...{ judged: null, nudges: 0, stageLoops: 0, check: null },
+        ...{ chat, folder, role, roleAt: now, since: messageAt(chat), loops: 0, overrun: false, maker, current: maker },
+        ...{ judged: null, nudges: 0, stageLoops: 0, check: null, isOpen: true, idle: 0 },
       };
       jobs.set(chat, job);
       log(job, `video job: role ${role}`);
@@ -119,8 +141,8 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
     }
 
     function reopen(job: VideoJob, role: Role, model: string | null): void {
-      Object.assign(job, { loops: 0, nudges: 0, ...(model && { maker: model, current: model }) });
-      if (job.role === 'done') job.since = host.now();
+      Object.assign(job, { isOpen: true, loops: 0, nudges: 0, idle: 0, ...(model && { maker: model, current: model }) });
+      if (job.role === 'done') job.since = messageAt(job.chat);
       setRole(job, role, 'new message');
     }
 
@@ -139,7 +161,6 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
 
       const rules = skills.rules();
       return [
-        isFinished(job) ? FINISHED_FILM : '',
         rules && `Video rules:\n${rules}`,
         role === 'director' ? DIRECTOR_ROLE : buildRole(skill?.skill ?? null, skill?.manifest.storage?.work ?? 'work'),
         commandsLine(),
@@ -168,35 +189,47 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       const { messages } = await readJob((before) => host.history(chat, before));
       // In plan mode the agent may not write the plan's file; the person decides when it goes on.
       if (!messages || onlyPlans(messages)) return null;
-      const latest = messages.slice(messages.findLastIndex((message) => !isAnswer(message)) + 1);
+      const turn = messages.slice(messages.findLastIndex((message) => !isAnswer(message)) + 1);
       const spends = uncostedSpends(toolsOf(messages).map(({ tool }) => tool));
       return {
+        messages,
         asked: askedPerson(messages),
-        worked: toolsOf(latest).some((part) => !isTool(part, 'read', 'glob', 'grep', 'list', 'todo_update', 'question', 'ask_user')),
+        idled: !toolsOf(turn).length,
+        worked: toolsOf(turn).some((part) => !isTool(part, 'read', 'glob', 'grep', 'list', 'todo_update', 'question', 'ask_user')),
         spends,
         costs: spends.length > 0 ? costNote(spends) : '',
       };
     }
 
-    async function checkPlan(job: VideoJob, plan: VideoPlan | null, { asked, costs }: Done): Promise<string> {
+    /** Looks and words are no work on a film. */
+    function worksOnFilm(job: VideoJob, plan: VideoPlan | null, { spends }: Done): boolean {
+      const film = finalVideo(job.folder, plan, job.since);
+      const isNew = !!film && signatureOf(film) !== job.judged?.signature;
+      const isWaiting = !!job.judged?.unmeasured && !!needs.tools.pythonBin();
+      const planned = statSync(join(job.folder, PLAN), { throwIfNoEntry: false });
+      const hasPlanned = !!planned && planned.mtimeMs >= messageAt(job.chat);
+      return isNew || isWaiting || hasPlanned || spends.length > 0;
+    }
+
+    async function checkPlan(job: VideoJob, plan: VideoPlan | null, { messages, asked, costs }: Done): Promise<TurnVerdict> {
+      // Their answer comes with the next message.
+      if (asked) return {};
       const problems = problemsOf(job.folder, plan);
       if (problems.length === 0) {
         log(job, 'GATE 4 passed (plan checked by the app)');
         await switchModel(job, job.maker);
         setRole(job, 'compositor', 'handover');
         job.loops = 0;
-        return [HANDOVER, costs].filter(Boolean).join('\n');
+        return { note: [HANDOVER, costs].filter(Boolean).join('\n') };
       }
-      // Their answer comes with the next message.
-      if (asked) return '';
       if (job.loops >= MAX_FIX_LOOPS) {
         setRole(job, 'escalated', `plan gate failed ${MAX_FIX_LOOPS} times`);
         await switchModel(job, job.maker);
-        return planGivenUp(problems);
+        return { note: planGivenUp(problems) };
       }
       job.loops += 1;
       log(job, `GATE 4 failed (round ${job.loops}): ${problems.length} problem(s)`);
-      return planNote(problems);
+      return sendBack(messages, planNote(problems));
     }
 
     /** The film that is there is the one that was judged last, and the plan names no other. */
@@ -205,12 +238,12 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       return isFinished(job) && (!final || fileIn(job.folder, final) === job.judged?.file);
     }
 
-    function nudge(job: VideoJob, plan: VideoPlan | null, film: string | null, { asked, worked, costs }: Done): string {
-      if (asked) return '';
-      if (film || isJudged(job, plan) || worked || job.nudges >= MOST_NUDGES) return costs;
+    function nudge(job: VideoJob, plan: VideoPlan | null, film: string | null, { asked, worked, costs }: Done): TurnVerdict {
+      if (asked) return {};
+      if (film || isJudged(job, plan) || worked || job.nudges >= MOST_NUDGES) return costs ? { note: costs } : {};
       job.nudges += 1;
       log(job, `build nudge ${job.nudges}: turn ended without build work`);
-      return [costs, BUILD_NUDGE].filter(Boolean).join('\n');
+      return { note: [costs, BUILD_NUDGE].filter(Boolean).join('\n') };
     }
 
     function checkStages(job: VideoJob, plan: VideoPlan | null): string {
@@ -225,7 +258,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       return stagesNote(skills.governing(plan)?.skill ?? 'video', problems);
     }
 
-    async function judgeFilm(job: VideoJob, plan: VideoPlan | null, film: string, costs: string, signal: AbortSignal): Promise<string> {
+    async function judgeFilm(job: VideoJob, plan: VideoPlan | null, film: string, { messages, costs }: Done, signal: AbortSignal): Promise<TurnVerdict> {
       const before = { role: job.role, roleAt: job.roleAt, overrun: job.overrun };
       setRole(job, 'critic', `final video ${shown(job.folder, film)}`);
       const verdict = await judge({ folder: job.folder, plan, file: film, maker: job.maker }, signal).catch((error) => {
@@ -237,29 +270,35 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
         job.judged = { ...job.judged!, unmeasured: true };
         setRole(job, 'escalated', 'video tools missing');
         host.needTool(job.chat, 'video');
-        return SETUP_NOTE;
+        return { note: SETUP_NOTE };
       }
       if (verdict.pass) {
         setRole(job, 'done', `GATE 9 passed: cues ${verdict.cuesYes}/${verdict.cuesTotal}, rubric ${verdict.total}/50`);
-        return '';
+        return {};
       }
       if (verdict.unseen) {
         setRole(job, 'escalated', 'qa_check passed, but no independent critic could look at the film');
-        return '';
+        return {};
       }
       if (job.loops >= MAX_FIX_LOOPS) {
         setRole(job, 'escalated', `QA failed after ${MAX_FIX_LOOPS} rounds`);
-        return qaGivenUp(verdict);
+        return { note: qaGivenUp(verdict) };
       }
       job.loops += 1;
       setRole(job, 'compositor', `QA failed, fix round ${job.loops}`);
-      return [fixNote(job.loops, verdict), costs].filter(Boolean).join('\n');
+      return sendBack(messages, [fixNote(job.loops, verdict), costs].filter(Boolean).join('\n'));
     }
 
-    async function checkTurn(job: VideoJob, signal: AbortSignal): Promise<string> {
+    /** Undefined where the turn was about something else. */
+    async function checkTurn(job: VideoJob, signal: AbortSignal): Promise<TurnVerdict | undefined> {
       const done = await doneIn(job.chat);
-      if (!done) return '';
+      if (!done) return {};
       const plan = readPlan(job.folder);
+      if (!worksOnFilm(job, plan, done)) return undefined;
+      if (!job.isOpen) await begin({ chat: job.chat, folder: job.folder, model: null, ...latest.get(job.chat) });
+      if (isOver(job)) return {};
+      job.idle = done.idled ? job.idle + 1 : 0;
+      if (job.idle >= MOST_IDLE) return {};
       if (done.costs) log(job, `cost gate: ${done.spends.join(', ')} without simulate_cost`);
       if (job.role === 'director') return checkPlan(job, plan, done);
       const film = finalVideo(job.folder, plan, job.since);
@@ -268,21 +307,22 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       if (!film || !signature || (signature === job.judged?.signature && !canMeasure)) return nudge(job, plan, film, done);
       job.nudges = 0;
       const open = checkStages(job, plan);
-      if (open) return open;
+      if (open) return sendBack(done.messages, open);
       job.judged = { file: film, signature };
-      return judgeFilm(job, plan, film, done.costs, signal);
+      return judgeFilm(job, plan, film, done, signal);
     }
 
-    async function check(job: VideoJob): Promise<TurnVerdict> {
+    async function check(job: VideoJob): Promise<TurnVerdict | undefined> {
       const stop = new AbortController();
       const running = checkTurn(job, stop.signal).catch((error) => {
         host.log(`video gate skipped: ${messageOf(error)}`);
-        return '';
+        return {};
       });
       job.check = { stop, done: running };
-      const note = await running;
+      const verdict = await running;
       job.check = null;
-      return note ? { note } : {};
+      if (!verdict) await switchModel(job, job.maker);
+      return verdict;
     }
 
     /** The person waits for this film no more, or wants something else first. */
@@ -293,9 +333,17 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
 
     async function openInTurn(chat: string): Promise<void> {
       const folder = await host.folder(chat);
-      if (!folder || jobs.has(chat)) return;
-      const text = await begin({ chat, folder, model: null, ...choices.get(chat) });
+      if (!folder || jobs.get(chat)?.isOpen) return;
+      const text = await begin({ chat, folder, model: null, ...latest.get(chat) });
       if (host.isBusy(chat)) await host.steer(chat, text);
+    }
+
+    function open(chat: string): void {
+      if (opening.has(chat)) return;
+      const opened = openInTurn(chat)
+        .catch((error) => host.log(`video job: ${messageOf(error)}`))
+        .finally(() => opening.delete(chat));
+      opening.set(chat, opened);
     }
 
     function watchBudget(job: VideoJob): void {
@@ -314,29 +362,31 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
         if (!event.sessionId) return;
         const chat = host.rootOf(event.sessionId);
         const job = jobs.get(chat);
-        if (job) return watchBudget(job);
-        if (event.type !== 'turn.part' || event.data.part.kind !== 'tool') return;
-        const { tool, status, input } = event.data.part;
-        if (tool !== 'skill' || status !== 'completed' || (input.name ?? input.skill) !== DIRECTOR_SKILL) return;
-        void openInTurn(chat).catch((error) => host.log(`video job: ${messageOf(error)}`));
+        if (job?.isOpen) watchBudget(job);
+        else if (event.type === 'turn.part' && event.data.part.kind === 'tool') {
+          const { part } = event.data;
+          // Having read the skill the agent may still ask or decline; with its next step it begins.
+          if (loadsSkill(part)) loaded.set(chat, part.id);
+          else if (writesPlan(part) || (loaded.has(chat) && loaded.get(chat) !== part.id && !isTool(part, 'question', 'ask_user'))) open(chat);
+        }
       },
-      async prepare({ chat, text, folder, files, mode, model, brand }) {
+      async prepare({ chat, folder, mode, model, brand }) {
         if (!folder) return '';
         const job = jobs.get(chat);
         await stopCheck(job);
-        const isVideo = mode.primary === 'video' || mode.temporary === 'video';
-        if (job || (isVideo && makesVideo(text, { chosen: mode.source === 'chosen' && mode.primary === 'video', files }))) {
-          return begin({ chat, folder, model, brand });
-        }
-        choices.set(chat, { model, brand });
-        return '';
+        // A word in the middle of a turn belongs to the work that is under way.
+        const isNew = !host.isBusy(chat);
+        if (isNew) loaded.delete(chat);
+        latest.set(chat, { model, brand, at: isNew ? host.now() : messageAt(chat) });
+        if (job && isNew) job.isOpen = false;
+        if (mode.source === 'chosen' && mode.primary === 'video') return begin({ chat, folder, model, brand });
+        return job && !isOver(job) ? `${FILM_AT_HAND}\n${pinnedPlan(readPlan(folder), job.role)}` : '';
       },
       async completed(chat) {
+        await opening.get(chat);
         const job = jobs.get(chat);
         if (!job) return undefined;
-        // Where a film is made, its own gates judge the turn and no others.
-        const isOver = job.role === 'done' || job.role === 'escalated';
-        return isOver || job.check || host.isBusy(chat) ? {} : check(job);
+        return job.check || host.isBusy(chat) ? {} : check(job);
       },
       broken: (chat) => void stopCheck(jobs.get(chat)),
       toolReady(chat, kit) {

@@ -10,8 +10,6 @@ const list = (lines: string[], most: number) =>
     .map((line) => `- ${line}`)
     .join('\n');
 
-const WHOLE_REPLY = 'Write the final reply whole, as if it were your first: the person sees no other.';
-
 /** A note whose outcome the person must hear of; others are acted on in silence. */
 const toTell = (text: string) => `${NOTE_OPEN}System note, not from the person: ${text} Write to the person in the language of this chat.${NOTE_CLOSE}`;
 
@@ -31,14 +29,13 @@ export function buildRole(skill: string | null, work: string): string {
   );
 }
 
-export const FINISHED_FILM =
-  'The film of this chat is finished. When this message asks for no change to it and for no other film, leave all of this aside and simply do what it asks.';
+export const FILM_AT_HAND = 'A film is being made in this chat. Only when this message is about it, go on from its state; otherwise leave it aside.';
 
 export const costNote = (spends: string[]): string =>
   `You called ${spends.join(', ')} without looking up the cost first. From now on call \`simulate_cost\` before every generation, and tell the person the total in credits.`;
 
 export const planNote = (problems: string[]): string =>
-  `GATE 4 (the plan) is not met yet. Fix \`work/video-plan.json\` now and end the turn with one line.\n${list(problems, 15)}`;
+  `GATE 4 (the plan) is not met yet. Fix \`work/video-plan.json\` now and end the turn with one line.\n${list(problems, 15)}\n`;
 
 export const planGivenUp = (problems: string[]): string =>
   toTell(
@@ -57,7 +54,7 @@ export const BUILD_NUDGE =
   'go on until the final video is rendered, and do not end the turn with a line about your progress.';
 
 export const stagesNote = (skill: string, problems: string[]): string =>
-  `The ${skill} skill is not complete yet, so the app has not judged the video. Do these stages now, in this order, and render again to the same file. ${WHOLE_REPLY}\n${list(problems, 12)}`;
+  `The ${skill} skill is not complete yet, so the app has not judged the video. Do these stages now, in this order, and render again to the same file.\n${list(problems, 12)}\n`;
 
 export const SETUP_NOTE = toTell(
   'The QA could not run, because the video tools are not installed on this computer. The application has opened an installer in the window. ' +
@@ -75,12 +72,11 @@ export const qaGivenUp = (verdict: VideoVerdict): string =>
 export const fixNote = (round: number, verdict: VideoVerdict): string =>
   [
     `QA by the app FAILED (fix round ${round} of ${MAX_FIX_LOOPS}).`,
-    'Fix the first item first. Then render again to the same file, bring `NOTES.md` up to date and finish: the application checks again. Write no scores yourself. ' +
-      WHOLE_REPLY,
+    'Fix the first item first. Then render again to the same file, bring `NOTES.md` up to date and finish: the application checks again. Write no scores yourself.',
     ...toMend(verdict)
       .slice(0, 10)
       .map((fix, index) => `${index + 1}. ${fix}`),
-    'Full report: deliveries/QA-HARNESS.md.',
+    'Full report: deliveries/QA-HARNESS.md.\n',
   ].join('\n');
 
 export const overrunNote = (role: string, minutes: number): string =>

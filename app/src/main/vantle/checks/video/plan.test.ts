@@ -3,7 +3,7 @@ import { parseCritic, RUBRIC } from './critic';
 import { criticModel, directorModel } from './models';
 import { planProblems } from './plan';
 import type { CueFrame, QaRun } from './quality';
-import { makesVideo, uncostedSpends } from './request';
+import { uncostedSpends } from './spends';
 import { verdict } from './verdict';
 
 const beat = (fields = {}) => ({ id: 'b1', start: 0.5, end: 4, intent: 'Hook: question', technique: 'full photo', ...fields });
@@ -41,14 +41,6 @@ describe('the plan', () => {
   ])('%s', (_name, given, problems) => {
     expect(planProblems(given as never)).toEqual(problems);
   });
-});
-
-it('tells a film from words about one', () => {
-  expect(['Make a short intro video for our bakery', 'turn these photos into a reel', 'Fais une vidéo de nos gâteaux'].map((text) => makesVideo(text))).toEqual(
-    [true, true, true],
-  );
-  expect(['make a script for a video', 'create a video title', 'what is a good video length?'].map((text) => makesVideo(text))).toEqual([false, false, false]);
-  expect(makesVideo('shorter please', { files: ['/x/Talk.MOV'] })).toBe(true);
 });
 
 it('sees generations whose cost was not looked up', () => {

@@ -26,6 +26,9 @@ const PLAN = {
   delivery: { final: 'deliveries/film.mp4' },
 };
 
+/** The person has set the chat to video work. */
+const CHOSEN = { primary: 'video', temporary: null, source: 'chosen' } as const;
+
 describe('a film job', () => {
   let folder: string;
   let now: number;
@@ -55,11 +58,13 @@ describe('a film job', () => {
 
   const say = (text: string, changes: Partial<SentPrompt> = {}) => {
     messages = [...messages, { id: `u${messages.length}`, role: 'user', text, parts: [] } as unknown as Message];
-    const mode = { primary: 'video', temporary: null, source: 'auto' } as const;
-    return checks.prepare!({ chat: 'c', text, folder, files: [], mode, model: null, ...changes });
+    return checks.prepare!({ chat: 'c', text, folder, files: [], mode: CHOSEN, model: null, ...changes });
   };
+  const chat = (text: string) => say(text, { mode: { ...CHOSEN, source: 'auto' } });
+  let answer = '';
   const turn = async (...used: string[]) => {
-    const parts = used.map((tool, index) => ({ kind: 'tool', id: `t${index}`, tool, status: 'completed', input: {} }));
+    const steps = used.map((tool, index) => ({ kind: 'tool', id: `t${index}`, tool, status: 'completed', input: {} }));
+    const parts = [...steps, ...(answer ? [{ kind: 'text', text: answer, done: true }] : [])];
     messages = [...messages, { id: `a${messages.length}`, role: 'assistant', parts } as unknown as Message];
     const verdict = await checks.completed!('c');
     if (verdict?.note)
@@ -78,6 +83,7 @@ describe('a film job', () => {
 
   beforeEach(() => {
     folder = realpathSync(mkdtempSync(join(tmpdir(), 'film-job-')));
+    answer = '';
     [now, busy, messages, asked, events] = [Date.now(), false, [], [], []];
     scores = Object.fromEntries(RUBRIC.map((key) => [key, 5]));
     models = { 'vantle-flash': { name: 'F' }, 'vantle-pro': { name: 'P' } };
@@ -129,7 +135,8 @@ describe('a film job', () => {
     ])
       expect(told).toContain(part);
     expect(events).toEqual(['model: vantle-pro']);
-    expect(await turn('write')).toMatch(/^GATE 4 .*\n- write work\/video-plan\.json/s);
+    plan({ beats: [] });
+    expect(await turn('write')).toMatch(/GATE 4 .*\n- plan\.beats is empty/s);
     plan();
     expect(await turn('write')).toContain('GATE 4 passed');
     expect(events.slice(1)).toEqual(['model: vantle-flash']);
@@ -140,7 +147,7 @@ describe('a film job', () => {
     expect(await turn('shell')).toContain('The footage-editing skill is not complete yet, so the app has not judged the video.');
     deliver();
     scores.hook = 2;
-    expect(await turn('shell')).toMatch(/^QA by the app FAILED \(fix round 1 of 4\)\.\n.*\n1\. rubric hook 2\/5\n/s);
+    expect(await turn('shell')).toMatch(/QA by the app FAILED \(fix round 1 of 4\)\.\n.*\n1\. rubric hook 2\/5\n/s);
     expect(asked[0]!.url).toBe('http://relay/v1/chat/completions');
     expect(asked[0]!.messages[0].content).toHaveLength(3); // words, stills, the cue
 
@@ -164,7 +171,7 @@ describe('a film job', () => {
     await building();
     expect(await turn('shell')).toBeUndefined();
     now += 60_000;
-    expect(await say('Thanks, what does rye mean?')).toContain('The film of this chat is finished.');
+    expect(await chat('Thanks, what does rye mean?')).toBe('');
     expect(await turn()).toBeUndefined();
     expect(asked).toHaveLength(1);
   });
@@ -202,10 +209,10 @@ describe('a film job', () => {
     await building();
     tools.pythonBin = () => null;
     expect(await turn('shell')).toContain('press Install');
-    await say('Thanks, I will install them later');
+    await chat('Thanks, I will install them later');
     expect(await turn()).toBeUndefined();
     tools.pythonBin = () => 'python3';
-    await say('They are there now');
+    await chat('They are there now');
     expect(await turn()).toBeUndefined();
     expect(log()).toContain('GATE 9 passed');
   });
@@ -224,12 +231,32 @@ describe('a film job', () => {
 
   it('asks a stalled plan four times, then gives up on it', async () => {
     await say('Make a video of our bread');
-    expect(await turn('question')).toBeUndefined();
-    await say('For the shop window');
-    for (let round = 1; round <= 4; round += 1) expect(await turn()).toContain('GATE 4 (the plan)');
-    expect(await turn()).toContain('after 4 rounds');
+    plan({ beats: [] });
+    for (let round = 1; round <= 4; round += 1) expect(await turn('write')).toContain('GATE 4 (the plan)');
+    expect(await turn('write')).toContain('after 4 rounds');
     expect(await turn()).toBeUndefined();
     expect(await say('Go on')).toContain('You are the director');
+  });
+
+  it('ends its turn in peace when no work on the film was done, or the agent waits for the person', async () => {
+    await say('Make a video of our bread');
+    for (const said of ['Which bread should it show?', 'I will not make that.']) {
+      answer = said;
+      expect(await turn()).toBeUndefined();
+    }
+    plan({ beats: [] });
+    answer = 'The plan is there. Which music do you want?';
+    expect(await turn('write')).toBeUndefined();
+    now = Date.now() + 60_000;
+    expect(await chat('Never mind the video, write me a text for the window')).toContain('Only when this message is about it');
+    answer = 'Summer sale: everything light.';
+    expect(await checks.completed!('c')).toBeUndefined();
+    // It is taken up again as soon as the agent works on it.
+    now = Date.now() - 1000;
+    await chat('ok, do the video after all');
+    plan({ beats: [] });
+    answer = 'The plan is ready.';
+    expect(await turn('write')).toContain('GATE 4');
   });
 
   it('leaves other work to the other checks, until the agent sets out to make a film', async () => {
@@ -237,10 +264,14 @@ describe('a film job', () => {
     expect(await checks.completed!('c')).toBeUndefined();
     busy = true;
     const part = { kind: 'tool', id: 't', tool: 'skill', status: 'completed', input: { name: 'video-director' } } as const;
-    checks.observe!({ type: 'turn.part', sessionId: 'c', at: now, data: { messageId: 'm', part } } as never, null);
+    const seen = (step: object) => checks.observe!({ type: 'turn.part', sessionId: 'c', at: now, data: { messageId: 'm', part: step } } as never, null);
+    seen(part);
+    expect(await checks.completed!('c')).toBeUndefined();
+    seen({ ...part, id: 't2', tool: 'read', input: {} });
     await expect.poll(() => events.at(-1)).toContain('You are the director');
     busy = false;
-    expect(await checks.completed!('c')).toMatchObject({ note: expect.stringContaining('GATE 4') });
+    plan({ beats: [] });
+    expect(await turn('skill', 'write')).toContain('GATE 4');
 
     busy = true;
     now += 30 * 60_000;
