@@ -43,10 +43,17 @@ export interface PromptRequest {
   quote?: { messageId: string; start: number; end: number };
 }
 
+/** What an undo does to files, or would do. */
 export interface Undone {
   files: FileChange[];
-  /** Some files stay as they are: nobody had recorded their changes, or somebody went on with them. */
+  /** Some changes were never recorded, so nobody can name their files. */
   unrecorded?: true;
+  /** They can't be brought back: nobody has stored them. */
+  lost?: string[];
+  /** Left as they are: somebody went on with them, or they are too large to keep. */
+  stayed?: string[];
+  /** Newer versions of the person's own, and the names these are kept under. */
+  asides?: { file: string; name: string }[];
 }
 
 export interface CreateSession {
@@ -130,6 +137,7 @@ export const ENGINE_CHANNELS = {
   ]),
   'vantle:voice': wrapped<(step: string, body: Record<string, unknown>) => { status: number; body: Record<string, unknown> }>()('voice', [textOf(20), record]),
   'vantle:sessions:diff': wrapped<(id: string) => FileChange[]>()('diff', [id]),
+  'vantle:sessions:undoPreview': wrapped<(id: string, messageId: string) => Undone>()('undoPreview', [id, id]),
   'vantle:sessions:undo': wrapped<(id: string, messageId: string) => Undone>()('undo', [id, id]),
   'vantle:sessions:todos': wrapped<(id: string) => Todo[]>()('todos', [id]),
   'vantle:run:output': wrapped<(id: string, command: string) => { size: number; head: string; tail: string; startedAt: number | null } | null>()('runOutput', [

@@ -99,6 +99,7 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
   handleRuntime('vantle:topic:check', (check) => host().topicCheck(check));
   handleRuntime('vantle:voice', (step, body) => host().voice(step, body));
   handleRuntime('vantle:sessions:diff', (chat) => host().sessions.diff(chat));
+  handleRuntime('vantle:sessions:undoPreview', (chat, messageId) => host().sessions.undoPreview(chat, messageId));
   handleRuntime('vantle:sessions:undo', (chat, messageId) => host().sessions.undo(chat, { messageId: messageId }));
   handleRuntime('vantle:sessions:todos', (chat) => host().sessions.todos(chat));
   handleRuntime('vantle:sessions:move', async (chat, folder) => {

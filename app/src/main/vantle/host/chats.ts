@@ -1,5 +1,5 @@
 /** Plain operations on chats: each a checked translation into one or a few engine calls. */
-import type { FileChange, HistoryPage, Message, Session } from '@agent-vantle/contract';
+import type { FileChange, HistoryPage, Message, Session, Undone } from '@agent-vantle/contract';
 import { PROVIDER_ID, type WireDiff, type WireMessage, type WireSession } from '@agent-vantle/contract/wire';
 import { normaliseDiff, normaliseMessages, normaliseSession } from '../normalize';
 import { type Calls, sessionPath } from './calls';
@@ -22,6 +22,16 @@ const PAGE = 200;
 const LONGEST_TITLE = 120;
 
 const withoutPatch = ({ patch: _patch, ...change }: FileChange): FileChange => change;
+
+type WireUndone = Partial<Record<'lost' | 'stayed', string[]>> & { files?: WireDiff[]; unrecorded?: boolean; asides?: Undone['asides'] };
+
+const undoneFrom = ({ files, unrecorded, lost, stayed, asides }: WireUndone): Undone => ({
+  files: normaliseDiff(files).map(withoutPatch),
+  ...(unrecorded && { unrecorded }),
+  ...(lost?.length && { lost }),
+  ...(stayed?.length && { stayed }),
+  ...(asides?.length && { asides }),
+});
 
 export function createChats(state: HostState, { call, data }: Calls): Chats {
   const { owners } = state.options;
@@ -131,13 +141,15 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
     diff: async (chat) => normaliseDiff(await data<WireDiff[]>('GET', sessionPath(checkId(chat), '/diff'))),
     counts: async (chat) =>
       normaliseDiff(await data<WireDiff[]>('GET', sessionPath(checkId(chat), '/diff'), { query: { patches: 'false' } })).map(withoutPatch),
+    undoPreview: async (chat, messageId) =>
+      undoneFrom(await data<WireUndone>('POST', sessionPath(checkId(chat), '/revert/preview'), { body: { messageID: checkId(messageId, 'message') } })),
     async undo(chat, { messageId }) {
       const path = sessionPath(checkId(chat));
       const messageID = checkId(messageId, 'message');
       if (state.busy.has(chat)) throw refuse('Stop the reply before undoing.');
-      const staged = await data<{ files?: WireDiff[]; unrecorded?: boolean }>('POST', `${path}/revert/stage`, { body: { messageID, files: true } });
+      const staged = await data<WireUndone>('POST', `${path}/revert/stage`, { body: { messageID, files: true } });
       await call('POST', `${path}/revert/commit`, { body: {} });
-      return { files: normaliseDiff(staged?.files).map(withoutPatch), ...(staged?.unrecorded && { unrecorded: true }) };
+      return undoneFrom(staged);
     },
     async folderOf(chat) {
       const cached = state.folders.get(chat);

@@ -158,6 +158,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
           await chats.remove(chat);
           steps.forget(chat);
         },
+        undoPreview: chats.undoPreview,
         async undo(chat: string, options: { messageId: string }) {
           const undone = await chats.undo(chat, options);
           await plans.reread(chat);

@@ -343,6 +343,7 @@ export interface ChatOperations {
   /** What its commands left running. */
   programs(chat: string): Promise<RunningProgram[]>;
   endProgram(chat: string, id: string): Promise<void>;
+  undoPreview(chat: string, messageId: string): Promise<Undone>;
   undo(chat: string, options: { messageId: string }): Promise<Undone>;
 }
 

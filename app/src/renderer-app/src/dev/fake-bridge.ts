@@ -129,6 +129,7 @@ function operationsOf(engine: FakeEngine): EngineOperations {
     reply: (id, requestId, decision) => engine.settle(engine.chatOf(id), requestId, decision !== 'reject'),
     answer: (id, questionId) => engine.settle(engine.chatOf(id), questionId, true),
     dismissQuestion: (id, questionId) => engine.settle(engine.chatOf(id), questionId, false),
+    undoPreview: () => ({ files: [] }),
     undo: (id, messageId) => {
       engine.revert(id, messageId);
       return { files: [] };

@@ -8,6 +8,7 @@ import type {
   EngineEvent,
   Message,
   TextSize,
+  Undone,
   VantleSettings,
 } from '@agent-vantle/contract';
 import type { FolderChoiceAnswer, Panel, PreviewTarget, Quote } from './state';
@@ -76,6 +77,8 @@ export interface CardActions {
 }
 
 export interface TurnActions {
+  /** What `undoLastTurn` would do to files. */
+  previewUndo(chatId: string): Promise<Undone>;
   undoLastTurn(chatId: string): Promise<void>;
   /** "" once sent, else the sentence that says why not. */
   editMessage(chatId: string, messageId: string, text: string): Promise<string>;

@@ -77,6 +77,7 @@ export const {
   dismissQuestion,
   setAcceptAll,
   acceptAllFor,
+  previewUndo,
   undoLastTurn,
   editMessage,
   retryLast,

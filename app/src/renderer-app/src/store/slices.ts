@@ -5,9 +5,10 @@ import { chatLists } from './refreshes';
 import { retries } from './retries';
 import { chatScreen } from './state';
 import { styles } from './styles';
+import { undoNotes } from './undone';
 
 /** A new module's fields join the record here. */
-const SLICES = [chatScreen, chatLists, hints, programs, retries, styles] as const;
+const SLICES = [chatScreen, chatLists, hints, programs, retries, styles, undoNotes] as const;
 
 /** `window` lasts as long as the page, `account` starts afresh with each account, `chat` exists once for each chat and goes with it. */
 interface Slice {

@@ -13,6 +13,7 @@ import type { Queue } from './queue';
 import type { Sending } from './sending';
 import type { AttachedFile } from './state';
 import type { Turns } from './turns';
+import { tellUndone } from './undone';
 
 const MOST_VERSIONS = 5;
 const MOST_TURNS = 200;
@@ -94,15 +95,19 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
   }
 
   const actions: TurnActions = {
+    async previewUndo(chatId) {
+      const message = lastPersonMessage(historyOf(chatId));
+      // Without an answer the undo itself says what is wrong.
+      return (message && (await ask((engine) => engine.undoPreview(chatId, message.id)).catch(() => null))) ?? { files: [] };
+    },
     async undoLastTurn(chatId) {
       const message = lastPersonMessage(historyOf(chatId));
       if (!message) return;
       try {
-        const { files, unrecorded } = await ask((engine) => engine.undo(chatId, message.id));
+        const undone = await ask((engine) => engine.undo(chatId, message.id));
         drafts.putBack(chatId, ownWords(message.text), filesOf(message));
         await reload(chatId);
-        const restored = files.length > 0 ? t('Undone. {n} files restored.', { n: files.length }) : t('Undone.');
-        toast(unrecorded ? `${restored} ${t('Some files could not be restored and stay as they are.')}` : restored);
+        tellUndone(page, chatId, undone);
       } catch (error) {
         fail(error);
       }

@@ -263,3 +263,15 @@ it.each([
 it('gives full paths in the folder’s own form', () => {
   expect([fullPath('/a/', './b.pdf'), fullPath('C:\\a', 'b\\c.pdf'), fullPath('/a', '/b')]).toEqual(['/a/b.pdf', 'C:\\a\\b\\c.pdf', '/b']);
 });
+
+it('says what an undo can’t restore before it and after, with a way to the newer versions', async () => {
+  const undone = { files: [], lost: ['holiday.mov'], asides: [{ file: 'plan.md', name: 'plan (before undo).md' }] };
+  const { fake } = await open({ session: chat('Undo'), messages: [person('One'), answer(says('Done.'))] });
+  for (const operation of ['undoPreview', 'undo'] as const) vi.spyOn(fake.bridge.engine, operation).mockResolvedValue({ ok: true, value: undone });
+  await press('Undo this turn');
+  expect((await screen.findByRole('dialog')).textContent).toMatch(/holiday\.mov.*plan \(before undo\)\.md/);
+  await press('Undo');
+  expect((await screen.findByText('holiday.mov')).closest('section')?.textContent).toContain('Undone.');
+  await press('plan (before undo).md');
+  expect(getState().preview).toMatchObject({ path: 'plan (before undo).md' });
+});

@@ -1,5 +1,5 @@
 /** An open chat: its thread, the approvals that wait, and the message box. */
-import type { Message, Session } from '@agent-vantle/contract';
+import type { Message, Session, Undone } from '@agent-vantle/contract';
 import { type ComposerHandle, ConfirmDialog, connectorFor, IconButton, Thread, type ThreadProps } from '@agent-vantle/ui';
 import type { ThreadRow, UiRow } from '@agent-vantle/ui/rows';
 import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
@@ -12,6 +12,7 @@ import {
   editMessage,
   getState,
   loadEarlier,
+  previewUndo,
   recordFeedback,
   replyTo,
   retryLast,
@@ -26,6 +27,7 @@ import { AccountActionCard } from '../top-bar';
 import { ApprovalDock, useCardRows } from './cards';
 import { useChatFiles } from './chat-files';
 import { useShownRows } from './shown-rows';
+import { UndoNotes, UndoneNote } from './undo-notes';
 
 const connectorOf = (tool: string) => connectorFor(tool, knownApps(getState().connectors))?.name;
 
@@ -79,7 +81,7 @@ function useStatus(chatId: string) {
 function ChatThread({ session }: { session: Session }) {
   const { id } = session;
   const history = useChat(id, (chat) => chat.messages);
-  const [undoing, setUndoing] = useState(false);
+  const [undoing, setUndoing] = useState<Undone | null>(null);
   const { built, rows, error } = useShownRows(session);
   const cards = useCardRows(id, built);
   const { busy, shared } = useStatus(id);
@@ -102,7 +104,10 @@ function ChatThread({ session }: { session: Session }) {
     // The account's card says the rest.
     return hasAccountCard && last?.kind === 'error' ? all.with(-1, { ...last, message: '' }) : all;
   }, [rows, cards, error, busy, id, hasAccountCard]);
-  const undo = useMemo(() => <IconButton icon="undo" label={t('Undo this turn')} className="is-small" onClick={() => setUndoing(true)} />, []);
+  const undo = useMemo(
+    () => <IconButton icon="undo" label={t('Undo this turn')} className="is-small" onClick={() => void previewUndo(id).then(setUndoing)} />,
+    [id],
+  );
 
   return (
     <>
@@ -123,18 +128,20 @@ function ChatThread({ session }: { session: Session }) {
         {...files}
       />
       <ConfirmDialog
-        open={undoing}
+        open={undoing !== null}
         title={t('Undo the last turn?')}
         message={t(
           'Files the agent changed in that turn go back to how they were, and the turn leaves the conversation. Your message comes back to the composer.',
         )}
         confirm={t('Undo')}
-        onCancel={() => setUndoing(false)}
+        onCancel={() => setUndoing(null)}
         onConfirm={() => {
-          setUndoing(false);
+          setUndoing(null);
           void undoLastTurn(id);
         }}
-      />
+      >
+        {undoing && <UndoNotes undone={undoing} />}
+      </ConfirmDialog>
     </>
   );
 }
@@ -165,6 +172,7 @@ export function Conversation({ session, composer }: { session: Session; composer
           </p>
         )}
       </div>
+      <UndoneNote chatId={id} folder={session.directory} />
       <ApprovalDock chatId={id} />
       <Dock composer={composer} />
     </div>

@@ -1385,6 +1385,12 @@ export default {
   // This program's own sentences
   ', ': '، ',
   '{n} chats could not be deleted from this computer.': 'تعذّر حذف {n} محادثات من هذا الكمبيوتر.',
+  'These can’t be restored, as no copy of them was kept:': 'لا يمكن استعادة هذه الملفات لأنه لم تُحفظ نسخة منها:',
+  'These stay as they are, as they were changed later or are too large to keep:': 'تبقى هذه الملفات كما هي لأنها عُدّلت لاحقًا أو لأنها أكبر من أن تُحفظ:',
+  'These were changed later. The newer version is kept beside them:': 'عُدّلت هذه الملفات لاحقًا، وتُحفظ النسخة الأحدث بجانبها:',
+  'Some changes were not recorded, as the folder is too large or gone. They stay.': 'لم تُسجَّل بعض التغييرات لأن المجلد كبير جدًا أو لم يعد موجودًا، فتبقى كما هي.',
+  'The disk is full, so not every file could be put back. Free some space, then undo again.':
+    'القرص ممتلئ، فلم يمكن إعادة كل الملفات. أفرغ بعض المساحة ثم تراجع من جديد.',
   'Some files could not be restored and stay as they are.': 'تعذّرت استعادة بعض الملفات فبقيت كما هي.',
   'The attachments of that message could not be sent again. Attach them once more.': 'تعذّر إرسال مرفقات تلك الرسالة من جديد. أرفقها مرة أخرى.',
   'This is too much text for one message. Save it as a file and attach it.': 'هذا النص أطول من أن يُرسل في رسالة واحدة. احفظه في ملف وأرفقه.',

@@ -325,6 +325,14 @@ const es: Catalog = {
   // Additions. "On", "Removed" and the sentence around them stay English, as "Off" does, which stands there too.
   ', ': ', ',
   '{n} chats could not be deleted from this computer.': 'Chats que no se han podido borrar de este ordenador: {n}.',
+  'These can’t be restored, as no copy of them was kept:': 'Estos no se pueden restaurar, porque no se guardó ninguna copia:',
+  'These stay as they are, as they were changed later or are too large to keep:':
+    'Estos se quedan como están, porque se cambiaron después o son demasiado grandes para guardarlos:',
+  'These were changed later. The newer version is kept beside them:': 'Estos se cambiaron después. La versión más reciente se guarda al lado:',
+  'Some changes were not recorded, as the folder is too large or gone. They stay.':
+    'Algunos cambios no se registraron, porque la carpeta es demasiado grande o ya no está. Se quedan.',
+  'The disk is full, so not every file could be put back. Free some space, then undo again.':
+    'El disco está lleno y no se han podido devolver todos los archivos. Libera espacio y vuelve a deshacer.',
   'Some files could not be restored and stay as they are.': 'Algunos archivos no se han podido restaurar y se quedan como están.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'No se han podido reenviar los archivos adjuntos de ese mensaje. Adjúntalos de nuevo.',

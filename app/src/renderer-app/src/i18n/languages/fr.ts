@@ -1418,6 +1418,14 @@ const fr: Catalog = {
   // Additions
   ', ': ', ',
   '{n} chats could not be deleted from this computer.': '{n} discussions n’ont pas pu être supprimées de cet ordinateur.',
+  'These can’t be restored, as no copy of them was kept:': 'Ces fichiers ne peuvent pas être restaurés, car aucune copie n’en a été gardée :',
+  'These stay as they are, as they were changed later or are too large to keep:':
+    'Ces fichiers restent tels quels, car ils ont été modifiés depuis ou sont trop volumineux pour être gardés :',
+  'These were changed later. The newer version is kept beside them:': 'Ces fichiers ont été modifiés depuis. La version plus récente est gardée à côté :',
+  'Some changes were not recorded, as the folder is too large or gone. They stay.':
+    'Certaines modifications n’ont pas été enregistrées, car le dossier est trop volumineux ou a disparu. Elles restent.',
+  'The disk is full, so not every file could be put back. Free some space, then undo again.':
+    'Le disque est plein : tous les fichiers n’ont pas pu être remis en place. Libérez de la place, puis annulez de nouveau.',
   'Some files could not be restored and stay as they are.': 'Certains fichiers n’ont pas pu être restaurés et restent tels quels.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'Les pièces jointes de ce message n’ont pas pu être renvoyées. Joignez-les à nouveau.',

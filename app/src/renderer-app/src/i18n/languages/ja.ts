@@ -317,6 +317,14 @@ const ja: Catalog = {
 
   // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
   '{n} chats could not be deleted from this computer.': '{n} 件のチャットをこのコンピューターから削除できませんでした。',
+  'These can’t be restored, as no copy of them was kept:': '次のファイルはコピーが残っていないため、元に戻せません：',
+  'These stay as they are, as they were changed later or are too large to keep:':
+    '次のファイルは、後から変更されたか、保存するには大きすぎるため、そのまま残ります：',
+  'These were changed later. The newer version is kept beside them:': '次のファイルは後から変更されました。新しい方はその隣に残ります：',
+  'Some changes were not recorded, as the folder is too large or gone. They stay.':
+    'フォルダーが大きすぎるか見つからないため、一部の変更は記録されていません。それらはそのまま残ります。',
+  'The disk is full, so not every file could be put back. Free some space, then undo again.':
+    'ディスクがいっぱいのため、一部のファイルを元に戻せませんでした。空きを作ってから、もう一度取り消してください。',
   'Some files could not be restored and stay as they are.': '一部のファイルは元に戻せず、そのまま残っています。',
   'The attachments of that message could not be sent again. Attach them once more.':
     'そのメッセージの添付ファイルを再送信できませんでした。もう一度添付してください。',

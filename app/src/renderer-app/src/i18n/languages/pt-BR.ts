@@ -322,6 +322,14 @@ const ptBR: Catalog = {
   // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
   ', ': ', ',
   '{n} chats could not be deleted from this computer.': 'Chats que não puderam ser excluídos deste computador: {n}.',
+  'These can’t be restored, as no copy of them was kept:': 'Estes não podem ser restaurados, porque nenhuma cópia foi guardada:',
+  'These stay as they are, as they were changed later or are too large to keep:':
+    'Estes ficam como estão, porque foram alterados depois ou são grandes demais para guardar:',
+  'These were changed later. The newer version is kept beside them:': 'Estes foram alterados depois. A versão mais recente fica guardada ao lado:',
+  'Some changes were not recorded, as the folder is too large or gone. They stay.':
+    'Algumas alterações não foram registradas, porque a pasta é grande demais ou não existe mais. Elas ficam.',
+  'The disk is full, so not every file could be put back. Free some space, then undo again.':
+    'O disco está cheio, e nem todos os arquivos puderam ser devolvidos. Libere espaço e desfaça de novo.',
   'Some files could not be restored and stay as they are.': 'Não foi possível restaurar alguns arquivos. Eles ficam como estão.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'Não foi possível reenviar os anexos dessa mensagem. Anexe-os mais uma vez.',

@@ -324,6 +324,14 @@ const ru: Catalog = {
 
   // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
   '{n} chats could not be deleted from this computer.': 'Часть чатов не удалось удалить с этого компьютера: {n}.',
+  'These can’t be restored, as no copy of them was kept:': 'Эти файлы нельзя восстановить: их копии не сохранились:',
+  'These stay as they are, as they were changed later or are too large to keep:':
+    'Эти файлы останутся как есть: их изменили позже или они слишком велики для хранения:',
+  'These were changed later. The newer version is kept beside them:': 'Эти файлы изменили позже. Новая версия сохраняется рядом:',
+  'Some changes were not recorded, as the folder is too large or gone. They stay.':
+    'Некоторые изменения не записаны: папка слишком велика или её больше нет. Они останутся.',
+  'The disk is full, so not every file could be put back. Free some space, then undo again.':
+    'Диск заполнен, поэтому вернуть удалось не все файлы. Освободите место и отмените ещё раз.',
   'Some files could not be restored and stay as they are.': 'Некоторые файлы не удалось восстановить, они остались как есть.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'Не удалось повторно отправить файлы из того сообщения. Прикрепите их ещё раз.',

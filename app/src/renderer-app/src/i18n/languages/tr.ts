@@ -318,6 +318,14 @@ const tr: Catalog = {
   // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
   ', ': ', ',
   '{n} chats could not be deleted from this computer.': '{n} sohbet bu bilgisayardan silinemedi.',
+  'These can’t be restored, as no copy of them was kept:': 'Bunların kopyası saklanmadığı için geri yüklenemez:',
+  'These stay as they are, as they were changed later or are too large to keep:':
+    'Bunlar sonradan değiştirildiği ya da saklanamayacak kadar büyük olduğu için olduğu gibi kalıyor:',
+  'These were changed later. The newer version is kept beside them:': 'Bunlar sonradan değiştirildi. Yeni sürümleri yanlarında saklanıyor:',
+  'Some changes were not recorded, as the folder is too large or gone. They stay.':
+    'Klasör çok büyük olduğu ya da artık bulunmadığı için bazı değişiklikler kaydedilmedi. Bunlar kalıyor.',
+  'The disk is full, so not every file could be put back. Free some space, then undo again.':
+    'Disk dolu olduğu için tüm dosyalar geri konulamadı. Yer açıp yeniden geri alın.',
   'Some files could not be restored and stay as they are.': 'Bazı dosyalar geri yüklenemedi ve olduğu gibi kalıyor.',
   'The attachments of that message could not be sent again. Attach them once more.': 'O mesajın ekleri yeniden gönderilemedi. Dosyaları bir kez daha ekleyin.',
   'This is too much text for one message. Save it as a file and attach it.': 'Bu metin tek bir mesaj için çok uzun. Dosya olarak kaydedip mesaja ekleyin.',

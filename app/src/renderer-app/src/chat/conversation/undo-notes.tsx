@@ -1,0 +1,68 @@
+/** What an undo can't put back, or keeps under another name: said before it and after. */
+import type { Undone } from '@agent-vantle/contract';
+import { IconButton } from '@agent-vantle/ui';
+import { basename } from '../../format';
+import { t } from '../../i18n';
+import { openPreview, setChat, useChat } from '../../store';
+import { undoneText } from '../../store/undone';
+
+const MOST_NAMES = 8;
+
+function Files({ title, files }: { title: string; files: readonly string[] | undefined }) {
+  if (!files) return null;
+  return (
+    <div>
+      {title}
+      <ul>
+        {files.slice(0, MOST_NAMES).map((file) => (
+          <li key={file} className="av-cut" title={file}>
+            <bdi>{file}</bdi>
+          </li>
+        ))}
+        {files.length > MOST_NAMES && <li>{t('+ {n} more', { n: files.length - MOST_NAMES })}</li>}
+      </ul>
+    </div>
+  );
+}
+
+export function UndoNotes({ undone: { unrecorded, lost, stayed, asides }, folder }: { undone: Undone; folder?: string }) {
+  return (
+    <div className="av-undonotes">
+      <Files title={t('These can’t be restored, as no copy of them was kept:')} files={lost} />
+      <Files title={t('These stay as they are, as they were changed later or are too large to keep:')} files={stayed} />
+      {asides && (
+        <div>
+          {t('These were changed later. The newer version is kept beside them:')}
+          <ul>
+            {asides.map(({ name }) => (
+              <li key={name} className="av-cut" title={name}>
+                {folder ? (
+                  <button type="button" className="av-linkbtn" onClick={() => openPreview({ directory: folder, path: name, name: basename(name) })}>
+                    <bdi>{name}</bdi>
+                  </button>
+                ) : (
+                  <bdi>{name}</bdi>
+                )}
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+      {unrecorded && <p>{t('Some changes were not recorded, as the folder is too large or gone. They stay.')}</p>}
+    </div>
+  );
+}
+
+/** Stays until the person has read it. */
+export function UndoneNote({ chatId, folder }: { chatId: string; folder: string }) {
+  const undone = useChat(chatId, (chat) => chat.undone);
+  return undone ? (
+    <section className="av-undonenote" role="status">
+      <div>
+        {undoneText(undone)}
+        <UndoNotes undone={undone} folder={folder} />
+      </div>
+      <IconButton icon="x" label={t('Close')} className="is-small" onClick={() => setChat(chatId, { undone: null })} />
+    </section>
+  ) : null;
+}

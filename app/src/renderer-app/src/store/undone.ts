@@ -1,0 +1,15 @@
+/** What the last undo of a chat could not put back, until the person has read it. */
+import type { Undone } from '@agent-vantle/contract';
+import { t } from '../i18n';
+import type { Page } from './page';
+
+export const undoNotes = { chat: { undone: null as Undone | null } };
+
+export const undoneText = ({ files }: Undone) => (files.length > 0 ? t('Undone. {n} files restored.', { n: files.length }) : t('Undone.'));
+
+export function tellUndone({ toast, setChat }: Page, chatId: string, undone: Undone): void {
+  const { unrecorded, lost, stayed, asides } = undone;
+  const hasNotes = Boolean(unrecorded || lost || stayed || asides);
+  setChat(chatId, { undone: hasNotes ? undone : null });
+  if (!hasNotes) toast(undoneText(undone));
+}
