@@ -131,6 +131,28 @@ export interface FileChange {
   patch?: string;
 }
 
+/** The file that a step would write, and what becomes of one that is there. */
+export interface WrittenFile {
+  /** Relative to the chat's folder. */
+  path: string;
+  how: 'create' | 'change' | 'replace';
+  /** Of a text that is replaced: how long it is, and how long the new one as far as that is known. */
+  lines?: { before: number; after?: number };
+}
+
+export interface ApprovalDetails {
+  files?: { path: string; status: string; additions: number; deletions: number; patch: string }[];
+  /** The exact paths behind a question for their folders. */
+  places?: string[];
+  /** Programs that the project's git settings add to a command. */
+  starts?: string[];
+  /** A tool server says so of its tool. */
+  destructive?: true;
+  /** What a tool server's tool is called with. */
+  input?: string;
+  file?: WrittenFile;
+}
+
 export interface Approval {
   requestId: string;
   sessionId: string;
@@ -138,16 +160,7 @@ export interface Approval {
   resources: string[];
   save: string[];
   title: string;
-  /**
-   * `places`: the exact paths behind a question for their folders. `starts`: programs that the project's git settings add to a
-   * command. `destructive`: a tool server says so of its tool.
-   */
-  metadata: {
-    files?: { path: string; status: string; additions: number; deletions: number; patch: string }[];
-    places?: string[];
-    starts?: string[];
-    destructive?: true;
-  };
+  metadata: ApprovalDetails;
   toolCallId?: string;
   /** The helper chat that asks, when the card shows in its root chat. */
   fromSessionId?: string;
@@ -163,6 +176,8 @@ export interface QuestionOption {
   value: string;
   description?: string;
   recommended?: boolean;
+  /** The agent says that choosing it changes nothing lasting: only such an answer may be taken where nobody gives one. */
+  harmless?: boolean;
 }
 
 export interface QuestionItem {

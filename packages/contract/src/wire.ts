@@ -3,6 +3,8 @@
  * Both sides import these types, so a field cannot drift.
  */
 
+import type { ApprovalDetails } from './records';
+
 export const ENGINE_USER = 'vantle';
 export const PROVIDER_ID = 'agentvantle';
 
@@ -172,16 +174,7 @@ export interface WirePermissionRequest {
   /** Patterns an "always" answer remembers. */
   save: string[];
   message?: string;
-  /**
-   * `places`: the exact paths behind a question for their folders. `starts`: programs that the project's git settings add to a
-   * command. `destructive`: a tool server says so of its tool.
-   */
-  metadata?: {
-    files?: { path: string; status: string; additions: number; deletions: number; patch: string }[];
-    places?: string[];
-    starts?: string[];
-    destructive?: true;
-  };
+  metadata?: Omit<ApprovalDetails, 'input' | 'file'> & { input?: Record<string, unknown> };
   toolCallID?: string;
 }
 
@@ -192,7 +185,7 @@ export interface WireFormField {
   description?: string;
   required?: boolean;
   custom?: boolean;
-  options?: { value?: string; label: string; description?: string; recommended?: boolean }[];
+  options?: { value?: string; label: string; description?: string; recommended?: boolean; harmless?: boolean }[];
 }
 
 export interface WireForm {

@@ -2,7 +2,7 @@
  * Every word the views show. The English texts are the keys of the translation catalogs,
  * so each has to match its key character for character.
  */
-import type { TodoStatus } from '@agent-vantle/contract';
+import type { TodoStatus, WrittenFile } from '@agent-vantle/contract';
 import { createContext, createElement, type ReactNode, useContext, useMemo } from 'react';
 
 const TEXTS = {
@@ -40,6 +40,7 @@ const TEXTS = {
 
   // Approvals and questions
   needsApproval: 'Needs your approval',
+  replacesFile: 'It replaces a file that is there already.',
   deny: 'Deny',
   allowAll: 'Allow all',
   allowAllMeans: 'Everything in this chat runs without asking. Risky commands, deleting, sending, publishing and paid steps above your limit still ask once.',
@@ -281,6 +282,10 @@ const templates = (t: Translate) => ({
   planProgress: (done: number, total: number) => t('{done} of {total} done', { done, total }),
   blankLines: (n: number) => t('{n} blank lines', { n }),
   moreLines: (n: number) => (n === 1 ? t('1 more line') : t('{n} more lines', { n })),
+  replaces: ({ before, after }: NonNullable<WrittenFile['lines']>) =>
+    after === undefined
+      ? t('It replaces a file that has {n} lines.', { n: before })
+      : t('It replaces a file: {n} lines now, {m} afterwards.', { n: before, m: after }),
   answeredAlone: (answer: string) => t('Answered automatically: {answer}', { answer }),
   lines: (added: number, deleted: number) => `+${added} -${deleted}`,
   moreFor: (name: string) => t('More for {name}', { name }),

@@ -1,4 +1,4 @@
-import type { ApprovalDecision, ApprovalScope, FileChange } from '@agent-vantle/contract';
+import type { ApprovalDecision, ApprovalScope, FileChange, WrittenFile } from '@agent-vantle/contract';
 import { useId } from 'react';
 import { Icon, type IconName } from '../icon';
 import { useUiStrings } from '../strings';
@@ -15,6 +15,8 @@ export interface ApprovalRequest {
   /** Display name of the connected app that the step belongs to. */
   connector?: string;
   files?: FileChange[];
+  /** The file that would be written. */
+  file?: WrittenFile;
 }
 
 interface ApprovalCardProps {
@@ -28,12 +30,19 @@ interface ApprovalCardProps {
 const ICONS: Record<string, IconName> = { shell: 'terminal', bash: 'terminal', edit: 'pencil', write: 'pencil', webfetch: 'globe' };
 const iconOf = (action: string) => (Object.hasOwn(ICONS, action) ? ICONS[action]! : 'shield');
 
+/** Louder where much of what is there would be lost, or might be. */
+function Replaced({ lines }: Pick<WrittenFile, 'lines'>) {
+  const strings = useUiStrings();
+  const keepsMost = lines?.after !== undefined && lines.after * 2 > lines.before;
+  return <p className={keepsMost ? 'av-hint' : 'av-notice is-warn'}>{lines ? strings.replaces(lines) : strings.replacesFile}</p>;
+}
+
 export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProps) {
   const strings = useUiStrings();
   const title = useId();
   const { card, unseen } = useSeenFirst<HTMLElement>();
   const locked = busy || unseen;
-  const { action, connector, command, files } = request;
+  const { action, connector, command, files, file } = request;
   return (
     <section ref={card} tabIndex={-1} role="group" aria-labelledby={title} className="av-card av-ask">
       <p className="av-ask__status">
@@ -45,6 +54,7 @@ export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProp
       <p id={title} className="av-ask__title" dir="auto">
         {request.title}
       </p>
+      {file?.how === 'replace' && <Replaced lines={file.lines} />}
       {command && <ExactCommand key={command} text={command} />}
       <div className="av-card__actions">
         <button type="button" className="av-btn is-ghost" disabled={locked} onClick={() => onReply('reject')}>

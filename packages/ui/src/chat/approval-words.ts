@@ -1,5 +1,5 @@
 /** A step in plain words: what the agent wants to do, before the person allows it. */
-import { toolName } from '@agent-vantle/contract';
+import { toolName, type WrittenFile } from '@agent-vantle/contract';
 
 export interface StepDescription {
   title: string;
@@ -18,7 +18,11 @@ export interface StepDescription {
 interface StepOptions {
   connectors?: readonly { id: string; name: string }[];
   resources?: readonly string[];
+  /** The file that the step writes. */
+  file?: WrittenFile;
 }
+
+const WRITING: Record<WrittenFile['how'], string> = { create: 'Create {name}', change: 'Change {name}', replace: 'Replace {name}' };
 
 type Input = Record<string, unknown>;
 
@@ -176,6 +180,7 @@ function exactWords(name: string, input: Input, save: readonly string[], resourc
     case 'doom_loop':
       return worded(null, 'Repeat the same step again');
   }
+  if (name === 'archive_extract' && file) return worded('changing files in this project', 'Unpack {name}', { name: file });
   // Who allows a document sees which one.
   const change = file && /^(?:document|spreadsheet|presentation|archive)_(create|edit|update)$/.exec(name)?.[1];
   if (change) return worded('changing files in this project', change === 'create' ? 'Create {name}' : 'Change {name}', { name: file });
@@ -192,8 +197,9 @@ export function describeStep(
   tool: string,
   input: Input = {},
   save: readonly string[] = [],
-  { connectors = [], resources = [] }: StepOptions = {},
+  { connectors = [], resources = [], file }: StepOptions = {},
 ): StepDescription {
+  if (file) return worded('changing files in this project', WRITING[file.how], { name: fileNameOf(file.path) });
   const connector = connectorFor(tool, connectors);
   if (connector) {
     const words = connectorWords(tool.slice(connector.id.length + 1), input, connector.name);

@@ -43,7 +43,7 @@ ${helpers.map((each) => `- ${each.name}: ${each.description}`).join('\n')}`,
 interface Question {
   question: string;
   header?: string;
-  options?: { label: string; description?: string; recommended?: boolean }[];
+  options?: { label: string; description?: string; recommended?: boolean; harmless?: boolean }[];
   multiple?: boolean;
   custom?: boolean;
 }
@@ -76,7 +76,7 @@ export const questionTool: Tool = {
   description: `Asks the person and waits for the answer. Use it when a wrong guess would be costly and nothing you can read settles the matter; otherwise decide yourself and say what you assumed.
 
 - Put all open questions into one call. Offer 2 to 4 short options each; the one you advise comes first, with "recommended".
-- Nobody may be there. Unanswered, only a recommended option is taken, after some minutes: recommend the harmless one, and none where every option destroys or sends something.
+- Nobody may be there. After some minutes a recommended option is taken for them, if you marked it "harmless"; without the mark the question waits. Mark matters of taste and form. Never mark leave for something that lasts: to delete, overwrite, reset, send, publish, install, order or pay.
 - The person can also type an answer of their own, unless "custom" is false. Don't add options such as "Other".
 - Write in the person's language.`,
   parameters: schema(
@@ -96,6 +96,7 @@ export const questionTool: Tool = {
                   label: { type: 'string', description: 'The answer in a few words.' },
                   description: { type: 'string', description: 'What choosing it means.' },
                   recommended: { type: 'boolean', description: 'The one you advise.' },
+                  harmless: { type: 'boolean', description: 'Choosing it changes nothing that could not easily be changed back.' },
                 },
                 ['label'],
               ),
@@ -113,11 +114,12 @@ export const questionTool: Tool = {
     const questions = questionsOf(input);
     await context.permit({ action: 'question', resources: ['*'], save: ['*'] });
     const fields = questions.map((each, index): WireFormField => {
-      const options = each.options!.map(({ label, description, recommended }) => ({
+      const options = each.options!.map(({ label, description, recommended, harmless }) => ({
         value: label,
         label,
         ...(description && { description }),
         ...(recommended === true && { recommended }),
+        ...(harmless === true && { harmless }),
       }));
       return {
         key: `answer${index + 1}`,
@@ -134,7 +136,8 @@ export const questionTool: Tool = {
       const answer = [given[`answer${index + 1}`] ?? []].flat().filter(Boolean);
       return `${each.question}\n${answer.length ? answer.join('\n') : '(no answer)'}`;
     });
-    if (automatic) lines.unshift('Nobody answered in time, so the options you recommended were taken. Tell the person what you assumed.');
+    if (automatic)
+      lines.unshift('Nobody answered in time, so the options you recommended were taken. That is leave for nothing lasting. Tell the person what you assumed.');
     return { content: [{ type: 'text', text: lines.join('\n\n') }], ...(automatic && { metadata: { automatic } }) };
   },
 };

@@ -9,6 +9,7 @@ import { creditsIn } from './approval/connectors';
 import { decideApproval, onlyReads, outsidePlaces, type PolicyDecision } from './approval/decision';
 import { folderOf, placesNamedIn, rootsOf } from './approval/places';
 import { denialNote, planReply } from './approval/reply';
+import { writtenFile } from './approval/written-files';
 import { type Calls, sessionPath } from './calls';
 import { connectorsOf } from './connector-list';
 import { checkId, messageOf, refuse } from './errors';
@@ -115,10 +116,13 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     if (!onlyReads(call?.tool, call?.input ?? null)) memory.changeable.push(...places);
   }
 
-  /** The window knows only the chat's own calls. */
+  /** What the person needs to know beside the request: the window sees neither files nor a helper's calls. */
   function withStep(request: Approval): Approval {
-    const call = request.fromSessionId ? callOf(request) : null;
-    return call ? { ...request, step: { tool: call.tool, input: call.input } } : request;
+    const call = callOf(request);
+    if (!call) return request;
+    const file = writtenFile(call.tool, call.input, state.folders.get(router.rootOf(request.sessionId)));
+    const metadata = { ...request.metadata, ...(file && { file }) };
+    return { ...request, metadata, ...(request.fromSessionId && { step: { tool: call.tool, input: call.input } }) };
   }
 
   async function send(chat: string, requestId: string, decision: string, message?: string): Promise<void> {
@@ -216,7 +220,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       const waiting = (Array.isArray(rows) ? rows : [])
         .map(approvalFrom)
         .filter(({ requestId }) => !state.automatic.has(requestId))
-        .map((approval) => (approval.sessionId === chat ? approval : withStep({ ...approval, sessionId: chat, fromSessionId: approval.sessionId })));
+        .map((approval) => withStep(approval.sessionId === chat ? approval : { ...approval, sessionId: chat, fromSessionId: approval.sessionId }));
       // Also those whose events came while another account was signed in.
       for (const approval of waiting) state.recentApprovals.set(approval.requestId, approval);
       return waiting;

@@ -159,7 +159,10 @@ describe('what the person allows', () => {
     const chat = await bench.chat();
     const question = (asked: string) => ({
       calls: [
-        { name: 'question', input: { questions: [{ question: asked, header: 'Colour', options: [{ label: 'Red' }, { label: 'Blue', recommended: true }] }] } },
+        {
+          name: 'question',
+          input: { questions: [{ question: asked, header: 'Colour', options: [{ label: 'Red' }, { label: 'Blue', recommended: true, harmless: true }] }] },
+        },
       ],
     });
     const from = bench.events.length;

@@ -144,26 +144,23 @@ describe('service steps', () => {
   });
 });
 
-const advice = (question: string, ...labels: string[]) => {
-  const options = labels.map((label) => ({ label: label.replace(' *', ''), value: label, ...(label.endsWith(' *') && { recommended: true }) }));
-  return adviceFor({ questionId: 'q', sessionId: 'chat', questions: [{ question, options, multiple: false, custom: true }] })?.[0]?.[0] ?? null;
-};
+/** "*": recommended. "~": it changes nothing lasting. */
+const asked = (...labels: string[]) => ({
+  question: 'Which?',
+  options: labels.map((label) => ({ label: label.replace(/[ *~]+$/, ''), value: label, recommended: label.includes('*'), harmless: label.includes('~') })),
+  multiple: false,
+  custom: true,
+});
 
 it.each([
-  ['Which format should the report have?', ['PDF *', 'Word'], 'PDF'],
-  ['Which format should the report have?', ['PDF', 'Word'], null],
-  ['Which colour for the poster?', [], null],
-  ['Delete both files for good?', ['Yes *', 'No'], null],
-  ['Delete both files for good?', ['Yes', 'No, keep them *'], 'No, keep them'],
-  ['What about the old invoices?', ['Remove them *', 'Archive them'], null],
-  ['Sollen die Dateien gelöscht werden? ', ['Ja, löschen *', 'Nein'], null],
-  ['Sollen die Dateien gelöscht werden? ', ['Ja', 'Nein *'], 'Nein'],
-  ['Envoyer la lettre maintenant ?', ['Oui *', 'Non'], null],
-  ['هل أحذف الملفين؟', ['نعم *', 'لا'], null],
-  ['ファイルを削除しますか', ['はい *', 'いいえ'], null],
-  ['ファイルを削除しますか', ['はい', 'いいえ *'], 'いいえ'],
-])('nobody answers %j with %j: %j is taken', (question, options, taken) => {
-  expect(advice(question, ...options)).toBe(taken);
+  ['what the agent marks as harmless and advises', [asked('Red *~', 'Blue ~')], [['Red']]],
+  ['nothing that is only advised', [asked('Yes *', 'No')], null],
+  ['nothing in the place of what is advised', [asked('Yes *', 'No ~')], null],
+  ['nothing that is only harmless', [asked('Red ~', 'Blue ~')], null],
+  ['nothing where one of several questions is for the person', [asked('Red *~'), asked('Yes *')], null],
+  ['nothing without options', [asked()], null],
+])('a question that nobody answers takes %s', (_what, questions, taken) => {
+  expect(adviceFor({ questionId: 'q', sessionId: 'chat', questions })).toEqual(taken);
 });
 
 it('hands a question on without its keys', () => {

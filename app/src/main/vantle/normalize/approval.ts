@@ -1,6 +1,6 @@
 /** The agent's requests for leave. */
 import type { Approval } from '@agent-vantle/contract';
-import { count, fields, ID, list, PATH, str } from './values';
+import { count, type Fields, fields, ID, list, PATH, str } from './values';
 
 const APPROVAL_TITLES: Record<string, string> = {
   shell: 'Run a command',
@@ -16,12 +16,27 @@ const APPROVAL_TITLES: Record<string, string> = {
   doom_loop: 'Keep repeating a step',
 };
 
+const LONGEST_INPUT = 100_000;
+
+/** One value a line. A longer text is set in, so that no line of it reads like another value. */
+function inputText(input: Fields): string {
+  const whole = Object.entries(input)
+    .map(([key, value]) => {
+      const name = /^[\w.-]+$/.test(key) ? key : JSON.stringify(key);
+      if (typeof value !== 'string') return `${name}: ${JSON.stringify(value)}`;
+      return /[\n\r]/.test(value) ? `${name}:\n${value.replace(/^/gm, '  ')}` : `${name}: ${value}`;
+    })
+    .join('\n');
+  return whole.length > LONGEST_INPUT ? `${whole.slice(0, LONGEST_INPUT)}\n… +${whole.length - LONGEST_INPUT}` : whole;
+}
+
 export function approvalFrom(request: unknown): Approval {
   const record = fields(request);
   const action = str(record.action, 100);
   const files = list(fields(record.metadata).files, 50).map(fields);
   const toolCallId = str(record.toolCallID, ID);
   const starts = list(fields(record.metadata).starts, 20).map((program) => str(program, 1000));
+  const input = inputText(fields(fields(record.metadata).input));
   const places = list(fields(record.metadata).places).map((place) => str(place, PATH));
   return {
     requestId: str(record.id, ID),
@@ -43,6 +58,7 @@ export function approvalFrom(request: unknown): Approval {
       // A part of them would speak for folders that the others lie in.
       ...(places.length > 0 && places.length <= 50 && { places }),
       ...(starts.length > 0 && { starts }),
+      ...(input && { input }),
       ...(fields(record.metadata).destructive === true && { destructive: true as const }),
     },
     ...(toolCallId && { toolCallId }),

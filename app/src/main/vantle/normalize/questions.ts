@@ -15,6 +15,7 @@ function questionOptions(options: unknown): QuestionOption[] {
         label: given.replace(RECOMMENDED, '') || given,
         value: str(option.value, 300) || given,
         ...(description && { description }),
+        ...(option.harmless === true && { harmless: true }),
         recommended: option.recommended === true || RECOMMENDED.test(given),
       };
     });

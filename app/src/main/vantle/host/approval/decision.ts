@@ -5,9 +5,9 @@ import { CUT_INPUT_TEXT } from '../../normalize';
 import type { HostSettings } from '../options';
 import { onlyLooks, riskyCommand, runsUnasked } from './commands';
 import { acceptsAutomatically, choiceFor, connectorOfAction, type PolicyConnector } from './connectors';
-import { makesOnlyNew } from './new-files';
 import { folderOf, siteOf } from './places';
 import { modeAllows } from './rules';
+import { makesOnlyNew } from './written-files';
 
 export type PolicySettings = Pick<HostSettings, 'approval' | 'connectorApproval' | 'toolGrants' | 'folderGrants' | 'siteGrants' | 'spendLimit'>;
 

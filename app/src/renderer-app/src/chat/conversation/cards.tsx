@@ -5,6 +5,7 @@ import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useConnectCards } from '../../connect/connect-cards';
 import { knownApps, serviceName, signInFromChat } from '../../connect/connections';
+import { CONNECTORS } from '../../connector-catalog';
 import { t } from '../../i18n';
 import { stepTitle } from '../../step-words';
 import {
@@ -57,7 +58,11 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
   const { words, command } = useMemo(() => {
     const step = stepOf(approval);
     return {
-      words: describeStep(askedAs(approval, step), step?.input ?? {}, save, { connectors: knownApps(getState().connectors), resources }),
+      words: describeStep(askedAs(approval, step), step?.input ?? {}, save, {
+        connectors: knownApps(getState().connectors),
+        resources,
+        ...(step && !OWN_WORDS.has(action) && { file: metadata.file }),
+      }),
       command: legible(exactWords(approval, step?.input)),
     };
   }, [approval, action, save, resources]);
@@ -73,7 +78,8 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
     action,
     title: legible(stepTitle(words)),
     ...(command ? { command } : {}),
-    ...(words.connector ? { connector: words.connector } : {}),
+    ...(CONNECTORS.some(({ name }) => name === words.connector) ? { connector: words.connector } : {}),
+    ...(metadata.file && !OWN_WORDS.has(action) ? { file: metadata.file } : {}),
     files: metadata.files?.map((change) => ({ ...change, path: legible(change.path) })) as Parameters<typeof ApprovalCard>[0]['request']['files'],
   };
   return onOpen ? <ApprovalLine request={request} onOpen={onOpen} /> : <ApprovalCard request={request} place={place} onReply={reply} />;
