@@ -52,7 +52,7 @@ test('a model that answers nothing at all is no success, and one click tries aga
   await page.getByRole('radio', { name: /folder itself/ }).check({ force: true });
   await button('Start chat').click();
   await thread().getByText('The model gave no answer.').waitFor();
-  await app.model.script('say Here I am.', { match: 'Are you there?' });
+  await app.model.script('say Here I am.');
   await button('Try again').click();
   await answered('Here I am.');
 });

@@ -121,6 +121,7 @@ test('another try keeps the earlier answer, and an edited message takes the plac
   await app.startChat('Please write a poem');
   await allowed('first poem');
   await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByRole('button', { name: 'Undo the files' }).click();
   await allowed('second poem');
   await page.getByRole('button', { name: 'Previous version' }).click();
   await answered('The first poem is written.');
@@ -129,9 +130,42 @@ test('another try keeps the earlier answer, and an edited message takes the plac
   await page.getByRole('button', { name: 'Edit message' }).click();
   await page.getByRole('textbox', { name: 'Edit your message' }).fill('Please write nothing');
   await page.locator('.av-thread').getByRole('button', { name: 'Send' }).click();
+  const question = page.getByRole('dialog', { name: 'Send the edited message?' });
+  await question.getByText('poem.txt').waitFor();
+  expect(readFileSync(file, 'utf8')).toBe('second poem');
+  await question.getByRole('button', { name: 'Undo the files' }).click();
   await answered('No poem, then.');
-  expect(await page.locator('.av-thread .av-bubble').allTextContents()).toEqual(['Please write nothing']);
+  await idle();
+  const asked = () => page.locator('.av-thread .av-bubble').allTextContents();
+  expect(await asked()).toEqual(['Please write nothing']);
   expect(existsSync(file)).toBe(false);
+
+  await page.getByRole('button', { name: 'Bring back' }).click();
+  await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toBe('second poem');
+  await answered('The second poem is written.');
+  expect(await asked()).toEqual(['Please write a poem']);
+});
+
+test('trying again after a failure goes on from the last finished step; after a stop nothing begins by itself', async () => {
+  const file = join(app.project, 'review.md');
+  await app.model.script('call write {"filePath": "review.md", "content": "reviewed"}\n---\nfail 401 refused No.\n---\nsay All reviewed.', {
+    match: 'review the files',
+  });
+  await app.startChat('Please review the files');
+  await page.getByRole('button', { name: 'Allow once' }).click();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await answered('All reviewed.');
+  await idle();
+  expect([readFileSync(file, 'utf8'), await page.getByText('Could not finish.').count()]).toEqual(['reviewed', 0]);
+
+  await app.model.script('say Counting.\nwait 60000', { match: 'Count them' });
+  await app.say('Count them');
+  await answered('Counting.');
+  await app.say('Then sort them');
+  await page.getByRole('button', { name: 'Stop the reply' }).click();
+  await idle();
+  await page.getByText('Waits for you').waitFor();
+  await page.getByRole('listitem').filter({ hasText: 'Then sort them' }).getByRole('button', { name: 'Remove' }).click();
 });
 
 test('an engine killed in a turn comes back, and the chat goes on', async () => {

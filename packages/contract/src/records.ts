@@ -113,9 +113,12 @@ export interface AssistantMessage {
 export interface SystemMessage {
   id: string;
   role: 'system';
-  kind: 'compaction' | 'failed' | 'interrupted';
+  /** `undone`: turns that were taken back, and can be brought back; `text` is what the person had asked first. */
+  kind: 'compaction' | 'failed' | 'interrupted' | 'undone';
   /** Nobody stopped it: the engine ended in the middle. */
   cutOff?: true;
+  /** When the turns that were taken back began. */
+  since?: number;
   createdAt: number;
   text: string;
   parts: Part[];

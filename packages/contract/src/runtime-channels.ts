@@ -138,7 +138,8 @@ export const ENGINE_CHANNELS = {
   'vantle:voice': wrapped<(step: string, body: Record<string, unknown>) => { status: number; body: Record<string, unknown> }>()('voice', [textOf(20), record]),
   'vantle:sessions:diff': wrapped<(id: string) => FileChange[]>()('diff', [id]),
   'vantle:sessions:undoPreview': wrapped<(id: string, messageId: string) => Undone>()('undoPreview', [id, id]),
-  'vantle:sessions:undo': wrapped<(id: string, messageId: string) => Undone>()('undo', [id, id]),
+  'vantle:sessions:undo': wrapped<(id: string, messageId: string, keepFiles?: boolean) => Undone>()('undo', [id, id, flag]),
+  'vantle:sessions:carryOn': wrapped<(id: string) => unknown>()('carryOn', [id]),
   'vantle:sessions:todos': wrapped<(id: string) => Todo[]>()('todos', [id]),
   'vantle:run:output': wrapped<(id: string, command: string) => { size: number; head: string; tail: string; startedAt: number | null } | null>()('runOutput', [
     id,

@@ -141,4 +141,12 @@ export interface DeckRow {
   pdf?: string;
 }
 
-export type ThreadRow = UiRow | DeckRow;
+/** Turns that were taken back, before the conversation gives the row its button. */
+export interface UndoneRow {
+  kind: 'undone';
+  id: string;
+  /** What the person had asked. */
+  text: string;
+}
+
+export type ThreadRow = UiRow | DeckRow | UndoneRow;

@@ -5,9 +5,10 @@ import { isAbsolute, resolve } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { readAttachment } from './attachments';
 import { newId } from './identifiers';
-import { textOf } from './model/messages';
+import { isNote, ownWords, textOf } from './model/messages';
 import { gone, Refusal } from './refusal';
-import type { KeptFile, StoredSession, UserMessage, Waiting } from './store/records';
+import type { KeptFile, StoredSession, UndoneMessage, UserMessage, Waiting } from './store/records';
+import { versionsAt } from './store/undone';
 import { ToolError } from './tool';
 import { createChanges, noteCutOffStep, type UndoneChanges } from './turn/changes';
 import { asError } from './turn/errors';
@@ -36,12 +37,15 @@ export interface Chats {
   /** The chat and every helper below it. */
   isWithin(id: string): (sessionID: string) => boolean;
   diff(id: string, withPatches: boolean): Promise<WireDiff[]>;
-  /** What undoing everything from this message on would do to files. */
+  /** What going back to a message, or to turns that were taken back, would do to files. */
   previewRevert(id: string, messageID: string): Promise<UndoneChanges>;
+  /** `files`: whether those that were changed since go back, too. */
   stageRevert(id: string, messageID: string, files: boolean): Promise<UndoneChanges>;
   commitRevert(id: string): void;
   close(): Promise<void>;
 }
+
+const LONGEST_TITLE = 200;
 
 type Outcome = { type: 'succeeded' } | { type: 'failed'; message: string } | { type: 'interrupted' };
 
@@ -66,7 +70,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
   const changes = createChanges(services);
   /** What a turn that was stopped still has to note about the files it changed. */
   const settling = new Map<string, Promise<unknown>>();
-  const undoing = new Map<string, Promise<UndoneChanges>>();
+  const undoing = new Map<string, Promise<unknown>>();
   let closing = false;
 
   const late: TurnServices['late'] = (id, noting) => {
@@ -273,17 +277,44 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
     if (workers.has(id)) throw new Refusal(409, 'The chat is working. Stop it first.', 'busy');
   }
 
-  function ownMessage(id: string, messageID: string) {
-    get(id);
-    if (!store.log(id).messages.some((message) => message.id === messageID && message.type === 'user')) throw gone('message');
-  }
-
   function commitRevert(id: string) {
-    const { revert, ...session } = get(id);
+    const { revert, putBack, ...session } = get(id);
     if (!revert) throw new Refusal(400, 'There is nothing to undo.');
-    store.log(id).cut(revert.messageID);
+    const log = store.log(id);
+    const target = log.messages.find((message) => message.id === revert.messageID);
+    if (target) {
+      const since = target.type === 'undone' ? versionsAt(log.messages, target.id).present : log.messages.slice(log.messages.indexOf(target));
+      const first = since.find((message) => message.type === 'user' && !isNote(message.text));
+      const aside: UndoneMessage = {
+        id: newId('msg'),
+        type: 'undone',
+        text: first?.type === 'user' ? ownWords(first.text).slice(0, LONGEST_TITLE) : '',
+        since: since[0]?.time.created ?? Date.now(),
+        time: { created: Date.now() },
+        ...(putBack && { kept: { putBack } }),
+      };
+      if (target.type === 'undone') log.back(target.id, aside);
+      else log.cut(target.id, aside);
+    }
     store.save(session);
     events.publish({ type: 'session.revert.committed', data: { sessionID: id } });
+  }
+
+  function target(id: string, messageID: string) {
+    get(id);
+    if (!store.log(id).messages.some(({ id, type }) => id === messageID && (type === 'user' || type === 'undone'))) throw gone('message');
+  }
+
+  // What the end of the last engine left of an undo: its files are put back already, or not all of them.
+  for (const session of [...store.sessions()]) {
+    const { id } = session;
+    if (session.revert) commitRevert(id);
+    if (!session.undoing) continue;
+    const mending = Promise.resolve(settling.get(id))
+      .then(() => changes.mendUndo(id))
+      .catch((error: Error) => services.log(`undo: ${error.message}`))
+      .finally(() => undoing.delete(id));
+    undoing.set(id, mending);
   }
 
   return {
@@ -345,17 +376,19 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       return changes.diff(id, withPatches);
     },
     async previewRevert(id, messageID) {
-      ownMessage(id, messageID);
+      target(id, messageID);
       await settling.get(id);
-      return changes.undo(id, messageID, true);
+      return changes.preview(id, messageID);
     },
     async stageRevert(id, messageID, files) {
+      await undoing.get(id)?.catch(() => {});
       idle(id);
-      ownMessage(id, messageID);
+      if (get(id).revert) commitRevert(id);
+      target(id, messageID);
       const restoring = (async () => {
         await settling.get(id);
-        const undone = files ? await changes.undo(id, messageID) : { files: [], lost: [], stayed: [], asides: [], unrecorded: false };
-        store.save({ ...get(id), revert: { messageID } });
+        const { putBack, ...undone } = await changes.undo(id, messageID, !files);
+        store.save({ ...get(id), revert: { messageID }, putBack, undoing: undefined });
         return undone;
       })();
       undoing.set(id, restoring);

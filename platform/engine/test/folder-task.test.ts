@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { type Bench, resultOf, startBench, toolParts } from './harness';
 
 let bench: Bench;
@@ -113,7 +113,7 @@ it("takes back what tools and commands changed, and leaves the person's work and
   ]);
   expect((await bench.call('GET', `/api/session/${chat}`)).body).toMatchObject({ revert: { messageID: message.id } });
   await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
-  expect((await bench.messages(chat)).map((each) => each.type)).toEqual(['user', 'assistant']);
+  expect((await bench.messages(chat)).map((each) => each.type)).toEqual(['user', 'assistant', 'undone']);
   expect(git('status', '--short').trim()).toBe('M mine.txt');
   expect(git('log', '--oneline').trim().split('\n')).toHaveLength(1);
 
@@ -130,6 +130,61 @@ it("takes back what tools and commands changed, and leaves the person's work and
   const { body: running } = await bench.prompt(chat, 'Work');
   await bench.frame('session.tool.called', undefined, from);
   expect((await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: running.id })).status).toBe(409);
+});
+
+describe('turns that were taken back', () => {
+  const writes = (name: string, content: string) => [{ calls: [{ name: 'write', input: { path: name, content } }] }, { text: 'Done.' }];
+
+  /** Goes back to a message, or to a record of turns taken back; what would change is told before. */
+  async function back(chat: string, messageID: string, files = true) {
+    const { body } = await bench.call<{ files: WireDiff[] }>('POST', `/api/session/${chat}/revert/preview`, { messageID });
+    expect((await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID, files })).status).toBe(200);
+    await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
+    return body.files.map(({ file, status }) => `${status} ${file}`).sort();
+  }
+  const history = async (chat: string) =>
+    (await bench.messages(chat)).flatMap((each) => (each.type === 'user' || each.type === 'undone' ? `${each.type} ${each.text}` : []));
+  const present = () => ['one.txt', 'two.txt', 'new.txt'].filter((name) => existsSync(at(name)));
+
+  async function twoVersions(keep = false) {
+    const chat = await bench.newChat();
+    bench.model.say(...writes('one.txt', '1'), ...writes('two.txt', '2'));
+    await bench.ask(chat, 'First');
+    await bench.ask(chat, 'Second');
+    const [first] = await bench.messages(chat);
+    expect(await back(chat, first!.id, !keep)).toEqual(['deleted one.txt', 'deleted two.txt']);
+    expect(present()).toEqual(keep ? ['one.txt', 'two.txt'] : []);
+    bench.model.say(...writes('new.txt', 'n'));
+    await bench.ask(chat, 'Edited');
+    return chat;
+  }
+
+  it('come back with their files, however often, also after a restart', async () => {
+    const chat = await twoVersions();
+    expect(await history(chat)).toEqual(['undone First', 'user Edited']);
+    await bench.restart('SIGKILL');
+    for (let round = 0; round < 2; round++) {
+      const [old] = await bench.messages(chat);
+      expect(await back(chat, old!.id)).toEqual(['added one.txt', 'added two.txt', 'deleted new.txt']);
+      expect([present(), await history(chat)]).toEqual([
+        ['one.txt', 'two.txt'],
+        ['undone Edited', 'user First', 'user Second'],
+      ]);
+      const [edited] = await bench.messages(chat);
+      expect(await back(chat, edited!.id)).toEqual(['added new.txt', 'deleted one.txt', 'deleted two.txt']);
+      expect([present(), await history(chat)]).toEqual([['new.txt'], ['undone First', 'user Edited']]);
+    }
+  });
+
+  it('leave their files when the person wants to keep them, and these stay among the chat’s changes', async () => {
+    const chat = await twoVersions(true);
+    expect(present()).toEqual(['one.txt', 'two.txt', 'new.txt']);
+    const { body } = await bench.call<WireDiff[]>('GET', `/api/session/${chat}/diff`);
+    expect(body.map(({ file }) => file).sort()).toEqual(['new.txt', 'one.txt', 'two.txt']);
+    const [old] = await bench.messages(chat);
+    expect(await back(chat, old!.id)).toEqual(['deleted new.txt']);
+    expect(present()).toEqual(['one.txt', 'two.txt']);
+  });
 });
 
 it('takes what the person does while a step waits for them, or runs, as theirs', async () => {

@@ -8,6 +8,10 @@ export const RESUME_NOTE =
   'look first at what is already done, do not do it again, and carry the task on to its end. ' +
   'A question to the person that was cut off has no answer yet: ask it again before you do what depends on it.';
 
+export const CARRY_ON_NOTE =
+  'Your work on this task was cut off by a failure, and the person wants you to try again. Continue from the last finished step: ' +
+  'what is done stands, so do not do it again, and carry the task on to its end.';
+
 export function isHarnessNote(text: unknown): boolean {
   if (typeof text !== 'string') return false;
   const trimmed = text.trim();

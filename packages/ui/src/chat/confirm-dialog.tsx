@@ -8,6 +8,8 @@ interface ConfirmProps {
   /** The confirm button's text. */
   confirm: string;
   danger?: boolean;
+  /** Another way to say yes. */
+  alternative?: { label: string; onChoose(): void };
   onConfirm(): void;
   onCancel(): void;
   children?: ReactNode;
@@ -19,7 +21,7 @@ export function ConfirmDialog({ open, ...rest }: ConfirmProps & { open: boolean 
   return open ? <OpenConfirm {...rest} /> : null;
 }
 
-function OpenConfirm({ title, message, confirm, danger, onConfirm, onCancel, children }: ConfirmProps) {
+function OpenConfirm({ title, message, confirm, danger, alternative, onConfirm, onCancel, children }: ConfirmProps) {
   const strings = useUiStrings();
   const cancelButton = useRef<HTMLButtonElement>(null);
   const dialog = useModal(cancelButton);
@@ -47,6 +49,11 @@ function OpenConfirm({ title, message, confirm, danger, onConfirm, onCancel, chi
         <button ref={cancelButton} type="button" className="av-btn" onClick={onCancel}>
           {strings.cancel}
         </button>
+        {alternative && (
+          <button type="button" className="av-btn" onClick={alternative.onChoose}>
+            {alternative.label}
+          </button>
+        )}
         <button type="button" className={`av-btn ${danger ? 'is-danger' : 'is-accent'}`} onClick={onConfirm}>
           {confirm}
         </button>

@@ -195,7 +195,8 @@ const Stretch = memo(function Stretch(props: StretchProps) {
           marked={item.marked}
           version={isLast ? props.version : undefined}
           modelLabel={isLast ? props.modelLabel : undefined}
-          onRegenerate={isLast ? props.onRegenerate : undefined}
+          // Under an answer to an earlier message it would repeat another turn than it seems to.
+          onRegenerate={isLast && index > sentAt ? props.onRegenerate : undefined}
           lastActions={isLast ? props.lastActions : undefined}
           onFeedback={props.onFeedback}
           onReply={onReply}

@@ -1,6 +1,7 @@
 import type { WireContent } from '@agent-vantle/contract/wire';
 import type { Journal } from './journal';
-import type { AssistantMessage, StoredMessage, Waiting } from './records';
+import type { AssistantMessage, StoredMessage, UndoneMessage, Waiting } from './records';
+import { bringBack, setAside } from './undone';
 
 type Entry =
   | { put: StoredMessage }
@@ -8,7 +9,8 @@ type Entry =
   | { of: string; at: number; add: string }
   | { of: string; set: Partial<Pick<AssistantMessage, 'finish' | 'tokens' | 'snapshot' | 'time' | 'kept'>> }
   | { drop: string }
-  | { cut: string }
+  | { cut: string; aside?: UndoneMessage }
+  | { back: string; aside: UndoneMessage }
   | { wait: Waiting }
   | { take: string };
 
@@ -22,8 +24,10 @@ export interface ChatLog {
   addText(message: string, index: number, text: string): void;
   update(message: string, fields: Partial<Pick<AssistantMessage, 'finish' | 'tokens' | 'snapshot' | 'time' | 'kept'>>): void;
   drop(message: string): void;
-  /** Removes a message and all after it. */
-  cut(message: string): void;
+  /** Puts a message and all after it aside, into a record that takes their place. */
+  cut(message: string, aside: UndoneMessage): void;
+  /** Brings back what such a record holds; what has come in its place since is put aside. */
+  back(record: string, aside: UndoneMessage): void;
   /** Keeps a message for later; nothing is kept when this throws. */
   wait(waiting: Waiting): void;
   /** Moves a waiting message to the end of the history. */
@@ -61,8 +65,9 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
     } else if ('drop' in entry) {
       messages = messages.filter((each) => each.id !== entry.drop);
     } else if ('cut' in entry) {
-      const index = messages.findIndex((each) => each.id === entry.cut);
-      if (index >= 0) messages = messages.slice(0, index);
+      messages = setAside(messages, entry.cut, entry.aside);
+    } else if ('back' in entry) {
+      messages = bringBack(messages, entry.back, entry.aside);
     } else if ('wait' in entry) {
       waiting.push(entry.wait);
     } else {
@@ -101,7 +106,8 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
     addText: (of, at, add) => change({ of, at, add }),
     update: (of, set) => change({ of, set }),
     drop: (drop) => change({ drop }),
-    cut: (cut) => change({ cut }),
+    cut: (cut, aside) => change({ cut, aside }),
+    back: (back, aside) => change({ back, aside }),
     wait(wait) {
       journal.append({ wait });
       apply({ wait });

@@ -22,6 +22,14 @@ export interface FolderStates {
   named?: true;
 }
 
+/** Files that were put back, with the folder's state before and after. */
+export interface PutBack {
+  directory: string;
+  from: string;
+  to: string;
+  files: readonly string[];
+}
+
 /** What the engine remembers beside a record; never sent out. */
 export interface Kept {
   files?: KeptFile[];
@@ -32,10 +40,14 @@ export interface Kept {
   unread?: true;
   /** The step may have changed files, and the folder's state could not be recorded. */
   unrecorded?: true;
+  /** On turns that were taken back: their messages, and their files unless these were left as they are. */
+  earlier?: StoredMessage[];
+  putBack?: PutBack[];
 }
 
 export type StoredMessage = WireMessage & { kept?: Kept };
 export type AssistantMessage = Extract<StoredMessage, { type: 'assistant' }>;
+export type UndoneMessage = Extract<StoredMessage, { type: 'undone' }>;
 export type UserMessage = Extract<StoredMessage, { type: 'user' }>;
 
 export interface StoredSession extends WireSession {
@@ -44,6 +56,10 @@ export interface StoredSession extends WireSession {
   around?: string;
   /** The set of agents that works in this chat; the engine's first set when left out. */
   agentSet?: string;
+  /** Files are being put back. Should that be cut off, they return to this state. */
+  undoing?: Omit<PutBack, 'to'>[];
+  /** What the staged undo has put back. */
+  putBack?: PutBack[];
   /** What "always" answers allowed, in this chat and its helpers. */
   remembered?: PermissionRule[];
 }
@@ -56,7 +72,15 @@ export interface Waiting {
   agentSet?: string | null;
 }
 
-export function wireSession({ usage: _, remembered: __, around: ___, agentSet: ____, ...session }: StoredSession): WireSession {
+export function wireSession({
+  usage: _,
+  remembered: __,
+  around: ___,
+  agentSet: ____,
+  undoing: _____,
+  putBack: ______,
+  ...session
+}: StoredSession): WireSession {
   return session;
 }
 

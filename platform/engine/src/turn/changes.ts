@@ -1,8 +1,9 @@
 /** Which files the steps of a chat have changed, and the way back. */
 import { existsSync } from 'node:fs';
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import type { FolderStates, StoredMessage } from '../store/records';
+import type { FolderStates, PutBack, StoredMessage } from '../store/records';
 import type { Store } from '../store/store';
+import { versionsAt } from '../store/undone';
 import type { Snapshots, Step, TakenBack } from '../tool';
 import { locate } from '../tools/places';
 
@@ -77,58 +78,138 @@ export interface UndoneChanges extends TakenBack {
   unrecorded: boolean;
 }
 
-interface Span {
-  directory: string;
-  from: string;
-  files: string[];
+type FolderStep = Step & { directory: string };
+type Begun = Pick<PutBack, 'directory' | 'from' | 'files'>;
+
+/** The steps of a history whose changes still stand, the earliest first. */
+function stepsOf(messages: readonly StoredMessage[]): FolderStep[] {
+  return messages.flatMap((message): FolderStep[] => {
+    if (message.type === 'undone') return message.kept?.putBack ? [] : stepsOf(message.kept?.earlier ?? []);
+    const states = message.kept?.states;
+    if (!states?.to || states.from === states.to || message.type !== 'assistant') return [];
+    return [{ ...states, to: states.to, files: message.snapshot?.files ?? [] }];
+  });
 }
 
-/** Each file that steps changed, grouped under the state of the folder just before its first change. */
-export function spans(messages: readonly StoredMessage[]): Span[] {
+/** Each file that steps changed, by folder, under the state just before its first change. */
+function firstStates(steps: readonly FolderStep[]): Map<string, { from: string; files: string[] }[]> {
   const seen = new Set<string>();
-  const found: Span[] = [];
-  for (const message of messages) {
-    const states = message.kept?.states;
-    if (!states || message.type !== 'assistant') continue;
-    const files = (message.snapshot?.files ?? []).filter((file) => !seen.has(`${states.directory}\n${file}`));
-    for (const file of files) seen.add(`${states.directory}\n${file}`);
-    if (files.length) found.push({ directory: states.directory, from: states.from, files });
+  const folders = new Map<string, { from: string; files: string[] }[]>();
+  for (const { directory, from, files } of steps) {
+    const first = files.filter((file) => !seen.has(`${directory}\n${file}`));
+    for (const file of first) seen.add(`${directory}\n${file}`);
+    if (first.length) folders.set(directory, [...(folders.get(directory) ?? []), { from, files: first }]);
   }
-  return found;
+  return folders;
+}
+
+/** What going back to a message means for files: the steps since, and what an earlier undo had put back. */
+function wayBack(messages: readonly StoredMessage[], id: string) {
+  const target = messages.find((each) => each.id === id);
+  if (target?.type === 'undone') return { since: versionsAt(messages, id).present, putBack: target.kept?.putBack ?? [] };
+  return { since: messages.slice(messages.findIndex((each) => each.id === id)), putBack: [] };
+}
+
+const NOTHING: UndoneChanges = { files: [], lost: [], stayed: [], asides: [], unrecorded: false };
+
+/** The second is done after the first, and has the last word on a file. */
+function joined(first: UndoneChanges, second: UndoneChanges): UndoneChanges {
+  const settled = new Set(second.files.map(({ file }) => file));
+  return {
+    files: [...first.files.filter(({ file }) => !settled.has(file)), ...second.files],
+    lost: [...first.lost, ...second.lost],
+    stayed: [...first.stayed, ...second.stayed],
+    asides: [...first.asides, ...second.asides],
+    unrecorded: first.unrecorded || second.unrecorded,
+  };
 }
 
 /** Only files that the chat's own steps changed are looked at: the person and other chats work in the same folder. */
 export function createChanges({ store, snapshots }: { store: Store; snapshots: Snapshots }) {
+  async function inFolders(steps: readonly FolderStep[], run: (directory: string, steps: FolderStep[]) => Promise<TakenBack>): Promise<UndoneChanges> {
+    const folders = new Map<string, FolderStep[]>();
+    for (const step of steps) folders.set(step.directory, [...(folders.get(step.directory) ?? []), step]);
+    let undone = NOTHING;
+    for (const [directory, each] of folders) {
+      const taken = existsSync(directory) ? await run(directory, each) : NOTHING;
+      undone = joined(undone, { ...NOTHING, ...taken, unrecorded: taken === NOTHING });
+    }
+    return undone;
+  }
+
+  /** The folder's state with these files in it, kept for the way back. */
+  async function stateWith(sessionID: string, directory: string, files: readonly string[]): Promise<string | null> {
+    await snapshots.cover(directory, [...files]).catch(() => null); // the others still count
+    const state = await snapshots.take(directory);
+    if (state) await snapshots.keep(directory, state, sessionID);
+    return state;
+  }
+
   return {
     async diff(sessionID: string, withPatches: boolean): Promise<WireDiff[]> {
-      const folders = new Map<string, Span[]>();
-      for (const span of spans(store.log(sessionID).messages)) folders.set(span.directory, [...(folders.get(span.directory) ?? []), span]);
-      return (await Promise.all([...folders].map(([directory, each]) => snapshots.diff(directory, each, withPatches)))).flat();
+      const folders = [...firstStates(stepsOf(store.log(sessionID).messages))];
+      return (await Promise.all(folders.map(([directory, each]) => snapshots.diff(directory, each, withPatches)))).flat();
     },
-    /** `isPreview`: only tells what would be done. */
-    async undo(sessionID: string, messageID: string, isPreview = false): Promise<UndoneChanges> {
-      const { messages } = store.log(sessionID);
-      const steps = new Map<string, Step[]>();
-      const undone: UndoneChanges = { files: [], lost: [], stayed: [], asides: [], unrecorded: false };
-      for (const message of messages.slice(messages.findIndex((each) => each.id === messageID))) {
-        undone.unrecorded ||= message.kept?.unrecorded === true;
-        const states = message.kept?.states;
-        if (!states?.to || states.from === states.to || message.type !== 'assistant') continue;
-        const { directory, from, to, cutOff, named } = states;
-        steps.set(directory, [...(steps.get(directory) ?? []), { from, to, cutOff, named, files: message.snapshot?.files ?? [] }]);
-      }
-      for (const [directory, each] of steps) {
-        if (!existsSync(directory)) {
-          undone.unrecorded = true;
-          continue;
+
+    /** What `undo` would do just now. */
+    async preview(sessionID: string, id: string): Promise<UndoneChanges> {
+      const { since, putBack } = wayBack(store.log(sessionID).messages, id);
+      const taken = await inFolders(stepsOf(since), snapshots.preview);
+      const returned = await inFolders(putBack, snapshots.preview);
+      // What the present version made of a file is out of the way by then.
+      const own = new Set(stepsOf(since).flatMap(({ files }) => files));
+      const isClear = (file: string) => !own.has(file);
+      return joined(
+        { ...taken, unrecorded: taken.unrecorded || since.some((message) => message.kept?.unrecorded) },
+        { ...returned, stayed: returned.stayed.filter(isClear), asides: returned.asides.filter(({ file }) => isClear(file)) },
+      );
+    },
+
+    /**
+     * Puts the files back to what they were at a message, or before an earlier undo; `keep` leaves what was made since as
+     * it is. What this does is a step itself, which can be taken back in turn. When it fails, it was never begun.
+     */
+    async undo(sessionID: string, id: string, keep: boolean): Promise<UndoneChanges & { putBack?: PutBack[] }> {
+      const { since, putBack } = wayBack(store.log(sessionID).messages, id);
+      const begun: Begun[] = [];
+      const done: PutBack[] = [];
+      const takeBack = async (directory: string, steps: FolderStep[]) => {
+        const files = [...new Set(steps.flatMap((step) => step.files))];
+        const from = await stateWith(sessionID, directory, files);
+        if (from) {
+          begun.push({ directory, from, files });
+          store.save({ ...store.session(sessionID)!, undoing: begun });
         }
-        const taken = await (isPreview ? snapshots.preview : snapshots.takeBack)(directory, each);
-        undone.files.push(...taken.files);
-        undone.lost.push(...taken.lost);
-        undone.stayed.push(...taken.stayed);
-        undone.asides.push(...taken.asides);
+        const taken = await snapshots.takeBack(directory, steps);
+        const changed = [...new Set([...files, ...taken.files.map(({ file }) => file)])];
+        const to = from && (await stateWith(sessionID, directory, changed));
+        if (from && to && from !== to) done.push({ directory, from, to, files: changed });
+        return taken;
+      };
+      try {
+        const taken = keep ? NOTHING : await inFolders(stepsOf(since), takeBack);
+        const own = [...done];
+        const returned = await inFolders(putBack, takeBack);
+        const unrecorded = taken.unrecorded || (!keep && since.some((message) => message.kept?.unrecorded === true));
+        return { ...joined({ ...taken, unrecorded }, returned), ...(!keep && { putBack: own }) };
+      } catch (error) {
+        for (const { directory, from, files } of begun.toReversed()) await snapshots.restore(directory, from, files);
+        store.save({ ...store.session(sessionID)!, undoing: undefined });
+        throw error;
       }
-      return undone;
+    },
+
+    /** Files that the end of the engine left half put back return to how they were before. */
+    async mendUndo(sessionID: string): Promise<void> {
+      for (const { directory, from, files } of store.session(sessionID)?.undoing?.toReversed() ?? []) {
+        const to = existsSync(directory) && (await stateWith(sessionID, directory, files));
+        if (!to) continue;
+        const own = new Set(files);
+        const changed = (await snapshots.changed(directory, from, to, files)).filter((file) => own.has(file));
+        // The person may have gone on with them since.
+        if (changed.length) await snapshots.takeBack(directory, [{ from, to, files: changed, cutOff: true }]);
+      }
+      store.save({ ...store.session(sessionID)!, undoing: undefined });
     },
   };
 }

@@ -100,7 +100,8 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
   handleRuntime('vantle:voice', (step, body) => host().voice(step, body));
   handleRuntime('vantle:sessions:diff', (chat) => host().sessions.diff(chat));
   handleRuntime('vantle:sessions:undoPreview', (chat, messageId) => host().sessions.undoPreview(chat, messageId));
-  handleRuntime('vantle:sessions:undo', (chat, messageId) => host().sessions.undo(chat, { messageId: messageId }));
+  handleRuntime('vantle:sessions:undo', (chat, messageId, keepFiles) => host().sessions.undo(chat, { messageId, keepFiles }));
+  handleRuntime('vantle:sessions:carryOn', (chat) => host().sessions.carryOn(chat));
   handleRuntime('vantle:sessions:todos', (chat) => host().sessions.todos(chat));
   handleRuntime('vantle:sessions:move', async (chat, folder) => {
     const directory = folderPath(folder);

@@ -8,7 +8,7 @@ import { withOpenTexts } from './open-texts';
 import type { ChatOperations } from './options';
 import type { HostState } from './state';
 
-export interface Chats extends Omit<ChatOperations, 'own' | 'promptAsync' | 'abort' | 'todos' | 'runOutput' | 'programs' | 'endProgram'> {
+export interface Chats extends Omit<ChatOperations, 'own' | 'promptAsync' | 'carryOn' | 'abort' | 'todos' | 'runOutput' | 'programs' | 'endProgram'> {
   /** The chat's folder, or null when the engine names none. */
   folderOf(chat: string): Promise<string | null>;
   /** How much the chat has changed in each file, which is known much sooner than what. */
@@ -143,11 +143,11 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
       normaliseDiff(await data<WireDiff[]>('GET', sessionPath(checkId(chat), '/diff'), { query: { patches: 'false' } })).map(withoutPatch),
     undoPreview: async (chat, messageId) =>
       undoneFrom(await data<WireUndone>('POST', sessionPath(checkId(chat), '/revert/preview'), { body: { messageID: checkId(messageId, 'message') } })),
-    async undo(chat, { messageId }) {
+    async undo(chat, { messageId, keepFiles }) {
       const path = sessionPath(checkId(chat));
       const messageID = checkId(messageId, 'message');
       if (state.busy.has(chat)) throw refuse('Stop the reply before undoing.');
-      const staged = await data<WireUndone>('POST', `${path}/revert/stage`, { body: { messageID, files: true } });
+      const staged = await data<WireUndone>('POST', `${path}/revert/stage`, { body: { messageID, files: !keepFiles } });
       await call('POST', `${path}/revert/commit`, { body: {} });
       return undoneFrom(staged);
     },

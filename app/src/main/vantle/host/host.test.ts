@@ -155,7 +155,7 @@ describe('a chat', () => {
     expect(files).toHaveLength(2);
     expect(readFileSync(join(directory, 'kept.txt'), 'utf8')).toBe('before');
     expect(existsSync(join(directory, 'made.txt'))).toBe(false);
-    expect(await host.sessions.messages(chat)).toEqual([]);
+    expect(await host.sessions.messages(chat)).toMatchObject([{ role: 'system', kind: 'undone', text: 'Change the files' }]);
 
     await host.sessions.move(chat, project);
     expect((await host.sessions.get(chat)).directory).toBe(project);

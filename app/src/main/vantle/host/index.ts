@@ -2,6 +2,7 @@
 import { createScopeGuard } from '../agents/scope';
 import { withoutReplaced } from '../checks/withdrawn';
 import { createChildRouter, createHelperWait } from '../child-sessions';
+import { CARRY_ON_NOTE } from '../harness-notes';
 import { createSessionMemory } from '../memory';
 import { HIDDEN_SKILLS } from './abilities';
 import { approvalPermission } from './approval/rules';
@@ -159,7 +160,13 @@ export function createEngineHost(options: HostOptions): EngineHost {
           steps.forget(chat);
         },
         undoPreview: chats.undoPreview,
-        async undo(chat: string, options: { messageId: string }) {
+        async carryOn(chat: string) {
+          if (state.busy.has(chat)) return;
+          const stoppedSince = stopping.watch(chat);
+          await steady(() => resume.goOn(chat, CARRY_ON_NOTE));
+          if (stoppedSince()) await stopping.stop(chat);
+        },
+        async undo(chat: string, options: { messageId: string; keepFiles?: boolean }) {
           const undone = await chats.undo(chat, options);
           await plans.reread(chat);
           return undone;

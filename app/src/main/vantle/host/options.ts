@@ -343,8 +343,11 @@ export interface ChatOperations {
   /** What its commands left running. */
   programs(chat: string): Promise<RunningProgram[]>;
   endProgram(chat: string, id: string): Promise<void>;
+  /** Goes on with a task that a failure cut off; what is done stands. */
+  carryOn(chat: string): Promise<void>;
+  /** What taking back everything since a message would change, or bringing back what was taken: both are named by the record they go to. */
   undoPreview(chat: string, messageId: string): Promise<Undone>;
-  undo(chat: string, options: { messageId: string }): Promise<Undone>;
+  undo(chat: string, options: { messageId: string; keepFiles?: boolean }): Promise<Undone>;
 }
 
 export interface ApprovalOperations {

@@ -22,6 +22,8 @@ export interface Resume {
   take(): string[];
   /** The list is kept until here: a run that ends before its engine is up loses nothing. */
   carryOn(chats: unknown[]): Promise<void>;
+  /** Has the agent go on with a task that was cut off. */
+  goOn(chat: string, note: string): Promise<void>;
 }
 
 const FRESH_MS = 6 * 3_600_000;
@@ -51,7 +53,16 @@ export function createResume({ state, router, chats, connectors, approvals, reca
     return last?.role === 'system' && last.kind === 'interrupted';
   }
 
+  async function goOn(chat: string, note: string): Promise<void> {
+    const folder = await chats.folderOf(chat);
+    if (folder) await connectors.syncFolder(folder);
+    // Its next update would otherwise pass for a new plan, and its steps be asked for again.
+    await recall.chat(chat);
+    await steer(chat, note);
+  }
+
   return {
+    goOn,
     noteRunning() {
       if (frozen) return;
       const ids = [...state.busy].filter((chat) => !router.isChild(chat)).sort();
@@ -88,12 +99,8 @@ export function createResume({ state, router, chats, connectors, approvals, reca
         if (typeof chat !== 'string' || !state.options.owners.mine(chat) || state.busy.has(chat)) continue;
         try {
           if (!(await isCutOff(chat))) continue;
-          const folder = await chats.folderOf(chat);
-          if (folder) await connectors.syncFolder(folder);
-          // Its next update would otherwise pass for a new plan, and its steps be asked for again.
-          await recall.chat(chat);
           if (accepting.includes(chat)) approvals.setAcceptAll(chat, true);
-          await steer(chat, RESUME_NOTE);
+          await goOn(chat, RESUME_NOTE);
           state.log(`resumed after restart: ${chat}`);
         } catch (error) {
           state.log(`resume ${chat}: ${messageOf(error)}`);

@@ -130,6 +130,7 @@ function operationsOf(engine: FakeEngine): EngineOperations {
     answer: (id, questionId) => engine.settle(engine.chatOf(id), questionId, true),
     dismissQuestion: (id, questionId) => engine.settle(engine.chatOf(id), questionId, false),
     undoPreview: () => ({ files: [] }),
+    carryOn: (id) => engine.carryOn(id),
     undo: (id, messageId) => {
       engine.revert(id, messageId);
       return { files: [] };

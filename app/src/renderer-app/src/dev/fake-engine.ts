@@ -28,6 +28,8 @@ interface Chat {
   /** What the turn waits for, by request or question id. */
   waits: Map<string, (allowed: boolean) => void>;
   prompts: PromptRequest[];
+  /** Turns that were taken back, by the record in their place. */
+  aside: Map<string, Message[]>;
 }
 
 export class Refusal extends Error {
@@ -61,7 +63,7 @@ export function createFakeEngine(recorded: RecordedChat[], send: (event: EngineE
   const emit = (sessionId: string, { type, data }: Streamed) => send({ type, data, sessionId, at: Date.now() } as EngineEvent);
 
   function add({ session, messages, turns = [], approvals = [], questions = [], plan = [], changes = [], steps = [], running }: RecordedChat): void {
-    const chat: Chat = { session, messages, turns, approvals, questions, plan, changes, steps, waits: new Map(), prompts: [] };
+    const chat: Chat = { session, messages, turns, approvals, questions, plan, changes, steps, waits: new Map(), prompts: [], aside: new Map() };
     chats.set(session.id, chat);
     if (running) void play(chat, running);
   }
@@ -149,12 +151,31 @@ export function createFakeEngine(recorded: RecordedChat[], send: (event: EngineE
       chat.messages.push({ id: nextId('msg'), role: 'user', createdAt: Date.now(), text: request.text, files, parts: [] });
       if (!chat.stop) void play(chat, chat.turns.shift() ?? DEFAULT_TURN(request.text));
     },
-    /** Takes the message, and all that followed it, back. */
+    /** Goes on without a new message. */
+    carryOn(id: string): void {
+      const chat = chatOf(id);
+      if (!chat.stop) void play(chat, chat.turns.shift() ?? DEFAULT_TURN(''));
+    },
+    /** Takes the message, and all that followed it, back; or brings back what such a step took. */
     revert(id: string, messageId: string): void {
       const chat = chatOf(id);
       if (chat.stop) throw new Refusal('Stop the reply before undoing.', 'invalid_argument');
       const at = chat.messages.findIndex((message) => message.id === messageId);
-      if (at >= 0) chat.messages.splice(at);
+      if (at < 0) throw new Refusal('That item no longer exists.', 'not_found');
+      const earlier = chat.aside.get(messageId);
+      const taken = chat.messages.splice(at).slice(earlier ? 1 : 0);
+      const record: Message = {
+        id: nextId('msg'),
+        role: 'system',
+        kind: 'undone',
+        createdAt: Date.now(),
+        since: taken[0]?.createdAt,
+        text: taken[0] && 'text' in taken[0] ? taken[0].text : '',
+        parts: [],
+      };
+      if (taken.length > 0) chat.messages.push(record);
+      chat.aside.set(record.id, taken);
+      chat.messages.push(...(earlier ?? []));
     },
   };
 }

@@ -8,10 +8,10 @@ import type {
   EngineEvent,
   Message,
   TextSize,
-  Undone,
   VantleSettings,
 } from '@agent-vantle/contract';
 import type { FolderChoiceAnswer, Panel, PreviewTarget, Quote } from './state';
+import type { TakeBackChoice } from './take-back';
 
 export interface SendOptions {
   /** Send into the running turn instead of queueing. */
@@ -77,9 +77,11 @@ export interface CardActions {
 }
 
 export interface TurnActions {
-  /** What `undoLastTurn` would do to files. */
-  previewUndo(chatId: string): Promise<Undone>;
   undoLastTurn(chatId: string): Promise<void>;
+  /** Brings turns back that were taken back; what has come in their place can be brought back in turn. */
+  bringBack(chatId: string, recordId: string): Promise<void>;
+  /** The person's answer to what going back would change; null leaves all as it is. */
+  answerTakeBack(chatId: string, choice: TakeBackChoice | null): void;
   /** "" once sent, else the sentence that says why not. */
   editMessage(chatId: string, messageId: string, text: string): Promise<string>;
   retryLast(chatId: string, replacedAnswer: string): Promise<void>;

@@ -52,9 +52,10 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
 
   const applyStream = (chatId: string, event: EngineEvent) => setChat(chatId, ({ live, messages }) => ({ live: applyLive(live, event, messages) }));
 
-  function endTurn(chatId: string, reason?: string): void {
-    if (reason === 'engine_restart') setError(chatId, t('The engine stopped while working and restarted. What was done is kept: send "continue" to carry on.'));
-    void turnEnd.finishTurn(chatId);
+  function endTurn(chatId: string, reason?: string, succeeded = false): void {
+    const isLost = reason === 'engine_restart';
+    if (isLost) setError(chatId, t('The engine stopped while working and restarted. What was done is kept: send "continue" to carry on.'));
+    void turnEnd.finishTurn(chatId, { succeeded: succeeded && !isLost });
   }
 
   const ofWindow: WindowHandlers = {
@@ -115,7 +116,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
       const { action } = getState();
       // The engine has made room by itself.
       if (action?.action === 'compact' && action.sessionId === chatId) setState({ action: null });
-      endTurn(chatId, (data as { reason?: string } | undefined)?.reason);
+      endTurn(chatId, (data as { reason?: string } | undefined)?.reason, true);
     },
     'turn.interrupted': (chatId, { data }) => endTurn(chatId, data?.reason),
     'turn.failed': (chatId, { data }) => {
@@ -126,7 +127,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
         return;
       }
       setError(chatId, data?.error?.message || null);
-      void turnEnd.finishTurn(chatId, { holdQueue: true });
+      void turnEnd.finishTurn(chatId);
     },
     'approval.requested': (chatId, { data }) => {
       if (cards.isAllowedAlready(chatId, data.action)) {

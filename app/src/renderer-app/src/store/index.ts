@@ -21,9 +21,10 @@ import { createWindowStore } from './window-store';
 
 export type { TokenUse } from './actions';
 export { draftKey } from './drafts';
-export { offlineHere } from './queue';
+export { isQueueHeld, offlineHere } from './queue';
 export { type ChatState, chatOf, type State } from './slices';
 export type * from './state';
+export type { TakeBack } from './take-back';
 export { latestTokens } from './tokens';
 
 const store = createWindowStore({ host });
@@ -77,8 +78,9 @@ export const {
   dismissQuestion,
   setAcceptAll,
   acceptAllFor,
-  previewUndo,
   undoLastTurn,
+  bringBack,
+  answerTakeBack,
   editMessage,
   retryLast,
   answerVersions,

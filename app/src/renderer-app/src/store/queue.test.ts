@@ -42,11 +42,12 @@ it('sends the waiting messages one after the other, each once', async () => {
   expect(waiting()).toEqual([]);
 });
 
-it('keeps the waiting messages when a turn fails, until one succeeds', async () => {
-  const failed: Message = { id: 'end', role: 'system', kind: 'failed', text: '', parts: [], createdAt: 1 };
-  const { fake, store, session, other, end, waiting, prompts } = await working([failed]);
+it.each(['failed', 'interrupted'] as const)('keeps the waiting messages when a turn has %s, until one succeeds', async (kind) => {
+  const last: Message = { id: 'end', role: 'system', kind, text: '', parts: [], createdAt: 1 };
+  const { fake, store, session, other, end, waiting, prompts } = await working([last]);
   const error = { code: 'weekly_quota_exceeded', message: 'Used up.' };
-  fake.emit({ type: 'turn.failed', sessionId: session.id, at: Date.now(), data: { error } });
+  const ending = kind === 'failed' ? { type: 'turn.failed' as const, data: { error } } : { type: 'turn.interrupted' as const, data: { reason: 'user' } };
+  fake.emit({ ...ending, sessionId: session.id, at: Date.now() });
   await store.openSession(other.id);
   await store.openSession(session.id);
   await vi.advanceTimersByTimeAsync(10_000);

@@ -4,7 +4,7 @@ import type { QueueActions } from './actions';
 import type { Drafts } from './drafts';
 import type { Page } from './page';
 import type { Sending } from './sending';
-import type { State } from './slices';
+import type { ChatState, State } from './slices';
 import type { OfflineMessage, QueuedMessage } from './state';
 import type { Turns } from './turns';
 
@@ -17,6 +17,15 @@ export type Queue = ReturnType<typeof createQueue>;
 /** The message that waits for the engine in the place on screen. */
 export const offlineHere = (state: Pick<State, 'queued' | 'activeId'>): OfflineMessage | null =>
   state.queued.find((message) => message.sessionId === state.activeId) ?? null;
+
+/**
+ * What waits was written for after the work before it. Where that failed, was stopped or taken back, it waits until the
+ * person has said how to go on.
+ */
+export function isQueueHeld({ busy, error, messages }: Pick<ChatState, 'busy' | 'error' | 'messages'>): boolean {
+  const last = messages.at(-1);
+  return !busy && (error !== null || (last?.role === 'system' && last.kind !== 'compaction'));
+}
 
 export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: Drafts) {
   const { getState, setState, toast, fail } = page;
@@ -53,14 +62,13 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
     else fail(result.error);
   }
 
+  function goOn(chatId: string): void {
+    if (!isQueueHeld(page.chat(chatId))) void sendNextQueued(chatId);
+  }
+
   /** The turn that a queue waited for may have ended while no page was there to see it. */
   function continueQueue(chatId: string): void {
-    const goOn = () => {
-      const last = page.chat(chatId).messages.at(-1);
-      const failed = last?.role === 'system' && last.kind === 'failed';
-      if (!failed) void sendNextQueued(chatId);
-    };
-    if (queueOf(chatId).length > 0) setTimeout(goOn, RESUMED_BY_MS);
+    if (queueOf(chatId).length > 0) setTimeout(goOn, RESUMED_BY_MS, chatId);
   }
 
   /** The engine is ready: what was written while it was away goes to the chat it was written for. */
@@ -129,5 +137,5 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
     },
   };
 
-  return { ...actions, sendNextQueued, continueQueue, flushQueued };
+  return { ...actions, sendNextQueued, goOn, continueQueue, flushQueued };
 }

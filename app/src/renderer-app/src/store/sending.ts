@@ -298,5 +298,5 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
     },
   };
 
-  return { ...actions, deliver, enqueue };
+  return { ...actions, deliver, enqueue, keeping };
 }

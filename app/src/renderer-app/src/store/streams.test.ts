@@ -224,7 +224,7 @@ describe('events', () => {
     expect(store.chat(open).approvals).toEqual([card]);
   });
 
-  it('that stop coming for ten minutes stop the turn in the engine before the next message goes out', async () => {
+  it('that stop coming for ten minutes stop the turn in the engine, and what waits stays', async () => {
     const { store, open, fake } = await twoChats();
     store.handleEvent(event('turn.started', open));
     await store.send('Next');
@@ -232,6 +232,6 @@ describe('events', () => {
     await vi.advanceTimersByTimeAsync(9 * 60_000);
     expect(order()).toEqual([]);
     await vi.advanceTimersByTimeAsync(3 * 60_000);
-    expect(order()).toEqual(['abort', 'prompt']);
+    expect([order(), store.chat(open).sendQueue]).toMatchObject([['abort'], [{ text: 'Next' }]]);
   });
 });

@@ -15,8 +15,15 @@ async function answered() {
   const messages = [person('Hello'), answer(says('Hello.')), asked, answer(says('A boat.')), note('Finish and answer.'), answer(says('A red boat.'))];
   const opened = await openWindow({ chats: [{ session, messages }], pace: 10 });
   await opened.store.openSession(session.id);
+  const asks = () => opened.store.chat(session.id).takeBack;
+  /** Lets the step come to its question, and answers it. */
+  const choose = async (choice: 'restore' | 'keep' | null) => {
+    await vi.advanceTimersByTimeAsync(0);
+    expect(asks()).not.toBeNull();
+    opened.store.answerTakeBack(session.id, choice);
+  };
   const users = () => opened.store.chat(session.id).messages.flatMap((message) => (message.role === 'user' ? [message.text] : []));
-  return { ...opened, id: session.id, asked, users };
+  return { ...opened, id: session.id, asked, users, asks, choose };
 }
 
 const wait = async <T>(promise: Promise<T>) => {
@@ -25,17 +32,19 @@ const wait = async <T>(promise: Promise<T>) => {
 };
 
 it('undo takes back the person’s own last message, not a follow-up of the application', async () => {
-  const { store, fake, id, users } = await answered();
+  const { store, fake, id, users, choose } = await answered();
   const { undo } = fake.operations;
   fake.operations.undo = (...args) => ({ ...undo!(...args), files: [1, 2, 3].map((n) => ({ path: `${n}`, status: 'modified', additions: 1, deletions: 0 })) });
-  await store.undoLastTurn(id);
+  const done = store.undoLastTurn(id);
+  await choose('restore');
+  await done;
   expect(users()).toEqual(['Hello']);
   expect(store.getState().draft).toMatchObject({ text: 'Describe the photo', files: [{ name: 'photo.jpg', path: photo.path }] });
   expect(store.getState().toast?.message).toBe('Undone. 3 files restored.');
 });
 
 it('retry sends the same words and files, and keeps the last five earlier answers', async () => {
-  const { store, id, prompts } = await answered();
+  const { store, id, prompts, choose } = await answered();
   for (let round = 1; round <= 6; round++) await wait(store.retryLast(id, `Answer ${round}`));
   expect(prompts()).toHaveLength(6);
   // A double click is one retry.
@@ -43,8 +52,72 @@ it('retry sends the same words and files, and keeps the last five earlier answer
   expect(prompts()).toHaveLength(7);
   expect(prompts()[0]).toMatchObject({ text: 'Describe the photo', files: [{ path: photo.path }] });
   expect(store.answerVersions(id)).toEqual([3, 4, 5, 6, 7].map((round) => `Answer ${round}`));
-  await store.undoLastTurn(id);
+  const done = store.undoLastTurn(id);
+  await choose('restore');
+  await done;
   expect(store.answerVersions(id)).toEqual([]);
+});
+
+describe('what going back would change', () => {
+  const made = (path: string) => ({ path, status: 'deleted' as const, additions: 0, deletions: 1 });
+
+  it('is shown before an edit or a retry, and nothing happens unless the person wants it', async () => {
+    const { store, fake, id, asked, users, asks, choose, prompts } = await answered();
+    fake.operations.undoPreview = () => ({ files: [made('report.md')] });
+    const before = users();
+    const edit = store.editMessage(id, asked.id, 'Describe it better');
+    await vi.advanceTimersByTimeAsync(0);
+    expect(asks()).toEqual({ reason: 'edit', undone: { files: [made('report.md')] }, messages: 0 });
+    await choose(null);
+    expect(await edit).toBe('Nothing was changed.');
+    const retry = store.retryLast(id, 'A red boat.');
+    await choose(null);
+    await retry;
+    expect([users(), prompts(), store.answerVersions(id), store.getState().underway]).toEqual([before, [], [], []]);
+
+    const kept = store.editMessage(id, asked.id, 'Describe it better');
+    await choose('keep');
+    expect(await wait(kept)).toBe('');
+    expect(fake.calls.filter(({ name }) => name === 'undo').map(({ args }) => args[2])).toEqual([true]);
+  });
+
+  it('is asked about again when the agent has made more until it was stopped', async () => {
+    const { store, fake, id, asked, asks, choose } = await answered();
+    let files = [made('one.md')];
+    fake.operations.undoPreview = () => ({ files });
+    await store.send('Go on');
+    await vi.advanceTimersByTimeAsync(20);
+    const edit = store.editMessage(id, asked.id, 'Other words');
+    await choose('restore');
+    files = [made('one.md'), made('two.md')];
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(asks()?.undone.files).toHaveLength(2);
+    await choose(null);
+    expect(await wait(edit)).toBe('Nothing was changed.');
+  });
+
+  it('comes back, and what took its place after it', async () => {
+    const { store, id, asked, users } = await answered();
+    const before = users();
+    expect(await wait(store.editMessage(id, asked.id, 'Other words'))).toBe('');
+    const record = () => store.chat(id).messages.find((message) => message.role === 'system' && message.kind === 'undone')!;
+    const edited = users();
+    expect(edited).toEqual(['Hello', 'Other words']);
+    await wait(store.bringBack(id, record().id));
+    expect(users()).toEqual(before);
+    await wait(store.bringBack(id, record().id));
+    expect(users()).toEqual(edited);
+  });
+});
+
+it('trying again after a failure takes nothing back', async () => {
+  const { store, fake, id, users, prompts } = await answered();
+  const before = users();
+  fake.engine.chatOf(id).messages.push({ id: 'end', role: 'system', kind: 'failed', text: '', parts: [], createdAt: Date.now() });
+  await store.loadMessages(id);
+  await wait(store.retryLast(id, 'Half'));
+  expect([users(), prompts()]).toEqual([before, []]);
+  expect(fake.calls.flatMap(({ name }) => (name === 'undo' || name === 'carryOn' ? name : []))).toEqual(['carryOn']);
 });
 
 describe('an edit', () => {
@@ -55,11 +128,13 @@ describe('an edit', () => {
   });
 
   it('while the agent works stops it first and holds the queue back until the new words are sent', async () => {
-    const { store, id, asked, prompts } = await answered();
+    const { store, id, asked, prompts, choose } = await answered();
     await store.send('Count to a hundred');
     await vi.advanceTimersByTimeAsync(20);
     await store.send('And then?');
-    expect(await wait(store.editMessage(id, asked.id, 'Describe it in one word'))).toBe('');
+    const edit = store.editMessage(id, asked.id, 'Describe it in one word');
+    await choose('restore');
+    expect(await wait(edit)).toBe('');
     expect(prompts().map(({ text }) => text)).toEqual(['Count to a hundred', 'Describe it in one word', 'And then?']);
   });
 

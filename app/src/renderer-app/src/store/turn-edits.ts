@@ -11,17 +11,21 @@ import type { Drafts } from './drafts';
 import type { Page } from './page';
 import type { Queue } from './queue';
 import type { Sending } from './sending';
+import type { ChatState } from './slices';
 import type { AttachedFile } from './state';
+import type { TakeBacks } from './take-back';
 import type { Turns } from './turns';
-import { tellUndone } from './undone';
+import { hasNotes, tellUndone } from './undone';
 
 const MOST_VERSIONS = 5;
 const MOST_TURNS = 200;
 const MOST_FEEDBACK = 500;
-const STOP_WAIT_MS = 8_000;
-const STOP_STEP_MS = 100;
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+/** Whether the chat stands where a failure ended its work, not the agent and not the person. */
+function wasCutOff({ error, messages }: ChatState): boolean {
+  const last = messages.at(-1);
+  return error !== null || (last?.role === 'system' && (last.kind === 'failed' || last.cutOff === true));
+}
 
 function hash(text: string): string {
   let value = 0;
@@ -35,9 +39,10 @@ export interface TurnEditParts {
   queue: Queue;
   turns: Turns;
   drafts: Drafts;
+  takeBacks: TakeBacks;
 }
 
-export function createTurnEdits(page: Page, { chats, sending, queue, turns, drafts }: TurnEditParts) {
+export function createTurnEdits(page: Page, { chats, sending, queue, turns, drafts, takeBacks }: TurnEditParts) {
   const { ask, toast, fail } = page;
   const versions = savedValue('av-answer-versions', recordOf(Array.isArray as (value: unknown) => value is string[]));
   const feedback = savedValue('av-feedback', (stored): { sessionId: string }[] => (Array.isArray(stored) ? stored : []));
@@ -52,8 +57,10 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
   function turnKey(chatId: string): string | null {
     const history = historyOf(chatId);
     const last = lastPersonMessage(history);
+    if (!last) return null;
     // The message itself gets a new id when it is sent again; the one before it stays.
-    return last ? `${chatId}:${history[history.indexOf(last) - 1]?.id ?? 'first'}:${hash(ownWords(last.text))}` : null;
+    const before = history.slice(0, history.indexOf(last)).findLast((message) => message.role !== 'system' || message.kind !== 'undone');
+    return `${chatId}:${before?.id ?? 'first'}:${hash(ownWords(last.text))}`;
   }
 
   /** Attachments that are still files on this computer can go along; of the others the person is told. */
@@ -61,29 +68,26 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
     return [...message.files.flatMap(({ name, path }) => (path ? [{ name, path }] : [])), ...largeFiles(message.text)];
   }
 
-  async function stopTurn(chatId: string): Promise<void> {
-    if (!page.chat(chatId).busy) return;
-    await ask((engine) => engine.abort(chatId)).catch(() => undefined); // the undo says so when the turn still runs
-    for (let waited = 0; page.chat(chatId).busy && waited < STOP_WAIT_MS; waited += STOP_STEP_MS) await pause(STOP_STEP_MS);
-  }
-
-  /** Reverts to before the message, then sends the text in its place. The words are never without a home. */
-  async function replace(chatId: string, message: UserMessage, text: string): Promise<string> {
+  /** Goes back to before the message, then sends the text in its place. Null when the person would rather not. */
+  async function replace(chatId: string, message: UserMessage, text: string, reason: 'edit' | 'retry', onTaken = () => {}): Promise<string | null> {
     const release = turns.hold(chatId);
     const files = filesOf(message);
-    try {
-      await stopTurn(chatId);
-      await ask((engine) => engine.undo(chatId, message.id));
-      turns.ended(chatId);
-      page.setChat(chatId, { live: [] });
-      await reload(chatId);
-    } catch (error) {
-      release();
-      void queue.sendNextQueued(chatId);
-      return failureText(error);
+    // From the undo on, the words have no other home.
+    const result = await sending
+      .keeping({ chatId, text, files }, async () => {
+        const undone = await takeBacks.goBack(chatId, message.id, reason);
+        if (!undone) return null;
+        if (hasNotes(undone)) tellUndone(page, chatId, undone);
+        onTaken();
+        await reload(chatId);
+        return sending.deliver({ chatId, text, files });
+      })
+      .catch((error) => failureText(error))
+      .finally(release);
+    if (result === null || typeof result === 'string') {
+      queue.goOn(chatId);
+      return result;
     }
-    const result = await sending.deliver({ chatId, text, files });
-    release();
     if (!result.sent) {
       // The edited message and its editor are gone by now, so the words wait in the composer.
       drafts.putBack(chatId, text, files);
@@ -94,28 +98,50 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
     return '';
   }
 
+  /** Nothing is taken back: the agent goes on after its last finished step. */
+  async function carryOn(chatId: string): Promise<void> {
+    const { error } = page.chat(chatId);
+    const settle = turns.sending(chatId);
+    page.setChat(chatId, { error: null });
+    try {
+      await ask((engine) => engine.carryOn(chatId));
+      settle(true);
+    } catch (cause) {
+      settle(false);
+      page.setChat(chatId, { error });
+      fail(cause);
+    }
+  }
+
+  /** One at a time in each chat: a double click is one. */
+  async function alone(chatId: string, run: () => Promise<void>): Promise<void> {
+    if (turns.isHeld(chatId)) return;
+    const release = turns.hold(chatId);
+    await run().catch(fail).finally(release);
+  }
+
   const actions: TurnActions = {
-    async previewUndo(chatId) {
-      const message = lastPersonMessage(historyOf(chatId));
-      // Without an answer the undo itself says what is wrong.
-      return (message && (await ask((engine) => engine.undoPreview(chatId, message.id)).catch(() => null))) ?? { files: [] };
-    },
-    async undoLastTurn(chatId) {
-      const message = lastPersonMessage(historyOf(chatId));
-      if (!message) return;
-      try {
-        const undone = await ask((engine) => engine.undo(chatId, message.id));
+    answerTakeBack: takeBacks.answerTakeBack,
+    undoLastTurn: (chatId) =>
+      alone(chatId, async () => {
+        const message = lastPersonMessage(historyOf(chatId));
+        const undone = message && (await takeBacks.goBack(chatId, message.id, 'undo'));
+        if (!undone) return;
         drafts.putBack(chatId, ownWords(message.text), filesOf(message));
         await reload(chatId);
         tellUndone(page, chatId, undone);
-      } catch (error) {
-        fail(error);
-      }
-    },
+      }),
+    bringBack: (chatId, recordId) =>
+      alone(chatId, async () => {
+        const undone = await takeBacks.goBack(chatId, recordId, 'bringBack');
+        if (!undone) return;
+        await reload(chatId);
+        tellUndone(page, chatId, undone);
+      }),
     async editMessage(chatId, messageId, text) {
       const message = isPending(messageId) ? undefined : historyOf(chatId).find(({ id }) => id === messageId);
-      if (message?.role !== 'user') return t('This message can no longer be edited.');
-      return replace(chatId, message, text);
+      if (message?.role !== 'user' || turns.isHeld(chatId)) return t('This message can no longer be edited.');
+      return (await replace(chatId, message, text, 'edit')) ?? t('Nothing was changed.');
     },
     async retryLast(chatId, replacedAnswer) {
       // The second half of a double click.
@@ -123,12 +149,13 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
       const message = lastPersonMessage(historyOf(chatId));
       const key = turnKey(chatId);
       if (!message || !key) return;
-      if (replacedAnswer.trim()) {
+      if (wasCutOff(page.chat(chatId))) return carryOn(chatId);
+      const refused = await replace(chatId, message, ownWords(message.text), 'retry', () => {
+        if (!replacedAnswer.trim()) return;
         const kept = versions.get();
         const next = { ...kept, [key]: [...(kept[key] ?? []), replacedAnswer].slice(-MOST_VERSIONS) };
         versions.set(Object.fromEntries(Object.entries(next).slice(-MOST_TURNS)));
-      }
-      const refused = await replace(chatId, message, ownWords(message.text));
+      });
       if (refused) toast(refused);
     },
     answerVersions(chatId) {

@@ -48,8 +48,8 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
     if (session && path) chats.openPreview({ directory: session.directory, path, name: path.split(/[\\/]/).at(-1)!, app: true });
   }
 
-  /** What made a turn fail would most likely fail the waiting messages too, one after the other: they stay until a turn succeeds. */
-  async function finishTurn(chatId: string, { holdQueue = false } = {}): Promise<void> {
+  /** The waiting messages go on only after a turn that ended well. */
+  async function finishTurn(chatId: string, { succeeded = false } = {}): Promise<void> {
     const { error, approvals, questions } = page.chat(chatId);
     const outcome = error ? 'error' : 'done';
     pushBubble(chatId, outcome);
@@ -66,7 +66,7 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
       ...(getState().activeId === chatId ? {} : { unseen: outcome }),
     }));
     if (approvals.length + questions.length > 0) void chats.loadPending(chatId);
-    if (!holdQueue) setTimeout(() => void queue.sendNextQueued(chatId));
+    if (succeeded) setTimeout(() => void queue.sendNextQueued(chatId));
     void chats.loadChanges(chatId);
     void refreshes.refreshAccount();
     await chats.loadMessages(chatId);

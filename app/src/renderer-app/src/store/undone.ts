@@ -7,9 +7,10 @@ export const undoNotes = { chat: { undone: null as Undone | null } };
 
 export const undoneText = ({ files }: Undone) => (files.length > 0 ? t('Undone. {n} files restored.', { n: files.length }) : t('Undone.'));
 
+export const hasNotes = ({ unrecorded, lost, stayed, asides }: Undone) => Boolean(unrecorded || lost || stayed || asides);
+
 export function tellUndone({ toast, setChat }: Page, chatId: string, undone: Undone): void {
-  const { unrecorded, lost, stayed, asides } = undone;
-  const hasNotes = Boolean(unrecorded || lost || stayed || asides);
-  setChat(chatId, { undone: hasNotes ? undone : null });
-  if (!hasNotes) toast(undoneText(undone));
+  const isNews = hasNotes(undone);
+  setChat(chatId, { undone: isNews ? undone : null });
+  if (!isNews) toast(undoneText(undone));
 }

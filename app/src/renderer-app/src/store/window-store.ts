@@ -16,6 +16,7 @@ import { createQueue } from './queue';
 import { createRefreshes } from './refreshes';
 import { createRetries } from './retries';
 import { createSending } from './sending';
+import { createTakeBacks } from './take-back';
 import { createTurnEdits } from './turn-edits';
 import { createTurnEnd } from './turn-end';
 import { createTurns } from './turns';
@@ -43,7 +44,7 @@ export function createWindowStore(parts: PageParts): WindowStore {
     await chats.openSession(chatId);
     if (chatId) queue.continueQueue(chatId);
   };
-  const edits = createTurnEdits(page, { chats, sending, queue, turns, drafts });
+  const edits = createTurnEdits(page, { chats, sending, queue, turns, drafts, takeBacks: createTakeBacks(page, turns) });
   const turnEnd = createTurnEnd(page, { chats, queue, turns, refreshes, health });
   const onEngineReady = createEngineReady(page, refreshes, chats, queue);
   const handleEvent = createEventHandler(page, { cards, chats: { ...chats, openSession }, drafts, refreshes, turns, turnEnd, onEngineReady });

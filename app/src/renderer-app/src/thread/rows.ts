@@ -107,6 +107,15 @@ function toolRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] 
   ];
 }
 
+/** A failure after which the work went on is no news any more; of several versions that were taken back, the newest speaks for all. */
+function isOvertaken(history: readonly Message[], index: number): boolean {
+  const message = history[index]!;
+  const next = history[index + 1];
+  if (message.role !== 'system' || !next) return false;
+  if (message.kind === 'undone') return next.role === 'system' && next.kind === 'undone';
+  return message.kind === 'failed' && next.role === 'user' && isHarnessNote(next.text) && index + 2 < history.length;
+}
+
 interface MessageParts {
   id: string;
   parts: Part[];
@@ -203,6 +212,7 @@ export function createRowBuilder(): BuildRows {
 
   function rowsOf(message: Message, settings: RowOptions, { lastFailed, last }: { lastFailed?: Message; last?: Message }): MessageRows {
     if (message.role !== 'system' || message.kind === 'compaction') return remembered(message, storedRows, settings);
+    if (message.kind === 'undone') return remembered(message, ({ id, text }) => [{ kind: 'undone', id, text: userVisibleText(text) }], settings);
     const { labels, errorMessage } = settings;
     const failed = message.kind === 'failed';
     // How to go on is worth saying only where the chat still stands there.
@@ -238,7 +248,7 @@ export function createRowBuilder(): BuildRows {
     if (!isSame || stored?.history !== history || stored.settings.errorMessage !== settings.errorMessage) {
       const lastFailed = history.findLast((message) => message.role === 'system' && message.kind === 'failed');
       const endings = { lastFailed, last: history.at(-1) };
-      const rows = history.map((message) => rowsOf(message, settings, endings));
+      const rows = history.map((message, index) => (isOvertaken(history, index) ? [] : rowsOf(message, settings, endings)));
       stored = { history, settings, ids: new Set(history.map(({ id }) => id)), rows };
     }
     const { ids, rows } = stored;

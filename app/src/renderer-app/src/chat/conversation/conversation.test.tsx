@@ -190,20 +190,27 @@ it('a failed picture sends the person’s own last message again, not a note of 
   await vi.waitFor(() => expect(asked('prompt')).toMatchObject([[{ text: 'Draw a boat' }]]), 20_000);
 });
 
-it('an answer to an earlier message is no version of a turn that failed before its first word', async () => {
-  const messages = [person('One'), answer(says('First answer.')), person('Two'), ended('failed')];
+it('an answer to an earlier message is no version of a turn that was stopped before its first word', async () => {
+  const messages = [person('One'), answer(says('First answer.')), person('Two'), ended('interrupted')];
   const { asked } = await open({ session: chat('Again'), messages });
-  await press('Try again');
+  await press('Retry');
   await vi.waitFor(() => expect(asked('prompt')).toMatchObject([[{ text: 'Two' }]]), 20_000);
   expect(localStorage.getItem('av-answer-versions')).toBeNull();
 });
 
-it('undo asks first', async () => {
-  const { asked } = await open({ session: chat('Undo'), messages: [person('One'), answer(says('Done.'))] });
+it('undo asks first, with the names of the files, which may stay; and can be taken back', async () => {
+  const { asked, fake } = await open({ session: chat('Undo'), messages: [person('One'), answer(says('Done.'))] });
+  fake.operations.undoPreview = () => ({ files: [{ path: 'report.md', status: 'deleted', additions: 0, deletions: 3 }] });
   await press('Undo this turn');
-  expect(asked('undo')).toEqual([]);
-  await press('Undo');
-  expect(asked('undo')).toHaveLength(1);
+  const dialog = await screen.findByRole('dialog', { name: 'Undo the last turn?' });
+  expect([asked('undo'), dialog.querySelector('li')?.textContent]).toEqual([[], expect.stringMatching(/report\.md.*Deleted/)]);
+  await press('Cancel');
+  await press('Undo this turn');
+  await press('Keep the files');
+  expect(asked('undo').map((args) => args[2])).toEqual([true]);
+  fake.operations.undoPreview = () => ({ files: [] });
+  await press('Bring back');
+  expect(await screen.findByText('Done.')).toBeTruthy();
 });
 
 describe('files', () => {

@@ -1,8 +1,8 @@
 /** An open chat: its thread, the approvals that wait, and the message box. */
-import type { Message, Session, Undone } from '@agent-vantle/contract';
-import { type ComposerHandle, ConfirmDialog, connectorFor, IconButton, Thread, type ThreadProps } from '@agent-vantle/ui';
+import type { Message, Session } from '@agent-vantle/contract';
+import { type ComposerHandle, connectorFor, IconButton, Thread, type ThreadProps } from '@agent-vantle/ui';
 import type { ThreadRow, UiRow } from '@agent-vantle/ui/rows';
-import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import { type RefObject, useEffect, useMemo, useRef } from 'react';
 import { knownApps } from '../../connect/connections';
 import { t } from '../../i18n';
 import { stepLabel, toolLabel } from '../../step-words';
@@ -12,7 +12,6 @@ import {
   editMessage,
   getState,
   loadEarlier,
-  previewUndo,
   recordFeedback,
   replyTo,
   retryLast,
@@ -27,7 +26,8 @@ import { AccountActionCard } from '../top-bar';
 import { ApprovalDock, useCardRows } from './cards';
 import { useChatFiles } from './chat-files';
 import { useShownRows } from './shown-rows';
-import { UndoNotes, UndoneNote } from './undo-notes';
+import { TakeBackDialog } from './taken-back';
+import { UndoneNote } from './undo-notes';
 
 const connectorOf = (tool: string) => connectorFor(tool, knownApps(getState().connectors))?.name;
 
@@ -81,7 +81,6 @@ function useStatus(chatId: string) {
 function ChatThread({ session }: { session: Session }) {
   const { id } = session;
   const history = useChat(id, (chat) => chat.messages);
-  const [undoing, setUndoing] = useState<Undone | null>(null);
   const { built, rows, error } = useShownRows(session);
   const cards = useCardRows(id, built);
   const { busy, shared } = useStatus(id);
@@ -104,10 +103,7 @@ function ChatThread({ session }: { session: Session }) {
     // The account's card says the rest.
     return hasAccountCard && last?.kind === 'error' ? all.with(-1, { ...last, message: '' }) : all;
   }, [rows, cards, error, busy, id, hasAccountCard]);
-  const undo = useMemo(
-    () => <IconButton icon="undo" label={t('Undo this turn')} className="is-small" onClick={() => void previewUndo(id).then(setUndoing)} />,
-    [id],
-  );
+  const undo = useMemo(() => <IconButton icon="undo" label={t('Undo this turn')} className="is-small" onClick={() => void undoLastTurn(id)} />, [id]);
 
   return (
     <>
@@ -127,21 +123,7 @@ function ChatThread({ session }: { session: Session }) {
         {...actions}
         {...files}
       />
-      <ConfirmDialog
-        open={undoing !== null}
-        title={t('Undo the last turn?')}
-        message={t(
-          'Files the agent changed in that turn go back to how they were, and the turn leaves the conversation. Your message comes back to the composer.',
-        )}
-        confirm={t('Undo')}
-        onCancel={() => setUndoing(null)}
-        onConfirm={() => {
-          setUndoing(null);
-          void undoLastTurn(id);
-        }}
-      >
-        {undoing && <UndoNotes undone={undoing} />}
-      </ConfirmDialog>
+      <TakeBackDialog chatId={id} />
     </>
   );
 }

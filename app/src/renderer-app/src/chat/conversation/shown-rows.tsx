@@ -14,6 +14,7 @@ import { gatewayErrorText, withStepLines, withUpdate } from '../../step-words';
 import { getState, openPreview, send, useChat, useStore } from '../../store';
 import { createRowBuilder, isHarnessNote } from '../../thread';
 import { relativePath } from './project-paths';
+import { TakenBack } from './taken-back';
 
 /** Whether the turn that the person asked for last has ended in a failure. */
 function lastTurnFailed(history: readonly Message[]): boolean {
@@ -24,9 +25,10 @@ function lastTurnFailed(history: readonly Message[]): boolean {
 const sendAsPerson = (text: string) => void send(text);
 
 /** What a step has for the person to look at and decide on; nothing for any other row. */
-function cardOf(row: ThreadRow, folder: string): ReactNode {
+function cardOf(row: ThreadRow, chatId: string, folder: string): ReactNode {
   const seenFromFolder = (name: string | undefined) => name && relativePath(folder, name);
   if (row.kind === 'deck') return <DeckPanel row={{ ...row, pptx: seenFromFolder(row.pptx), pdf: seenFromFolder(row.pdf) }} folder={folder} />;
+  if (row.kind === 'undone') return <TakenBack chatId={chatId} record={row} />;
   if (row.kind !== 'tool' || row.status !== 'ok' || !row.source) return null;
   if (row.name === 'show_images') {
     const list = parseGallery(row.source);
@@ -44,7 +46,7 @@ function withoutDeck(row: ToolRow, deckFiles: ReadonlySet<string>, folder: strin
 }
 
 /** Puts cards in the place of the steps that have one. A step that stays the same keeps its card, so that nothing is drawn again. */
-function createCards(folder: string): (rows: readonly ThreadRow[]) => UiRow[] {
+function createCards(chatId: string, folder: string): (rows: readonly ThreadRow[]) => UiRow[] {
   const made = new WeakMap<ThreadRow, UiRow>();
   return (rows) => {
     const deckFiles = new Set<string>();
@@ -53,8 +55,8 @@ function createCards(folder: string): (rows: readonly ThreadRow[]) => UiRow[] {
       if (row.kind === 'deck') for (const file of [row.pptx, row.pdf]) if (file) deckFiles.add(relativePath(folder, file));
       let shown = made.get(row);
       if (!shown) {
-        const node = cardOf(row, folder);
-        if (node || row.kind === 'deck') shown = { kind: 'custom', id: row.id, node };
+        const node = cardOf(row, chatId, folder);
+        if (node || row.kind === 'deck' || row.kind === 'undone') shown = { kind: 'custom', id: row.id, node };
         else shown = row.kind === 'tool' ? withoutDeck(row, deckFiles, folder) : row;
         made.set(row, shown);
       }
@@ -67,6 +69,19 @@ function createCards(folder: string): (rows: readonly ThreadRow[]) => UiRow[] {
 function isWorthTelling(line: StepLine): boolean {
   if (line.kind === 'connectors') return line.loaded.length + line.empty.length + line.failed.length > 0;
   return !(line.kind === 'approval' && line.automatic && line.decision === 'allowed' && line.scope === 'folder');
+}
+
+/** Without the lines about work that was taken back. */
+function standing(steps: readonly StepLine[], history: readonly Message[]): readonly StepLine[] {
+  const gone = history.flatMap((message) => (message.role === 'system' && message.kind === 'undone' ? [message] : []));
+  return gone.length === 0 ? steps : steps.filter(({ at }) => !gone.some(({ since = 0, createdAt }) => at >= since && at <= createdAt));
+}
+
+/** What a message took the place of shows below it: a new message stands at the top of the view. */
+function belowMessages(rows: ThreadRow[]): ThreadRow[] {
+  if (!rows.some(({ kind }) => kind === 'undone')) return rows;
+  const isReplacing = (at: number) => rows[at]?.kind === 'undone' && rows[at + 1]?.kind === 'user';
+  return rows.map((row, at) => (isReplacing(at) ? rows[at + 1]! : isReplacing(at - 1) ? rows[at - 1]! : row));
 }
 
 /** A question's step ends right after the host has noted the answer that it gave by itself. */
@@ -123,10 +138,11 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
   );
   useImageTiming(built);
   // Again with the language, whose words stand on the cards.
-  const withCards = useMemo(() => createCards(directory), [directory, language]);
+  const withCards = useMemo(() => createCards(id, directory), [id, directory, language]);
+  const lines = useMemo(() => standing(steps, history).filter(isWorthTelling), [steps, history]);
   const rows = useMemo(
-    () => withCards(withStepLines(withAutomatic(built, steps), steps.filter(isWorthTelling), knownApps(getState().connectors))),
-    [built, steps, withCards],
+    () => withCards(belowMessages(withStepLines(withAutomatic(built, steps), lines, knownApps(getState().connectors)))),
+    [built, steps, lines, withCards],
   );
   return { built, rows, error: isTold ? null : error };
 }

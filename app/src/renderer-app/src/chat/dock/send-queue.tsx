@@ -1,6 +1,6 @@
 import { QueueBar } from '@agent-vantle/ui';
 import { t } from '../../i18n';
-import { chatOf, clearQueued, editQueued, moveQueued, removeQueued, runQueuedNow, useStore } from '../../store';
+import { chatOf, clearQueued, editQueued, isQueueHeld, moveQueued, removeQueued, runQueuedNow, useStore } from '../../store';
 
 /** What waits in the open chat until the agent has finished. */
 export function SendQueue() {
@@ -10,11 +10,12 @@ export function SendQueue() {
     const { approvals, questions } = chatOf(state, state.activeId);
     return approvals.length + questions.length > 0;
   });
+  const isHeld = useStore((state) => isQueueHeld(chatOf(state, state.activeId)));
   if (!chatId || items.length === 0) return null;
   return (
     <QueueBar
       items={items}
-      note={asked ? t('Waits until you have answered the request above.') : undefined}
+      note={asked ? t('Waits until you have answered the request above.') : isHeld ? t('Waits for you: run it now, or send a message first.') : undefined}
       words={{
         next: (n) => (n === 1 ? t('Next') : t('Next {n}', { n })),
         edit: t('Edit'),

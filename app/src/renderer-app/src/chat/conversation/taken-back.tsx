@@ -1,0 +1,65 @@
+/** Turns that were taken back: what the person is asked before, and the way to bring them back. */
+import { ConfirmDialog, DiffList } from '@agent-vantle/ui';
+import type { UndoneRow } from '@agent-vantle/ui/rows';
+import { t } from '../../i18n';
+import { answerTakeBack, bringBack, type TakeBack, useChat } from '../../store';
+import { UndoNotes } from './undo-notes';
+
+export function TakenBack({ chatId, record }: { chatId: string; record: UndoneRow }) {
+  const busy = useChat(chatId, (chat) => chat.busy);
+  return (
+    <div className="av-takenback">
+      <span className="av-cut" dir="auto">
+        {t('Taken back: {text}', { text: record.text || t('Attachment') })}
+      </span>
+      {!busy && (
+        <button type="button" className="av-textbtn" onClick={() => void bringBack(chatId, record.id)}>
+          {t('Bring back')}
+        </button>
+      )}
+    </div>
+  );
+}
+
+function wordsOf({ reason, undone: { files }, messages }: TakeBack) {
+  const titles = {
+    undo: t('Undo the last turn?'),
+    edit: t('Send the edited message?'),
+    retry: t('Answer this message again?'),
+    bringBack: t('Bring the earlier turns back?'),
+  };
+  const leaves = {
+    undo: t('Files the agent changed in that turn go back to how they were, and the turn leaves the conversation. Your message comes back to the composer.'),
+    edit: messages > 0 ? t('Everything after this message leaves the conversation.') : t('The answer so far leaves the conversation.'),
+    retry: t('The answer so far leaves the conversation.'),
+    bringBack: t('They take the place of what came after.'),
+  };
+  const sentences = [leaves[reason], t('You can bring it back later.'), ...(files.length > 0 ? [t('These files change with it:')] : [])];
+  return { title: titles[reason], message: sentences.join(' ') };
+}
+
+export function TakeBackDialog({ chatId }: { chatId: string }) {
+  const takeBack = useChat(chatId, (chat) => chat.takeBack);
+  if (!takeBack) return null;
+  const { reason, undone } = takeBack;
+  const { files } = undone;
+  const replace = (label: string) => (files.length > 0 ? t('Undo the files') : label);
+  const confirm = { undo: t('Undo'), edit: replace(t('Send')), retry: replace(t('Retry')), bringBack: t('Bring back') }[reason];
+  return (
+    <ConfirmDialog
+      open
+      {...wordsOf(takeBack)}
+      confirm={confirm}
+      alternative={files.length > 0 ? { label: t('Keep the files'), onChoose: () => answerTakeBack(chatId, 'keep') } : undefined}
+      onCancel={() => answerTakeBack(chatId, null)}
+      onConfirm={() => answerTakeBack(chatId, 'restore')}
+    >
+      {files.length > 0 && (
+        <div className="av-takeback__files">
+          <DiffList files={files} compact />
+        </div>
+      )}
+      <UndoNotes undone={undone} />
+    </ConfirmDialog>
+  );
+}
