@@ -210,6 +210,23 @@ it('takes what the person does while a step waits for them, or runs, as theirs',
   await careful.close();
 });
 
+it('brings back a large file and an ignored one that a command removed', async () => {
+  writeFileSync(at('.gitignore'), '*.db\n');
+  writeFileSync(at('data.db'), 'rows');
+  writeFileSync(at('film.mov'), Buffer.alloc(25 * 1024 * 1024, 7));
+  const chat = await bench.newChat();
+  bench.model.say({ calls: [{ name: 'shell', input: { command: 'rm film.mov data.db' } }] }, { text: 'Done.' });
+  const { body: message } = await bench.prompt(chat, 'Make room');
+  await bench.frame('session.execution.succeeded');
+  expect(existsSync(at('film.mov'))).toBe(false);
+  const going = { messageID: message.id, files: true };
+  const { body: preview } = await bench.call('POST', `/api/session/${chat}/revert/preview`, going);
+  expect([existsSync(at('film.mov')), preview]).toMatchObject([false, { lost: [], unrecorded: false }]);
+  const { body } = await bench.call<{ files: WireDiff[] }>('POST', `/api/session/${chat}/revert/stage`, going);
+  expect(body.files.map(({ file }) => file)).toEqual(['data.db', 'film.mov']);
+  expect([read('data.db'), readFileSync(at('film.mov')).equals(Buffer.alloc(25 * 1024 * 1024, 7))]).toEqual(['rows', true]);
+});
+
 it('says so when changes were not recorded, instead of undoing nothing', async () => {
   // No git, and with it no record.
   const bare = await startBench({ env: { PATH: join(at('.'), 'no-programs') } });

@@ -226,7 +226,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
     return true;
   });
   installChatChannels({ requests, host, index, files });
-  installFileChannels({ ...options, files });
+  installFileChannels({ ...options, files, onFolder: (folder) => running?.openFolder(folder) });
   installConnectorChannels({ requests, host, report: reporter.report });
   handleRuntime('vantle:errors:report', ({ code = '', sessionId, ...report }) => {
     const health = /^turn_health:[a-z_]{1,40}$/.test(code);

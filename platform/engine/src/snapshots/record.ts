@@ -6,13 +6,15 @@ import { isFolder, isLink, MARKER, markOf, readMark } from './marks';
 import { canRead, createLook, FOLDER_ENTRY, walk } from './walk';
 
 export const LARGEST_FILE = 20 * 1024 * 1024;
-/** Of a file that the agent changes by name. */
-const LARGEST_NAMED = 200 * 1024 * 1024;
+/** Of a file that a step of the agent names. */
+const LARGEST_NAMED = 100 * 1024 * 1024;
 /** What one snapshot may store: the first one of a folder full of photographs must not copy them all. */
 const LARGEST_SHARE = 256 * 1024 * 1024;
 /** Of that for what the project's .gitignore names: mostly made by programs, yet also databases and keys. */
 const IGNORED_SHARE = 48 * 1024 * 1024;
 const LONGEST = 30_000;
+/** How long a folder with too many files isn't looked over again. */
+const PAUSE = 10 * 60_000;
 /** In a larger folder only the files that the agent names are recorded. */
 export const MOST_FILES = 200_000;
 const BATCH = 2000;
@@ -63,6 +65,7 @@ export function createRecorder({ git, gitDir, workTree, own, most }: Place): Rec
   /** The mark of each file, and which of them are known by their mark only; null when it must be read first. */
   let known: { marks: Map<string, string>; bare: Set<string>; fresh: Set<string>; state: string | null } | null = null;
   let whole = true;
+  let pausedUntil = 0;
 
   async function load() {
     const entries = async (index?: string) =>
@@ -120,7 +123,7 @@ export function createRecorder({ git, gitDir, workTree, own, most }: Place): Rec
     try {
       await Promise.all([change(removed), change(removed + asMarks(changed), marksIndex)]);
       const stored = [...contents];
-      const packed = stored.length > PACKED_FROM ? ['-c', 'core.bigFileThreshold=1'] : [];
+      const packed = stored.length > PACKED_FROM ? ['-c', 'core.bigFileThreshold=1'] : ['-c', 'core.bigFileThreshold=20m'];
       for (let at = 0; at < stored.length; at += BATCH) {
         const batch = stored.slice(at, at + BATCH);
         if (Date.now() - begun > LONGEST) for (const path of batch) contents.delete(path);
@@ -162,8 +165,9 @@ export function createRecorder({ git, gitDir, workTree, own, most }: Place): Rec
     async record() {
       known ??= await load();
       const { marks, fresh, state } = known;
-      const all = await walk(workTree, { own, most, known: marks });
+      const all = Date.now() < pausedUntil ? null : await walk(workTree, { own, most, known: marks });
       whole = all !== null;
+      if (!whole && Date.now() >= pausedUntil) pausedUntil = Date.now() + PAUSE;
       const found = all ?? lookAgain();
       const gone = [...marks.keys()].filter((path) => !found.has(path));
       const changed = [...found].flatMap(([path, mark]) => (marks.get(path) !== mark || fresh.has(path) ? path : []));

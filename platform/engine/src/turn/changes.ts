@@ -6,14 +6,15 @@ import type { Store } from '../store/store';
 import { versionsAt } from '../store/undone';
 import type { Snapshots, Step, TakenBack } from '../tool';
 import { locate } from '../tools/places';
+import { touchedBy } from './touched';
 
 /** Notes the folder's state around the steps that may change it. */
 export interface StepChanges {
   /**
-   * Starts recording the state before; tools must wait for it. `written`: paths that the step's calls name;
-   * `onlyThese`: nothing else the step does can change a file, so what does change is somebody else's.
+   * Starts recording the state before; tools must wait for it. `written`: paths that the step's calls write to;
+   * `others`: inputs of calls that may change anything. Without any, what else changes is somebody else's.
    */
-  before(written?: string[], onlyThese?: boolean): Promise<FolderStates | null>;
+  before(written?: string[], others?: unknown[]): Promise<FolderStates | null>;
   /** Records it anew: while the person decided about the step, they may have worked on. */
   again(): Promise<FolderStates | null>;
   after(): Promise<{ states: FolderStates; files: string[]; unrecorded?: true } | null>;
@@ -22,6 +23,7 @@ export interface StepChanges {
 export function watchStep(snapshots: Snapshots, directory: string, sessionID: string): StepChanges {
   let from: Promise<string | null> | null = null;
   let named: string[] = [];
+  let made: string[] = [];
   let isOwn: ((file: string) => boolean) | null = null;
   return {
     async again() {
@@ -29,26 +31,29 @@ export function watchStep(snapshots: Snapshots, directory: string, sessionID: st
       const start = await from;
       return start ? { directory, from: start } : null;
     },
-    async before(written = [], onlyThese = false) {
+    async before(written = [], others = []) {
       from ??= snapshots.take(directory);
       const start = await from;
       if (!start) return null;
-      if (!written.length) return { directory, from: start };
+      if (!written.length && !others.length) return { directory, from: start };
       // What the agent writes by name can be undone, also where the project's .gitignore looks away.
       const places = await Promise.all(written.map((path) => locate(directory, path).catch(() => null))); // the tool says what is wrong with it
       named = places.flatMap((place) => (place?.inside ? place.name : []));
-      if (onlyThese) {
+      if (!others.length) {
         // Some disks take capitals and small letters for the same.
         const own = new Set(named.map((name) => name.toLowerCase()));
         isOwn = (file) => own.has(file.toLowerCase());
       }
-      const state = await snapshots.cover(directory, named);
+      const isWhole = await snapshots.isWhole(directory);
+      const touched = others.length ? touchedBy(directory, others, !isWhole) : null;
+      made = isWhole || !touched ? [] : touched.free;
+      const state = await snapshots.cover(directory, [...named, ...(touched?.files ?? [])]);
       if (state) from = Promise.resolve(state);
       return { directory, from: state ?? start };
     },
     async after() {
       const start = await from;
-      if (start) await snapshots.cover(directory, named).catch(() => null); // the others still count
+      if (start) await snapshots.cover(directory, [...named, ...made]).catch(() => null); // the others still count
       const to = start && (await snapshots.take(directory));
       if (!start || !to) return null;
       const changed = start === to ? [] : await snapshots.changed(directory, start, to, named);

@@ -242,13 +242,15 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const { session, agent } = current();
     const changing = calls.filter((call) => !LOOKING.has(call.name));
     const mayChange = changing.length > 0;
-    const written = changing.flatMap(({ tool, input }) => (tool?.action === 'edit' && typeof input.filePath === 'string' ? input.filePath : []));
+    const writes = ({ tool, input }: (typeof changing)[number]) => tool?.action === 'edit' && typeof input.filePath === 'string';
+    const written = changing.filter(writes).map(({ input }) => input.filePath as string);
+    const others = changing.filter((call) => !writes(call)).map(({ input }) => input);
     const record = async (state: ReturnType<StepChanges['again']>) => {
       const states = await orInterrupted(state, signal).catch((error: Error) => services.log(`folder state: ${error.message}`));
       // Should the engine be killed now, this is what an undo goes back to.
       if (states) log.update(answer.id, { kept: { states } });
     };
-    if (mayChange) await record(changes.before(written, written.length === changing.length));
+    if (mayChange) await record(changes.before(written, others));
     // With several calls another may have begun to change files by then.
     const onConsent = mayChange && calls.length === 1 ? () => record(changes.again()) : async () => {};
     if (calls.length) await runner.run(calls, session, agent, answer, signal, onConsent);

@@ -33,6 +33,8 @@ export interface FileChannelsOptions {
   /** The video itself, or a copy that the window's player can stream. */
   playable: (file: string) => Promise<string>;
   artifacts: Artifacts;
+  /** The person has chosen a folder to work in. */
+  onFolder: (folder: string) => void;
 }
 
 /** What the system says of a full disk or a locked folder is no sentence for a person. */
@@ -85,6 +87,7 @@ export function installFileChannels(options: FileChannelsOptions): void {
     const folder = await pickFolder({ title: 'Open a project folder', properties: ['openDirectory', 'createDirectory'] });
     if (!folder) return null;
     index.touchFolder(folder);
+    options.onFolder(folder);
     if (wish.connect !== false) index.connectFolder(folder);
     return folder;
   });

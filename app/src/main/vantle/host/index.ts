@@ -130,6 +130,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
     on: events.on,
     busyCount: () => state.busy.size,
     activeFolder: () => state.activeFolder,
+    openFolder: (folder) => void calls.call('POST', '/api/folder/open', { body: { directory: folder } }).catch(() => undefined), // its first chat does it, too
     relayOrigin: () => state.relay?.origin ?? null,
     sessions: {
       list: chats.list,

@@ -390,6 +390,8 @@ export interface EngineHost {
   on<T extends EngineEventType>(type: T, listener: (event: EventOf<T>) => void): Unsubscribe;
   busyCount(): number;
   activeFolder(): string | null;
+  /** Has the engine look over a folder that will be worked in soon. */
+  openFolder(folder: string): void;
   relayOrigin(): string | null;
   sessions: ChatOperations;
   approvals: ApprovalOperations;

@@ -9,6 +9,7 @@ export const ADDED: readonly string[] = [
   'These were changed later. The newer version is kept beside them:',
   'Some changes were not recorded, as the folder is too large or gone. They stay.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.',
+  'Undone. 1 file restored.',
   'Some files could not be restored and stay as they are.',
   'The attachments of that message could not be sent again. Attach them once more.',
   'This is too much text for one message. Save it as a file and attach it.',

@@ -5,7 +5,10 @@ import type { Page } from './page';
 
 export const undoNotes = { chat: { undone: null as Undone | null } };
 
-export const undoneText = ({ files }: Undone) => (files.length > 0 ? t('Undone. {n} files restored.', { n: files.length }) : t('Undone.'));
+export function undoneText({ files: { length: n } }: Undone): string {
+  if (n === 1) return t('Undone. 1 file restored.');
+  return n > 0 ? t('Undone. {n} files restored.', { n }) : t('Undone.');
+}
 
 export const hasNotes = ({ unrecorded, lost, stayed, asides }: Undone) => Boolean(unrecorded || lost || stayed || asides);
 

@@ -1391,6 +1391,7 @@ export default {
   'Some changes were not recorded, as the folder is too large or gone. They stay.': 'لم تُسجَّل بعض التغييرات لأن المجلد كبير جدًا أو لم يعد موجودًا، فتبقى كما هي.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'القرص ممتلئ، فلم يمكن إعادة كل الملفات. أفرغ بعض المساحة ثم تراجع من جديد.',
+  'Undone. 1 file restored.': 'تم التراجع. استُعيد ملف واحد.',
   'Some files could not be restored and stay as they are.': 'تعذّرت استعادة بعض الملفات فبقيت كما هي.',
   'The attachments of that message could not be sent again. Attach them once more.': 'تعذّر إرسال مرفقات تلك الرسالة من جديد. أرفقها مرة أخرى.',
   'This is too much text for one message. Save it as a file and attach it.': 'هذا النص أطول من أن يُرسل في رسالة واحدة. احفظه في ملف وأرفقه.',

@@ -1426,6 +1426,7 @@ const fr: Catalog = {
     'Certaines modifications n’ont pas été enregistrées, car le dossier est trop volumineux ou a disparu. Elles restent.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'Le disque est plein : tous les fichiers n’ont pas pu être remis en place. Libérez de la place, puis annulez de nouveau.',
+  'Undone. 1 file restored.': 'Annulé. 1 fichier restauré.',
   'Some files could not be restored and stay as they are.': 'Certains fichiers n’ont pas pu être restaurés et restent tels quels.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'Les pièces jointes de ce message n’ont pas pu être renvoyées. Joignez-les à nouveau.',
