@@ -62,6 +62,19 @@ test('a connection of the account is signed in to once on each computer', async 
   await app.quit('SIGKILL');
   page = await app.start();
   await until('Notion after a restart', connected);
+
+  // The app ends the sign-in: both pages say so, and either mends it.
+  await app.model.standIns({ revoke: true });
+  const id = (await state()).value!.find(({ app }) => app === 'notion')!.id;
+  await page.evaluate((server) => agentVantle.engine.connectorTest(server), id);
+  await openAccount();
+  await tool('Notion').getByRole('button', { name: 'Sign in: Notion' }).waitFor();
+  await page.getByRole('navigation', { name: 'Settings sections' }).getByRole('button', { name: 'Connectors', exact: true }).click();
+  for (const old of page.context().pages()) if (old.url().includes('/authorize?')) await old.close();
+  await page.getByRole('button', { name: 'Reconnect Notion' }).click();
+  await allowInBrowser(page);
+  await until('Notion after a new sign-in', connected);
+  await page.getByRole('listitem').filter({ hasText: 'Search, read and write pages' }).getByText('3 tools available to the agent').waitFor();
 });
 
 test('a skill that the person has changed is kept, and the rest goes on once they say so', async () => {

@@ -149,6 +149,8 @@ export interface ApprovalDetails {
   places?: string[];
   /** Programs that the project's git settings add to a command. */
   starts?: string[];
+  /** The name that its server has for the tool: the action may hold only the beginning of it. */
+  tool?: string;
   /** A tool server says so of its tool. */
   destructive?: true;
   /** What a tool server's tool is called with. */

@@ -167,7 +167,18 @@ export function createConnectors(parts: ConnectorParts): Connectors {
   return {
     servers,
     activate,
-    createOAuth: (home, server) => createOAuth(home, refused(server)),
+    createOAuth(home, server) {
+      const manager = createOAuth(home, refused(server));
+      return {
+        ...manager,
+        async start(app) {
+          const result = await manager.start(app);
+          // One that had expired is the same server as before; a new one connects by itself.
+          if (result.ok) void runtime.host?.mcp.reconnect(server).catch(() => {});
+          return result;
+        },
+      };
+    },
     isSignedIn,
     nameServer(server, app) {
       const row = known.find(({ id }) => id === app) ?? { name: serviceName(app), aliases: [], paid: false };

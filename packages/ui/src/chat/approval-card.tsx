@@ -30,10 +30,11 @@ interface ApprovalCardProps {
 const ICONS: Record<string, IconName> = { shell: 'terminal', bash: 'terminal', edit: 'pencil', write: 'pencil', webfetch: 'globe' };
 const iconOf = (action: string) => (Object.hasOwn(ICONS, action) ? ICONS[action]! : 'shield');
 
-/** Louder where much of what is there would be lost, or might be. */
-function Replaced({ lines }: Pick<WrittenFile, 'lines'>) {
+/** Louder where much of what is there would be lost, or might be; the change itself says the rest. */
+function Replaced({ lines, isShown }: Pick<WrittenFile, 'lines'> & { isShown: boolean }) {
   const strings = useUiStrings();
   const keepsMost = lines?.after !== undefined && lines.after * 2 > lines.before;
+  if (keepsMost && isShown) return null;
   return <p className={keepsMost ? 'av-hint' : 'av-notice is-warn'}>{lines ? strings.replaces(lines) : strings.replacesFile}</p>;
 }
 
@@ -54,7 +55,7 @@ export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProp
       <p id={title} className="av-ask__title" dir="auto">
         {request.title}
       </p>
-      {file?.how === 'replace' && <Replaced lines={file.lines} />}
+      {file?.how === 'replace' && <Replaced lines={file.lines} isShown={Boolean(files?.length)} />}
       {command && <ExactCommand key={command} text={command} />}
       <div className="av-card__actions">
         <button type="button" className="av-btn is-ghost" disabled={locked} onClick={() => onReply('reject')}>

@@ -85,7 +85,7 @@ describe('local tool servers', () => {
     expect(mine.env).toMatchObject({ KEY: 'secret-of-mine', PLAIN: 'yes' });
     const own = (variables: object) => Object.keys(variables).filter((name) => /^(VANTLE|AV_MCP)_/.test(name));
     expect([...own(mine.env), ...own(builtIn.env)]).toEqual([]);
-    expect(trial.asked[0]).toEqual({ action: 'mine_where', resources: ['*'], save: ['*'], metadata: { input: {} } });
+    expect(trial.asked[0]).toEqual({ action: 'mine_where', resources: ['*'], save: ['*'], metadata: { input: {}, tool: 'where' } });
   });
 
   it('fail alone, with a reason that holds no secret', async () => {

@@ -252,7 +252,12 @@ export function connectServer(options: Options): Server {
           description: tool.description ?? tool.title ?? tool.name,
           parameters: { ...tool.inputSchema, properties: tool.inputSchema.properties ?? {} },
           async run(input, context) {
-            await context.permit({ action: fullName, resources: ['*'], save: ['*'], metadata: { input, ...(isDestructive(tool) && { destructive: true }) } });
+            await context.permit({
+              action: fullName,
+              resources: ['*'],
+              save: ['*'],
+              metadata: { input, tool: tool.name, ...(isDestructive(tool) && { destructive: true }) },
+            });
             calls++;
             try {
               return await toolResult(await call(tool.name, input, context), fullName, output);

@@ -31,7 +31,7 @@ export interface Approvals extends Omit<ApprovalOperations, 'setAcceptAll'> {
   acceptsAll(chat: string): boolean;
   /** Takes note of what the person allowed for the whole chat before the application was started anew. */
   regrant(chat: string, action: string): void;
-  /** Answers the cards that wait in vain since the person allowed more, in one chat or in all. */
+  /** Answers the cards that wait in vain since the person allowed more, or an app nothing, in one chat or in all. */
   reconsider(chat?: string): void;
 }
 
@@ -176,7 +176,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       if (chat !== undefined && sessionId !== router.rootOf(chat)) continue;
       // It may wait just because it is the first of its kind: then having been asked doesn't settle it.
       const decided = decide(sessionId, request, { ...memoryOf(sessionId), onceAsked: new Set() });
-      if (decided?.decision !== 'once') continue;
+      if (decided?.decision !== 'once' && decided?.scope !== 'never') continue;
       settled.set(request.requestId, true);
       answer({ type: 'approval.requested', sessionId, at: Date.now(), data: request }, sessionId, decided);
     }

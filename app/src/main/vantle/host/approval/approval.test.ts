@@ -133,6 +133,7 @@ test('under accept-all the first step of each tool that can do lasting harm is a
   const harmless = ['list_messages', 'search-senders', 'getPostman', 'readSharedness', 'orderliness'];
   expect([harmful.filter((tool) => !asked(tool)), harmless.filter((tool) => asked(tool))]).toEqual([[], []]);
   // The server's own word makes a step stricter.
+  expect(asked('notion-update-da_1a2b3c4d', { tool: 'notion-update-data-source-then-delete-it' })).toBe(true);
   expect([asked('tidy_up', { destructive: true }), asked('send', { destructive: true })]).toEqual([true, false]);
 });
 

@@ -1,4 +1,5 @@
 /** Steps of connected apps: whose they are, what can't be taken back, and what costs the person money. */
+import type { Approval } from '@agent-vantle/contract';
 import type { ChatPolicy, PolicySettings } from './decision';
 
 export interface PolicyConnector {
@@ -56,8 +57,8 @@ export function acceptsAutomatically(
   connectors: PolicyConnector[],
   settings: Pick<PolicySettings, 'connectorApproval' | 'spendLimit'>,
   chat: Pick<ChatPolicy, 'onceAsked' | 'credits'>,
-  /** The server says itself that the tool may destroy something. It is believed only in this: what it calls harmless may not be. */
-  destructive = false,
+  /** The server's word that the tool may destroy something is believed only in this: what it calls harmless may not be. */
+  { tool = '', destructive }: Approval['metadata'] = {},
 ): boolean {
   const connector = connectorOfAction(action, connectors);
   if (!connector) return false;
@@ -65,10 +66,10 @@ export function acceptsAutomatically(
   if (approval === 'never') return false;
   if (approval === 'allow') return true;
 
-  const tool = toolOf(action, connector);
+  const name = tool || toolOf(action, connector);
   const firstTime = (entry: string) => !chat.onceAsked.has(entry) && !!chat.onceAsked.add(entry);
-  if ((destructive || isIrreversible(tool)) && firstTime(action)) return false;
+  if ((destructive || isIrreversible(name)) && firstTime(action)) return false;
   const limit = settings.spendLimit ?? 0;
   const affordable = limit > 0 && Number.isFinite(chat.credits) && (chat.credits as number) <= limit;
-  return !(connector.paid && spendsCredits(tool) && !affordable && firstTime(`${connector.id}:spend`));
+  return !(connector.paid && spendsCredits(name) && !affordable && firstTime(`${connector.id}:spend`));
 }

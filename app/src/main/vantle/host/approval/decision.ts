@@ -131,6 +131,6 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   if (chat.grants.has(action)) return answer('once', 'chat');
   if (settings.toolGrants?.includes(action)) return answer('once', 'tool');
   if (!chat.acceptAll) return null;
-  const accepted = connector ? acceptsAutomatically(action, connectors, settings, chat, request.metadata?.destructive) : action !== 'doom_loop';
+  const accepted = connector ? acceptsAutomatically(action, connectors, settings, chat, request.metadata) : action !== 'doom_loop';
   return accepted ? answer('once', 'accept-all') : null;
 }

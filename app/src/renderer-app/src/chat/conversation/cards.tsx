@@ -1,6 +1,6 @@
 /** What waits for the person: the approvals between thread and message box, and the cards at the thread's end. */
 import { type Approval, exactWords, legible, type ToolPart } from '@agent-vantle/contract';
-import { ActionCard, ApprovalCard, ApprovalLine, type BegunAnswer, clock, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
+import { ActionCard, ApprovalCard, ApprovalLine, type BegunAnswer, clock, connectorFor, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
 import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useConnectCards } from '../../connect/connect-cards';
@@ -44,7 +44,11 @@ export function stepOf(approval: Approval): AskingStep | undefined {
 const OWN_WORDS = new Set(['external_directory', 'doom_loop']);
 
 /** What the request is worded from. */
-const askedAs = ({ action }: Approval, step: AskingStep | undefined) => (step && !OWN_WORDS.has(action) ? step.tool : action);
+function askedAs({ action, metadata }: Approval, step: AskingStep | undefined): string {
+  const connector = metadata.tool && connectorFor(action, knownApps(getState().connectors));
+  if (connector) return `${connector.id}_${metadata.tool}`;
+  return step && !OWN_WORDS.has(action) ? step.tool : action;
+}
 
 interface WaitingProps {
   approval: Approval;
