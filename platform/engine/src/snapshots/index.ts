@@ -1,6 +1,6 @@
 /** States of the folders that chats work in, so that their changes can be shown and undone. */
 import { createHash } from 'node:crypto';
-import { chmod, mkdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { Refusal } from '../refusal';
@@ -36,7 +36,8 @@ export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: str
     await mkdir(root, { recursive: true, mode: 0o700 });
     await chmod(root, 0o700);
     // Left by an engine that was killed in the middle of a snapshot: nobody else uses this repository.
-    await Promise.all(['index.lock', 'config.lock', 'HEAD.lock'].map((lock) => rm(join(gitDir, lock), { force: true })));
+    const left = (await readdir(gitDir).catch(() => [])).filter((name) => /\.lock$|^index-|^staging$/.test(name)); // a new one is made below
+    await Promise.all(left.map((name) => rm(join(gitDir, name), { recursive: true, force: true })));
     await git.run(['init', '--quiet', '--template=']);
     // The project's own attributes would change line ends and run filters.
     await mkdir(join(gitDir, 'info'), { recursive: true });

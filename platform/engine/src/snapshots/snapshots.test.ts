@@ -310,8 +310,9 @@ describe('snapshots', () => {
     put('a', '1');
     const before = await take();
     const repository = join(base, 'snapshots', readdirSync(join(base, 'snapshots'))[0]!);
-    writeFileSync(join(repository, 'index.lock'), '');
-    expect(await createSnapshots({ dataRoot: base }).take(folder)).toBe(before);
+    for (const lock of ['index.lock', 'marks-index.lock']) writeFileSync(join(repository, lock), '');
+    put('b', '2');
+    expect(await createSnapshots({ dataRoot: base }).take(folder)).not.toBe(before);
 
     const path = process.env.PATH;
     process.env.PATH = base;

@@ -336,7 +336,6 @@ const de: Catalog = {
     'Einige Änderungen wurden nicht aufgezeichnet, weil der Ordner zu groß oder nicht mehr da ist. Sie bleiben.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'Der Datenträger ist voll, deshalb konnten nicht alle Dateien zurückgesetzt werden. Gib Platz frei und mach es dann noch einmal rückgängig.',
-  'Undone. 1 file restored.': 'Rückgängig gemacht. 1 Datei wiederhergestellt.',
   'Some files could not be restored and stay as they are.': 'Einige Dateien konnten nicht wiederhergestellt werden und bleiben, wie sie sind.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'Die Anhänge dieser Nachricht konnten nicht noch einmal gesendet werden. Hänge sie erneut an.',

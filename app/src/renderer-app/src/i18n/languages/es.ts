@@ -333,7 +333,6 @@ const es: Catalog = {
     'Algunos cambios no se registraron, porque la carpeta es demasiado grande o ya no está. Se quedan.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'El disco está lleno y no se han podido devolver todos los archivos. Libera espacio y vuelve a deshacer.',
-  'Undone. 1 file restored.': 'Deshecho. Se ha restaurado 1 archivo.',
   'Some files could not be restored and stay as they are.': 'Algunos archivos no se han podido restaurar y se quedan como están.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'No se han podido reenviar los archivos adjuntos de ese mensaje. Adjúntalos de nuevo.',

@@ -321,7 +321,6 @@ const hi: Catalog = {
   'Some changes were not recorded, as the folder is too large or gone. They stay.': 'फ़ोल्डर बहुत बड़ा है या अब मौजूद नहीं, इसलिए कुछ बदलाव दर्ज नहीं हुए। वे बने रहेंगे।',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'डिस्क भरी है, इसलिए सभी फ़ाइलें वापस नहीं रखी जा सकीं। कुछ जगह खाली करें, फिर दोबारा पूर्ववत करें।',
-  'Undone. 1 file restored.': 'पूर्ववत किया गया। 1 फ़ाइल पुनर्स्थापित हुई।',
   'Some files could not be restored and stay as they are.': 'कुछ फ़ाइलें पहले जैसी नहीं की जा सकीं और जैसी हैं वैसी ही रहेंगी।',
   'The attachments of that message could not be sent again. Attach them once more.': 'उस संदेश के अटैचमेंट दोबारा नहीं भेजे जा सके। उन्हें फिर से अटैच करें।',
   'This is too much text for one message. Save it as a file and attach it.': 'एक संदेश के लिए यह टेक्स्ट बहुत लंबा है। इसे फ़ाइल में सेव करके अटैच करें।',

@@ -325,7 +325,6 @@ const ja: Catalog = {
     'フォルダーが大きすぎるか見つからないため、一部の変更は記録されていません。それらはそのまま残ります。',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'ディスクがいっぱいのため、一部のファイルを元に戻せませんでした。空きを作ってから、もう一度取り消してください。',
-  'Undone. 1 file restored.': '元に戻しました。1個のファイルを復元しました。',
   'Some files could not be restored and stay as they are.': '一部のファイルは元に戻せず、そのまま残っています。',
   'The attachments of that message could not be sent again. Attach them once more.':
     'そのメッセージの添付ファイルを再送信できませんでした。もう一度添付してください。',

@@ -322,7 +322,6 @@ const ko: Catalog = {
     '폴더가 너무 크거나 없어져 일부 변경 사항이 기록되지 않았습니다. 그대로 남습니다.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     '디스크가 가득 차서 일부 파일을 되돌리지 못했습니다. 공간을 확보한 뒤 다시 실행 취소하세요.',
-  'Undone. 1 file restored.': '실행 취소했습니다. 파일 1개를 복원했습니다.',
   'Some files could not be restored and stay as they are.': '일부 파일은 되돌리지 못해 그대로 두었습니다.',
   'The attachments of that message could not be sent again. Attach them once more.': '그 메시지의 첨부 파일을 다시 보내지 못했습니다. 한 번 더 첨부하세요.',
   'This is too much text for one message. Save it as a file and attach it.': '한 메시지로 보내기에는 너무 깁니다. 파일로 저장해 첨부하세요.',

@@ -330,7 +330,6 @@ const ptBR: Catalog = {
     'Algumas alterações não foram registradas, porque a pasta é grande demais ou não existe mais. Elas ficam.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'O disco está cheio, e nem todos os arquivos puderam ser devolvidos. Libere espaço e desfaça de novo.',
-  'Undone. 1 file restored.': 'Desfeito. 1 arquivo restaurado.',
   'Some files could not be restored and stay as they are.': 'Não foi possível restaurar alguns arquivos. Eles ficam como estão.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'Não foi possível reenviar os anexos dessa mensagem. Anexe-os mais uma vez.',

@@ -332,7 +332,6 @@ const ru: Catalog = {
     'Некоторые изменения не записаны: папка слишком велика или её больше нет. Они останутся.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'Диск заполнен, поэтому вернуть удалось не все файлы. Освободите место и отмените ещё раз.',
-  'Undone. 1 file restored.': 'Отменено. Восстановлен 1 файл.',
   'Some files could not be restored and stay as they are.': 'Некоторые файлы не удалось восстановить, они остались как есть.',
   'The attachments of that message could not be sent again. Attach them once more.':
     'Не удалось повторно отправить файлы из того сообщения. Прикрепите их ещё раз.',

@@ -326,7 +326,6 @@ const tr: Catalog = {
     'Klasör çok büyük olduğu ya da artık bulunmadığı için bazı değişiklikler kaydedilmedi. Bunlar kalıyor.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'Disk dolu olduğu için tüm dosyalar geri konulamadı. Yer açıp yeniden geri alın.',
-  'Undone. 1 file restored.': 'Geri alındı. 1 dosya geri yüklendi.',
   'Some files could not be restored and stay as they are.': 'Bazı dosyalar geri yüklenemedi ve olduğu gibi kalıyor.',
   'The attachments of that message could not be sent again. Attach them once more.': 'O mesajın ekleri yeniden gönderilemedi. Dosyaları bir kez daha ekleyin.',
   'This is too much text for one message. Save it as a file and attach it.': 'Bu metin tek bir mesaj için çok uzun. Dosya olarak kaydedip mesaja ekleyin.',
