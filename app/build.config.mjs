@@ -10,6 +10,7 @@ import { buildPages } from './src/renderer/build.mjs';
 const SERVERS = {
   tasks: 'src/servers/tasks/main.ts',
   web: 'src/servers/web/main.ts',
+  'page-text': 'src/servers/web/page-program.ts',
   media: 'src/servers/media/main.ts',
   browser: 'src/servers/browser/main.ts',
   github: 'src/servers/github/main.ts',

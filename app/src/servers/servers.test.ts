@@ -12,6 +12,7 @@ import { importSkill, risksOf, skillAddress } from './tasks/skill-import';
 import { registerTasks } from './tasks/tools';
 import { isPublic, publicAddresses } from './web/addresses';
 import { fetchPage } from './web/fetch-page';
+import { readInThread } from './web/page-reader';
 import { pageText } from './web/page-text';
 import { search } from './web/search';
 
@@ -178,6 +179,22 @@ describe('pages', () => {
       'https://x.example',
     );
     expect(text).toBe('## Prices\n\n- One\n\n- Two\n\na\n  b');
+  });
+
+  // Each tag that stays open would make the next one slower: minutes, for pages like these.
+  test.each(['<div>', '<table><tr><td>', '<b>x', 'x</i><i>', '<nav>', '<svg><foreignobject>', '<a href="/x">'])('a page of endless %s is soon read', (tag) => {
+    const { text } = pageText(`<p>Start</p>${tag.repeat(200_000)}<p>The <b>end`, 'https://x.example');
+    expect(text).toMatch(/^Start/);
+    // What an open menu or drawing holds is none of the page's text.
+    if (!/nav|svg|href/.test(tag)) expect(text).toMatch(/The end$/);
+  });
+
+  test('a page that keeps its reader busy is given up, and the next is read', async () => {
+    const program = (code: string) => new URL(`data:text/javascript,import { parentPort } from 'node:worker_threads'; ${code}`);
+    const never = readInThread(program('for (;;);'), '', 'https://x.example', 500);
+    await expect(never).rejects.toThrow("https://x.example is built in a way that can't be read as text.");
+    await expect(readInThread(program('process.exit()'), '', 'https://x.example')).rejects.toThrow("can't be read");
+    expect(await readInThread(program("parentPort.postMessage({ title: 'a', text: 'b' })"), '', '')).toEqual({ title: 'a', text: 'b' });
   });
 });
 

@@ -2,7 +2,7 @@
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { parse } from '../../main/skills/front-matter';
-import { fetchPage } from '../web/fetch-page';
+import { readWebPage } from '../web/page-reader';
 
 const SKILL_FILE = /^skill\.md$/i;
 const LONGEST = 16_384;
@@ -57,7 +57,7 @@ async function fromDisk(path: string): Promise<{ text: string; warnings: string[
   return { text, warnings: named.length > 0 ? [`It uses files that are not saved with it: ${named.slice(0, 5).join(', ')}`] : [] };
 }
 
-export async function importSkill(from: string, folder: string, fetch = fetchPage): Promise<ImportedSkill> {
+export async function importSkill(from: string, folder: string, fetch = readWebPage): Promise<ImportedSkill> {
   const isLink = URL.canParse(from) && /^https?:/i.test(from);
   const address = isLink ? skillAddress(from) : null;
   if (isLink && !address) throw new Error('Only a link to GitHub can be read: a repository, a folder with a SKILL.md, or the file itself.');

@@ -3,7 +3,7 @@ import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { Agent, request } from 'undici';
 import { type HostAddress, type Lookup, publicAddresses } from './addresses';
-import { pageText } from './page-text';
+import { type PageText, pageText } from './page-text';
 
 const MAX_REDIRECTS = 5;
 const MAX_BYTES = 5 * 1024 * 1024;
@@ -20,6 +20,7 @@ export interface FetchPageOptions {
   lookup?: Lookup;
   /** Gives the addresses to connect to, or throws; tests put a server of their own here. */
   resolve?: typeof publicAddresses;
+  read?: (html: string, address: string) => PageText | Promise<PageText>;
 }
 
 const UNPACKERS = { gzip: createGunzip, deflate: createInflate, br: createBrotliDecompress };
@@ -53,7 +54,7 @@ function unreachable({ hostname }: URL, error: Error & { code?: string }): Error
 }
 
 /** The page at an address, or the address that it moved to. */
-async function readAddress(url: URL, { lookup, resolve = publicAddresses }: FetchPageOptions, signal: AbortSignal): Promise<Page | string> {
+async function readAddress(url: URL, { lookup, resolve = publicAddresses, read = pageText }: FetchPageOptions, signal: AbortSignal): Promise<Page | string> {
   const targets = await resolve(url.hostname, lookup);
   const dispatcher = new Agent({
     connect: {
@@ -92,7 +93,7 @@ async function readAddress(url: URL, { lookup, resolve = publicAddresses }: Fetc
     const bytes = await readBody(unpacked(answer.body, answer.headers['content-encoding']));
     const isPage = /html/i.test(type);
     const content = decoder(charsetOf(type) ?? (isPage ? charsetOf(bytes.toString('latin1', 0, 2048)) : undefined)).decode(bytes);
-    return { address: url.href, ...(isPage ? pageText(content, url.href) : { title: '', text: content }) };
+    return { address: url.href, ...(isPage ? await read(content, url.href) : { title: '', text: content }) };
   } finally {
     await dispatcher.destroy();
   }

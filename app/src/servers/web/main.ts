@@ -4,7 +4,7 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { z } from 'zod';
 import { answer, offerOnly } from '../serving';
-import { fetchPage } from './fetch-page';
+import { readWebPage } from './page-reader';
 import { search } from './search';
 
 const PAGE_CHARS = 40_000;
@@ -40,7 +40,7 @@ const webFetch = server.registerTool(
   },
   ({ url, offset = 0 }) =>
     answer(async () => {
-      const { address, title, text } = await fetchPage(url);
+      const { address, title, text } = await readWebPage(url);
       const part = text.slice(offset, offset + PAGE_CHARS);
       const rest = text.length - offset - part.length;
       return [

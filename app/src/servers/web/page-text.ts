@@ -1,10 +1,15 @@
 /** A web page as text that a model reads well: headings, links and lists kept, everything else left out. */
-import { Parser } from 'htmlparser2';
+import { type Handler, Parser } from 'htmlparser2';
 
 const HIDDEN = new Set(['script', 'style', 'noscript', 'template', 'svg', 'iframe', 'nav', 'button', 'select']);
 const BLOCKS = new Set(
   'p div section article main header footer form ul ol table tr h1 h2 h3 h4 h5 h6 blockquote pre figure figcaption dl dt dd br hr li'.split(' '),
 );
+
+/** Pages go this deep at most; one that seems deeper leaves its tags open, and each would take longer than the one before. */
+const DEEPEST = 500;
+/** Their content is no markup, so reading can't begin anew within them. */
+const RAW = new Set('script style title textarea iframe noembed noframes xmp plaintext'.split(' '));
 
 export interface PageText {
   title: string;
@@ -42,8 +47,23 @@ export function pageText(html: string, address: string): PageText {
     else pieces[link.from] = '';
   }
 
-  const parser = new Parser({
+  let depth = 0;
+  let rest = html;
+  let parser: Parser;
+  /** Takes everything that is open as closed. */
+  function beginAnew(): void {
+    parser.pause();
+    rest = rest.slice(parser.endIndex + 1);
+    while (links.length > 0) closeLink();
+    depth = 0;
+    hidden = 0;
+    inPre = 0;
+  }
+
+  const handler: Partial<Handler> = {
     onopentag(name, attributes) {
+      depth += 1;
+      if (depth > DEEPEST && !RAW.has(name)) return beginAnew();
       if (name === 'title' && !title && !hidden) inTitle = true;
       if (HIDDEN.has(name)) hidden += 1;
       if (hidden) return;
@@ -59,14 +79,19 @@ export function pageText(html: string, address: string): PageText {
       else if (!hidden) write(inPre ? words : words.replace(/\s+/g, ' '));
     },
     onclosetag(name) {
+      depth = Math.max(0, depth - 1);
       if (name === 'title') inTitle = false;
       if (HIDDEN.has(name)) hidden = Math.max(0, hidden - 1);
       else if (!hidden && name === 'a') closeLink();
       else if (!hidden && name === 'pre') inPre = Math.max(0, inPre - 1);
       else if (!hidden && BLOCKS.has(name)) pieces.push('\n');
     },
-  });
-  parser.end(html);
+  };
+  for (let read = ''; rest !== read; ) {
+    read = rest;
+    parser = new Parser(handler);
+    parser.end(read);
+  }
   const lines = pieces
     .join('')
     .split('\n')
