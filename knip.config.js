@@ -33,7 +33,7 @@ export default {
         'src/main/{start,main}.ts',
         'src/main/{connectors/check-program,browser-bridge/program}.ts',
         'src/preload/{app,remote}.ts',
-        'src/servers/*/main.ts',
+        'src/servers/{*/main,web/page-program}.ts',
         'src/documents/server/main.ts',
         'src/renderer/page-scripts/*.ts',
         'src/renderer/preview/{main,bridge,inspector}.ts',
