@@ -6,7 +6,7 @@
 const NAME = '[\\p{L}\\p{N}][\\p{L}\\p{M}\\p{N}_()+-]*(?:\\.[\\p{L}\\p{M}\\p{N}_()+-]+)*';
 const END = '(?![A-Za-z0-9_/-])';
 /** Files that people are handed. Others (package.json, requirements.txt) are spoken of whenever programs are. */
-const HANDED_OVER = new RegExp(`${NAME}\\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|epub|zip|html?|png|jpe?g|webp|gif|svg|mp[34]|wav|mov|webm|ics)${END}`, 'giu');
+const HANDED_OVER = new RegExp(`${NAME}\\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|epub|zip|csv|html?|png|jpe?g|webp|gif|svg|mp[34]|wav|mov|webm|ics)${END}`, 'giu');
 const ANY_FILE = new RegExp(`${NAME}\\.[a-z][a-z0-9]{1,4}${END}`, 'giu');
 
 /** Code, quotations, addresses, and a letter after its "Dear Anna,": the agent passes these on and says nothing by them. */
@@ -38,9 +38,9 @@ const SAVED = words(
 const REPORTS = words(
   [
     "(?:i|we)(?:['’]ve| have)? (?:also |just |now )?(?:created|written|wrote|generated|produced|prepared|made|built|designed|drawn|drew|put|turned|converted|packed|zipped)",
-    'ready|done|finished|saved|all set',
+    'ready|done|finished|saved (?:as|in|to|under)|all set',
     "j['’]ai (?:\\p{L}+ )?(?:créé|généré|préparé|fait|écrit|mis)\\p{L}*|prête?s?|terminée?s?|voici",
-    'habe \\p{L}[^!?\\n]{0,80} (?:erstellt|erzeugt|geschrieben|gemacht|gepackt|gebaut|angelegt)|fertig|erledigt|gespeichert',
+    'habe \\p{L}[^!?\\n]{0,80} (?:erstellt|erzeugt|geschrieben|gemacht|gepackt|gebaut|angelegt)|fertig|erledigt|gespeichert (?:als|in|unter)',
     'he (?:creado|generado|preparado|hecho|escrito|puesto)|creé|hice|list[oa]s?|terminad[oa]s?|hecho',
     'criei|gerei|preparei|fiz|pront[oaie]s?|feito',
     'oluşturdum|hazırladım|yaptım|yazdım|hazır|tamam(?:landı)?',
@@ -53,20 +53,25 @@ const REPORTS = words(
 /** Denied, supposed, advised or said of another time. */
 const HEDGED = words(
   [
-    "\\p{L}+n['’]t|not|no|never|cannot|can|could|would|will|should|might|may|if|unless|when|once|unable|failed|usually|normally|example|instance|such as|before|earlier",
-    'nicht|keine?\\p{L}?|wenn|sobald|kann\\p{L}*|könn\\p{L}*|würde\\p{L}*|wird|werden|sollte\\p{L}*|meist|beispiel|etwa',
-    'pas|aucune?|si|quand|peu[tx]|pouvez|pourra\\p{L}*|sera|exemple|impossible',
-    'no|si|cuando|puedes?|podr\\p{L}+|será|ejemplo|não|nunca|se|quando|pode\\p{L}*|exemplo',
+    "\\p{L}+n['’]t|not|no|never|cannot|can|could|would|will|should|might|may|if|unless|when|once|unable|failed|usually|normally|example|instance|such as|before|earlier|probably|perhaps|maybe",
+    'nicht|keine?\\p{L}?|wenn|sobald|kann\\p{L}*|könn\\p{L}*|würde\\p{L}*|wird|werden|sollte\\p{L}*|meist|beispiel|etwa|vermutlich|vielleicht',
+    'pas|aucune?|si|quand|peu[tx]|pouvez|pourra\\p{L}*|sera|exemple|impossible|peut-être',
+    'no|si|cuando|puedes?|podr\\p{L}+|será|ejemplo|não|nunca|caso|quando|pode\\p{L}*|exemplo',
     'değil|yok|eğer|örneğin|olabilir|не|нет|если|когда|можно|можете|например|لم|لا|لن|إذا|يمكن\\p{L}*|مثلا?',
   ].join('|'),
   'नहीं|अगर|ない|ません|場合|例えば|않|못|없|예를|如果|没有',
 );
 
-const FINDS = /(?<!\p{L})you(?:['’]ll| can| will) (?=(?:now )?(?:find|open|download|print))/giu;
+/** Not "can" as in advice: it is there to be opened. */
+const OFFERS = /(?<!\p{L})you(?:['’]ll| can| will) (?:now )?(?:find|open|download|print)(?!\p{L})/giu;
 
 const SENTENCES = /[^\n]+?(?:[.!?؟。？！](?=\s|$)|。|\n|$)/g;
+const reports = (sentence: string) => REPORTS.test(sentence) || SAVED.test(sentence);
 const states = (sentence: string) => !/[?؟？]\s*$/.test(sentence) && !HEDGED.test(sentence);
-const isExclamation = (sentence: string) => sentence.trim().split(/\s+/).length < 4 && sentence.search(ANY_FILE) < 0;
+/** "All set!", "Gladly." */
+const isExclamation = (sentence: string) => /^[^\p{L}\p{N}]*(?:[\p{L}\p{M}'’]+[^\p{L}\p{N}:]+){1,3}$/u.test(sentence);
+/** "smith-cv.pdf: the surname first" explains a name. */
+const explains = (sentence: string) => new RegExp(`^[^\\p{L}\\p{N}]*${NAME}:`, 'u').test(sentence);
 
 export interface Named {
   /** The agent says that it saved them. */
@@ -78,26 +83,24 @@ export interface Named {
 }
 
 export function filesNamed(answer: string): Named {
-  const all = ownSay(answer).replace(FINDS, 'you ').match(SENTENCES) ?? [];
+  const all = ownSay(answer).replace(OFFERS, 'ready').match(SENTENCES) ?? [];
   const stated = all.filter(states);
   const named = (sentences: string[], files: RegExp) => [...new Set(sentences.flatMap((sentence) => sentence.match(files) ?? []))];
-  const isReport = stated.some((sentence) => REPORTS.test(sentence));
+  const isReport = stated.some(reports);
   const opening = all.find((sentence) => sentence.trim() && !isExclamation(sentence));
   return {
     saved: named(
       stated.filter((sentence) => SAVED.test(sentence)),
       ANY_FILE,
     ),
-    reported: named(
-      stated.filter((sentence) => REPORTS.test(sentence)),
-      ANY_FILE,
-    ),
-    handed: named(isReport ? stated : stated.filter((sentence) => sentence === opening), HANDED_OVER),
+    reported: named(stated.filter(reports), ANY_FILE),
+    handed: named(isReport ? stated : stated.filter((sentence) => sentence === opening && !explains(sentence)), HANDED_OVER),
   };
 }
 
-/** A short word that all is done, which holds nothing of the work itself. */
+/** A word that all is done which holds nothing of the work itself: what follows a colon may be all that was wanted. */
 export function reportsDone(answer: string): boolean {
   const said = ownSay(answer).trim();
-  return said.length < 300 && said.length > answer.trim().length / 2 && states(said) && (REPORTS.test(said) || SAVED.test(said));
+  const isBare = said.length < 160 && said.length > answer.trim().length / 2 && !/[:：]\s/.test(said);
+  return isBare && states(said) && reports(said);
 }

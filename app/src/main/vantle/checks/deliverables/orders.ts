@@ -12,7 +12,7 @@ const plainWords = (request: string): string =>
 /** At the beginning of a clause. */
 const ASKS_WHAT = new RegExp(
   `(?:^|[,.:;!?\\n،]\\s*)(?:(?:and|but|so|hey|hi|und|et|y|e)\\s+)?(?:${[
-    "what(?:['’]?s)?|how(?:['’]?s)?|why|who|where|when|which|is|are|does|do|did|should|can i|explain|tell|describe|suggest|recommend",
+    "what(?:['’]?s)?|how(?:['’]?s)?|why|who|where|when|which|is|are|does|do (?:i|you|we|they|people)|did|should|can i|explain|tell|describe|suggest|recommend",
     'wa[sn]n?|wie|warum|wieso|wer|wo|welche\\p{L}*|ist|gibt es|kann (?:ich|man)|soll|erklär\\p{L}*|erzähl\\p{L}*',
     "qu['’]\\p{L}+|que|quoi|c quoi|comment|pourquoi|qui|où|quand|quel\\p{L}*|est-ce|explique\\p{L}*",
     'qué|cómo|como|por qu[eéê]|quién|dónde|donde|cuándo|cuál|qual|quem|onde|explica\\p{L}*|explique',

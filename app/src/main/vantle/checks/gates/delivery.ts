@@ -10,7 +10,7 @@ import { manifestNote } from '../deliverables/findings';
 import { asksToKnow, ordersFile } from '../deliverables/orders';
 import { turnCheck } from '../deliverables/turn-check';
 import { sendBack } from '../withdrawn';
-import { askedPerson, isTool, isWriting, type Job, onlyPlans, textOf, toolsOf } from './job';
+import { awaitsAnswer, isTool, isWriting, type Job, onlyPlans, textOf, toolsOf } from './job';
 import { knownTexts } from './known';
 
 const MOST_FOLLOW_UPS = 3;
@@ -81,7 +81,7 @@ async function missingFiles({ reply, request, root, work, before, given, idle }:
 /** Sends the agent back, or null when the job is done. */
 export async function checkDelivery(host: CheckHost, chat: string, delivery: DeliveryJob, { messages, before }: Job): Promise<TurnVerdict | null> {
   const root = await host.folder(chat);
-  if (!root || !messages || askedPerson(messages) || onlyPlans(messages)) return null;
+  if (!root || !messages || awaitsAnswer(messages) || onlyPlans(messages)) return null;
   const { given, since } = delivery;
   const request = withoutNotes(delivery.request);
   // An answer that a note has sent back counts no more.
@@ -90,7 +90,7 @@ export async function checkDelivery(host: CheckHost, chat: string, delivery: Del
   const reply = textOf(latest);
   const idle = !work.some(isWriting) && !(await changedFiles(root, since, { max: 1, kind: /./ })).length;
   const missing = await missingFiles({ reply, request, root, work, before, given, idle });
-  const hasIdled = !missing.length && work.every(onlyLooks) && ordersFile(request) && reportsDone(reply);
+  const hasIdled = !missing.length && idle && work.every(onlyLooks) && ordersFile(request) && reportsDone(reply);
   const written = textsIn(work.map(({ input }) => input)).join('\n');
   const { manifest, findings } = await turnCheck({ reply, root, since, named: pathsIn(work), given, known: knownTexts(before, messages), written });
   const open = [...missing, ...(hasIdled ? ['the reply says that the work is done, but nothing was made'] : []), ...findings];

@@ -50,11 +50,14 @@ export function fileOf({ input }: ToolPart): string {
     .toLowerCase();
 }
 
-/** The agent waits for the person: its last step is a question, or its last words are. */
-export function askedPerson(messages: Message[]): boolean {
+/** The agent's last step is a question, and it waits for the answer. */
+export function awaitsAnswer(messages: Message[]): boolean {
   const last = toolsOf(messages).at(-1);
-  return (!!last && isTool(last, 'question', 'ask_user')) || /[?؟？]\W*$/.test(textOf(messages.slice(-1)));
+  return !!last && isTool(last, 'question', 'ask_user');
 }
+
+/** It asks the person something, be it in the last words of its answer. */
+export const askedPerson = (messages: Message[]): boolean => awaitsAnswer(messages) || /[?؟？][^\p{L}\p{N}]*$/u.test(textOf(messages.slice(-1)));
 
 /** In plan mode the agent settles what to do and leaves the doing to the person's go-ahead. */
 export const onlyPlans = (messages: Message[]): boolean => messages.findLast(isAnswer)?.agent === 'plan';
