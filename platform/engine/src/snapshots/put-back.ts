@@ -113,16 +113,11 @@ export async function putBack(plan: Plan, { git, gitDir, workTree, trees }: Fold
     }
   }
 
-  const emptied = new Set<string>();
   async function remove(): Promise<void> {
     for (const { file, now } of plan.removals.splice(0)) {
       if (!look(at(file))) continue;
       if (!isAsPlanned(file, now)) stayed.push(file);
-      else {
-        await rm(at(file), { force: true });
-        // A state without marks doesn't tell which folders there were.
-        if (!now.mark) for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) emptied.add(folder);
-      }
+      else await rm(at(file), { force: true });
     }
   }
 
@@ -150,7 +145,7 @@ export async function putBack(plan: Plan, { git, gitDir, workTree, trees }: Fold
         waiting.push([beside, to]);
       }
     }
-    const folders = [...new Set([...plan.madeFolders, ...emptied])].sort((a, b) => b.length - a.length);
+    const folders = [...new Set(plan.madeFolders)].sort((a, b) => b.length - a.length);
     // Somebody else's files keep theirs.
     for (const folder of folders) if (look(at(folder))?.isDirectory()) await rmdir(at(folder)).catch(() => undefined);
     for (const { folder } of plan.goneFolders) if (await makeWay(`${folder}/.`)) await mkdir(at(folder), { recursive: true });

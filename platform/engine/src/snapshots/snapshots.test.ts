@@ -174,6 +174,19 @@ describe('snapshots', () => {
     expect([text('made'), existsSync(join(folder, 'unread'))]).toEqual(['1 and more', false]);
   });
 
+  it('takes back steps whose states were recorded without marks', async () => {
+    put('edited', '1');
+    put('gone/deep', '1');
+    const from = await take();
+    put('edited', '2');
+    put('made/new', '2');
+    rmSync(join(folder, 'gone'), { recursive: true });
+    const to = await take();
+    const files = await snapshots.changed(folder, from, to);
+    const { lost, stayed, asides } = await snapshots.takeBack(folder, [{ from: filesOf(from), to: filesOf(to), files }]);
+    expect([lost, stayed, asides, text('edited'), text('gone/deep'), readdirSync(folder).sort()]).toEqual([[], [], [], '1', '1', ['edited', 'gone']]);
+  });
+
   it('leaves repositories in the folder untouched and still sees the files in them', async () => {
     const git = (cwd: string, ...args: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd, encoding: 'utf8' });
     put('a.txt', 'a\n');

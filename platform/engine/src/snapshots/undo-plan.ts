@@ -4,7 +4,7 @@
  */
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Step } from '../tool';
 import type { Git } from './git';
 import { isFolder, type Mark, readMark, rights } from './marks';
@@ -164,7 +164,11 @@ export async function planUndo(steps: readonly Step[], now: string, { git, trees
     if (before.has(file) || moves.taken.has(file)) continue;
     if (isBare(is) && isFolder(readMark(is.id))) continue;
     if (isTouched(file) || isBare(is)) plan.stayed.push(file);
-    else plan.removals.push({ file, now: is });
+    else {
+      plan.removals.push({ file, now: is });
+      // A state without marks doesn't tell which folders there were: those that hold nothing else go.
+      if (!marksOf(origin.get(file)!)) for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) plan.madeFolders.push(folder);
+    }
   }
 
   async function mergedOf(file: string, was: Entry): Promise<Entry | null> {
