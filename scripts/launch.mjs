@@ -22,7 +22,7 @@ export function desktopCommand(args = []) {
 }
 
 /** Ctrl+C in a terminal reaches every process of its group at once; these end in order instead, when they are told to. */
-const detached = process.platform !== 'win32';
+const apart = { detached: true, windowsHide: true };
 
 /**
  * The service that another start of the application keeps on this data folder; its certificate proves which one it is.
@@ -60,7 +60,7 @@ export async function runningService(data) {
 export async function startService({ data, port, env = {} }) {
   mkdirSync(data, { recursive: true, mode: 0o700 });
   const args = [join(root, 'scripts/service.mjs'), '--data', data, '--tied', ...(port ? ['--port', String(port)] : [])];
-  const child = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'inherit'], env: { ...process.env, ...env }, detached });
+  const child = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'inherit'], env: { ...process.env, ...env }, ...apart });
   child.stdin.write(`${JSON.stringify(serviceSettings)}\n`);
   const lines = createInterface({ input: child.stdout });
   const ready = await new Promise((resolve, reject) => {
@@ -81,7 +81,7 @@ export async function startService({ data, port, env = {} }) {
 export function startApp({ service, env = {}, args = [], stdio = 'inherit' }) {
   const [program, programArgs] = desktopCommand(args);
   const address = service && { AV_TEST_PLATFORM: service.origin, NODE_EXTRA_CA_CERTS: service.ca };
-  return tie(spawn(program, programArgs, { stdio, env: { ...process.env, ...address, ...env }, detached }));
+  return tie(spawn(program, programArgs, { stdio, env: { ...process.env, ...address, ...env }, ...apart }));
 }
 
 export const homeFolder = () => process.env.AV_HOME || join(homedir(), '.agent-vantle');

@@ -106,9 +106,30 @@ function ensureElectron() {
   }
 }
 
+/**
+ * macOS hands the application's links only to a program whose own description names them. Changed after it was signed, the
+ * program needs a new signature, for this computer.
+ */
+function ensureLinks() {
+  if (process.platform !== 'darwin') return;
+  const bundle = join(root, 'node_modules/electron/dist/Electron.app');
+  const description = join(bundle, 'Contents/Info.plist');
+  const before = readFileSync(description);
+  if (before.includes('agentvantle')) return;
+  const types = JSON.stringify([{ CFBundleURLName: 'Agent Vantle', CFBundleURLSchemes: ['agentvantle'] }]);
+  try {
+    execFileSync('/usr/bin/plutil', ['-insert', 'CFBundleURLTypes', '-json', types, description], { stdio: 'pipe' });
+    execFileSync('/usr/bin/codesign', ['--force', '--deep', '--preserve-metadata=entitlements', '--sign', '-', bundle], { stdio: 'pipe' });
+  } catch (error) {
+    writeFileSync(description, before);
+    console.error(`Links to Agent Vantle (agentvantle://) won't open it: ${error.message}`);
+  }
+}
+
 export function ensureAll({ display = false, tests = false } = {}) {
   ensureNode();
   ensureSystem({ display, tests });
   ensurePackages();
   ensureElectron();
+  ensureLinks();
 }

@@ -28,12 +28,15 @@ async function main() {
 
   let app;
   // Before the application stands there is nothing to close in order: the rest ends with this process.
-  const end = () => (app ? app.kill('SIGTERM') : process.exit(130));
+  const end = () => {
+    if (!app) process.exit(130);
+    if (process.platform !== 'win32') app.kill('SIGTERM');
+    else if (app.connected) app.disconnect();
+  };
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end);
 
   const display = await virtualDisplay();
   const service = await startService({ data });
-  app = startApp({ service, args: process.argv.slice(2) });
   if (display) {
     console.log(`There is no display here, so the window is on a virtual one (:${display.number}).`);
     console.log(
@@ -42,10 +45,17 @@ async function main() {
   }
   console.log('Agent Vantle is running. Press Ctrl+C to end it.');
 
-  const code = await ended(app);
+  let again;
+  do {
+    again = false;
+    app = startApp({ service, args: process.argv.slice(2), stdio: ['inherit', 'inherit', 'inherit', 'ipc'] });
+    app.once('message', (message) => {
+      again = message === 'reopen';
+    });
+    process.exitCode = await ended(app);
+  } while (again);
   service.stop();
   display?.close();
-  process.exitCode = code;
 }
 
 main().catch((error) => {

@@ -287,6 +287,8 @@ const actions: MenuActions = {
 };
 
 // --- events of the process
+// Windows has no signal that asks a program to end: there its starter lets go of it instead.
+if (process.platform === 'win32') process.on('disconnect', () => app.quit());
 app.on('second-instance', (_event, argv) => {
   mainWindow?.show();
   follow(fromArgv(argv));

@@ -27,7 +27,9 @@ export function denyNewWindows(page: WebContents, openOutside: (address: string)
     follow(url);
     return { action: 'deny' };
   });
-  const stay = (event: { preventDefault: () => void }, url: string) => {
+  const stay = (event: { preventDefault: () => void; isMainFrame: boolean }, url: string) => {
+    // A frame inside the page may be led on.
+    if (!event.isMainFrame) return;
     event.preventDefault();
     follow(url);
   };

@@ -88,7 +88,7 @@ it('shows a bar without a frame when it is told to, and gives its page the scree
   writeFileSync(file, '<body style="background:blue">');
   const before = await app.main(`
     const session = electron.session.fromPartition('bar');
-    session.setPermissionRequestHandler((contents, permission, answer, { mediaTypes }) => answer(contents === bar.webContents && permission === 'media' && mediaTypes.join() === 'video'));
+    session.setPermissionRequestHandler((contents, permission, answer, { mediaTypes }) => answer(contents === bar.webContents && permission === 'display-capture' && mediaTypes.join() === 'video'));
     const bar = globalThis.bar = new BrowserWindow({ x: 100, y: 8, width: 420, height: 52, show: false, frame: false, resizable: false, alwaysOnTop: true, webPreferences: { session } });
     await bar.loadFile(${JSON.stringify(file)});
     return bar.isVisible()`);

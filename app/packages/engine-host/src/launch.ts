@@ -8,7 +8,7 @@ import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '@agent-vantle/contract/reading';
 import { ENDPOINTS, ENGINE_USER } from '@agent-vantle/contract/wire';
-import { windowsProgram } from '@agent-vantle/system/programs';
+import { endTree } from '@agent-vantle/system/end-tree';
 import type { EngineLine } from './environment';
 
 export interface ExitRecord {
@@ -77,8 +77,7 @@ export const basicAuth = (user: string, password: string) => `Basic ${Buffer.fro
 function signalGroup(child: ChildProcess, signal: NodeJS.Signals) {
   if (child.pid === undefined) return;
   if (process.platform === 'win32') {
-    // Windows has no process groups; taskkill walks the tree instead.
-    spawn(windowsProgram('taskkill.exe'), ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true }).on('error', () => child.kill());
+    void endTree(child.pid);
     return;
   }
   try {

@@ -1,6 +1,6 @@
 /** Dictation: what the person says becomes text on this computer, and the page has the microphone only when it has asked. */
 
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DictationFailure } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
@@ -72,7 +72,15 @@ export function createDictation(parts: DictationParts): DictationSubsystem {
     },
     failed,
   );
-  requests.handle('dictation:prepare', (page) => dictation().prepare(settings().model, tell(page)), failed);
+  requests.handle(
+    'dictation:prepare',
+    (page) => {
+      // Nothing that the person could install brings it.
+      if (!existsSync(programFolder(resourcesDir))) throw new Error('Dictation is not available on this kind of computer yet.');
+      return dictation().prepare(settings().model, tell(page));
+    },
+    failed,
+  );
   requests.handle(
     'dictation:permission',
     async () => {

@@ -118,12 +118,11 @@ export function createHosting({ desktop, windows, control, settings, send, push,
 
   /** Once the desktop is ready. */
   function start(): void {
-    const capturing = (page: WebContents | null, permission: string) => permission === 'media' && of(page) !== null;
     const bars = desktop.session.fromPartition(BAR_PARTITION);
-    bars.setPermissionCheckHandler((page, permission) => capturing(page, permission));
+    bars.setPermissionCheckHandler((page, permission) => ['media', 'display-capture'].includes(permission) && of(page) !== null);
     bars.setPermissionRequestHandler((page, permission, answer, details) => {
       const kinds = ('mediaTypes' in details && details.mediaTypes) || [];
-      answer(capturing(page, permission) && kinds.every((kind) => kind === 'video'));
+      answer(permission === 'display-capture' && of(page) !== null && kinds.every((kind) => kind === 'video'));
     });
     desktop.powerMonitor.on('lock-screen', () => noteLock(true));
     desktop.powerMonitor.on('unlock-screen', () => noteLock(false));

@@ -31,7 +31,9 @@ export function createPermissions({ app, desktop, platform, openOutside }: Permi
       if (kind === 'accessibility') systemPreferences.isTrustedAccessibilityClient(true);
       else if (kind === 'screen') void askScreen().then(() => openOutside(SCREEN_SETTINGS));
       else if (kind === 'relaunch') {
-        app.relaunch();
+        // Whoever started the application with a service of its own does it again; that one would be gone otherwise.
+        if (process.connected) process.send?.('reopen');
+        else app.relaunch();
         app.quit();
       } else return false;
       return true;

@@ -20,7 +20,7 @@ export async function refuseCapture(contents: WebContents, wish: CaptureWish): P
   const { session, mainFrame } = contents;
   if ('devices' in wish) return (await session.permits(contents, 'media', wish.devices)) ? '' : REFUSED;
   if ('source' in wish) {
-    const allowed = isScreenSource(wish.source) && (await session.permits(contents, 'media', ['video']));
+    const allowed = isScreenSource(wish.source) && (await session.permits(contents, 'display-capture', ['video']));
     return allowed ? allow(contents) : REFUSED;
   }
   const handler = session.displayMedia;

@@ -164,7 +164,7 @@ export class WebContents extends EventEmitter {
       if (!redirected && url === this.mainFrame.url) return true;
       return allowed(this, redirected ? 'will-redirect' : 'will-navigate', details, url, false, true);
     }
-    return allowed(this, 'will-frame-navigate', details, url, false, false);
+    return allowed(this, redirected ? 'will-redirect' : 'will-frame-navigate', details, url, false, false);
   }
 
   /** Set by the window: may it go away now? */

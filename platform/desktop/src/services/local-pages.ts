@@ -34,8 +34,8 @@ export async function showLocalPage(url: URL, openOutside: (url: string) => Prom
       shown = undefined;
     });
     const leave = (address: string) => void openOutside(address).catch((error) => console.error(`[desktop] ${error.message}`));
-    const stay = (event: { preventDefault(): void }, address: string) => {
-      if (new URL(address).origin === origin) return;
+    const stay = (event: { preventDefault(): void; isMainFrame: boolean }, address: string) => {
+      if (!event.isMainFrame || new URL(address).origin === origin) return;
       event.preventDefault();
       leave(address);
     };

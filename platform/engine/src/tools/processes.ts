@@ -5,7 +5,7 @@
 import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
-import { windowsProgram } from '@agent-vantle/system/programs';
+import { endTree } from '@agent-vantle/system/end-tree';
 
 export const MARK = 'AGENT_VANTLE_COMMAND';
 
@@ -85,7 +85,7 @@ export function leftBehind(group: number, mark: string): number[] {
 /** Ends process groups and all processes with one of the marks: politely, then for good within half a second. */
 export async function endProcesses(groups: readonly number[], isOurs: (mark: string) => boolean): Promise<void> {
   if (process.platform === 'win32') {
-    await Promise.all(groups.map((pid) => run(windowsProgram('taskkill.exe'), ['/pid', String(pid), '/T', '/F']).catch(() => undefined))); // already gone
+    await Promise.all(groups.map(endTree));
     return;
   }
   const find =

@@ -58,6 +58,7 @@ export const FROM_HOST: readonly string[] = [
   'GitHub could not be disconnected. Try again.',
   'Recording cancelled.',
   'Dictation is busy. Cancel or wait for the current operation.',
+  'Dictation is not available on this kind of computer yet.',
   'Dictation is not available in this installation: the local speech engine is missing. Reinstall the app to restore it.',
   'The local speech engine is missing. Reinstall the app to restore dictation.',
   'Could not start local recognition. Reinstall the app and try again.',

@@ -1630,6 +1630,7 @@ export default {
   'GitHub could not be disconnected. Try again.': 'تعذّر قطع الاتصال بـ GitHub. حاول مجددًا.',
   'Recording cancelled.': 'أُلغي التسجيل.',
   'Dictation is busy. Cancel or wait for the current operation.': 'الإملاء مشغول. ألغِ العملية الجارية أو انتظر انتهاءها.',
+  'Dictation is not available on this kind of computer yet.': 'الإملاء غير متاح بعد على هذا النوع من أجهزة الكمبيوتر.',
   'Dictation is not available in this installation: the local speech engine is missing. Reinstall the app to restore it.':
     'الإملاء غير متاح في هذا التثبيت: محرك الكلام المحلي مفقود. أعد تثبيت التطبيق لاستعادته.',
   'The local speech engine is missing. Reinstall the app to restore dictation.': 'محرك الكلام المحلي مفقود. أعد تثبيت التطبيق لاستعادة الإملاء.',

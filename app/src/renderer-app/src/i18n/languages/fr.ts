@@ -1673,6 +1673,7 @@ const fr: Catalog = {
   'GitHub could not be disconnected. Try again.': 'GitHub n’a pas pu être déconnecté. Réessayez.',
   'Recording cancelled.': 'Enregistrement annulé.',
   'Dictation is busy. Cancel or wait for the current operation.': 'La dictée est déjà en cours. Annulez ou attendez la fin.',
+  'Dictation is not available on this kind of computer yet.': 'La dictée n’est pas encore disponible sur ce type d’ordinateur.',
   'Dictation is not available in this installation: the local speech engine is missing. Reinstall the app to restore it.':
     'La dictée n’est pas disponible ici : le moteur vocal local manque. Réinstallez l’application pour la retrouver.',
   'The local speech engine is missing. Reinstall the app to restore dictation.':
