@@ -4,7 +4,7 @@ import { act, Final } from './act';
 import { elementOf } from './elements';
 import { hideMark, showMark } from './mark';
 import { outline, topmost } from './outline';
-import { isSecret } from './private';
+import { isSecret, watchPasswords } from './private';
 
 export type PageRequest =
   | ({ ask: 'step'; step: Step } & Leave)
@@ -49,10 +49,18 @@ const quiet = () =>
     setTimeout(done, LONGEST_MS);
   });
 
+/** Also those in parts of the page that keep their insides to themselves. */
+function fieldsIn(root: ParentNode): HTMLElement[] {
+  return [...root.querySelectorAll<HTMLElement>('*')].flatMap((element) => {
+    const shadow = chrome.dom.openOrClosedShadowRoot(element);
+    return [...(element.matches('input, textarea') ? [element] : []), ...(shadow ? fieldsIn(shadow) : [])];
+  });
+}
+
 let hidden: HTMLElement[] = [];
 function cover(covered: boolean): void {
   for (const field of hidden) field.style.removeProperty('-webkit-text-security');
-  hidden = covered ? [...document.querySelectorAll<HTMLElement>('input, textarea')].filter(isSecret) : [];
+  hidden = covered ? fieldsIn(document).filter(isSecret) : [];
   for (const field of hidden) field.style.setProperty('-webkit-text-security', 'disc', 'important');
   if (covered) hideMark();
   else showMark();
@@ -101,4 +109,7 @@ declare global {
 }
 
 // Put in again and again: the first keeps the numbers that it gave.
-globalThis.agentVantle ??= respond;
+if (!globalThis.agentVantle) {
+  globalThis.agentVantle = respond;
+  watchPasswords(document);
+}

@@ -1,13 +1,72 @@
-/** What the agent neither reads nor types: passwords and the numbers of payment cards. */
+/** What the agent neither reads nor types: passwords, keys and codes, and the numbers of payment cards. */
 
 const SECRET_PURPOSE = /password|one-time-code|cc-(?:number|csc|exp)/;
-const SECRET_NAME = /pass(?:word|wd|code|phrase)|\bpwd\b|passwort|mot.?de.?passe|card.?(?:num|no\b)|cc.?num|\bcv[cv]2?\b|\bcsc\b|security.?code/i;
+/** In the languages of the application. */
+const SECRET_WORDS = new RegExp(
+  [
+    'pass ?(?:word|wd|code|phrase)|\\bpwd\\b|\\bpin\\b(?! ?code)|\\b(?:api|secret|private|access|encryption|licen[sc]e) ?keys?\\b|\\b(?:client|shared|app) secret\\b|\\bsecret\\b$',
+    '\\b(?:access|api|auth|bearer|refresh|personal|bot) ?tokens?\\b|\\btoken\\b$|\\b(?:recovery|backup|security|verification|one time|authenticat\\w+|2fa|mfa|otp) ?(?:codes?|keys?|phrases?)\\b|\\botp\\b|seed ?phrase',
+    'card ?(?:num|no\\b)|cc ?num|\\bcv[cv]2?\\b|\\bcsc\\b',
+    'passwort|kennwort|kartennummer|wiederherstellungs(?:code|schlüssel)|sicherheitscode|api.schlüssel|geheimer schlüssel',
+    'mot.?de.?passe|num[ée]ro de (?:la )?carte|cl[ée] (?:api|secr[èe]te|priv[ée]e)|code (?:de (?:r[ée]cup[ée]ration|s[ée]curit[ée]|secours)|secret)',
+    'contrase[ñn]a|senha|n[úu]mero d[eo] (?:la |el )?(?:tarjeta|cart[ãa]o)|c[óo]digo de (?:recupera|seguran|seguridad|verifica)|(?:clave|chave) (?:de api|secreta|privada)',
+    'parola|şifre|kart numarası|kurtarma kodu|güvenlik kodu|api anahtarı|пароль|номер карты|код (?:восстановления|безопасности)|(?:секретный|закрытый) ключ|ключ api',
+    'كلمة (?:المرور|السر)|رقم البطاقة|رمز (?:الاسترداد|الأمان|التحقق)|مفتاح (?:api|سري|خاص)|رمز عبور|गुप्त कुंजी|पासवर्ड|कार्ड (?:नंबर|संख्या)|रिकवरी कोड',
+    'パスワード|暗証番号|カード番号|復旧コード|リカバリーコード|セキュリティコード|秘密鍵|apiキー|비밀번호|암호|카드 ?번호|복구 코드|보안 코드|密码|密碼|卡号|恢复代码|密钥',
+  ].join('|'),
+  'iu',
+);
+/** Nothing is written into these, so a name such as "Show password" makes them no secret. */
+const NOT_WRITTEN = new Set(['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit']);
+const LONGEST_LABEL = 60;
+
+const wereSecret = new WeakSet<Element>();
+/** Pages that show a password often put another field in its place, under the same name. */
+const secretNames = new Set<string>();
+
+function remember(field: Element): true {
+  wereSecret.add(field);
+  for (const name of [field.id, field.getAttribute('name')]) if (name) secretNames.add(name);
+  return true;
+}
+
+/** From now on a field that was a password stays one, whatever "Show password" makes of it. */
+export function watchPasswords(page: Document): void {
+  new MutationObserver((changes) => {
+    for (const { target, oldValue } of changes) if (oldValue?.toLowerCase() === 'password') remember(target as Element);
+  }).observe(page, { subtree: true, attributeFilter: ['type'], attributeOldValue: true });
+  page.querySelectorAll('input[type=password]').forEach(remember);
+}
+
+/** The short text that stands before a field without a label. */
+function wordsBefore(field: Element): string {
+  for (let at: Element | null = field, steps = 0; at && steps < 3; at = at.parentElement, steps += 1) {
+    const text = at.previousElementSibling?.textContent?.trim() || at.previousSibling?.textContent?.trim();
+    if (text) return text.length <= LONGEST_LABEL ? text : '';
+  }
+  return '';
+}
+
+function namesOf(field: HTMLInputElement | HTMLTextAreaElement): string[] {
+  const root = field.getRootNode() as Document | ShadowRoot;
+  const pointed = (field.getAttribute('aria-labelledby') ?? '').split(/\s+/).map((id) => id && root.getElementById?.(id)?.textContent);
+  const labels = [...(field.labels ?? [])].map((label) => label.textContent);
+  const said = [...pointed, ...labels, field.getAttribute('aria-label'), field.placeholder, field.title].filter((text): text is string => !!text?.trim());
+  return [field.name, field.id, ...(said.length > 0 ? said : [wordsBefore(field)])];
+}
+
+const plain = (name: string) =>
+  name
+    .replace(/(\p{Ll})(\p{Lu})/gu, '$1 $2')
+    .replace(/[\s_.:*-]+/g, ' ')
+    .trim();
 
 export function isSecret(field: Element): boolean {
-  if (field instanceof HTMLInputElement && field.type === 'password') return true;
   if (!(field instanceof HTMLInputElement) && !(field instanceof HTMLTextAreaElement)) return false;
-  if (SECRET_PURPOSE.test(field.autocomplete)) return true;
-  return [field.name, field.id, field.placeholder, field.getAttribute('aria-label')].some((name) => name && SECRET_NAME.test(name));
+  if (field.type === 'password') return remember(field);
+  if (NOT_WRITTEN.has(field.type)) return false;
+  if (wereSecret.has(field) || secretNames.has(field.name) || secretNames.has(field.id) || SECRET_PURPOSE.test(field.autocomplete)) return true;
+  return namesOf(field).some((name) => SECRET_WORDS.test(plain(name)));
 }
 
 /** The check digit that card numbers carry. */
