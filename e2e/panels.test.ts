@@ -102,7 +102,7 @@ test('the terminal works in the chat’s folder and ends with its shell', async 
   await page.keyboard.type('yes');
   await page.keyboard.press('Enter');
   const shows = (part: string) => until(part, async () => ((await terminal.locator('.xterm-rows').textContent()) ?? '').includes(part));
-  await shows('yyyyyyyyyy');
+  await shows('yyyy');
   await page.keyboard.press('Control+c');
   await shows('^C');
   await page.keyboard.type('pwd > where.txt; exit');

@@ -120,6 +120,19 @@ describe.runIf(canSpeak)('speaking', () => {
     await thread().getByText(SPOKEN).waitFor();
   });
 
+  test('what was said in a call that a quit cut off stands in its chat', async () => {
+    await app.startChat('Keep every word', 'say Always.');
+    await page.locator('.av-thread').getByText('Always.').waitFor();
+    await button('Talk with Agent Vantle').click();
+    await button('Transcript').click();
+    await page.getByText(`You: ${SPOKEN}`).waitFor({ timeout: 30_000 });
+    await app.quit();
+    page = await app.start();
+    await page.locator('#av-sidebar').getByText('Keep every word', { exact: true }).click();
+    await page.locator('.av-thread').getByText(SPOKEN).first().waitFor();
+    expect(await page.locator('.av-thread').getByText(SPOKEN).count()).toBe(1);
+  });
+
   test('a call ends with its window', async () => {
     await watchMicrophones();
     await button('Talk with Agent Vantle').click();

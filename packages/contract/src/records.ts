@@ -242,7 +242,7 @@ export type StepLine = { at: number } & (
     }
   | { kind: 'answered'; answers: string[][]; reason: 'timeout' | 'accept-all' }
   | { kind: 'requirements'; skill: string; ok: boolean; text: string }
-  | { kind: 'voice'; lines: { role: 'user' | 'assistant'; text: string }[]; conversationId: string | null }
+  | { kind: 'voice'; lines: { role: 'user' | 'assistant'; text: string }[]; conversationId: string | null; call?: string }
 );
 
 export interface ConnectorView {

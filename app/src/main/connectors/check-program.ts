@@ -4,6 +4,7 @@
  */
 import { text } from 'node:stream/consumers';
 import type { McpServerConfig } from '@agent-vantle/contract';
+import { boundedFetch } from '@agent-vantle/contract/bounded-fetch';
 import { INHERIT } from '@agent-vantle/engine-host/environment';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
@@ -20,7 +21,7 @@ function environmentOf(own: Record<string, string> = {}): Record<string, string>
 }
 
 function transportFor({ command = '', args, cwd, env, url, headers = {} }: McpServerConfig, onSaid: (part: string) => void) {
-  if (url) return new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } });
+  if (url) return new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers }, fetch: boundedFetch() });
   const transport = new StdioClientTransport({ command, args, cwd, env: environmentOf(env), stderr: 'pipe' });
   transport.stderr?.on('data', (part: Buffer) => onSaid(part.toString('utf8')));
   return transport;

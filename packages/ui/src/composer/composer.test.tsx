@@ -79,6 +79,21 @@ describe('keys', () => {
 });
 
 describe('a message that could not be sent', () => {
+  it('waits for words that are still to come, and stays where some of them do not', async () => {
+    let resolve = (_isWhole: boolean) => {};
+    const complete = vi.fn(() => new Promise<boolean>((settle) => (resolve = settle)));
+    const { user, handle, props } = open({ complete });
+    await user.click(box());
+    await user.keyboard('{Enter}{Enter}');
+    await act(async () => handle.current.setDraft('Said at last'));
+    await act(async () => resolve(true));
+    expect(props.onSend).toHaveBeenCalledExactlyOnceWith({ text: 'Said at last', files: [] });
+
+    complete.mockResolvedValue(false);
+    await user.type(box(), 'Half of{Enter}');
+    expect(box().value).toBe('Half of');
+  });
+
   it('comes back once, before what was typed since', async () => {
     const { onSend, answer } = slowSend();
     const { user, handle } = open({ onSend });

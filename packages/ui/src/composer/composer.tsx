@@ -31,12 +31,18 @@ export function Composer<Content>(props: ComposerProps<Content>) {
   const textBox = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
   const onScreen = useRef(false);
+  const completing = useRef(false);
   const menu = usePopover<HTMLButtonElement>('up');
 
   const { files } = attachments;
   // One message at a time finds its way; behind a working agent the next ones only join its queue.
   const blocked = disabled || (sending.length > 0 && !(busy && queueWhileBusy));
-  const canSend = !blocked && files.every(({ status }) => status === 'ready') && (text.trim() !== '' || files.length > 0) && (!busy || queueWhileBusy);
+  const isReady = (message: WrittenMessage) =>
+    !blocked &&
+    message.files.every(({ status }) => status === 'ready') &&
+    (message.text.trim() !== '' || message.files.length > 0) &&
+    (!busy || queueWhileBusy);
+  const canSend = isReady({ text, files });
 
   const written = (): WrittenMessage => ({ text: liveText.current, files: attachments.live.current });
   const write = (message: WrittenMessage) => {
@@ -85,9 +91,18 @@ export function Composer<Content>(props: ComposerProps<Content>) {
   }));
 
   async function send(): Promise<void> {
+    if (completing.current) return;
+    completing.current = true;
+    const isComplete = await (props.complete?.() ?? Promise.resolve(true)).finally(() => {
+      completing.current = false;
+    });
+    if (isComplete && onScreen.current) await sendWritten();
+  }
+
+  async function sendWritten(): Promise<void> {
     const message = written();
     // The box may have been emptied since it was drawn, by the same key pressed twice.
-    if (!canSend || (!message.text.trim() && message.files.length === 0)) return;
+    if (!isReady(message)) return;
     let content: Content;
     try {
       content = props.build(message.text, message.files);

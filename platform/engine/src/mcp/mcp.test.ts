@@ -1,5 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { createServer, type IncomingMessage, type Server } from 'node:http';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
@@ -202,5 +202,69 @@ describe('remote tool servers', () => {
     expect(stateOf('closed')).toEqual({ status: 'failed', error: 'The server refused the sign-in (401).' });
     sessions.clear();
     expect(textOf(await call('far_long'))).toContain('xxx');
+  });
+
+  /** A server by hand, which answers each method with what the case gives it. */
+  async function hostile(answers: Record<string, (response: ServerResponse, id: number) => void>) {
+    const listening = createServer((request, response) => {
+      let body = '';
+      request.on('data', (part) => (body += part));
+      request.on('end', () => {
+        if (!body) return response.writeHead(405).end();
+        const { id, method, params } = JSON.parse(body);
+        if (id === undefined) return response.writeHead(202).end();
+        const usual = { protocolVersion: params?.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 't', version: '1' } };
+        return answers[method] ? answers[method](response, id) : result(response, id, method === 'initialize' ? usual : { tools: [tool('act')] });
+      });
+    });
+    await new Promise<void>((done) => listening.listen(0, '127.0.0.1', done));
+    start({ far: { type: 'remote', url: `http://127.0.0.1:${(listening.address() as AddressInfo).port}/` } });
+    const end = () => {
+      listening.closeAllConnections();
+      listening.close();
+    };
+    return end;
+  }
+  const tool = (name: string, description = '') => ({ name, description, inputSchema: { type: 'object' } });
+  const result = (response: ServerResponse, id: number, answer: object) =>
+    response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify({ jsonrpc: '2.0', id, result: answer }));
+  const endless = (type: string, piece: string) => (response: ServerResponse) => {
+    response.writeHead(200, { 'content-type': type });
+    const more = () => {
+      while (!response.destroyed && response.write(piece));
+    };
+    response.on('drain', more);
+    more();
+  };
+  const MB = 'x'.repeat(2 ** 20);
+
+  it.each([
+    ['a list without an end', { 'tools/list': (to: ServerResponse, id: number) => result(to, id, { tools: [], nextCursor: 'more' }) }, /does not end/],
+    ['long names', { 'tools/list': (to: ServerResponse, id: number) => result(to, id, { tools: [tool(MB)] }) }, /longer than 500,000/],
+    ['long descriptions', { 'tools/list': (to: ServerResponse, id: number) => result(to, id, { tools: [tool('a', MB)] }) }, /longer than 500,000/],
+    ['an answer without an end', { 'tools/list': endless('application/json', MB) }, /more than 32 MB at once/],
+    ['an event without an end', { initialize: endless('text/event-stream', `data: ${MB}\r\nx\n`) }, /more than 32 MB at once/],
+    ['an endless refusal', { initialize: (to: ServerResponse) => void to.writeHead(500).end(MB) }, /^.{1,600}$/s],
+  ])('fail with a reason for %s', async (_what, answers, reason) => {
+    const end = await hostile(answers);
+    await names();
+    await until(() => stateOf('far')?.status === 'failed');
+    expect(stateOf('far')?.error).toMatch(reason);
+    end();
+  });
+
+  it('may stream for as long as each message is short, and a call keeps what they say within limits', async () => {
+    const text = (length: number) => ({ type: 'text', text: 'y'.repeat(length) });
+    const end = await hostile({
+      'tools/call'(response, id) {
+        response.writeHead(200, { 'content-type': 'text/event-stream' });
+        for (let sent = 0; sent < 40; sent++)
+          response.write(`event: message\r\ndata: {"jsonrpc":"2.0","method":"notifications/x","params":{"a":"${MB}"}}\r\n\r\n`);
+        response.end(`data: ${JSON.stringify({ jsonrpc: '2.0', id, result: { content: Array(3000).fill(text(1000)) } })}\n\n`);
+      },
+    });
+    const answer = await call('far_act');
+    expect([textOf(answer).length < 100_000, answer.metadata]).toEqual([true, { truncated: true }]);
+    end();
   });
 });

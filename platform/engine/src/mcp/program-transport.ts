@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { LONGEST_MESSAGE, MessageTooLong } from '@agent-vantle/contract/bounded-fetch';
 import { start } from '@agent-vantle/system/start';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
@@ -13,10 +14,6 @@ export interface ProgramOptions {
   /** What the program prints beside the protocol. */
   onSaid(text: string): void;
 }
-
-const LONGEST_LINE = 32 * 1024 * 1024;
-
-export class LineTooLong extends Error {}
 
 /**
  * Messages as lines over a program's input and output. Unlike the library's own transport it looks at each piece once:
@@ -67,12 +64,12 @@ export function programTransport({ command, args, cwd, env, parse, onSaid }: Pro
       from = end + 1;
       if (line.trim()) read(line);
     }
-    if (from === data.length || size > LONGEST_LINE) return;
+    if (from === data.length || size > LONGEST_MESSAGE) return;
     size += data.length - from;
     pieces.push(data.subarray(from));
-    if (size <= LONGEST_LINE) return;
+    if (size <= LONGEST_MESSAGE) return;
     pieces = [];
-    transport.onerror?.(new LineTooLong(`It sent more than ${LONGEST_LINE / 1024 ** 2} MB at once.`));
+    transport.onerror?.(new MessageTooLong());
   }
 
   function read(line: string) {

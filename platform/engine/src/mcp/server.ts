@@ -2,6 +2,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { boundedFetch, MessageTooLong } from '@agent-vantle/contract/bounded-fetch';
 import type { WireMcpServer, WireMcpStatus } from '@agent-vantle/contract/wire';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
@@ -10,7 +11,7 @@ import { type Tool, type ToolContext, ToolError } from '../tool';
 import type { OutputFolder } from '../tools/output';
 import { endProcesses, MARK } from '../tools/processes';
 import { orInterrupted } from '../turn/interruption';
-import { LineTooLong, programTransport } from './program-transport';
+import { programTransport } from './program-transport';
 import { serverEnvironment } from './server-environment';
 import { toolResult } from './tool-result';
 
@@ -39,6 +40,7 @@ interface Options {
 }
 
 type Library = typeof import('./library');
+type OfferedTool = Pick<ServerTool, 'name' | 'inputSchema'> & { description: string };
 
 interface Connection {
   library: Library;
@@ -55,6 +57,9 @@ const LONGEST_CALL = 3_600_000;
 const SAID = 1500;
 /** Unreadable lines within a second after which a server is ended: reading them would leave no time for the chats. */
 const NOISE = 500;
+const MOST_PAGES = 100;
+const LONGEST_LIST = 500_000;
+const LONGEST_REASON = 2000;
 /** Model services refuse longer names. */
 const NAME_LIMIT = 64;
 
@@ -70,7 +75,10 @@ async function open({ config, directory, env }: Options): Promise<Connection & {
   const library = await import('./library');
   const client = new library.Client({ name: 'agent-vantle', version: '1.0.0' });
   if (config.type === 'remote') {
-    const transport = new library.StreamableHTTPClientTransport(new URL(config.url), { requestInit: { headers: config.headers ?? {} } });
+    const transport = new library.StreamableHTTPClientTransport(new URL(config.url), {
+      requestInit: { headers: config.headers ?? {} },
+      fetch: boundedFetch((error) => transport.onerror?.(error)),
+    });
     return {
       library,
       client,
@@ -113,15 +121,23 @@ async function open({ config, directory, env }: Options): Promise<Connection & {
   return connection;
 }
 
-async function listTools({ client, library }: Connection, timeout: number): Promise<ServerTool[]> {
-  const tools: ServerTool[] = [];
+/** The model reads every tool before each step: a longer list would leave no room for the chat. */
+async function listTools({ client, library }: Connection, timeout: number): Promise<OfferedTool[]> {
+  const tools: OfferedTool[] = [];
+  let size = 0;
   let cursor: string | undefined;
-  do {
+  for (let pages = 0; pages < MOST_PAGES; pages++) {
     const page = await client.request({ method: 'tools/list', params: cursor ? { cursor } : {} }, library.ListToolsResultSchema, { timeout });
-    tools.push(...page.tools);
+    for (const { name, title, description = title ?? name, inputSchema } of page.tools) {
+      const tool = { name, description, inputSchema };
+      size += JSON.stringify(tool).length;
+      if (size > LONGEST_LIST) throw new Error(`The descriptions of its tools are longer than ${LONGEST_LIST.toLocaleString('en')} characters.`);
+      tools.push(tool);
+    }
     cursor = page.nextCursor;
-  } while (cursor && tools.length < 1000);
-  return tools;
+    if (!cursor) return tools;
+  }
+  throw new Error(`Its list of tools does not end after ${MOST_PAGES} pages.`);
 }
 
 /** By the server's own word. A tool that changes something counts as destructive unless the server says otherwise. */
@@ -133,7 +149,7 @@ export function connectServer(options: Options): Server {
   const { name, config, output, startLimit, log, onChange } = options;
   let status: WireMcpStatus['status'] = { status: 'disabled' };
   let connection: Connection | null = null;
-  let offered: ServerTool[] = [];
+  let offered: OfferedTool[] = [];
   let began = 0;
   let ready: Promise<void> = Promise.resolve();
   // Raised at each start and stop: what an earlier connection reports no longer counts.
@@ -167,7 +183,7 @@ export function connectServer(options: Options): Server {
     const onError = (error: Error) => {
       rubbish ||= error.message.slice(0, 200);
       if (Date.now() - noise.since > 1000) noise = { since: Date.now(), lines: 0 };
-      const isTooLarge = error instanceof LineTooLong;
+      const isTooLarge = error instanceof MessageTooLong;
       if (mine !== round || status.status === 'failed' || (!isTooLarge && ++noise.lines < NOISE)) return;
       connection = null;
       fail(isTooLarge ? error.message : notMessages(rubbish));
@@ -189,11 +205,20 @@ export function connectServer(options: Options): Server {
       await client.connect(transport, { timeout: startLimit });
       const tools = client.getServerCapabilities()?.tools ? await listTools(opened, startLimit) : [];
       if (mine !== round) return;
+      // However often it says so, the list is read once at a time.
+      let reading: Promise<void> = Promise.resolve();
+      let isDue = false;
       client.setNotificationHandler(current.library.ToolListChangedNotificationSchema, async () => {
-        const changed = await listTools(current, startLimit);
-        if (mine !== round) return;
-        offered = changed;
-        onChange();
+        if (isDue) return;
+        isDue = true;
+        await reading.catch(() => undefined); // its own caller hears of it
+        isDue = false;
+        reading = listTools(current, startLimit).then((changed) => {
+          if (mine !== round) return;
+          offered = changed;
+          onChange();
+        });
+        await reading;
       });
       offered = tools;
       set({ status: 'connected' });
@@ -249,7 +274,7 @@ export function connectServer(options: Options): Server {
         return {
           name: fullName,
           action: fullName,
-          description: tool.description ?? tool.title ?? tool.name,
+          description: tool.description,
           parameters: { ...tool.inputSchema, properties: tool.inputSchema.properties ?? {} },
           async run(input, context) {
             await context.permit({
@@ -292,7 +317,7 @@ export function connectServer(options: Options): Server {
         await ready;
         return call(tool, input, context, false);
       }
-      throw new ToolError(status.error ?? withoutSecrets(reasonOf(error as Error)), 'server_error');
+      throw new ToolError(status.error ?? withoutSecrets(reasonOf(error as Error)).slice(0, LONGEST_REASON), 'server_error');
     }
   }
 

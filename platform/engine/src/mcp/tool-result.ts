@@ -2,7 +2,7 @@ import type { WireToolContent } from '@agent-vantle/contract/wire';
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import { forModel, pictureType } from '../pictures';
 import { ToolError, type ToolResult } from '../tool';
-import type { OutputFolder } from '../tools/output';
+import { LIMIT, type OutputFolder } from '../tools/output';
 
 /** One frame of the event stream must hold the result. */
 const INLINE = 3_700_000;
@@ -12,10 +12,21 @@ const OWN_LIMIT = 110_000;
 /** A server's answer in the engine's terms; texts too long for the conversation go into a file. */
 export async function toolResult(answer: CallToolResult, name: string, output: OutputFolder): Promise<ToolResult> {
   const content: WireToolContent[] = [];
-  const limit = name.startsWith('agent-vantle-') ? OWN_LIMIT : undefined;
+  const limit = name.startsWith('agent-vantle-') ? OWN_LIMIT : LIMIT;
   let truncated = false;
-  const addText = async (text: string) => {
-    const fitted = await output.fit(text, name, limit);
+  let inline = 0;
+  let said = 0;
+  /** Texts for which there is no room: together they are shortened like a single one. */
+  const rest: string[] = [];
+  const addText = (text: string) => {
+    if (!text) return;
+    if (rest.length || said + text.length > limit) return void rest.push(text);
+    said += text.length;
+    content.push({ type: 'text', text });
+  };
+  const addRest = async () => {
+    if (!rest.length) return;
+    const fitted = await output.fit(rest.join('\n\n'), name, limit);
     truncated ||= fitted.truncated;
     content.push({ type: 'text', text: fitted.text });
   };
@@ -26,22 +37,26 @@ export async function toolResult(answer: CallToolResult, name: string, output: O
     const picture = kind && (await forModel(bytes, kind));
     const data = picture ? picture.bytes.toString('base64') : given;
     const mime = picture ? picture.mime : type;
-    if (data.length > INLINE) {
+    if (inline + data.length > INLINE) {
       const file = await output.keep(Buffer.from(data, 'base64'), name, `.${mime.split('/')[1]?.replace(/\W.*/, '') || 'bin'}`);
       content.push({ type: 'text', text: `${title ?? 'A file'} (${mime}) is too large to show here. It is saved at ${file}.` });
-    } else content.push({ type: 'file', uri: `data:${mime};base64,${data}`, mime, ...(title && { name: title }) });
+    } else {
+      inline += data.length;
+      content.push({ type: 'file', uri: `data:${mime};base64,${data}`, mime, ...(title && { name: title }) });
+    }
   };
 
   for (const part of answer.content) {
-    if (part.type === 'text') await addText(part.text);
+    if (part.type === 'text') addText(part.text);
     else if (part.type === 'image' || part.type === 'audio') {
       await addFile(part.data, part.mimeType);
     } else if (part.type === 'resource_link') {
-      await addText(`${part.title ?? part.name}: ${part.uri}`);
-    } else if ('text' in part.resource) await addText(part.resource.text);
+      addText(`${part.title ?? part.name}: ${part.uri}`);
+    } else if ('text' in part.resource) addText(part.resource.text);
     else await addFile(part.resource.blob, part.resource.mimeType ?? 'application/octet-stream', part.resource.uri.split('/').pop());
   }
-  if (!content.length && answer.structuredContent) await addText(JSON.stringify(answer.structuredContent, null, 2));
+  if (!content.length && !rest.length && answer.structuredContent) addText(JSON.stringify(answer.structuredContent, null, 2));
+  await addRest();
 
   const metadata = truncated ? { truncated } : undefined;
   if (answer.isError) {

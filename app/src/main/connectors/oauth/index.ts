@@ -3,6 +3,7 @@
  * official library's; what stands here decides where it may go, what is kept, and who may answer.
  */
 
+import { boundedFetch } from '@agent-vantle/contract/bounded-fetch';
 import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
 import type { Dispatcher } from 'undici';
 import { within } from '../../time-limit';
@@ -204,7 +205,9 @@ export function createMcpOAuth(options: McpOAuthOptions) {
     const client = new Client({ name: 'Agent Vantle', version: options.version });
     const connect = async () => {
       const headers = { Authorization: `Bearer ${await accessToken(id)}` };
-      await client.connect(new StreamableHTTPClientTransport(new URL(SERVICES[id]!), { fetch: secureFetch(id), requestInit: { headers } }));
+      await client.connect(
+        new StreamableHTTPClientTransport(new URL(SERVICES[id]!), { fetch: boundedFetch(undefined, secureFetch(id)), requestInit: { headers } }),
+      );
       return (await allTools(client)).length;
     };
     try {

@@ -132,6 +132,9 @@ describe('service steps', () => {
       }),
     ).toMatchObject({ status: 200 });
     expect(steps.read('chat')).toMatchObject([{ kind: 'voice', lines: [{ role: 'user', text: 'Hi' }], conversationId: null }]);
+    // What a call said is tried again after a start that does not know whether it was written.
+    for (const _try of [1, 2]) await voice('log', { sessionId: 'chat', call: 'c1', lines: [{ role: 'user', text: 'Again' }] });
+    expect(steps.read('chat')).toHaveLength(2);
     expect(await service(() => Response.json({}), '').voice('beat')).toEqual({ status: 401, body: { error: 'Sign in first.' } });
   });
 

@@ -46,7 +46,9 @@ export function createServiceSteps(state: HostState, steps: StepLog, steer: Stee
     const chat = String(payload.sessionId ?? '');
     if (!hasStepLog(chat) || !state.options.owners.mine(chat) || !lines.length) return { status: 400, body: { error: 'Nothing to save.' } };
     const conversationId = typeof payload.conversationId === 'string' ? payload.conversationId.slice(0, 64) : null;
-    steps.log(chat, { kind: 'voice', lines, conversationId });
+    const call = typeof payload.call === 'string' ? payload.call.slice(0, 64) : undefined;
+    const isKnown = call !== undefined && steps.read(chat).some((step) => step.kind === 'voice' && step.call === call);
+    if (!isKnown) steps.log(chat, { kind: 'voice', lines, conversationId, ...(call && { call }) });
     return { status: 200, body: { ok: true } };
   }
 

@@ -90,6 +90,25 @@ describe('dictating', () => {
     expect(dictating.getState().status).toBe('It broke.');
   });
 
+  it('tells whoever waits for its end that all words are there, or that some are not', async () => {
+    const { dictating, bridge, callbacks, hears } = setUp();
+    expect(await dictating.finish()).toBe(true);
+    await dictating.start();
+    await hears(1);
+    let answer = (_text: object) => {};
+    bridge.dictationTranscribe.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+    void dictating.finish();
+    const waiting = dictating.finish().then((isWhole) => [isWhole, callbacks.onLive.mock.lastCall]);
+    answer({ text: 'the last words' });
+    expect(await waiting).toEqual([true, ['the last words', true]]);
+
+    await dictating.start();
+    await hears(1);
+    bridge.dictationTranscribe.mockResolvedValue({ error: 'It broke.' });
+    expect(await dictating.finish()).toBe(false);
+    expect(await dictating.finish()).toBe(true);
+  });
+
   it('stops by itself after three minutes', async () => {
     const { dictating, hears, callbacks } = setUp({ showsLive: false });
     await dictating.start();

@@ -89,6 +89,7 @@ export function createDictating({ bridge, callbacks, openCapture, toWav, toast, 
   let live: Live | null = null;
   /** The start under way. Whoever drops it finds no microphone open afterwards. */
   let starting: object | null = null;
+  let finishing = Promise.resolve(true);
   let gone = false;
   let statusTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -189,9 +190,8 @@ export function createDictating({ bridge, callbacks, openCapture, toWav, toast, 
     callbacks().onLive?.(join(recording.said, recording.open), false);
   }
 
-  async function finish(): Promise<void> {
-    const recording = release();
-    if (!recording) return;
+  /** False when words were left behind. */
+  async function recogniseRest(recording: Live): Promise<boolean> {
     const { onLive, onText, onDictating } = callbacks();
     const { chunks, sampleRate } = recording;
     onDictating?.(false);
@@ -207,13 +207,26 @@ export function createDictating({ bridge, callbacks, openCapture, toWav, toast, 
     } catch (error) {
       failure = (error as Error).message || t('Dictation failed.');
     }
-    if (gone) return;
+    if (gone) return false;
     // What was shown already stays, also when the last of it could not be recognised.
     const text = join(recording.said, recording.open);
     if (onLive) onLive(text, true);
     else if (text) onText(text);
     set({ phase: 'idle', status: '' });
     if (failure || !text) showFailure(failure || t('No speech detected. Move closer to the microphone and try again.'));
+    return !failure;
+  }
+
+  /** Stops listening and settles when all that was said has become text; false when some of it could not. */
+  function finish(): Promise<boolean> {
+    if (state.phase === 'preparing') {
+      starting = null;
+      cancelRequest();
+      set({ phase: 'idle', status: '' });
+    }
+    const recording = release();
+    if (recording) finishing = recogniseRest(recording);
+    return state.phase === 'transcribing' ? finishing : Promise.resolve(true);
   }
 
   function cancel(): void {

@@ -1,6 +1,6 @@
 /** The composer's microphone. What it hears becomes text on this computer and is never sent by itself. */
 import { Icon, IconButton } from '@agent-vantle/ui';
-import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { host } from '../bridge';
 import { t } from '../i18n';
 import { toast } from '../store';
@@ -15,7 +15,12 @@ function labelOf(phase: Phase): string {
   return phase === 'transcribing' ? t('Transcribing on this computer') : t('Dictate');
 }
 
-export function DictationButton(props: DictationCallbacks) {
+export interface DictationHandle {
+  /** Settles when all that was said stands in the message; false when some of it could not be recognised. */
+  finish(): Promise<boolean>;
+}
+
+export function DictationButton({ ref, ...props }: DictationCallbacks & { ref: Ref<DictationHandle> }) {
   const callbacks = useRef(props);
   useLayoutEffect(() => {
     callbacks.current = props;
@@ -23,6 +28,7 @@ export function DictationButton(props: DictationCallbacks) {
   const [dictating] = useState(() => createDictating({ bridge: host, callbacks: () => callbacks.current, openCapture, toWav: wavFromChunks, toast }));
   const { phase, elapsed, status } = useSyncExternalStore(dictating.subscribe, dictating.getState);
   useEffect(() => dictating.attend(), [dictating]);
+  useImperativeHandle(ref, () => ({ finish: dictating.finish }), [dictating]);
   const isBusy = phase === 'preparing' || phase === 'transcribing';
 
   return (

@@ -1,2 +1,2 @@
-export { DictationButton } from './dictation-button';
+export { DictationButton, type DictationHandle } from './dictation-button';
 export { withSpoken } from './spoken-words';

@@ -117,6 +117,11 @@ export interface ChoiceActions {
   setTextSize(size: TextSize): Promise<void>;
 }
 
+export interface CallActions {
+  /** Writes the voice call that has just ended into its chat. */
+  logCall(): Promise<void>;
+}
+
 export interface AccountActions {
   startSignIn(): Promise<void>;
   cancelSignIn(): Promise<void>;
@@ -150,6 +155,7 @@ export type Actions = CoreActions &
   TurnActions &
   FolderActions &
   ChoiceActions &
+  CallActions &
   AccountActions;
 
 export interface TokenUse {

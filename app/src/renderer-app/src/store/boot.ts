@@ -9,6 +9,7 @@ import type { KeptWords } from './kept-words';
 import type { Page } from './page';
 import type { Queue } from './queue';
 import type { Refreshes } from './refreshes';
+import type { SpokenCalls } from './spoken-call';
 import type { UsageAlertState } from './state';
 import type { TurnEnd } from './turn-end';
 import { startUsageRefresh } from './usage-refresh';
@@ -24,11 +25,12 @@ export function usageAlertOf(alert: UsageAlert): UsageAlertState {
   };
 }
 
-export function createEngineReady(page: Page, refreshes: Refreshes, chats: Chats, queue: Queue) {
+export function createEngineReady(page: Page, refreshes: Refreshes, chats: Chats, queue: Queue, calls: SpokenCalls) {
   return async function onEngineReady(): Promise<void> {
     refreshes.warmFolder(page.getState().folder);
     await refreshes.refreshSessions();
     void queue.flushQueued();
+    void calls.endLastCall();
     void refreshes.loadConnectors();
     const { activeId, sessions } = page.getState();
     // What a chat asks of the person may have been asked before this page listened.

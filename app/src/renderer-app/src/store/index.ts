@@ -108,6 +108,7 @@ export const {
   startSignIn,
   cancelSignIn,
   signOut,
+  logCall,
 } = store;
 
 /**

@@ -3,13 +3,14 @@ import { hints } from './hints';
 import { programs } from './programs';
 import { chatLists } from './refreshes';
 import { retries } from './retries';
+import { spokenCalls } from './spoken-call';
 import { chatScreen } from './state';
 import { styles } from './styles';
 import { takeBacks } from './take-back';
 import { undoNotes } from './undone';
 
 /** A new module's fields join the record here. */
-const SLICES = [chatScreen, chatLists, hints, programs, retries, styles, takeBacks, undoNotes] as const;
+const SLICES = [chatScreen, chatLists, hints, programs, retries, spokenCalls, styles, takeBacks, undoNotes] as const;
 
 /** `window` lasts as long as the page, `account` starts afresh with each account, `chat` exists once for each chat and goes with it. */
 interface Slice {

@@ -2,6 +2,7 @@
 import { record } from '@agent-vantle/contract/reading';
 import { savedValue } from '../saved-value';
 import type { Page } from './page';
+import type { SpokenCall } from './spoken-call';
 import type { AttachedFile, OfflineMessage, QueuedMessage, TopicHold, UnderwayMessage } from './state';
 
 /** The entries of a stored list that are messages. */
@@ -10,7 +11,13 @@ const messagesOf =
   (stored: unknown): T[] =>
     Array.isArray(stored) ? stored.filter((message) => typeof message?.text === 'string' && Array.isArray(message.files)) : [];
 
-const KEYS = { queues: 'av-send-queue', queued: 'av-waiting-messages', underway: 'av-underway-messages', topicHold: 'av-held-message' } as const;
+const KEYS = {
+  queues: 'av-send-queue',
+  queued: 'av-waiting-messages',
+  underway: 'av-underway-messages',
+  topicHold: 'av-held-message',
+  spokenCall: 'av-spoken-call',
+} as const;
 export const WAITING_KEYS: readonly string[] = Object.values(KEYS);
 
 export type WaitingMessages = ReturnType<typeof createWaitingMessages>;
@@ -23,6 +30,11 @@ export function createWaitingMessages({ getState, setState, setChat, subscribe }
   const underway = savedValue(KEYS.underway, messagesOf<UnderwayMessage>());
   const topicHold = savedValue(KEYS.topicHold, (stored) => messagesOf<TopicHold>()([stored])[0] ?? null);
 
+  const spokenCall = savedValue(KEYS.spokenCall, (stored) => {
+    const { report } = record(stored);
+    return Array.isArray(record(report).transcript) ? (stored as SpokenCall) : null;
+  });
+
   let saved = getState();
   subscribe(() => {
     const before = saved;
@@ -31,7 +43,8 @@ export function createWaitingMessages({ getState, setState, setChat, subscribe }
     if (now.queued !== before.queued) queued.set(now.queued);
     if (now.underway !== before.underway) underway.set(now.underway);
     if (now.topicHold !== before.topicHold) topicHold.set(now.topicHold ?? undefined);
-    if (now.queued !== before.queued || now.underway !== before.underway || now.topicHold !== before.topicHold) onSaved();
+    if (now.spokenCall !== before.spokenCall) spokenCall.set(now.spokenCall ?? undefined);
+    if ((['queued', 'underway', 'topicHold', 'spokenCall'] as const).some((key) => now[key] !== before[key])) onSaved();
     if (now.chats === before.chats) return;
     const ids = new Set([...Object.keys(now.chats), ...Object.keys(before.chats)]);
     const hasChanged = [...ids].some((id) => now.chats[id] !== before.chats[id] && (now.chats[id]?.sendQueue ?? []) !== (before.chats[id]?.sendQueue ?? []));
@@ -43,7 +56,7 @@ export function createWaitingMessages({ getState, setState, setChat, subscribe }
   return {
     restore(): void {
       const waiting = queues.get();
-      setState({ underway: underway.get(), queued: queued.get(), topicHold: topicHold.get() });
+      setState({ underway: underway.get(), queued: queued.get(), topicHold: topicHold.get(), spokenCall: spokenCall.get() });
       for (const [chatId, sendQueue] of Object.entries(waiting)) setChat(chatId, { sendQueue });
     },
   };

@@ -16,6 +16,7 @@ import { createQueue } from './queue';
 import { createRefreshes } from './refreshes';
 import { createRetries } from './retries';
 import { createSending } from './sending';
+import { createSpokenCalls } from './spoken-call';
 import { createTakeBacks } from './take-back';
 import { createTurnEdits } from './turn-edits';
 import { createTurnEnd } from './turn-end';
@@ -46,7 +47,8 @@ export function createWindowStore(parts: PageParts): WindowStore {
   };
   const edits = createTurnEdits(page, { chats, sending, queue, turns, drafts, takeBacks: createTakeBacks(page, turns) });
   const turnEnd = createTurnEnd(page, { chats, queue, turns, refreshes, health });
-  const onEngineReady = createEngineReady(page, refreshes, chats, queue);
+  const calls = createSpokenCalls(page);
+  const onEngineReady = createEngineReady(page, refreshes, chats, queue, calls);
   const handleEvent = createEventHandler(page, { cards, chats: { ...chats, openSession }, drafts, refreshes, turns, turnEnd, onEngineReady });
   const account = createAccount(page, refreshes, drafts);
   const boot = createBoot(page, { account, drafts, refreshes, turnEnd, words, waiting, handleEvent, onEngineReady });
@@ -70,5 +72,6 @@ export function createWindowStore(parts: PageParts): WindowStore {
     ...queue,
     ...edits,
     ...account,
+    logCall: calls.logCall,
   };
 }

@@ -44,7 +44,7 @@ function setUp(transports: Partial<Transports> = {}, replies: Record<string, Rep
       return () => {};
     },
   };
-  const callbacks = { onChat: vi.fn(), onTranscript: vi.fn() };
+  const callbacks = { onChat: vi.fn(), onSpoken: vi.fn(), onTranscript: vi.fn() };
   const carried: { line: CallLine; session: Session }[] = [];
   const carry = async (line: CallLine) => {
     carried.push({ line, session: line.carry({ engine: 'simli', id: `s${carried.length + 1}`, close: async () => undefined }) });
@@ -89,6 +89,8 @@ describe('a call', () => {
       { role: 'assistant', text: 'Lunch.' },
     ];
     expect(state()).toMatchObject({ phase: 'live', lines, elapsed: 4.25 });
+    // What was said is known before the call ends.
+    expect(callbacks.onSpoken).toHaveBeenLastCalledWith(expect.objectContaining({ sessionId: 's1', transcript: lines }));
     await call.end();
     expect(reports()).toEqual([{ sessionId: 's1', seconds: 4.3, wallSeconds: 4.3, conversationId: 'chat', transcript: lines, engine: 'simli' }]);
     expect(callbacks.onTranscript).toHaveBeenCalledExactlyOnceWith(lines);

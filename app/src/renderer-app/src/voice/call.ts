@@ -37,8 +37,18 @@ export interface CallState {
   stream: MediaStream | null;
 }
 
+/** What the service is told of a call. */
+export interface CallReport extends Record<string, unknown> {
+  /** The service's id of the call. */
+  sessionId: string;
+  conversationId: string | null;
+  transcript: Line[];
+}
+
 export interface CallCallbacks {
   onChat(conversationId: string): void;
+  /** With every piece of speech: what the service is told at the call's end, as it would be now. */
+  onSpoken(report: CallReport): void;
   onTranscript(lines: Line[]): void;
 }
 
@@ -139,6 +149,18 @@ export function createCall({ bridge, callbacks, conversationId, transports = { s
     timers = [setInterval(tick, TICK_MS), ...(session.engine === 'gemini' ? [] : [setInterval(() => void beat(), BEAT_MS)])];
   }
 
+  const secondsOf = ({ startedAt }: Session) => Math.round((now() - startedAt) / 100) / 10;
+  const reportOf = ({ id, engine }: Session, { lines }: Attempt, wallSeconds: number, { seconds = wallSeconds, net, gemini }: Closed = {}): CallReport => ({
+    sessionId: id,
+    seconds,
+    wallSeconds,
+    conversationId,
+    transcript: lines.map(({ role, text }) => ({ role, text })),
+    engine,
+    ...(net && { net }),
+    ...(gemini && { gemini }),
+  });
+
   /** `switching`: another call follows at once, so that there is no summary. */
   async function end(reason = '', switching = false): Promise<void> {
     const ended = running;
@@ -147,33 +169,20 @@ export function createCall({ bridge, callbacks, conversationId, transports = { s
     ended.attempt.ended = true;
     const { session } = ended;
     if (!switching) set({ phase: 'ending' });
-    const wallSeconds = Math.round((now() - session.startedAt) / 100) / 10;
+    const wallSeconds = secondsOf(session);
     // Saying goodbye may take a while; nobody listens meanwhile.
     stopTracks(ended.attempt.mic!);
     const closed: Closed = (await session.close().catch(() => undefined)) ?? {};
     release(ended.attempt);
-    const seconds = closed.seconds ?? wallSeconds;
-    const { lines } = ended.attempt;
-    const transcript = lines.map(({ role, text }) => ({ role, text }));
-    const { net, gemini } = closed;
-    const report = {
-      sessionId: session.id,
-      seconds,
-      wallSeconds,
-      conversationId,
-      transcript,
-      engine: session.engine,
-      ...(net && { net }),
-      ...(gemini && { gemini }),
-    };
+    const report = reportOf(session, ended.attempt, wallSeconds, closed);
     const answer = await post('end', report).catch(() => null);
     const measured = answer?.ok ? answer.body : null;
     if (measured) conversationId = textIn(measured, 'conversationId') || conversationId;
-    if (lines.length > 0) callbacks().onTranscript(transcript);
+    if (report.transcript.length > 0) callbacks().onTranscript(report.transcript);
     if (switching || attempt !== ended.attempt) return;
     const number = (value: unknown) => (typeof value === 'number' ? value : null);
     const summary: Summary = {
-      seconds: number(measured?.seconds) ?? seconds,
+      seconds: number(measured?.seconds) ?? closed.seconds ?? wallSeconds,
       conversationId: measured ? textIn(measured, 'conversationId') || null : null,
       leftSeconds: number(measured?.leftSeconds),
     };
@@ -221,6 +230,7 @@ export function createCall({ bridge, callbacks, conversationId, transports = { s
         if (last?.role === role) mine.lines[mine.lines.length - 1] = { role, text: last.text + text };
         else mine.lines.push({ role, text });
         if (attempt === mine) set({ lines: [...mine.lines] });
+        if (running?.attempt === mine) callbacks().onSpoken(reportOf(running.session, mine, secondsOf(running.session)));
       },
       async answer({ id }, request = '') {
         set({ thinking: state.thinking + 1 });

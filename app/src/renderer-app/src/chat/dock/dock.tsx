@@ -2,7 +2,7 @@
 import { Composer, type ComposerHandle, Icon, IconButton, type SlashItem } from '@agent-vantle/ui';
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { host } from '../../bridge';
-import { DictationButton, withSpoken } from '../../dictation';
+import { DictationButton, type DictationHandle, withSpoken } from '../../dictation';
 import { skillText } from '../../host-errors';
 import { t } from '../../i18n';
 import { RunBar } from '../../panel/run-bar';
@@ -58,7 +58,7 @@ function useDraftRequests(composer: RefObject<ComposerHandle | null>): void {
 /** Spoken words follow what was typed before them; the person can go on typing around them. */
 function useDictation(composer: RefObject<ComposerHandle | null>) {
   const [dictating, setDictating] = useState(false);
-  const [round, setRound] = useState(0);
+  const handle = useRef<DictationHandle>(null);
   const shown = useRef('');
   const show = (spoken: string, done: boolean) => {
     const box = document.querySelector<HTMLTextAreaElement>('#av-prompt');
@@ -75,7 +75,7 @@ function useDictation(composer: RefObject<ComposerHandle | null>) {
   };
   const button = (
     <DictationButton
-      key={round}
+      ref={handle}
       onDictating={(on) => {
         if (on) shown.current = '';
         setDictating(on);
@@ -84,12 +84,7 @@ function useDictation(composer: RefObject<ComposerHandle | null>) {
       onText={(spoken) => show(spoken, true)}
     />
   );
-  /** A message that goes out takes its words along: what is still being heard must not come back into the box. */
-  const stopDictating = () => {
-    setDictating(false);
-    setRound((now) => now + 1);
-  };
-  return { dictating, button, stopDictating };
+  return { dictating, button, finish: async () => (await handle.current?.finish()) ?? true };
 }
 
 function usePlaceholder(busy: boolean, hasPlace: boolean, hasSlashList: boolean): string {
@@ -143,8 +138,8 @@ function ChatDock({ composer, large = false }: DockProps) {
         readyLabel={t('Attached')}
         quote={quote}
         onQuoteRemove={() => setState({ quote: null })}
+        complete={dictation.finish}
         onSend={(message) => {
-          dictation.stopDictating();
           knownChats.current = new Set(getState().sessions.map(({ id }) => id));
           return sendMessage(message);
         }}
@@ -167,7 +162,7 @@ function ChatDock({ composer, large = false }: DockProps) {
               title={t('Voice mode: talk with Agent Vantle')}
               onClick={() => {
                 // Behind the call nobody would see that it goes on.
-                dictation.stopDictating();
+                void dictation.finish();
                 setState({ voiceCall: { sessionId: chatId } });
               }}
             />
