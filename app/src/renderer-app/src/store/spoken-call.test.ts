@@ -19,7 +19,7 @@ async function startAfter(chatId: string | null, answer: (step: string) => objec
     steps.push(args);
     return answer(args[0]) as never;
   };
-  await createWindowStore({ host: () => fake.bridge, connectors: [] }).boot();
+  await createWindowStore({ host: () => fake.bridge }).boot();
   await new Promise((resolve) => setTimeout(resolve, 0));
   return localStorage.getItem('av-spoken-call') !== null;
 }
