@@ -120,6 +120,9 @@ export function createOrphans({ home, platform = process.platform, now = Date.no
     return child;
   }
 
+  /** The process and all that it started; Windows keeps no such order. */
+  const treeOf = (pid: number): number[] => (platform === 'win32' ? [pid] : [...descendants(pid, processTable()), pid]);
+
   function kill(pid: number): boolean {
     if (!Number.isInteger(pid) || pid <= 1 || pid === process.pid) return false;
     if (platform === 'win32') {
@@ -130,7 +133,7 @@ export function createOrphans({ home, platform = process.platform, now = Date.no
         return false;
       }
     }
-    return [...descendants(pid, processTable()), pid].map(signal).some(Boolean);
+    return treeOf(pid).map(signal).some(Boolean);
   }
 
   /** Stops what a crashed run left. The start time keeps a reused process id of the person's own program safe. */
@@ -168,5 +171,5 @@ export function createOrphans({ home, platform = process.platform, now = Date.no
     return alive;
   }
 
-  return { PID_FILE: file, track, untrack, adopt, kill, reap, running: () => [...live.keys()], killAll, waitGone };
+  return { PID_FILE: file, track, untrack, adopt, treeOf, kill, reap, running: () => [...live.keys()], killAll, waitGone };
 }

@@ -309,6 +309,8 @@ export interface AppState {
   url: string | null;
   message: string;
   log?: string[];
+  /** What will run once the person agrees, word for word. */
+  commands?: string[];
 }
 
 /** Of an office file, the words and pictures of a slide. */

@@ -9,6 +9,7 @@ import type { Media } from '../tools/media';
 import { approvalMode } from '../vantle/settings-view';
 import { denyNewWindows } from '../window';
 import { type AppPreview, createAppPreview } from './app';
+import { createAgreed } from './app/agreed';
 import { readPageScripts } from './app/page-scripts';
 import { guardWindowRequests } from './app/window-requests';
 import type { Artifacts } from './artifacts';
@@ -65,7 +66,8 @@ export function createPreviews(parts: PreviewParts): Subsystem {
       scripts: () => readPageScripts(appRoot),
       orphans,
       report: reporter.report,
-      mayInstall: () => approvalMode(config.read()) !== 'ask',
+      mayRun: () => approvalMode(config.read()) === 'full',
+      agreed: createAgreed(join(parts.app.getPath('userData'), 'agreed-apps.json')),
       onState: (state) => requests.push('vantle:app', state),
     });
     guardWindowRequests(windowSession(), live);

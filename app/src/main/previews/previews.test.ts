@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { EventEmitter, once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
-import { get } from 'node:http';
+import { createServer, get } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { PassThrough } from 'node:stream';
@@ -31,7 +32,14 @@ function put(name: string, content: string | Buffer = name): string {
   return path;
 }
 
-const orphans = { adopt: <T>(child: T) => child, track() {}, untrack() {}, kill: (pid: number) => process.kill(pid, 'SIGKILL') } as never;
+const orphans = {
+  adopt: <T>(child: T) => child,
+  track() {},
+  untrack() {},
+  treeOf: (pid: number) => [pid],
+  waitGone: async () => [],
+  kill: (pid: number) => process.kill(pid, 'SIGKILL'),
+} as never;
 const scripts = { fit: '<script>fit</script>', picker: '<script>picker</script>' };
 
 describe('what of a project is shown', () => {
@@ -64,13 +72,14 @@ describe('what of a project is shown', () => {
 describe('a live app', () => {
   const states: AppState[] = [];
   const reports: string[] = [];
-  const install = false;
+  const agreed = new Set<string>();
   const preview = createAppPreview({
     tools: { node: { bin: process.execPath, kind: 'application', env: {} } },
     scripts: () => scripts,
     orphans,
     report: ({ code }) => reports.push(String(code)) > 0,
-    mayInstall: () => install,
+    mayRun: () => false,
+    agreed,
     onState: (state) => void states.push(state),
   });
   const until = async (phase: AppState['phase']) => {
@@ -88,7 +97,8 @@ describe('a live app', () => {
       `import { createServer } from 'node:http'; const server = createServer((request, response) => { response.end('x'); if (request.url === '/end') process.exit(3); }).listen(0, '127.0.0.1', () => console.log('http://localhost:' + server.address().port + '/app/'));`,
     );
     put('package.json', '{"scripts":{"dev":"node server.mjs"}}');
-    expect(await preview.start(folder)).toMatchObject({ phase: 'starting', log: [] });
+    expect(await preview.start(folder)).toMatchObject({ phase: 'confirm', commands: ['node server.mjs'] });
+    expect(await preview.start(folder, undefined, { confirm: true })).toMatchObject({ phase: 'starting', log: [] });
     const { url } = await until('ready');
     expect(url).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/app\/$/);
     expect((await preview.start(folder)).url).toBe(url);
@@ -97,11 +107,25 @@ describe('a live app', () => {
     expect(reports).toEqual(['preview_node']);
   });
 
+  test('shows the server that runs already where a project allows one', async () => {
+    const running = createServer((_request, response) => response.end('x')).listen(0, '127.0.0.1');
+    await once(running, 'listening');
+    const { port } = running.address() as AddressInfo;
+    put('package.json', JSON.stringify({ scripts: { dev: `echo Another runs at http://localhost:${port}/shop/ && exit 1` } }));
+    await preview.start(folder);
+    await preview.start(folder, undefined, { confirm: true });
+    expect((await until('ready')).url).toBe(`http://127.0.0.1:${port}/shop/`);
+    await expect.poll(() => preview.state()?.phase).toBe('ready');
+    running.close();
+  });
+
   test('installs only with leave, and shows what a build left', async () => {
     put('package.json', '{"scripts":{"build":"node build.mjs"},"dependencies":{"x":"1"}}');
     put('build.mjs', `import { mkdirSync, writeFileSync } from 'node:fs'; mkdirSync('dist'); writeFileSync('dist/index.html', 'built');`);
     expect((await preview.start(folder)).phase).toBe('confirm');
     mkdirSync(join(folder, 'node_modules'));
+    // Other commands than those that were shown: the yes doesn't count for them.
+    expect(await preview.start(folder, undefined, { confirm: true })).toMatchObject({ phase: 'confirm', commands: ['npm run build', 'node build.mjs'] });
     await preview.start(folder, undefined, { confirm: true });
     const { url } = await until('ready');
     expect(preview.headerFor(url!)).toEqual({ 'x-av-preview': TOKEN });

@@ -22,7 +22,7 @@ export const CSP = [
   "media-src 'self' blob:",
   VOICES,
   "worker-src 'self' blob:",
-  'frame-src http://127.0.0.1:*',
+  'frame-src http://127.0.0.1:* http://localhost:*',
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",

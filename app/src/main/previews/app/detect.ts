@@ -17,7 +17,13 @@ export interface Manifest {
 export type Found = { kind: 'static'; entry: string } | { kind: 'node'; dir: string; pkg: Manifest };
 
 /** Package names in the order of the manifest. */
-export const packagesOf = ({ dependencies, devDependencies }: Manifest): string[] => Object.keys({ ...dependencies, ...devDependencies });
+const packagesOf = ({ dependencies, devDependencies }: Manifest): string[] => Object.keys({ ...dependencies, ...devDependencies });
+
+export const lacksPackages = (dir: string, pkg: Manifest): boolean => packagesOf(pkg).length > 0 && !existsSync(join(dir, 'node_modules'));
+
+/** The script that serves the app; without one it is built. */
+export const serverScript = ({ scripts }: Manifest): string | undefined =>
+  [scripts.dev, scripts.start].find((entry): entry is string => typeof entry === 'string');
 
 function readManifest(folder: string): { pkg: Manifest; text: string } | null {
   try {

@@ -2,6 +2,7 @@
 
 import { existsSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { AppState } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
 import { freePort } from '@agent-vantle/engine-host/launch';
@@ -9,15 +10,17 @@ import type { Reporter } from '../../error-reporter';
 import { inside } from '../../inside';
 import type { Orphans } from '../../orphans';
 import { deliveredElsewhere } from '../../vantle/files/chat-files';
-import { detect, type Found, type Manifest, packagesOf, WEB_FILE } from './detect';
+import { detect, type Found, lacksPackages, type Manifest, serverScript, WEB_FILE } from './detect';
 import type { PageScripts } from './page-scripts';
-import { addressIn, answers, portArgs } from './ports';
-import { childEnv, createPrograms, installCommand, npmCommand, type PackageTools, type Programs } from './programs';
+import { addressIn, portArgs, reachable } from './ports';
+import { childEnv, commandsOf, createPrograms, installCommand, npmCommand, type PackageTools, type Programs } from './programs';
 import { HEADER, type StaticServer, serveStatic, TOKEN } from './static-server';
 
 const MAX_LOG = 40;
 const PATIENCE_MS = 120_000;
-const PROBE_MS = 1000;
+const PAUSE_MS = 300;
+/** A server may answer a moment before it says where its pages are. */
+const SAYS_WHERE_MS = 1500;
 const BUILD_FOLDERS = ['dist', 'build', 'out'];
 
 interface Preview {
@@ -32,13 +35,15 @@ export interface AppPreviewOptions {
   scripts: () => PageScripts;
   orphans: Orphans;
   report: Reporter['report'];
-  /** Whether packages may be installed without asking the person. */
-  mayInstall: () => boolean;
+  /** Whether programs of a project may run without asking the person. */
+  mayRun: () => boolean;
+  /** Keeps what the person has agreed to, one text for each app and its commands. */
+  agreed: { has(text: string): boolean; add(text: string): void };
   onState: (state: AppState) => void;
 }
 
 export interface StartOptions {
-  /** The person has agreed to installing. */
+  /** The person has agreed to the commands that were shown. */
   confirm?: boolean;
   restart?: boolean;
 }
@@ -46,10 +51,10 @@ export interface StartOptions {
 const addressOf = (port: number, root: string, entry: string) =>
   `http://127.0.0.1:${port}/${relative(root, entry).split(sep).map(encodeURIComponent).join('/')}`;
 
-export function createAppPreview({ tools, scripts, orphans, report, mayInstall, onState }: AppPreviewOptions) {
+export function createAppPreview({ tools, scripts, orphans, report, mayRun, agreed, onState }: AppPreviewOptions) {
   let current: Preview | null = null;
-  /** Package folders in which installing was allowed while the application runs. */
-  const allowed = new Set<string>();
+  /** Until the programs of the last preview have ended. */
+  let leaving: Promise<void> = Promise.resolve();
   const ports = new Set<number>();
 
   const stateOf = ({ state, programs }: Preview): AppState => ({ ...state, log: programs.lines(MAX_LOG) });
@@ -74,7 +79,7 @@ export function createAppPreview({ tools, scripts, orphans, report, mayInstall, 
     current = null;
     if (server) ports.delete(server.port);
     server?.close();
-    programs.stop();
+    leaving = programs.stop();
   }
 
   async function serve(preview: Preview, root: string, entry: string): Promise<void> {
@@ -105,29 +110,38 @@ export function createAppPreview({ tools, scripts, orphans, report, mayInstall, 
     const onLine = (line: string) => {
       address ??= addressIn(line);
     };
-    void programs.run({ program, args: [], shell: true, label: 'app server', env: childEnv(dir, tools.node, port), onLine }).then((code) => {
+    void programs.run({ program, args: [], shell: true, label: 'app server', env: childEnv(dir, tools.node, port), onLine }).then(async (code) => {
       ended = true;
-      if (preview === current) fail(preview, `The app stopped (exit code ${code}).`);
+      // A server that ends since another runs for the project says where that one is.
+      const running = address && (await reachable(address));
+      if (preview !== current) return;
+      if (running) set(preview, { phase: 'ready', url: running, message: '' });
+      else fail(preview, `The app stopped (exit code ${code}).`);
     });
     const deadline = Date.now() + PATIENCE_MS;
     while (Date.now() < deadline && !programs.stopped && !ended) {
-      const url: string = address ?? `http://127.0.0.1:${port}/`;
-      if (!(await answers(url, PROBE_MS))) continue;
-      if (!ended && !programs.stopped) set(preview, { phase: 'ready', url, message: '' });
-      return;
+      let url = await reachable(address ?? `http://127.0.0.1:${port}/`);
+      for (const end = Date.now() + SAYS_WHERE_MS; url && !address && Date.now() < end; ) await wait(PAUSE_MS);
+      if (url && address) url = await reachable(address);
+      if (url) {
+        if (!ended && !programs.stopped) set(preview, { phase: 'ready', url, message: '' });
+        return;
+      }
+      await wait(PAUSE_MS);
     }
     if (!programs.stopped && !ended) fail(preview, 'The app did not answer within two minutes.');
   }
 
   async function startNode(preview: Preview, dir: string, pkg: Manifest): Promise<void> {
     const { programs } = preview;
-    if (packagesOf(pkg).length > 0 && !existsSync(join(dir, 'node_modules'))) {
+    await leaving;
+    if (lacksPackages(dir, pkg)) {
       set(preview, { phase: 'installing', message: 'Installing packages…' });
       const code = await programs.run({ ...installCommand(dir, tools), label: 'app install', env: childEnv(dir, tools.node) });
       if (programs.stopped) return;
       if (code !== 0) return fail(preview, 'Could not install the packages.');
     }
-    const script = [pkg.scripts.dev, pkg.scripts.start].find((entry) => typeof entry === 'string');
+    const script = serverScript(pkg);
     await (script === undefined ? buildAndServe(preview, dir) : runServer(preview, dir, script));
   }
 
@@ -152,6 +166,7 @@ export function createAppPreview({ tools, scripts, orphans, report, mayInstall, 
       if (found.kind === 'static' && current.server) set(current, { url: addressOf(current.server.port, root, found.entry) });
       return stateOf(current);
     }
+    const shown = current?.key === key ? current.state.commands : undefined;
     stop();
     const preview: Preview = {
       key,
@@ -166,12 +181,13 @@ export function createAppPreview({ tools, scripts, orphans, report, mayInstall, 
         throw error;
       });
     } else {
-      if (confirm) allowed.add(dir);
-      const missing = packagesOf(found.pkg).length > 0 && !existsSync(join(dir, 'node_modules'));
-      if (missing && !allowed.has(dir) && !mayInstall()) {
-        set(preview, { phase: 'confirm', message: 'This app needs its packages installed before it can run.' });
+      const commands = commandsOf(dir, found.pkg, tools);
+      const text = JSON.stringify([dir, ...commands]);
+      // The yes was given to what the person saw: the project may have changed since.
+      if (confirm && JSON.stringify(shown) === JSON.stringify(commands)) agreed.add(text);
+      if (!mayRun() && !agreed.has(text)) {
+        set(preview, { phase: 'confirm', message: 'To show this app, these commands of the project have to run on your computer:', commands });
       } else {
-        allowed.add(dir);
         startNode(preview, dir, found.pkg).catch((error) => {
           preview.programs.note(messageOf(error));
           if (!preview.programs.stopped) fail(preview, 'The app could not be started.');

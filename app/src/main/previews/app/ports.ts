@@ -1,9 +1,7 @@
 /** Where a dev server listens, and whether it answers there. */
 import { get } from 'node:http';
-import { setTimeout as wait } from 'node:timers/promises';
 
 const ANSWER_MS = 2000;
-const PAUSE_MS = 300;
 
 /** Tells a known dev server its port and host; others read them from their environment. */
 export function portArgs(script: string, port: number): string {
@@ -17,6 +15,13 @@ export function addressIn(line: string): string | null {
   return found && `http://127.0.0.1:${found[1]}${found[2] ?? '/'}`;
 }
 
+/** Programs that listen on "localhost" may be found under its newer address only. */
+export async function reachable(address: string): Promise<string | null> {
+  for (const candidate of [address, address.replace('//127.0.0.1:', '//localhost:')]) if (await answersOnce(candidate)) return candidate;
+  return null;
+}
+
+/** Any answer will do, whatever its status. */
 const answersOnce = (address: string) =>
   new Promise<boolean>((resolve) => {
     const request = get(address, { timeout: ANSWER_MS, agent: false }, (response) => {
@@ -25,13 +30,3 @@ const answersOnce = (address: string) =>
     });
     request.on('timeout', () => request.destroy()).on('error', () => resolve(false));
   });
-
-/** Any answer will do, whatever its status. */
-export async function answers(address: string, ms: number): Promise<boolean> {
-  const end = Date.now() + ms;
-  while (Date.now() < end) {
-    if (await answersOnce(address)) return true;
-    await wait(PAUSE_MS);
-  }
-  return false;
-}

@@ -8,9 +8,11 @@ import { messageOf } from '@agent-vantle/contract/reading';
 import { start } from '@agent-vantle/system/start';
 import type { Orphans } from '../../orphans';
 import type { NodeRuntime } from '../../tools/media';
+import { lacksPackages, type Manifest, serverScript } from './detect';
 
 const MAX_LINES = 400;
 const MAX_LINE = 400;
+const LEAVING_MS = 3000;
 
 export interface PackageTools {
   node: NodeRuntime;
@@ -36,6 +38,23 @@ export function installCommand(dir: string, tools: PackageTools): Command {
   const manager = has('pnpm-lock.yaml') ? 'pnpm' : has('yarn.lock') ? 'yarn' : null;
   const own = manager && privateScript(tools, tools.corepack, [manager, 'install']);
   return own || npmCommand(tools, [has('package-lock.json') ? 'ci' : 'install', '--no-audit', '--no-fund']);
+}
+
+/** Scripts that a package manager runs by itself around the one it is asked for. */
+const HOOKS = {
+  install: ['preinstall', 'install', 'postinstall', 'prepublish', 'preprepare', 'prepare', 'postprepare'],
+  build: ['prebuild', 'build', 'postbuild'],
+};
+
+/** All that showing the app will run from its manifest, as the person is asked about it. */
+export function commandsOf(dir: string, pkg: Manifest, tools: PackageTools): string[] {
+  const told = ({ program, args }: Command) => [program, ...args].join(' ');
+  const hooks = (of: keyof typeof HOOKS) => HOOKS[of].map((name) => pkg.scripts[name]).filter((script) => typeof script === 'string');
+  const script = serverScript(pkg);
+  return [
+    ...(lacksPackages(dir, pkg) ? [told(installCommand(dir, tools)), ...hooks('install')] : []),
+    ...(script === undefined ? [told(npmCommand(tools, ['run', 'build'])), ...hooks('build')] : [script]),
+  ];
 }
 
 export function childEnv(dir: string, { bin, kind }: NodeRuntime, port?: number, given = process.env): NodeJS.ProcessEnv {
@@ -128,10 +147,13 @@ export function createPrograms({ dir, orphans, onOutput }: { dir: string; orphan
     get stopped() {
       return stopped;
     },
-    stop(): void {
+    /** Done when nothing of it runs any more: some servers refuse to start beside one that is still ending. */
+    async stop(): Promise<void> {
       stopped = true;
+      const leaving = [...running].flatMap(orphans.treeOf);
       for (const pid of running) orphans.kill(pid);
       running.clear();
+      await orphans.waitGone(leaving, LEAVING_MS);
     },
   };
 }

@@ -89,8 +89,9 @@ export function AppPreview({ folder, hint, onNothing }: AppPreviewProps) {
     return (
       <div className="av-preview__notice">
         <p>{t(app.message)}</p>
+        <Log lines={app.commands ?? []} />
         <button type="button" className="av-btn is-accent" onClick={() => void start({ confirm: true })}>
-          {t('Install and start')}
+          {t('Run and show')}
         </button>
       </div>
     );

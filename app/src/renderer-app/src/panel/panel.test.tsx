@@ -117,10 +117,11 @@ describe('a running page', () => {
     await waitFor(() => expect(getState().preview).toMatchObject({ app: false }));
   });
 
-  it('asks before it installs packages, and shows the end of the log when it fails', async () => {
+  it('asks before it runs anything, with every command, and shows the end of the log when it fails', async () => {
     const node = { ...ready, kind: 'node' as const, url: null };
-    await run(() => ({ ...node, phase: 'confirm', message: 'This app needs its packages installed before it can run.' }));
-    await press('Install and start');
+    await run(() => ({ ...node, phase: 'confirm', message: 'Commands:', commands: ['npm ci', 'vite --open'] }));
+    expect(document.querySelector('.av-applog')!.textContent).toBe('npm ci\nvite --open');
+    await press('Run and show');
     expect(asked('appStart').map((args) => args[2])).toEqual([
       { confirm: false, restart: false },
       { confirm: true, restart: false },
