@@ -12,8 +12,10 @@ export function undoneText({ files: { length: n } }: Undone): string {
 
 export const hasNotes = ({ unrecorded, lost, stayed, asides }: Undone) => Boolean(unrecorded || lost || stayed || asides);
 
-export function tellUndone({ toast, setChat }: Page, chatId: string, undone: Undone): void {
+export function tellUndone({ toast, setChat, setState }: Page, chatId: string, undone: Undone): void {
   const isNews = hasNotes(undone);
   setChat(chatId, { undone: isNews ? undone : null });
-  if (!isNews) toast(undoneText(undone));
+  // An earlier refusal must not cover the notes.
+  if (isNews) setState({ toast: null });
+  else toast(undoneText(undone));
 }
