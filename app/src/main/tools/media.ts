@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { messageOf } from '@agent-vantle/contract/reading';
 import { findProgram, pathFolders, pathName, searchFolders } from '@agent-vantle/system/programs';
+import { insideFolder } from '../inside';
 import { isFile, isFolder } from '../on-disk';
 import type { Downloads, Log } from './downloads';
 import { nodeDist } from './node-dist';
@@ -123,22 +124,27 @@ export function createMedia(options: MediaOptions) {
     return fetching;
   }
 
-  /** What a tool's command gets over its caller's own environment. */
+  /**
+   * What a tool's command gets over its caller's own environment. Only what the application installed itself stands before
+   * the person's own programs, and no Node.js: the versions that they chose are theirs.
+   */
   function env(): Record<string, string> {
     const { ffmpeg, ffprobe, whisper, ytdlp, model } = resolveBinaries();
     const node = nodeDist(platform, arch, toolsHome);
     const programs = [ffmpeg, ffprobe, whisper, ytdlp].flatMap((program) => (program ? [dirname(program)] : []));
     const own = windows
-      ? [shimDir, node.bin, ...['ffmpeg/bin', 'whisper', 'yt-dlp', 'python', 'python/Scripts'].map(managed)]
-      : [shimDir, ...(existsSync(node.node) ? [node.bin] : []), ...programs];
-    const front = own.filter(isFolder);
-    const windowsPath = front.length > 0 ? { [pathName(given)]: [...front, given[pathName(given)] ?? ''].join(';') } : {};
+      ? ['ffmpeg/bin', 'whisper', 'yt-dlp', 'python', 'python/Scripts'].map(managed)
+      : programs.filter((folder) => insideFolder(folder, toolsHome));
+    const front = [shimDir, ...own].filter(isFolder);
+    const back = [node.bin, ...programs].filter(isFolder);
+    const windowsPath =
+      front.length > 0 ? { [pathName(given)]: [...front, given[pathName(given)] ?? '', ...(isFolder(node.bin) ? [node.bin] : [])].join(';') } : {};
     return {
       HYPERFRAMES_VERSION: version('hyperframes'),
       REMOTION_VERSION: version('@remotion/cli'),
       HYPERFRAMES_SKIP_SKILLS: '1',
       WHISPER_MODELS: modelsDir,
-      ...(windows ? windowsPath : { PATH: [...new Set([...front, ...pathFolders(given, cwd())])].join(delimiter) }),
+      ...(windows ? windowsPath : { PATH: [...new Set([...front, ...pathFolders(given, cwd()), ...back])].join(delimiter) }),
       ...(model && { WHISPER_MODEL: model }),
       ...(ffmpeg && { FFMPEG: ffmpeg }),
       ...(ffprobe && { FFPROBE: ffprobe }),

@@ -168,8 +168,20 @@ describe('media tools', () => {
     expect(tools.resolveBinaries()).toEqual({ ffmpeg: real, ffprobe: join(home, 'system/ffprobe'), whisper: null, ytdlp: null, model: null });
     mkdirSync(tools.shimDir, { recursive: true });
     const env = tools.env();
-    expect(env.PATH).toBe([tools.shimDir, join(home, 'last'), join(home, 'system'), join(home, 'links')].join(delimiter));
+    // The person's own programs keep their order, and what lies elsewhere comes after them.
+    expect(env.PATH).toBe([tools.shimDir, join(home, 'links'), join(home, 'last'), join(home, 'system')].join(delimiter));
     expect(env).toMatchObject({ FFMPEG: real, HYPERFRAMES_VERSION: '1.2.3', HYPERFRAMES_SKIP_SKILLS: '1' });
+  });
+
+  test("the agent's shell finds the person's python and node first, wherever ffmpeg lies", () => {
+    const [pyenv, system] = [join(home, 'pyenv'), join(home, 'system')];
+    for (const name of ['python3', 'node']) for (const folder of [pyenv, system]) program(join(folder, name), `echo ${folder}\n`);
+    program(join(system, 'ffmpeg'), '');
+    const own = nodeDist('linux', 'x64', join(home, 'tools'));
+    program(own.node, 'echo own\n');
+    program(join(home, 'tools/ffmpeg/bin/ffprobe'), '');
+    const tools = media({ env: { PATH: [pyenv, system].join(delimiter) }, systemDirs: [system], platform: 'linux', arch: 'x64' });
+    expect(tools.env().PATH).toBe([join(home, 'tools/ffmpeg/bin'), pyenv, system, own.bin].join(delimiter));
   });
 
   test('Windows keeps its own name for the search path, and has none of ours before anything is installed', () => {
