@@ -42,14 +42,11 @@ test('a first task writes and reads files, and asks before it does', async () =>
 
 test('the card shows the exact command, and a refusal with a reason reaches the agent', async () => {
   const command = `touch ${join(app.project, 'ran.txt')} && echo done`;
-  await app.model.script(
-    `call shell ${JSON.stringify({ command, description: 'List files' })}
-     ---
-     say I leave it as it is.`,
-    { match: 'marker' },
-  );
+  await app.model.script(`call shell ${JSON.stringify({ command, description: 'List files' })}`, { match: 'marker' });
   await app.startChat('Leave a marker');
   await page.getByText(command).first().waitFor();
+  await expect.poll(() => page.getByRole('button', { name: 'Allow once' }).isEnabled()).toBe(true);
+  await app.model.script('say I leave it as it is.', { match: 'keep the folder as it is' });
   await app.say('no, keep the folder as it is');
   await answered('I leave it as it is.');
   expect(existsSync(join(app.project, 'ran.txt'))).toBe(false);

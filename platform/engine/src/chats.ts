@@ -376,6 +376,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       return changes.diff(id, withPatches);
     },
     async previewRevert(id, messageID) {
+      await undoing.get(id)?.catch(() => {});
       target(id, messageID);
       await settling.get(id);
       return changes.preview(id, messageID);

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -174,6 +174,28 @@ describe('turns that were taken back', () => {
       expect(await back(chat, edited!.id)).toEqual(['added new.txt', 'deleted one.txt', 'deleted two.txt']);
       expect([present(), await history(chat)]).toEqual([['new.txt'], ['undone First', 'user Edited']]);
     }
+  });
+
+  it('count as never taken when the engine was killed in the middle', async () => {
+    const chat = await bench.newChat();
+    const count = 4000;
+    writeFileSync(at('kept.txt'), 'original');
+    bench.model.say(
+      { calls: [{ name: 'shell', input: { command: `mkdir many; cd many; seq ${count} | xargs touch; echo changed > ../kept.txt` } }] },
+      { text: 'Done.' },
+    );
+    await bench.ask(chat, 'Make many');
+    const many = () => (existsSync(at('many')) ? readdirSync(at('many')).length : 0);
+    expect(many()).toBe(count);
+    const [first] = await bench.messages(chat);
+    const undoing = bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: first!.id }).catch(() => null);
+    while (many() === count) await new Promise((resolve) => setImmediate(resolve));
+    await bench.restart('SIGKILL');
+    expect(await undoing).toBeNull();
+    await expect.poll(() => [many(), read('kept.txt')], { timeout: 10_000 }).toEqual([count, 'changed\n']);
+    expect(await history(chat)).toEqual(['user Make many']);
+    expect(await back(chat, first!.id)).toHaveLength(count + 1);
+    expect([many(), read('kept.txt')]).toEqual([0, 'original']);
   });
 
   it('leave their files when the person wants to keep them, and these stay among the chat’s changes', async () => {

@@ -32,6 +32,18 @@ test('an edit stays open until it was sent', async () => {
   expect(onEdit.mock.calls).toEqual([['Hello there'], ['Hello there'], ['Hello there']]);
 });
 
+test('an edit that leaves the page unfinished is handed over', async () => {
+  const onEditing = vi.fn();
+  const bubble = <UserBubble text="Hi" images={[]} copy={copy} onEdit={async () => ''} onEditing={onEditing} />;
+  for (const end of ['{Escape}', '']) {
+    const { unmount } = render(bubble);
+    await userEvent.click(screen.getByRole('button', { name: 'Edit message' }));
+    await userEvent.keyboard(`!${end}`);
+    unmount();
+  }
+  expect(onEditing.mock.calls).toEqual([['Hi!'], [null], ['Hi!'], ['Hi!', true]]);
+});
+
 test('a message of pictures only offers nothing to copy', () => {
   render(<UserBubble text="" images={['data:,']} copy={copy} meta="10:42" onEdit={vi.fn()} />);
   expect(screen.getByAltText('Attached image 1')).toBeTruthy();

@@ -22,6 +22,8 @@ export const userBubbleCopy = (strings: UiStrings) => ({
 
 export type UserBubbleCopy = ReturnType<typeof userBubbleCopy>;
 type OnEdit = (text: string) => Promise<string | null | undefined>;
+/** Hears of each change of an edit, and null once it is sent or given up; `left`: its form has gone before that. */
+export type OnEditing = (text: string | null, left?: boolean) => void;
 
 interface UserBubbleProps {
   text: string;
@@ -29,6 +31,7 @@ interface UserBubbleProps {
   copy: UserBubbleCopy;
   /** Gives an error sentence, or nothing when the edit was sent. */
   onEdit?: OnEdit;
+  onEditing?: OnEditing;
   /** Stands first in the actions row: the message's time. */
   meta?: ReactNode;
   children?: ReactNode;
@@ -56,7 +59,15 @@ function Pictures({ images, copy }: { images: string[]; copy: UserBubbleCopy }) 
   );
 }
 
-function EditForm({ text, copy, onEdit, onDone }: { text: string; copy: UserBubbleCopy; onEdit: OnEdit; onDone(): void }) {
+interface EditFormProps {
+  text: string;
+  copy: UserBubbleCopy;
+  onEdit: OnEdit;
+  onEditing?: OnEditing;
+  onDone(): void;
+}
+
+function EditForm({ text, copy, onEdit, onEditing, onDone }: EditFormProps) {
   const [edited, setEdited] = useState(text);
   const [sending, setSending] = useState(false);
   const [error, setError] = useState('');
@@ -67,25 +78,42 @@ function EditForm({ text, copy, onEdit, onDone }: { text: string; copy: UserBubb
     field.current!.setSelectionRange(end, end);
   }, []);
 
+  /** What would be lost with the form. */
+  const open = useRef<string | null>(null);
+  const change = (next: string) => {
+    setEdited(next);
+    open.current = next;
+    onEditing?.(next);
+  };
+  const close = () => {
+    open.current = null;
+    onEditing?.(null);
+    onDone();
+  };
+  useEffect(() => () => void (open.current && onEditing?.(open.current, true)), [onEditing]);
+
   const send = async (event?: FormEvent) => {
     event?.preventDefault();
     const trimmed = edited.trim();
     if (!trimmed || sending) return;
     setSending(true);
     setError('');
+    // The message leaves the page with its form when it is replaced.
+    open.current = null;
     const problem = await Promise.resolve(trimmed)
       .then(onEdit)
       .catch(() => copy.notSent);
     setSending(false);
-    if (problem) setError(problem);
-    else onDone();
+    if (!problem) return close();
+    setError(problem);
+    open.current = edited;
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') {
       event.preventDefault();
       event.stopPropagation();
-      onDone();
+      close();
     } else if (event.key === 'Enter' && !event.shiftKey) {
       event.preventDefault();
       void send();
@@ -101,7 +129,7 @@ function EditForm({ text, copy, onEdit, onDone }: { text: string; copy: UserBubb
         aria-label={copy.editLabel}
         rows={Math.min(12, Math.max(3, edited.split('\n').length))}
         value={edited}
-        onChange={(event) => setEdited(event.target.value)}
+        onChange={(event) => change(event.target.value)}
         onKeyDown={onKeyDown}
       />
       {error && (
@@ -110,7 +138,7 @@ function EditForm({ text, copy, onEdit, onDone }: { text: string; copy: UserBubb
         </p>
       )}
       <div className="av-row is-end">
-        <button type="button" className="av-btn is-small" onClick={onDone}>
+        <button type="button" className="av-btn is-small" onClick={close}>
           {copy.cancel}
         </button>
         <button type="submit" className="av-btn is-accent is-small" disabled={sending || !edited.trim()}>
@@ -147,7 +175,7 @@ function Words({ text, copy }: { text: string; copy: UserBubbleCopy }) {
 }
 
 /** The person's own message, with its pictures and the actions to copy or edit it. */
-export function UserBubble({ text, images, copy, onEdit, meta, children }: UserBubbleProps) {
+export function UserBubble({ text, images, copy, onEdit, onEditing, meta, children }: UserBubbleProps) {
   const [editing, setEditing] = useState(false);
   const [copied, copyToClipboard] = useCopied();
   const editButton = useRef<HTMLButtonElement>(null);
@@ -160,7 +188,7 @@ export function UserBubble({ text, images, copy, onEdit, meta, children }: UserB
     <div className="av-user">
       {images.length > 0 && <Pictures images={images} copy={copy} />}
       {children}
-      {editing && onEdit && <EditForm text={text} copy={copy} onEdit={onEdit} onDone={endEditing} />}
+      {editing && onEdit && <EditForm text={text} copy={copy} onEdit={onEdit} onEditing={onEditing} onDone={endEditing} />}
       {!editing && text && <Words text={text} copy={copy} />}
       {!editing && (text || meta) && (
         <div role="group" aria-label={copy.actions} className="av-actions">

@@ -4,7 +4,7 @@ import type { ExportFormat } from '../assistant/formats';
 import { formatMessageTime } from '../chat/message-text';
 import { AnsweredQuestion } from '../chat/question-card';
 import { ReasoningToggle } from '../chat/reasoning-toggle';
-import { UserBubble, userBubbleCopy } from '../chat/user-bubble';
+import { type OnEditing, UserBubble, userBubbleCopy } from '../chat/user-bubble';
 import { Icon, Mark } from '../icon';
 import { IconButton } from '../icon-button';
 import { PathHandlerContext } from '../markdown/markdown';
@@ -47,6 +47,7 @@ export interface ThreadProps extends StepWording, Omit<FileHandlers, 'onDownload
   onRetryImage?: () => void;
   /** Gives "" once the message is sent, else the reason why not. */
   onEditMessage?: (row: UserRow, text: string) => Promise<string | null | undefined>;
+  onEditing?: OnEditing;
   onFeedback?: (row: AssistantRow, rating: Rating, comment?: string) => void;
   onDownloadAll?: DownloadAll;
   onCreateDocument?: (row: AssistantRow, format: ExportFormat) => Promise<UiFile | null | undefined>;
@@ -58,9 +59,10 @@ interface PersonProps {
   row: UserRow;
   isLast: boolean;
   onEditMessage: ThreadProps['onEditMessage'];
+  onEditing: ThreadProps['onEditing'];
 }
 
-const PersonMessage = memo(function PersonMessage({ row, isLast, onEditMessage }: PersonProps) {
+const PersonMessage = memo(function PersonMessage({ row, isLast, onEditMessage, onEditing }: PersonProps) {
   const strings = useUiStrings();
   const { id, text, images, chips, at, answer } = row;
   const time = formatMessageTime(at, document.documentElement.lang);
@@ -74,6 +76,7 @@ const PersonMessage = memo(function PersonMessage({ row, isLast, onEditMessage }
           images={images}
           copy={userBubbleCopy(strings)}
           onEdit={canEdit ? (edited) => onEditMessage(row, edited) : undefined}
+          onEditing={onEditing}
           meta={
             time && (
               <time dateTime={new Date(at!).toISOString()} title={new Date(at!).toLocaleString(document.documentElement.lang || undefined)}>
@@ -208,7 +211,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
     const { row } = item;
     switch (row.kind) {
       case 'user':
-        return <PersonMessage key={row.id} row={row} isLast={row === lastSent} onEditMessage={props.onEditMessage} />;
+        return <PersonMessage key={row.id} row={row} isLast={row === lastSent} onEditMessage={props.onEditMessage} onEditing={props.onEditing} />;
       case 'reasoning':
         return <ReasoningToggle key={row.id} {...row} />;
       case 'system':

@@ -84,6 +84,8 @@ export interface TurnActions {
   answerTakeBack(chatId: string, choice: TakeBackChoice | null): void;
   /** "" once sent, else the sentence that says why not. */
   editMessage(chatId: string, messageId: string, text: string): Promise<string>;
+  /** Keeps what is being typed into an old message; null once it has been sent or given up. What was `left` goes to the composer. */
+  noteEdit(chatId: string, text: string | null, left?: boolean): void;
   retryLast(chatId: string, replacedAnswer: string): Promise<void>;
   /** Earlier answers of the chat's current turn, oldest first. */
   answerVersions(chatId: string): string[];

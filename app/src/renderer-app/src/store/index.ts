@@ -82,6 +82,7 @@ export const {
   bringBack,
   answerTakeBack,
   editMessage,
+  noteEdit,
   retryLast,
   answerVersions,
   recordFeedback,

@@ -22,6 +22,8 @@ const TOPIC_CHECK_FROM_TOKENS = 30_000;
 const SHORTEST_TOPIC = 8;
 const LONGEST_NAME = 60;
 
+const REFUSED_WITH_WORDS = 'The person denied this step. Their own message says what they want instead: do that.';
+
 /** A message with the place it was written for. */
 export interface Outgoing {
   /** Null starts a new chat in `folder`. */
@@ -224,7 +226,7 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
       if (result.error) fail(result.error);
       drafts.putBack(chatId, text!, []);
     }
-    await cards.replyApproval(chatId, requestId, 'reject');
+    await cards.replyApproval(chatId, requestId, 'reject', result?.sent ? REFUSED_WITH_WORDS : undefined);
   }
 
   const typedAnswer: SendingActions['typedAnswer'] = (chatId, text) => {

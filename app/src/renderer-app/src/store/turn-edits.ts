@@ -12,7 +12,7 @@ import type { Page } from './page';
 import type { Queue } from './queue';
 import type { Sending } from './sending';
 import type { ChatState } from './slices';
-import type { AttachedFile } from './state';
+import type { AttachedFile, UnderwayMessage } from './state';
 import type { TakeBacks } from './take-back';
 import type { Turns } from './turns';
 import { hasNotes, tellUndone } from './undone';
@@ -50,6 +50,7 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
     versions.set(Object.fromEntries(Object.entries(versions.get()).filter(([key]) => !key.startsWith(`${chatId}:`))));
     feedback.set(feedback.get().filter((record) => record?.sessionId !== chatId));
   });
+  const begunEdits = page.notes<UnderwayMessage>();
   const historyOf = (chatId: string) => page.chat(chatId).messages;
 
   const reload = (chatId: string) => Promise.all([chats.loadMessages(chatId), chats.loadChanges(chatId), chats.loadPlan(chatId)]);
@@ -141,7 +142,15 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
     async editMessage(chatId, messageId, text) {
       const message = isPending(messageId) ? undefined : historyOf(chatId).find(({ id }) => id === messageId);
       if (message?.role !== 'user' || turns.isHeld(chatId)) return t('This message can no longer be edited.');
-      return (await replace(chatId, message, text, 'edit')) ?? t('Nothing was changed.');
+      return (await replace(chatId, message, text, 'edit', () => actions.noteEdit(chatId, null))) ?? t('Nothing was changed.');
+    },
+    noteEdit(chatId, text, left = false) {
+      const former = begunEdits.get(chatId);
+      const next = text?.trim() && !left ? { chatId, text, files: [] } : undefined;
+      if (next) begunEdits.set(chatId, next);
+      else begunEdits.delete(chatId);
+      page.setState(({ underway }) => ({ underway: [...underway.filter((message) => message !== former), ...(next ? [next] : [])] }));
+      if (left && text?.trim()) drafts.putBack(chatId, text, []);
     },
     async retryLast(chatId, replacedAnswer) {
       // The second half of a double click.

@@ -12,6 +12,7 @@ import {
   editMessage,
   getState,
   loadEarlier,
+  noteEdit,
   recordFeedback,
   replyTo,
   retryLast,
@@ -45,6 +46,7 @@ function useThreadActions(chatId: string, rows: readonly ThreadRow[], modelLabel
   return useMemo(
     () => ({
       onEditMessage: ((row, text) => editMessage(chatId, row.id, text)) satisfies ThreadProps['onEditMessage'],
+      onEditing: ((text, left) => noteEdit(chatId, text, left)) satisfies ThreadProps['onEditing'],
       onFeedback: ((row, rating, comment) =>
         recordFeedback(chatId, row.id.split(':')[0]!, rating, comment, newest.current.modelLabel)) satisfies ThreadProps['onFeedback'],
       onRegenerate: () => {

@@ -68,7 +68,9 @@ function createCards(chatId: string, folder: string): (rows: readonly ThreadRow[
 /** That no app is connected is no news, nor that the agent may work where the person has it work. */
 function isWorthTelling(line: StepLine): boolean {
   if (line.kind === 'connectors') return line.loaded.length + line.empty.length + line.failed.length > 0;
-  return !(line.kind === 'approval' && line.automatic && line.decision === 'allowed' && line.scope === 'folder');
+  if (line.kind !== 'approval') return true;
+  // A step that they refused says so itself.
+  return line.automatic ? line.decision === 'denied' || line.scope !== 'folder' : line.decision === 'allowed';
 }
 
 /** Without the lines about work that was taken back. */
