@@ -228,6 +228,7 @@ const subsystems: Subsystem[] = [
     artifacts,
     documents,
     ipcMain,
+    BrowserWindow,
     WebContentsView,
     fromPartition: session.fromPartition,
     windowSession: () => session.defaultSession,

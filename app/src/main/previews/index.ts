@@ -1,7 +1,7 @@
 /** Shows what the agent made: live apps and pages, small pictures, and files that tools hand back as web addresses. */
 import { existsSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import type { IpcMain, Session, WebContentsView } from 'electron';
+import type { BrowserWindow, IpcMain, Session, WebContentsView } from 'electron';
 import type { Documents } from '../../documents/documents';
 import type { Orphans } from '../orphans';
 import type { Parts, Subsystem } from '../subsystem';
@@ -16,6 +16,7 @@ import type { Artifacts } from './artifacts';
 import { createDocked } from './docked';
 import { assetScopeIn, installDockedRequests } from './docked/requests';
 import { installFileRequests } from './files';
+import { createPicturePage } from './picture-page';
 import { commandThumbnail, throttle } from './run-pictures';
 import { createThumbnails } from './thumbnails';
 
@@ -27,6 +28,7 @@ export type PreviewParts = Parts & {
   artifacts: Artifacts;
   documents: Documents;
   ipcMain: IpcMain;
+  BrowserWindow: typeof BrowserWindow;
   WebContentsView: typeof WebContentsView;
   fromPartition: (name: string, options?: { cache: boolean }) => Session;
   /** Where the main window's pages live. */
@@ -34,8 +36,9 @@ export type PreviewParts = Parts & {
 };
 
 export function createPreviews(parts: PreviewParts): Subsystem {
-  const { appRoot, config, nativeImage, orphans, reporter, requests, resourcesDir, tools, windowSession } = parts;
-  const thumbnail = createThumbnails({ nativeImage, ffmpeg: () => tools.resolveBinaries().ffmpeg, orphans });
+  const { appRoot, config, orphans, reporter, requests, resourcesDir, tools, windowSession } = parts;
+  const pictures = createPicturePage({ BrowserWindow: parts.BrowserWindow, session: () => parts.fromPartition('pictures') });
+  const thumbnail = createThumbnails({ shrink: pictures.shrink, ffmpeg: () => tools.resolveBinaries().ffmpeg, orphans });
 
   const built = (path: string) => join(appRoot, 'build', path);
   const page = built('preview/index.html');
@@ -83,6 +86,7 @@ export function createPreviews(parts: PreviewParts): Subsystem {
   return {
     stop() {
       live?.stop();
+      void pictures.close();
       docked.destroy();
     },
   };

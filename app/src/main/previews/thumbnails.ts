@@ -1,13 +1,11 @@
 /** Small pictures of local images and videos, made one at a time. */
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import type { NativeImage } from 'electron';
 import type { Orphans } from '../orphans';
+import { HEIGHT, type Shrink, WIDTH } from './picture-page';
 
-const WIDTH = 480;
-const HEIGHT = 270;
 const MAX_IMAGE_BYTES = 64 * 1024 * 1024;
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 const FRAME_MS = 15_000;
@@ -17,29 +15,18 @@ const IMAGE = /\.(?:png|jpe?g|gif|webp|bmp|ico|avif)$/i;
 const VIDEO = /\.(?:mp4|webm|mov|m4v|ogv|mkv)$/i;
 
 export interface ThumbnailParts {
-  nativeImage: Pick<typeof import('electron').nativeImage, 'createFromPath' | 'createThumbnailFromPath'>;
+  shrink: Shrink;
   ffmpeg: () => string | null;
   orphans: Pick<Orphans, 'adopt'>;
 }
 
 export type Thumbnail = ReturnType<typeof createThumbnails>;
 
-export function createThumbnails({ nativeImage, ffmpeg, orphans }: ThumbnailParts) {
+export function createThumbnails({ shrink, ffmpeg, orphans }: ThumbnailParts) {
   const known = new Map<string, Promise<string | null>>();
   let queue: Promise<unknown> = Promise.resolve();
 
-  async function ofImage(path: string): Promise<string | null> {
-    const picture = nativeImage.createFromPath(path);
-    if (!picture.isEmpty()) {
-      const { width, height } = picture.getSize();
-      const scale = Math.min(1, WIDTH / width, HEIGHT / height);
-      const size = { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
-      return (scale < 1 ? picture.resize({ ...size, quality: 'good' }) : picture).toDataURL();
-    }
-    // The system may read kinds that the shell can't; not every system has such a service.
-    const drawn: NativeImage | undefined = await nativeImage.createThumbnailFromPath?.(path, { width: WIDTH, height: HEIGHT });
-    return drawn && !drawn.isEmpty() ? drawn.toDataURL() : null;
-  }
+  const ofImage = async (path: string) => shrink(`data:image/*;base64,${await readFile(path, 'base64')}`);
 
   const frameAt = (program: string, path: string, start: string[]) =>
     new Promise<string | null>((resolve) => {
