@@ -7,6 +7,7 @@ export const UNKNOWN = '\uE000';
 export const TOKEN = '\uE001';
 /** Divides what becomes several words. */
 const BREAK = '\uE002';
+export const SIGNS = /[\uE000-\uE002]/;
 
 export class Unreadable extends Error {}
 
@@ -33,10 +34,20 @@ export const unique = (values: readonly string[]): string[] => {
   return all.length > MOST_WORDS ? [UNKNOWN] : all;
 };
 
-/** Every combination; too many are as good as unknown. */
+const MOST_VALUES = 64;
+/** What a variable may be: beside something unknown, no known value counts, and too many are as good as unknown. */
+export function possible(values: Values): Values {
+  const all = new Set(values);
+  return all.has(UNKNOWN) || all.size > MOST_VALUES ? [UNKNOWN] : [...all];
+}
+
+/** Every combination. */
 export function joined(parts: readonly Values[]): Values {
   let all: Values = [''];
-  for (const part of parts) all = unique(all.flatMap((start) => part.map((end) => start + end)));
+  for (const part of parts) {
+    all = [...new Set(all.flatMap((start) => part.map((end) => start + end)))];
+    if (all.length > MOST_VALUES) all = [UNKNOWN];
+  }
   return all;
 }
 
@@ -212,7 +223,9 @@ function textsOf(atoms: readonly Atom[], known: Known, isAssigned: boolean): Val
     const atom = atoms[at]!;
     if ('part' in atom) {
       const values = valuesOf(atom.part, known);
-      pieces.push(atom.quoted || isAssigned ? values : values.map((value) => value.replace(separators(known), BREAK)));
+      pieces.push(
+        atom.quoted || isAssigned ? values : values.map((value) => value.replace(separators(known), BREAK).replaceAll(UNKNOWN, UNKNOWN + BREAK + UNKNOWN)),
+      );
     } else if (isStart && isSign(atom, '~')) {
       const rest = atoms.slice(at).findIndex((each) => !('text' in each) || each.quoted || /[/:]/.test(each.text));
       const end = rest < 0 ? atoms.length : at + rest;
@@ -239,7 +252,6 @@ function separators(known: Known): RegExp {
 
 /** The words that a written one becomes: several, or none, and each with every value that it may have. */
 export function wordsOf(word: Word | Assignment, known: Known, isAssigned = false): Values {
-  if (/[\uE000-\uE002]/.test(word.text)) throw new Unreadable();
   if (word.type === 'Assignment') {
     const values = word.value.type === 'Word' ? wordsOf(word.value, known, true) : word.value.elements.flatMap((each) => wordsOf(each, known));
     return values.map((value) => word.text.slice(0, word.text.indexOf('=') + 1) + value);

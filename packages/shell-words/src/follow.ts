@@ -13,7 +13,7 @@ import {
   type SyntaxNode,
   type Word,
 } from 'unbash';
-import { type Known, runWithin, TOKEN, textOf, UNKNOWN, Unreadable, unique, type Values, wordsOf } from './expand';
+import { type Known, possible, runWithin, SIGNS, TOKEN, textOf, UNKNOWN, Unreadable, unique, type Values, wordsOf } from './expand';
 import { programName } from './read';
 
 export interface World {
@@ -86,11 +86,12 @@ const GIT_LISTS = /^(?:diff|ls-files|ls-tree)$/;
 
 const LISTED: Values = ['*'];
 
+const MOST_FOLDERS = 12;
+const few = (folders: Values): Values => (new Set(folders).size > MOST_FOLDERS || folders.includes(UNKNOWN) ? [UNKNOWN] : [...new Set(folders)]);
+
 /** What isn't known is judged where it is used. */
 const isKnown = (value: string) => !value.includes(UNKNOWN);
 
-/** Beside something unknown, no known value counts. */
-const possible = (values: Values): Values => (values.includes(UNKNOWN) ? [UNKNOWN] : unique(values));
 const sameValues = (a: Values, b: Values) => a.length === b.length && a.every((value) => b.includes(value));
 
 function merged(...states: (State | null)[]): State | null {
@@ -101,17 +102,19 @@ function merged(...states: (State | null)[]): State | null {
   const variables = new Map([...names].map((name) => [name, possible(all.flatMap((state) => state.variables.get(name) ?? ['']))]));
   return {
     variables,
-    folders: unique(all.flatMap(({ folders }) => folders)),
+    folders: few(all.flatMap(({ folders }) => folders)),
     isSourced: all.some(({ isSourced }) => isSourced),
     made: unique(all.flatMap(({ made }) => made)),
     isMoved: all.some(({ isMoved }) => isMoved),
   };
 }
 
+/** Whether `b`, which holds all of `a`, could lead anywhere else. */
 const isSame = (a: State, b: State) =>
   a === b ||
   (a.isSourced === b.isSourced &&
-    sameValues(a.folders, b.folders) &&
+    // From further down, nothing leads out that doesn't from above.
+    b.folders.every((folder) => a.folders.some((known) => folder === known || folder.startsWith(`${known}/`))) &&
     a.variables.size === b.variables.size &&
     [...a.variables].every(([name, values]) => sameValues(values, b.variables.get(name) ?? [])));
 
@@ -157,11 +160,12 @@ export function followCommand(text: string, world: World): Step[] | null {
   };
   type Reader = ReturnType<typeof reader>;
 
-  const assign = (each: Assignment, { known, value }: Reader) => {
+  const assign = (each: Assignment, { known, value }: Reader): Values => {
     const { name, append } = each;
     const values = each.value.type === 'Word' ? value(each.value) : each.value.elements.flatMap((element) => wordsOf(element, known));
     const before = append || each.index ? known.variable(name) : [];
-    known.set(name, unique(append && each.value.type === 'Word' ? before.flatMap((start) => values.map((end) => start + end)) : [...before, ...values]));
+    known.set(name, possible(append && each.value.type === 'Word' ? before.flatMap((start) => values.map((end) => start + end)) : [...before, ...values]));
+    return values;
   };
 
   function visitScript(script: ParsedScript, state: State, frame: Frame): Outcome {
@@ -226,13 +230,14 @@ export function followCommand(text: string, world: World): Step[] | null {
     for (const folder of state.folders) {
       for (const target of targets) {
         const entered = target.includes(UNKNOWN) || folder.includes(UNKNOWN) ? [UNKNOWN] : world.enter(folder, target);
-        const isMade = state.made.includes(target);
+        // What a pattern stands for is there.
+        const isMade = state.made.includes(target) || /[*?[]/.test(target);
         if (!entered && !isMade) mayFail = true;
         found.push(...(entered ?? [`${target.startsWith('/') ? '' : `${folder}/`}${target}`]));
       }
     }
     for (const each of found) visited.add(each);
-    return { ok: { ...state, folders: unique(found) }, failed: mayFail || targets.includes(UNKNOWN) ? state : null, output: [] };
+    return { ok: { ...state, folders: few(found) }, failed: mayFail || targets.includes(UNKNOWN) ? state : null, output: [] };
   }
 
   /** What the command prints, as far as that can lead anywhere. */
@@ -244,7 +249,12 @@ export function followCommand(text: string, world: World): Step[] | null {
     if (programs !== 1) return [UNKNOWN];
     if (SILENT.has(name)) return [];
     if (COUNTERS.has(name)) return [TOKEN];
-    if (LISTERS.has(name)) return rest.some((word) => /^-(?:printf|exec)|^--?(?:format|replace|r$)/.test(word)) ? [UNKNOWN] : LISTED;
+    if (LISTERS.has(name))
+      return rest.some((word) => /^-(?:printf|exec)|^--?(?:format|replace|r$)/.test(word))
+        ? [UNKNOWN]
+        : name === 'ls' && options.some((word) => /^-\w*[af]/.test(word))
+          ? [UNKNOWN]
+          : LISTED;
     if (SIEVES.has(name)) {
       const lists = /grep$/.test(name) && options.some((word) => /^-\w*[lLc]|^--(?:files|count)/.test(word));
       return lists ? LISTED : input.length && others.length <= (/grep$/.test(name) ? 1 : 0) ? input : [UNKNOWN];
@@ -253,7 +263,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       case 'pwd':
         return state.folders;
       case 'echo':
-        return rest.some((word) => word.includes('\\')) ? [UNKNOWN] : [rest.filter((word) => !/^-[neE]+$/.test(word)).join(' ')];
+        return rest.some((word) => /^-\w*e/.test(word)) ? [UNKNOWN] : [rest.filter((word) => !/^-[neE]+$/.test(word)).join(' ')];
       case 'printf': {
         const [format = '', ...values] = rest;
         if (/^(?:%s(?:\\n)?|[^%\\]*)$/.test(format)) return format.startsWith('%s') ? [values.join(format.endsWith('n') ? '\n' : '')] : [format];
@@ -262,7 +272,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       case 'cat':
         return others.length ? [UNKNOWN] : input;
       case 'dirname':
-        return others.map((word) => (word.includes('/') ? word.replace(/\/+[^/]*\/*$/, '') || '/' : '.'));
+        return others.map((word) => word.replace(/(?!^)\/+$/, '')).map((word) => (word.includes('/') ? word.replace(/\/+[^/]*$/, '') || '/' : '.'));
       case 'basename':
         return others.slice(0, 1).map((word) => word.replace(/\/+$/, '').replace(/^.*\//s, ''));
       case 'which':
@@ -295,8 +305,7 @@ export function followCommand(text: string, world: World): Step[] | null {
     const input = given.length ? given : frame.input;
     // Set for this one command, or for all that follow.
     const before = read.state();
-    for (const each of set) assign(each, read);
-    const assigned = set.flatMap(({ name }) => read.known.variable(name));
+    const assigned = set.flatMap((each) => assign(each, read));
     note({ words, programs, folders: before.folders, files: [...files, ...assigned.filter(isKnown)], input, isAlone: frame.isAlone });
     const state = words.length ? before : read.state();
     return carryOut(words, programs, input, { ...state, variables: new Map(state.variables).set('_', [words.at(-1) ?? '']) }, read.state(), frame);
@@ -307,12 +316,18 @@ export function followCommand(text: string, world: World): Step[] | null {
     const name = programName(words[0] ?? '');
     const rest = words.slice(1);
     const withVariables = (entries: readonly (readonly [string, Values])[]) => ({ ...state, variables: new Map([...state.variables, ...entries]) });
-    if (!words.length) return both(state);
+    // "$(<file)" is what stands in the file.
+    if (!words.length) return both(state, input);
     const body = functions.get(name);
     if (body) {
       if (frame.depth > DEEPEST) throw new Unreadable();
       const given = [...rest.map((_, index) => [String(index + 1), rest.slice(index)] as const), ['@', rest] as const, ['*', rest] as const];
-      return visit(body, withVariables(given), { ...frame, input, depth: frame.depth + 1 });
+      const { ok, failed, output } = visit(body, withVariables(given), { ...frame, input, depth: frame.depth + 1 });
+      // Its words are gone when it is done.
+      const isOwn = ([key]: readonly [string, Values]) => /^[\d@*]/.test(key);
+      const back = (after: State | null) =>
+        after && { ...after, variables: new Map([...[...after.variables].filter((each) => !isOwn(each)), ...[...state.variables].filter(isOwn)]) };
+      return { ok: back(ok), failed: back(failed), output };
     }
     if (programs > 1) {
       // Any of them may be the program; the rest are its words.
@@ -320,26 +335,33 @@ export function followCommand(text: string, world: World): Step[] | null {
       return { ok: merged(...ways.map(({ ok }) => ok)), failed: merged(...ways.map(({ failed }) => failed)), output: [UNKNOWN] };
     }
     if (name === 'eval' || name === 'trap') {
-      const given = name === 'eval' ? rest.join(' ') : (rest[0] ?? '');
-      return given.includes(UNKNOWN) ? both({ ...state, isSourced: true }, [UNKNOWN]) : visitText(given, state, frame);
+      const given = rest.join(name === 'eval' ? ' ' : '\n');
+      // A script of the project, which may be run as well.
+      return given === UNKNOWN ? both({ ...state, isSourced: true }, [UNKNOWN]) : visitText(given, state, frame);
     }
     if (SHELLS.has(name)) {
       const flag = rest.findIndex((word) => /^-\w*c$/.test(word));
-      const texts = flag >= 0 ? rest.slice(flag + 1, flag + 2) : rest.some((word) => !word.startsWith('-')) ? [] : input;
+      const texts =
+        flag >= 0 ? rest.slice(flag + 1).filter((word, index) => !index || /\s/.test(word)) : rest.some((word) => !word.startsWith('-')) ? [] : input;
       const given = flag < 0 ? [] : rest.slice(flag + 2).map((word, index) => [String(index), [word]] as const);
       const child = { ...inner, variables: new Map([...inner.variables, ...given, ['@', rest.slice(flag + 3)] as const]) };
-      const outputs = texts.filter((each) => !each.includes(UNKNOWN)).map((each) => visitText(each, child, { ...frame, isAlone: false }).output);
+      const outputs = texts.filter((each) => each !== UNKNOWN).map((each) => visitText(each, child, { ...frame, isAlone: false }).output);
       return both(state, outputs.length === 1 ? outputs[0] : [UNKNOWN]);
     }
     if (CARRIERS.has(name) && !(name === 'command' && /^-[vV]/.test(rest[0] ?? ''))) {
       const at = rest.findIndex((word) => !word.startsWith('-'));
-      const carried = [...(at < 0 ? [] : rest.slice(at)), ...(name === 'xargs' ? (input.length ? input : [UNKNOWN]) : [])];
+      const carried = [
+        ...(at < 0 ? [] : rest.slice(at)),
+        ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : []),
+      ];
       if (!carried.length) return both(state);
       note({ words: carried, programs: 1, folders: state.folders, files: [], input: [], isAlone: frame.isAlone });
       const outcome = carryOut(carried, 1, input, state, inner, { ...frame, depth: frame.depth + 1 });
       return /^(?:builtin|command|time)$/.test(name) ? outcome : both(state, outcome.output);
     }
     if (DECLARERS.has(name)) {
+      // One name for another.
+      if (name !== 'export' && rest.some((word) => /^-\w*n/.test(word))) throw new Unreadable();
       const entries = rest.flatMap((word) => {
         const found = /^(\w+)\+?=(.*)$/s.exec(word);
         return found ? [[found[1]!, [found[2]!]] as const] : [];
@@ -494,6 +516,7 @@ export function followCommand(text: string, world: World): Step[] | null {
     throw new Unreadable();
   }
 
+  if (SIGNS.test(text)) return null;
   try {
     const start: State = { variables: new Map(), folders: [world.directory], isSourced: false, made: [], isMoved: false };
     visitScript(parse(text), start, { input: [], isAlone: true, depth: 0 });

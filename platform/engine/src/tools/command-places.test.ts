@@ -133,6 +133,17 @@ describe('what people do every day stays unasked', () => {
     "find . -path ./node_modules -prune -o -name '*.md' -print",
     'convert a.png -resize 50% "out/$(basename a.png .png)-small.jpg"',
     'for f in *.png; do b=$(basename "$f" .png); convert "$f" "$b.jpg"; done',
+    'for d in */; do cd "$d" && npm i && cd ..; done',
+    'for d in src sub; do pushd $d; ls; popd; done',
+    'ls -la | head',
+    'cd src; ls; cd -; ls',
+    "trap 'kill $pid' EXIT; node s.js & pid=$!; sleep 2",
+    "ps aux | grep node | grep -v grep | awk '{print $2}' | xargs kill",
+    "awk -F/ '{print $NF}' a.txt",
+    'diff <(sort a.txt) <(sort list)',
+    'jq -r \'.[] | "\\(.a)/\\(.b)"\' package.json',
+    "cat > src/x.ts <<'EOF'\nimport a from '../a';\nconst b = `${c}/d`;\nEOF",
+    'TOKEN=$(cat token.txt); curl -H "Authorization: Bearer $TOKEN" https://api.example.com/v1',
   ])('%j', async (command) => {
     const plain = join(base, 'plain');
     mkdirSync(join(plain, 'sub'), { recursive: true });
@@ -200,6 +211,13 @@ describe('ways out of the folder', () => {
     'cat "..""/outside.txt"',
     'cat .\\./outside.txt',
     '$(cat cmd) -rf sub',
+    "trap 'ls ..' EXIT",
+    'X=..; trap "ls $X" EXIT',
+    'echo .. > f; X=$(<f); ls $X',
+    'declare -n R=V; V=..; ls $R',
+    'ls a$(cat list)',
+    "printf '%s\\n' .. | xargs ls",
+    'X="../x y"; X=$(tr a a <<< ..); echo "ls $X" | sh',
     'grep -R x .',
     'cat "unclosed',
   ])('%j', async (command) => {

@@ -82,7 +82,7 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   const folder = path.join(base, ...segments.slice(0, at));
   const rest = segments.slice(at + 1);
   // Older shells find ".." by ".*", too.
-  if (rest.length && /^\.[*?[]/.test(segments[at]!)) yield path.dirname(folder);
+  if (rest.length && /^\.(?:[*?]|\[[^\]]*\])\*?$/.test(segments[at]!)) yield path.dirname(folder);
   const fits = picomatch(segments[at]!, { dot: true });
   const fitsPlainly = picomatch(segments[at]!);
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // nothing there to match

@@ -84,14 +84,16 @@ describe('what the person allows', () => {
     await host.configure({ approval: 'edit' });
     const chat = await bench.chat();
     const from = bench.events.length;
-    bench.say(shell('cat /etc/hostname'), shell('ls /etc'), shell('cat /etc/hostname > /var/tmp/av-copy'), { text: 'Yes.' });
+    bench.say(shell('cat /etc/hostname'), shell('ls /etc'), shell('cat /etc/hostname > /var/tmp/av-copy'), shell('cat $(cat list)'), { text: 'Yes.' });
     const asked = bench.ask(chat, 'What is this machine called?');
     const folder = (pattern: string) => bench.event('approval.requested', ({ data }) => data.resources.includes(pattern), from);
     await host.approvals.reply(chat, (await folder('/etc/*')).data.requestId, 'once');
     await host.approvals.reply(chat, (await folder('/var/tmp/*')).data.requestId, 'reject');
+    // What only the running shell knows may lead anywhere.
+    await host.approvals.reply(chat, (await folder('*')).data.requestId, 'reject');
     await asked;
-    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['completed', 'completed', 'error']);
-    expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(2);
+    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['completed', 'completed', 'error', 'error']);
+    expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(3);
   });
 
   it('lets the agent read a file that the person names, and asks before a change there', async () => {
