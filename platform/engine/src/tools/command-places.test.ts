@@ -23,7 +23,10 @@ beforeAll(() => {
 });
 afterAll(trial.remove);
 
-describe('places outside the folder', () => {
+/** On Windows the engine judges by the grammar of PowerShell, which has its own cases below. */
+const inPosixShell = describe.skipIf(process.platform === 'win32');
+
+inPosixShell('places outside the folder', () => {
   it.each([
     'ls -la && npm run build 2>/dev/null',
     'cd sub && cat ../a.txt',
@@ -75,7 +78,7 @@ describe('places outside the folder', () => {
   });
 });
 
-describe('what people do every day stays unasked', () => {
+inPosixShell('what people do every day stays unasked', () => {
   it.each([
     'git commit -m "$(cat <<\'EOF\'\nFix /etc parsing in a/b\n\n- see ../x and $HOME\nEOF\n)"',
     'git commit -m "$(cat msg.txt)"',
@@ -151,7 +154,7 @@ describe('what people do every day stays unasked', () => {
   });
 });
 
-describe('ways out of the folder', () => {
+inPosixShell('ways out of the folder', () => {
   it.each([
     'cat {../,}outside.txt',
     'diff {../outside,a}.txt',
@@ -225,7 +228,7 @@ describe('ways out of the folder', () => {
   });
 });
 
-it("keeps the application's own keys closed, also in a home folder", async () => {
+it.skipIf(process.platform === 'win32')("keeps the application's own keys closed, also in a home folder", async () => {
   const keys = join(directory, '.agent-vantle', 'keys');
   mkdirSync(keys, { recursive: true });
   writeFileSync(join(keys, 'a'), 'x');
