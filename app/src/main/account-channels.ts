@@ -47,6 +47,7 @@ export function installAccountChannels({ requests, config, runtime, shell, showW
     config.write({ [key]: on });
     runtime.configure({ [setting]: on });
   }
+  handle('account:known', () => account.known());
   handle('account:status', async () => {
     const status = await account.status();
     try {

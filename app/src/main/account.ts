@@ -49,6 +49,8 @@ export interface AccountSnapshot {
 }
 
 export interface Account {
+  /** As the service said last. */
+  known(): AccountStatus;
   status(): Promise<AccountStatus>;
   /** The status without an account. */
   signedOut(): AccountStatus;
@@ -86,15 +88,24 @@ export function createAccount({ config, usage, now = Date.now }: AccountParts): 
     return record;
   }
 
+  function known(): AccountStatus {
+    const status = signedOut();
+    if (!config.hasKey(PROVIDER_ID)) return status;
+    const settings = config.read();
+    const stored = accountRecord(settings);
+    const plan = stored?.plan ?? null;
+    const features = [...(settings.vantleWorkRouting ? ['work_type_routing'] : []), ...(settings.vantleVideoInput ? ['video_input'] : [])];
+    return { ...status, signedIn: true, email: stored?.email ?? '', plan, github: stored?.github ?? null, paid: isPaid(plan), features };
+  }
+
   return {
     signedOut,
+    known,
 
     async status() {
-      const status = signedOut();
       const key = config.readKey(PROVIDER_ID);
+      const status: AccountStatus = { ...known(), features: [] };
       if (!key) return status;
-      const stored = accountRecord(config.read());
-      Object.assign(status, { signedIn: true, email: stored?.email ?? '', plan: stored?.plan ?? null, github: stored?.github ?? null });
       try {
         const { plan, github, paymentIssue: _shownElsewhere, images, ...rest } = await ask(key);
         if (plan) {

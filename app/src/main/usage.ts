@@ -8,6 +8,7 @@ import { normalise, normaliseImages, type UsageRecord } from './usage-record';
 export { normalise, normaliseImages, type UsageRecord } from './usage-record';
 
 const IDLE_MS = 6000;
+const TOTAL_MS = 15_000;
 const LIMIT = 65_536;
 
 /** Whether a failure says that the service no longer accepts the key. */
@@ -27,6 +28,7 @@ export function createUsage({ config, request }: { config: Pick<Config, 'read' |
     const { status, text } = await request(address, {
       headers: { authorization: `Bearer ${key}`, accept: 'application/json' },
       idleMs: IDLE_MS,
+      totalMs: TOTAL_MS,
       limit: LIMIT,
       timeoutError: 'usage request timed out',
       limitError: 'usage response exceeded the size cap',

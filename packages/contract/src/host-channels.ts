@@ -296,6 +296,8 @@ export const HOST_CHANNELS = {
   'device:start': asked<() => DeviceLoginStart>()('deviceLoginStart', [], { ok: false, error: 'Not available here.' }),
   'device:cancel': asked<() => { ok: boolean; cancelled: boolean }>()('deviceLoginCancel', [], { ok: false, cancelled: false }),
   'device:current': asked<() => { userCode: string; verifyUrl: string; expiresAt: number } | null>()('deviceLoginCurrent', [], null),
+  /** What this computer knows of the account, without asking the service. */
+  'account:known': asked<() => AccountStatus>()('accountKnown', [], SIGNED_OUT),
   'account:status': asked<() => AccountStatus>()('accountStatus', [], SIGNED_OUT),
   'account:signOut': asked<(options?: { removeData?: boolean }) => SignOutResult>()(
     'accountSignOut',

@@ -207,6 +207,18 @@ describe('an engine that goes', () => {
     expect(await told()).toBe('Known: bob');
     await host.stop();
   });
+
+  it('starts while the service is silent, and takes up later what that knows of the person', async () => {
+    let answer = () => {};
+    const fetchImpl = () =>
+      new Promise((resolve) => (answer = () => resolve(Response.json({ enabled: true, profile: '<user_profile>\nSlow\n</user_profile>' }))));
+    const host = bench.reopen({ account: { apiKey: () => 'ada' }, fetchImpl: fetchImpl as typeof fetch });
+    await host.start();
+    const from = bench.events.length;
+    answer();
+    await bench.event('engine.state', ({ data }) => data.state === 'starting', from);
+    await host.stop();
+  });
 });
 
 describe('connectors', () => {

@@ -6,6 +6,7 @@ import { buildEngineEnv } from '@agent-vantle/engine-host/environment';
 import { type EngineProcess, launchEngine } from '@agent-vantle/engine-host/launch';
 import { type EngineSupervisor, type SupervisorEvent, supervise } from '@agent-vantle/engine-host/supervise';
 import { writeAtomic } from '../../atomic-file';
+import { within } from '../../time-limit';
 import type { SessionMemory } from '../memory';
 import type { Calls } from './calls';
 import { type BuiltConfig, buildConfig } from './configuration';
@@ -23,6 +24,8 @@ import type { Stopping } from './stopping';
 const ENGINE_LINE = 'v2';
 const READY_TIMEOUT_MS = 30_000;
 const RESUME_DELAY_MS = 1500;
+/** The chats on this computer don't wait longer for what the service knows of the person. */
+const PROFILE_PATIENCE_MS = 1500;
 const RESTART_DELAY_MS = 250;
 const HELPER_CHECK_MS = 30_000;
 /** What the person sends waits this long for settings that are just being made. */
@@ -191,8 +194,16 @@ export function createLifecycle(needs: LifecycleNeeds): Lifecycle {
     enter('starting');
     try {
       ensureFolder(options.dataRoot);
+      const profile = memory.refresh();
+      const known = within(PROFILE_PATIENCE_MS, profile, () => {
+        // What the service says later is taken up as a changed setting is.
+        void profile.then(() => {
+          restartPending = true;
+          applyPending();
+        });
+      });
       state.relay ??= await startRelay(state, events);
-      await memory.refresh();
+      await known;
       assemble(state.relay.origin);
       helperCheck = setInterval(frames.wakeSilent, HELPER_CHECK_MS).unref();
       await superviseEngine(signal);

@@ -182,6 +182,7 @@ export function createFakeBridge({ chats = [], pace = 30 }: FakeBridgeOptions = 
 
   let kept = '';
   const host: HostOperations = {
+    accountKnown: async () => ACCOUNT,
     accountStatus: async () => ACCOUNT,
     themeGet: async () => ({ appearance: 'system', sync: { state: 'off' } }),
     themeSet: async () => ({ ok: true }),

@@ -14,6 +14,7 @@ const fake = createFakeBridge({ chats, pace: Number(wishes.get('pace') ?? 30) })
 addConnections(fake);
 const account = ACCOUNTS[(wishes.get('account') ?? 'paid') as keyof typeof ACCOUNTS];
 fake.host.accountStatus = async () => account;
+fake.host.accountKnown = fake.host.accountStatus;
 const theme = wishes.get('theme');
 if (theme === 'light' || theme === 'dark') fake.host.themeGet = async () => ({ appearance: theme, sync: { state: 'off' } });
 

@@ -74,7 +74,8 @@ export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, wo
     // An event that arrived meanwhile knows the engine's state better than this answer.
     const heard = getState().health !== before;
     setState({ ...(heard ? {} : { health }), appVersion, platform, settings, theme: themeOf(theme?.appearance), folder: settings?.lastFolder ?? null });
-    await refreshes.refreshAccount();
+    // The service may take its time, and nothing here waits for it.
+    refreshes.showAccount(await host().accountKnown());
     if (getState().account?.signedIn !== false) drafts.restore(underway);
     turnEnd.startWatching();
     startUsageRefresh(
@@ -82,7 +83,7 @@ export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, wo
       () => Object.values(getState().chats).some(({ busy }) => busy),
     );
     void refreshes.refreshFolders();
-    void refreshes.refreshModels();
+    void refreshes.refreshModels().then(refreshes.refreshAccount);
     if (heard) refreshes.warmFolder(getState().folder);
     else if (health.state === 'ready') await onEngineReady();
     setState({ ready: true });

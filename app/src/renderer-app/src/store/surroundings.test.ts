@@ -107,6 +107,16 @@ describe('the account', () => {
     expect(store.getState().toast?.message).toBe('2 chats could not be deleted from this computer.');
   });
 
+  it('is known from this computer while the service does not answer', async () => {
+    const { fake } = await openWindow({ chats: chats(chat('Mine')) });
+    fake.host.accountStatus = () => new Promise(() => {});
+    fake.operations.models = () => new Promise(() => {});
+    const { createWindowStore } = await import('./window-store');
+    const store = createWindowStore({ host: () => fake.bridge });
+    await store.boot();
+    expect(store.getState()).toMatchObject({ ready: true, account: { signedIn: true }, sessions: [{ title: 'Mine' }] });
+  });
+
   it('stays signed out when an answer from before arrives late', async () => {
     const { store, fake } = await openWindow();
     const { account } = store.getState();
