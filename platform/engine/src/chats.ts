@@ -388,6 +388,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       target(id, messageID);
       const restoring = (async () => {
         await settling.get(id);
+        if (get(id).undoing) await changes.mendUndo(id);
         const { putBack, ...undone } = await changes.undo(id, messageID, !files);
         store.save({ ...get(id), revert: { messageID }, putBack, undoing: undefined });
         return undone;

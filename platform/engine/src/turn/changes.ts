@@ -198,8 +198,12 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
         const unrecorded = taken.unrecorded || (!keep && since.some((message) => message.kept?.unrecorded === true));
         return { ...joined({ ...taken, unrecorded }, returned), ...(!keep && { putBack: own }) };
       } catch (error) {
-        for (const { directory, from, files } of begun.toReversed()) await snapshots.restore(directory, from, files);
-        store.save({ ...store.session(sessionID)!, undoing: undefined });
+        try {
+          for (const { directory, from, files } of begun.toReversed()) await snapshots.restore(directory, from, files);
+          store.save({ ...store.session(sessionID)!, undoing: undefined });
+        } catch {
+          // On a full disk, say: it is noted with the chat, and mended before the next undo or at the next start.
+        }
         throw error;
       }
     },
