@@ -10,7 +10,7 @@ const LONG = 'The page is in index.html. Put your address where the placeholder 
 it.each([
   ['gives way to the next', [says(LONG), note, says(`${LONG} I checked it.`)], [`${LONG} I checked it.`]],
   ['that is only repeated stands once', [says(LONG), note, says(LONG)], [LONG]],
-  ['stays beside a word that is no answer', [says(LONG), note, says('All checks pass.')], [LONG, 'All checks pass.']],
+  ['opens the next when that is no answer', [says(LONG), note, says('Looking.'), says('All checks pass.')], ['Looking.', LONG, 'All checks pass.']],
   ['stays when no other came', [says(LONG), note], [LONG]],
   ['is not made up for by the answer to another message', [says(LONG), note, person('Thanks'), says(`${LONG} Yes.`)], [LONG, `${LONG} Yes.`]],
   ['gives way to the last of several', [says(LONG), note, says('Fixed.'), note, says(LONG)], [LONG]],

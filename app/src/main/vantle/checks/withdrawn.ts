@@ -2,7 +2,7 @@
  * Answers that a check has sent the agent back for. The next answer takes the place of such a one, so that the person does not
  * read the same thing twice; one that is not made up for stays.
  */
-import type { Message } from '@agent-vantle/contract';
+import type { AssistantMessage, Message, Part } from '@agent-vantle/contract';
 import { isHarnessNote, NOTE_CLOSE, NOTE_OPEN } from '../harness-notes';
 import type { TurnVerdict } from '../host/options';
 import { isAnswer, textOf, toolsOf } from './gates/job';
@@ -29,26 +29,33 @@ export function insists(job: Message[]): boolean {
 const lengthOf = (message: Message) => textOf([message]).trim().length;
 
 /** "All checks pass now" is no answer to what the person asked. */
-const makesUpFor = (next: number, old: number) => next > 0 && next * 2 >= old;
+const makesUpFor = (next: Message, old: Message) => lengthOf(next) * 2 >= lengthOf(old);
 
-/** The messages as the person reads them. */
+const isText = ({ kind }: Part) => kind === 'text';
+
+/** The answers that follow in the same job. Words between two steps are none. */
+function laterAnswers(messages: Message[], index: number): AssistantMessage[] {
+  const later = messages.slice(index + 1).filter(({ role }) => role !== 'system');
+  if (!isSendingBack(later[0])) return [];
+  const nextJob = later.findIndex((message) => message.role === 'user' && !isHarnessNote(message.text));
+  const job = nextJob < 0 ? later : later.slice(0, nextJob);
+  return job.filter((message, place): message is AssistantMessage => isAnswer(message) && job[place + 1]?.role !== 'assistant' && lengthOf(message) > 0);
+}
+
+/** The messages as the person reads them. What no later answer makes up for opens the last one, where answers are read. */
 export function withoutReplaced(messages: Message[]): Message[] {
-  function isReplaced(index: number): boolean {
-    const later = messages.slice(index + 1).filter(({ role }) => role !== 'system');
-    if (!isSendingBack(later[0])) return false;
-    const nextJob = later.findIndex((message) => message.role === 'user' && !isHarnessNote(message.text));
-    const job = nextJob < 0 ? later : later.slice(0, nextJob);
-    const length = lengthOf(messages[index]!);
-    return job.some((message, place) => {
-      const after = job[place + 1];
-      // Words between two steps are no answer.
-      const ends = !after || after.role === 'user';
-      return isAnswer(message) && ends && makesUpFor(lengthOf(message), length);
-    });
-  }
-  return messages.flatMap((message, index) => {
-    if (!isAnswer(message) || !isReplaced(index)) return [message];
-    const parts = message.parts.filter(({ kind }) => kind !== 'text');
+  const kept = new Map<Message, Part[]>();
+  return messages.flatMap((message, index): Message[] => {
+    if (!isAnswer(message)) return [message];
+    const opening = kept.get(message) ?? [];
+    const later = laterAnswers(messages, index);
+    const last = later.at(-1);
+    if (!last || !lengthOf(message))
+      return [
+        opening.length ? { ...message, parts: [...message.parts.filter((part) => !isText(part)), ...opening, ...message.parts.filter(isText)] } : message,
+      ];
+    if (!later.some((next) => makesUpFor(next, message))) kept.set(last, [...(kept.get(last) ?? []), ...message.parts.filter(isText)]);
+    const parts = message.parts.filter((part) => !isText(part));
     return parts.length ? [{ ...message, parts }] : [];
   });
 }
