@@ -45,11 +45,12 @@ test('the card shows the exact command, and a refusal with a reason reaches the 
   await app.model.script(`call shell ${JSON.stringify({ command, description: 'List files' })}`, { match: 'marker' });
   await app.startChat('Leave a marker');
   await page.getByText(command).first().waitFor();
-  await expect.poll(() => page.getByRole('button', { name: 'Allow once' }).isEnabled()).toBe(true);
+  // The reason is a message of the person's, and answered as one.
   await app.model.script('say I leave it as it is.', { match: 'keep the folder as it is' });
   await app.say('no, keep the folder as it is');
   await answered('I leave it as it is.');
   expect(existsSync(join(app.project, 'ran.txt'))).toBe(false);
+  await page.getByText('no, keep the folder as it is').first().waitFor();
   expect(await lastRequest()).toContain('keep the folder as it is');
 });
 

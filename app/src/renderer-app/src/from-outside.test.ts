@@ -1,5 +1,6 @@
 /** What begins in English outside the window is read in the person's language. */
-import { SERVER_TOOLS } from '@agent-vantle/contract/tools';
+import { toolName } from '@agent-vantle/contract';
+import { engineToolNames, SERVER_TOOLS, type ToolServer } from '@agent-vantle/contract/tools';
 import { describeStep } from '@agent-vantle/ui/approval-words';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { hostErrorText, skillText } from './host-errors';
@@ -33,8 +34,8 @@ it.each<[Parameters<typeof describeStep>, string]>([
 });
 
 it('has words for every built-in tool', () => {
-  const tools = Object.values(SERVER_TOOLS).flatMap((server) => Object.entries(server));
-  const labels = tools.map(([tool]) => toolLabel(tool));
+  const tools = (Object.keys(SERVER_TOOLS) as ToolServer[]).flatMap(engineToolNames);
+  const labels = tools.map(([tool]) => toolLabel(toolName(tool)));
   expect(labels.filter((label) => /_|^A utilisé (?!le navigateur|une compétence)/.test(label))).toEqual([]);
   // The browser's tools ask by themselves.
   const asking = tools.filter(([, permission]) => permission !== 'allow').map(([tool]) => describeStep(tool).title);

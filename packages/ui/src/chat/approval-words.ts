@@ -104,7 +104,7 @@ function browserWords(name: string, input: Input): StepDescription {
   // These stand among the browser's tools, and write files. The last two are asked about where they replace one.
   if (name === 'brand_book') return exactWords('write', { path: input.out }, [], [])!;
   if (name === 'render_pdf') return exactWords('edit', { path: input.out }, [], [])!;
-  if (name === 'brand_analyze') return exactWords('edit', { path: 'brand-analysis.json' }, [], [])!;
+  if (name === 'brand_analyze') return exactWords('edit', {}, [], [])!;
   const scope = 'using the browser';
   const host = /navigate|open|goto|go_to|visit|tab_new/.test(name) ? urlHost(input.url) : '';
   if (host) {

@@ -236,8 +236,8 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
     if (approval) {
       const aboutPicture = isImageApproval(approval);
       const decision = typedDecision(text, aboutPicture);
-      // A "yes" on its way while the card appears was meant for something else.
-      if (!decision || cards.isUnseen(approval.requestId)) return false;
+      // A "yes" on its way while the card appears was meant for something else. A "no" does no harm.
+      if (!decision || (decision.kind !== 'no' && cards.isUnseen(approval.requestId))) return false;
       if (decision.kind === 'search') {
         const description = descriptionOf(chatId, approval.toolCallId);
         void cards.chooseImage(chatId, approval.requestId, 'search', description, description);
