@@ -65,6 +65,8 @@ describe('what of a project is shown', () => {
   test.each([
     ['  Local:   http://localhost:5174/app/', 'http://127.0.0.1:5174/app/'],
     ['ready on "https://0.0.0.0:3000"', 'http://127.0.0.1:3000/'],
+    ['Serving HTTP on 127.0.0.1 port 80 (http://127.0.0.1:8000/) ...', 'http://127.0.0.1:8000/'],
+    ['Listening on http://localhost:3000/app.', 'http://127.0.0.1:3000/app'],
     ['see http://example.com:3000/', null],
   ])('the address in %s', (line, expected) => expect(addressIn(line)).toBe(expected));
 });

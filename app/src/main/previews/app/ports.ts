@@ -12,7 +12,7 @@ export function portArgs(script: string, port: number): string {
 /** The first address of this computer that a program names in a line of its output. */
 export function addressIn(line: string): string | null {
   const found = /https?:\/\/(?:localhost|127\.0\.0\.1|\[::1\]|0\.0\.0\.0):(\d{2,5})(?!\d)(\/[^\s'"]*)?/i.exec(line);
-  return found && `http://127.0.0.1:${found[1]}${found[2] ?? '/'}`;
+  return found && `http://127.0.0.1:${found[1]}${found[2]?.replace(/[).,;:!>\]]+$/, '') ?? '/'}`;
 }
 
 /** Programs that listen on "localhost" may be found under its newer address only. */
