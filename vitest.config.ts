@@ -25,7 +25,8 @@ export default defineConfig({
             'app/packages/**/*.test.ts',
             'platform/**/*.test.ts',
           ],
-          exclude: ['**/node_modules/**', '**/build/**'],
+          // The desktop layer is for Linux; elsewhere Electron's own program takes its place.
+          exclude: ['**/node_modules/**', '**/build/**', ...(process.platform === 'linux' ? [] : ['platform/desktop/**'])],
           // The search program, as the application gives it to the agent.
           env: { PATH: [join(import.meta.dirname, 'resources/rg'), process.env.PATH].join(delimiter) },
           ...PATIENT,

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { withLinks } from '@agent-vantle/system/testing';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
 import { createZip, entryName, extractZip } from './archives';
@@ -58,7 +59,7 @@ test.each(['../evil.txt', '/etc/evil', 'C:/evil', 'a\\..\\..\\evil'])('%s leads 
   expect(readdirSync(target)).toEqual([]);
 });
 
-test('a link in the destination is not followed out of it', async () => {
+withLinks('a link in the destination is not followed out of it', async () => {
   symlinkSync(outside, join(folder('linked'), 'sub'));
   const file = await archive('sub.zip', { 'sub/new/x.txt': 'x' });
   await expect(extractZip(file, at('linked'))).rejects.toThrow('Refused: a folder in the destination links outside it.');

@@ -1,8 +1,9 @@
 /** Packs files of the project into ZIP archives, and unpacks archives without letting anything land outside their folder. */
 
-import { createReadStream, createWriteStream, existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { createReadStream, existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, extname, join, relative } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import type { Readable } from 'node:stream';
+import { fillFile } from '@agent-vantle/system/files';
 import JSZip from 'jszip';
 import { ZipFile } from 'yazl';
 import { placeIn } from '../main/write-into';
@@ -52,10 +53,10 @@ export async function createZip(target: string, sources: unknown): Promise<strin
   }
 
   await fillInProject(target, async (draft) => {
-    const written = pipeline(zip.outputStream, createWriteStream(draft, { flags: 'wx' }));
-    const failed = new Promise<never>((_, reject) => zip.on('error', reject));
+    const output = zip.outputStream as Readable;
+    zip.on('error', (error: Error) => output.destroy(error));
     zip.end();
-    await Promise.race([written, failed]);
+    await fillFile(draft, output, { flags: 'wx' });
   });
   return summary(files, statSync(target).size);
 }

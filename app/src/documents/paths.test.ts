@@ -1,6 +1,8 @@
 import { mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { hasLinks, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, expect, test } from 'vitest';
 import { checkExt, editOutput, resolveRead, resolveWrite, writeInProject } from './paths';
 import { testProject } from './testing/project';
@@ -9,14 +11,14 @@ const { folder, at, put } = testProject();
 const outside = realpathSync(mkdtempSync(join(tmpdir(), 'av-outside-')));
 writeFileSync(join(outside, 'secret.txt'), 'secret');
 put('notes/a b.txt', 'text');
-symlinkSync(outside, at('away'));
+if (hasLinks) symlinkSync(outside, at('away'));
 afterEach(() => {
   process.env.AV_DOC_PROJECT = folder;
   delete process.env.AV_DOC_READ_ROOTS;
   delete process.env.AV_DOC_CHATS;
 });
 
-test.each([
+test.each<[unknown, string]>([
   ['', 'Give a file path.'],
   ['  ', 'Give a file path.'],
   [7, 'Give a file path.'],
@@ -24,14 +26,14 @@ test.each([
   ['gone.txt', 'gone.txt does not exist.'],
   ['notes', 'notes is not a file.'],
   [join(outside, 'secret.txt'), 'is outside the project folder. Ask the person to attach it'],
-  ['away/secret.txt', 'is outside the project folder.'],
+  ...(hasLinks ? [['away/secret.txt', 'is outside the project folder.'] as [string, string]] : []),
   ['../x/../../etc/passwd', 'passwd'],
-])('reading %j is refused', (path, sentence) => expect(() => resolveRead(path)).toThrow(sentence as string));
+])('reading %j is refused', (path, sentence) => expect(() => resolveRead(path)).toThrow(sentence));
 
 test('files are found by relative path, address and in the folders that may be read', () => {
   expect(resolveRead(' notes/a b.txt ')).toBe(at('notes/a b.txt'));
-  expect(resolveRead(`file://${folder}/notes/a%20b.txt`)).toBe(at('notes/a b.txt'));
-  process.env.AV_DOC_READ_ROOTS = `:/gone:${outside}`;
+  expect(resolveRead(pathToFileURL(at('notes/a b.txt')).href)).toBe(at('notes/a b.txt'));
+  process.env.AV_DOC_READ_ROOTS = ['', '/gone', outside].join(delimiter);
   expect(resolveRead(join(outside, 'secret.txt'))).toBe(join(outside, 'secret.txt'));
   expect(() => resolveWrite(join(outside, 'secret.txt'))).toThrow('is outside the project folder. Save inside the project');
 });
@@ -46,10 +48,11 @@ test('a chat in a folder of its own reaches the project around it, and nothing f
   expect(resolveRead('../notes/a b.txt')).toBe(at('notes/a b.txt'));
   expect(resolveWrite('../notes/new.docx')).toBe(at('notes/new.docx'));
   expect(resolveWrite('new.docx')).toBe(join(own, 'new.docx'));
-  for (const path of [join(outside, 'secret.txt'), '../away/secret.txt']) expect(() => resolveRead(path)).toThrow('is outside the project folder.');
+  for (const path of [join(outside, 'secret.txt'), ...(hasLinks ? ['../away/secret.txt'] : [])])
+    expect(() => resolveRead(path)).toThrow('is outside the project folder.');
 });
 
-test('writing makes missing folders, and none through a link that leads out', () => {
+withLinks('writing makes missing folders, and none through a link that leads out', () => {
   writeInProject(resolveWrite('out/2026/report.docx'), 'x');
   expect(readdirSync(at('out/2026'))).toEqual(['report.docx']);
   expect(() => resolveWrite('away/new/x.docx')).toThrow('is outside the project folder.');

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { hasLinks, withLinks } from '@agent-vantle/system/testing';
 import type { BrowserWindow, Session } from 'electron';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { createBrandAssets } from './brand-assets';
@@ -43,6 +44,11 @@ class StandInWindow extends EventEmitter {
   }
 }
 
+const LINKED: [{ dir?: string; out?: string }, string][] = [
+  [{ dir: 'outside' }, 'The assets folder must be a folder inside the open project.'],
+  [{ out: 'outside/new' }, 'The output folder must be inside the open project.'],
+];
+
 describe('brand assets', () => {
   let folder: string;
   let project: string;
@@ -59,7 +65,7 @@ describe('brand assets', () => {
   });
   afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-  it('analyses what it can, names what it can not, and cleans up', async () => {
+  withLinks('analyses what it can, names what it can not, and cleans up', async () => {
     put('photo.JPG', 'z');
     put('broken.png', 'bad');
     put('Logo.svg', '<svg fill="#0F766E"/>');
@@ -85,17 +91,16 @@ describe('brand assets', () => {
     expect(events).toEqual(['open', '160x220', 'close', 'open', '160x220', 'close']);
   });
 
-  it.each([
+  it.each<[{ dir?: string; out?: string }, string]>([
     [{ dir: 'none' }, 'That assets folder does not exist.'],
     [{ dir: '..' }, 'The assets folder must be a folder inside the open project.'],
-    [{ dir: 'outside' }, 'The assets folder must be a folder inside the open project.'],
+    ...(hasLinks ? LINKED : []),
     [{ dir: 'assets/a.txt' }, 'The assets folder must be a folder inside the open project.'],
     [{ out: '../elsewhere' }, 'The output folder must be inside the open project.'],
-    [{ out: 'outside/new' }, 'The output folder must be inside the open project.'],
     [{}, 'No logo or image (PNG, JPG, WebP, SVG) in that folder.'],
   ])('refuses %j', async (request, sentence) => {
     put('a.txt', '');
-    symlinkSync(folder, join(project, 'outside'));
+    if (hasLinks) symlinkSync(folder, join(project, 'outside'));
     await expect(createAnalyze()(request, project)).rejects.toThrow(sentence);
     expect(events).toEqual([]);
   });

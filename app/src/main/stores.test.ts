@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isPosix } from '@agent-vantle/system/testing';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createAttachments } from '../documents/attachments';
 import { createBootLog } from './boot-log';
@@ -33,7 +34,7 @@ describe('settings', () => {
     config.write({ model: 'vantle-pro' });
     config.write({ appearance: 'dark' });
     expect(JSON.parse(readFileSync(config.CONFIG_FILE, 'utf8'))).toMatchObject({ schemaVersion: 1, model: 'vantle-pro', appearance: 'dark' });
-    expect(statSync(config.CONFIG_FILE).mode & 0o777).toBe(0o600);
+    if (isPosix) expect(statSync(config.CONFIG_FILE).mode & 0o777).toBe(0o600);
   });
 
   test.each(['[]', '7', 'null', '{ "model": '])('a damaged file (%s) reads as the defaults and survives the next write', (damaged) => {
@@ -72,7 +73,7 @@ describe('keys', () => {
     const { keys, warnings } = stores(null);
     keys.writeKey('a', 'one');
     keys.writeKey('b', 'two');
-    expect(statSync(keys.plainPath('a')).mode & 0o777).toBe(0o600);
+    if (isPosix) expect(statSync(keys.plainPath('a')).mode & 0o777).toBe(0o600);
     expect(warnings).toHaveLength(1);
     writeFileSync(keys.encryptedPath('a'), 'eA==');
     expect(keys.readKey('a')).toBeNull();

@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathS
 import { copyFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { hasLinks, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, test } from 'vitest';
 import { fillInto, isWindowsTrap, makeFolderIn, writeInto } from './write-into';
 
@@ -20,7 +21,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(home, { recursive: true, force: true }));
 
-describe('no link leads out', () => {
+describe.runIf(hasLinks)('no link leads out', () => {
   const attacks: [name: string, lay: () => void, path: string][] = [
     ['a file that is a link', () => symlinkSync('../outside/key', at('page.png')), 'page.png'],
     ['a link to nothing yet', () => symlinkSync('../outside/new', at('page.png')), 'page.png'],
@@ -55,7 +56,7 @@ describe('no link leads out', () => {
   });
 });
 
-it('a link inside the folder is followed, and stays one', () => {
+withLinks('a link inside the folder is followed, and stays one', () => {
   symlinkSync('real', at('short'));
   writeInto(project, at('short/new/a.txt'), 'x');
   symlinkSync('real/new/a.txt', at('a.txt'));
@@ -63,7 +64,7 @@ it('a link inside the folder is followed, and stays one', () => {
   expect([readFileSync(at('a.txt'), 'utf8'), readFileSync(at('real/new/a.txt'), 'utf8')]).toEqual(['y', 'y']);
 });
 
-test.each([0o600, 0o664, 0o755])('a file of mode %o keeps it', (mode) => {
+onPosix.each([0o600, 0o664, 0o755])('a file of mode %o keeps it', (mode) => {
   writeFileSync(at('book.xlsx'), 'old');
   chmodSync(at('book.xlsx'), mode);
   writeInto(project, at('book.xlsx'), 'new');

@@ -16,6 +16,7 @@ import {
   realpathSync,
   rmSync,
   type Stats,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, extname, join, resolve } from 'node:path';
@@ -105,6 +106,7 @@ function hold(folders: string[], folder: string): Held {
 }
 
 function holdExisting(folders: string[], folder: string): Held {
+  if (existsSync(folder) && !statSync(folder).isDirectory()) throw new WriteRefused(`${folder} is a file, not a folder.`);
   const handle = CAN_HOLD ? openSync(folder, constants.O_RDONLY | constants.O_DIRECTORY) : null;
   const release = () => void (handle !== null && closeSync(handle));
   try {

@@ -1,7 +1,9 @@
 /** Windows lets nobody replace a file that some program holds open, and virus scanners hold new ones for a moment. */
-import { renameSync } from 'node:fs';
+import { once } from 'node:events';
+import { createWriteStream, renameSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 const PATIENCE = 1000;
@@ -35,5 +37,15 @@ export function putInPlaceSync(from: string, to: string): void {
       if (!isHeld(error)) throw error;
       if (Date.now() > until) throw heldError(to, error);
     }
+  }
+}
+
+/** Writes a stream into a new file. However that ends, the file is closed by then: Windows removes none that is open. */
+export async function fillFile(path: string, source: NodeJS.ReadableStream, options?: { flags?: string; mode?: number }): Promise<void> {
+  const file = createWriteStream(path, options);
+  try {
+    await pipeline(source, file);
+  } finally {
+    if (!file.closed) await once(file, 'close');
   }
 }

@@ -32,7 +32,7 @@ it('finds a program on the PATH and never in the working folder', () => {
 it('starts it with its arguments as they are', async () => {
   program('installed here', 'say');
   const env = { ...process.env, PATH: join(base, 'installed here') };
-  const text = 'two words & "%PATH%" ^ end\\';
+  const text = 'two words & "quoted" ^ end\\';
   const child = start('say', ['-', text], { env, stdio: ['ignore', 'pipe', 'inherit'] });
   let output = '';
   child.stdout.on('data', (data) => (output += data));

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { buildEngineEnv, type EngineEnvOptions, V2_ABSENT } from './environment';
 
@@ -7,7 +8,7 @@ const build = (options: Partial<EngineEnvOptions> = {}) =>
 
 test('nothing of the parent reaches the engine but the listed variables', () => {
   const env = build({ base: { PATH: '/bin', Path: '/other', http_proxy: 'a', HTTP_PROXY: 'b', NODE_OPTIONS: '--inspect', SERVICE_KEY: 'secret' } });
-  expect(env).toMatchObject({ PATH: '/bin', http_proxy: 'a', HTTP_PROXY: 'b', VANTLE_DB: '/data/data/engine.db' });
+  expect(env).toMatchObject({ PATH: '/bin', http_proxy: 'a', HTTP_PROXY: 'b', VANTLE_DB: join('/data/data/engine.db') });
   for (const name of ['Path', 'NODE_OPTIONS', 'SERVICE_KEY', 'VANTLE_VIDEO_INPUT']) expect(env).not.toHaveProperty(name);
 
   const windows = build({ platform: 'win32', base: { Path: 'C:\\bin', SystemRoot: 'C:\\Windows', http_proxy: 'a' } });

@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { basicAuth, launchEngine } from './launch';
 
@@ -57,7 +58,7 @@ test('a ready engine answers with its credentials, and stopping it ends its chil
   expect((await fetch(engine.url)).status).toBe(401);
 
   await engine.stop();
-  expect(await engine.exited).toMatchObject({ signal: 'SIGTERM' });
+  expect(await engine.exited).toMatchObject(isPosix ? { signal: 'SIGTERM' } : { code: 1 });
   expect(await gone(Number(/child=(\d+)/.exec(output)?.[1]))).toBe(true);
   await engine.stop();
 });

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSy
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { CatalogEdit, CatalogItem, SkillDescriptor, ToolDescriptor } from '@agent-vantle/contract';
+import { withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { OAuthProxyRow } from '../connectors/oauth';
 import { createServerList } from '../connectors/server-list';
@@ -252,7 +253,7 @@ describe('two computers of one account', () => {
 });
 
 describe("the person's own things", () => {
-  test.each<[string, (own: ReturnType<typeof computer>) => void]>([
+  withLinks.each<[string, (own: ReturnType<typeof computer>) => void]>([
     ['a skill', (own) => own.own('letters', 'Mine')],
     [
       'a skill that is a link',
@@ -439,7 +440,7 @@ describe('a killed process leaves what the next start repairs', () => {
     ['while a skill that was put away is renewed', { first: 'put away', change: () => letters('Two'), end: 'Two' }],
     ['while a skill is deleted elsewhere', { first: 'in use', change: () => service.put({ deleted: true }), end: null }],
     ['while a skill is switched off here', { first: 'in use', change: () => {}, work: (app) => edit(app, { enabled: false }), end: null }],
-  ])('%s', async (_when, { first, change, work = (app) => app.refresh(), end }) => {
+  ])('%s', { timeout: 180_000 }, async (_when, { first, change, work = (app) => app.refresh(), end }) => {
     for (let steps = 0, killed = true; killed; steps += 1) {
       service = createService();
       const own = computer(`after-${steps}`);

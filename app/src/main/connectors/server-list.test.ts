@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isPosix } from '@agent-vantle/system/testing';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createEngineServers } from './engine-servers';
 import { createServerList, normalize } from './server-list';
@@ -52,7 +53,7 @@ describe('the file', () => {
     expect(() => list.save({ mcpServers: { b: shown.mcpServers.a } })).toThrow('b: supply a value for KEY.');
     list.save({ mcpServers: { b: shown.mcpServers.a } }, { b: 'a' });
     expect(list.read().mcpServers).toMatchObject({ b: { env: { KEY: 'top' } } });
-    for (const file of [list.FILE, `${list.FILE}.bak`]) expect(statSync(file).mode & 0o77).toBe(0);
+    for (const file of isPosix ? [list.FILE, `${list.FILE}.bak`] : []) expect(statSync(file).mode & 0o77).toBe(0);
   });
 
   test('that is damaged is never written over', () => {
@@ -88,7 +89,7 @@ test('a program starts outside the chat folder, and an app only with its live ad
   const live = { url: 'http://127.0.0.1:2/mcp/notion', headers: { Authorization: 'Bearer new' } };
   const servers = createEngineServers({ home, resourcesDir: home, env: { PATH: '/bin' } });
   expect(servers.entries(list.read().mcpServers, { notion: live })).toMatchObject([
-    { id: 'own', command: ['npx', 'mail'], cwd: join(home, 'connectors'), env: { KEY: 'top', PATH: expect.stringMatching(/:\/bin$/) } },
+    { id: 'own', command: ['npx', 'mail'], cwd: join(home, 'connectors'), env: { KEY: 'top', PATH: expect.stringMatching(/[:;]\/bin$/) } },
     { id: 'placed', cwd: '/srv' },
     { id: 'off', enabled: false },
     { id: 'notion', type: 'remote', ...live },

@@ -3,7 +3,8 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { hasLinks } from '@agent-vantle/system/testing';
 import { build as bundle } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, it, test } from 'vitest';
 import { type Driver, startApp } from '../../../../platform/desktop/test-app/driver';
@@ -25,9 +26,9 @@ function put(name: string, content: string): string {
 test('a checked page reaches its project, its own server and a few libraries, and nothing else', () => {
   put('one/index.html', '');
   put('two/secret.txt', '');
-  symlinkSync(join(folder, 'two/secret.txt'), join(folder, 'one/link.txt'));
+  if (hasLinks) symlinkSync(join(folder, 'two/secret.txt'), join(folder, 'one/link.txt'));
   const root = join(folder, 'one');
-  const file = (path: string) => `file://${join(folder, path)}`;
+  const file = (path: string) => `${pathToFileURL(folder).href}/${path}`;
   const reaches = (address: string) => mayLoad(address, root, 'http://localhost:3000/app');
   const open = [
     'data:,x',
@@ -44,7 +45,7 @@ test('a checked page reaches its project, its own server and a few libraries, an
     'wss://fonts.gstatic.com/',
     file('two/secret.txt'),
     file('one/../two/secret.txt'),
-    file('one/link.txt'),
+    ...(hasLinks ? [file('one/link.txt')] : []),
     'file://host/share',
     'nonsense',
   ];

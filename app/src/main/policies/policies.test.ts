@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { onPosix, withLinks } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { externalOrigins, mayOpenExternally, sameOrigin, windowOpenDecision } from './addresses';
 import { fromArgv, parse } from './deep-link';
@@ -47,7 +48,7 @@ test('Windows ignores dots and blanks at the end of a name, so the check does to
   expect(isSafeToOpenExternally('notes.', 'win32')).toBe(true);
 });
 
-test('what one system would run and another shows is judged by the system', () => {
+onPosix('what one system would run and another shows is judged by the system', () => {
   expect(['win32', 'linux'].map((platform) => isSafeToOpenExternally('main.py', platform as NodeJS.Platform))).toEqual([false, true]);
   const folder = mkdtempSync(join(tmpdir(), 'av-programs-'));
   writeFileSync(join(folder, 'README'), '#!/bin/sh', { mode: 0o755 });
@@ -56,7 +57,7 @@ test('what one system would run and another shows is judged by the system', () =
   rmSync(folder, { recursive: true });
 });
 
-test('a link named like a document is judged by what it leads to', () => {
+withLinks('a link named like a document is judged by what it leads to', () => {
   const folder = mkdtempSync(join(tmpdir(), 'av-links-'));
   for (const name of ['run.command', 'real.txt']) writeFileSync(join(folder, name), '');
   symlinkSync(join(folder, 'run.command'), join(folder, 'report.pdf'));

@@ -180,7 +180,7 @@ export function createArtifacts({ cacheDir, ownService, resolveHost = addressesO
       return { file, name, size };
     } catch (error) {
       response.destroy();
-      await rm(draft, { force: true });
+      await rm(draft, { force: true, maxRetries: 3 });
       throw error;
     }
   }

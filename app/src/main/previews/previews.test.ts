@@ -4,9 +4,11 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlin
 import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { PassThrough } from 'node:stream';
+import { pathToFileURL } from 'node:url';
 import type { AppState } from '@agent-vantle/contract';
+import { findProgram } from '@agent-vantle/system/programs';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { createAppPreview } from './app';
 import { detect } from './app/detect';
@@ -121,7 +123,7 @@ describe('a live app', () => {
     running.close();
   });
 
-  test('installs only with leave, and shows what a build left', async () => {
+  test.runIf(findProgram('npm'))('installs only with leave, and shows what a build left', async () => {
     put('package.json', '{"scripts":{"build":"node build.mjs"},"dependencies":{"x":"1"}}');
     put('build.mjs', `import { mkdirSync, writeFileSync } from 'node:fs'; mkdirSync('dist'); writeFileSync('dist/index.html', 'built');`);
     expect((await preview.start(folder)).phase).toBe('confirm');
@@ -228,7 +230,7 @@ describe('the server of a static page', () => {
 describe('names in a chat', () => {
   test.each([
     ['a/b.png', 'a/b.png'],
-    ['file:///home/sam/logo%20a.png', '/home/sam/logo a.png'],
+    [pathToFileURL(resolve('/home/sam/logo a.png')).href, resolve('/home/sam/logo a.png')],
     ['/C:/home/sam/a%20b.png', 'C:/home/sam/a b.png'],
     ['http://localhost:5173/assets/hero.webp?x', 'assets/hero.webp'],
     ['https://example.com/hero.webp', null],
@@ -242,7 +244,7 @@ describe('names in a chat', () => {
     for (const name of ['a/b/hero.png', 'x/two.png', 'y/two.png', 'node_modules/hidden.png', 'docs/page.md', 'docs/part.txt', 'tool.exe']) put(name);
     const names = ['hero.png', 'two.png', 'hidden.png', 'part.txt', 'tool.exe', 'docs/page.md', join(folder, 'x/two.png')];
     const { files } = await resolveFiles(names, folder, classify, ['docs/page.md']);
-    expect(files.map(({ asked, relative, kind }) => [asked, relative, kind])).toEqual([
+    expect(files.map(({ asked, relative, kind }) => [asked, relative?.replaceAll('\\', '/'), kind])).toEqual([
       ['part.txt', 'docs/part.txt', 'text'],
       ['docs/page.md', 'docs/page.md', 'markdown'],
       [join(folder, 'x/two.png'), 'x/two.png', 'image'],
@@ -348,7 +350,7 @@ describe('what a command makes', () => {
     ['cd "my site" && convert a.png -o "b c.png" --verbose', '/home/sam/my site/b c.png'],
     ['render --props x.png https://a.com/y.png', null],
     ['ffmpeg -i a.mp4 frames/%04d.png', '/home/sam/frames/%04d.png'],
-  ])('%s', (command, target) => expect(outputTarget(command, '/home/sam')).toBe(target));
+  ])('%s', (command, target) => expect(outputTarget(command, '/home/sam')).toBe(target && resolve(target)));
 
   test('is pictured by its newest frame as long as the file itself is missing', async () => {
     const since = Date.now();
@@ -362,7 +364,7 @@ describe('what a command makes', () => {
   });
 });
 
-test('a video that the window can not stream gets one small copy, made once', async () => {
+test.runIf(findProgram('ffmpeg'))('a video that the window can not stream gets one small copy, made once', async () => {
   const make = (name: string, ...args: string[]) => {
     const path = join(folder, name);
     execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'testsrc=size=2400x1200:rate=5:duration=1', '-pix_fmt', 'yuv420p', ...args, path]);

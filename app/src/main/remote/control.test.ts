@@ -1,4 +1,5 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -35,7 +36,10 @@ beforeEach(() => {
     native: { move: note('move'), button: note('button'), wheel: note('wheel'), key: note('key') },
   } as unknown as ControlOptions);
 });
-afterEach(() => rmSync(downloads, { recursive: true, force: true }));
+afterEach(async () => {
+  control.stop();
+  await rm(downloads, { recursive: true, force: true, maxRetries: 3 });
+});
 
 test.each([
   [{ m: [1.5, -0.2] }, ['move', 1919, 0]],

@@ -1,5 +1,5 @@
 /** The two kinds of remote-access windows. Neither ever shows anything but its own page. */
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Appearance } from '@agent-vantle/contract';
 import type { BrowserWindow, BrowserWindowConstructorOptions, WebContents, WebFrameMain } from 'electron';
@@ -76,8 +76,12 @@ export function createRemoteWindows({ desktop, appRoot, appearance }: RemoteWind
   return {
     /** Whether the frame still shows the page that a window was opened with. */
     shows({ url }: Pick<WebFrameMain, 'url'>): boolean {
-      if (!URL.canParse(url) || !url.startsWith('file:')) return false;
-      return pages.includes(fileURLToPath(url));
+      try {
+        // Windows tells no letter cases apart, not even in its drives' names.
+        return pages.some((page) => relative(page, fileURLToPath(url)) === '');
+      } catch {
+        return false; // no file's address
+      }
     },
 
     /** Shown without taking the focus from what the person does. */

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, normalize } from 'node:path';
+import { isPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { browserCandidates, createAnalysisBrowser } from './analysis-browser';
 
@@ -22,7 +23,7 @@ test.each<[string, NodeJS.ProcessEnv, number, string[]]>([
 ])('where browsers are on %s with %j', (platform, env, count, first) => {
   const found = browserCandidates(platform, env).map(({ file }) => file);
   expect(found).toHaveLength(count);
-  expect(found.slice(0, 2)).toEqual(first);
+  expect(found.slice(0, 2)).toEqual(first.map(normalize));
 });
 
 const installed = browserCandidates().some(({ file }) => existsSync(file));
@@ -45,5 +46,5 @@ test('without a browser, and with one that does not start, the answer says so', 
   const home = mkdtempSync(join(tmpdir(), 'av-analysis-'));
   const open = (file: string) => createAnalysisBrowser({ home, candidates: () => [{ name: 'x', file }] }).openForAnalysis('https://example.com/');
   expect(await open('/none')).toEqual({ error: 'no-browser' });
-  expect(await open('/bin/false')).toEqual({ error: 'not-started' });
+  if (isPosix) expect(await open('/bin/false')).toEqual({ error: 'not-started' });
 });

@@ -1,6 +1,7 @@
 import { cpSync, linkSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { hasLinks } from '@agent-vantle/system/testing';
 import { beforeEach, expect, test } from 'vitest';
 import { inspectBuiltin, loadBuiltinSkills, parseManifest } from './builtin';
 
@@ -25,11 +26,8 @@ test('what ships is trusted, whatever lies beside it', () => {
   expect(load().get('word-count')?.directory).toBe(at('word-count'));
 });
 
-test.each<[string, () => void, string]>([
-  ['one changed byte', () => writeFileSync(at('word-count', 'scripts', 'count.py'), 'print(2)\n'), 'Builtin skill verification failed'],
-  ['another name', () => renameSync(at('plain-notes'), at('word-count-2')), 'ENOENT'],
+const LINKS: [string, () => void, string][] = [
   ['a link in a skill', () => symlinkSync('/etc/hostname', at('word-count', 'more')), 'Skill links are not portable'],
-  ['a second name of a file', () => linkSync(at('word-count', 'SKILL.md'), join(root, 'again')), 'Unsafe skill file'],
   [
     'a skill that is a link itself',
     () => {
@@ -38,6 +36,13 @@ test.each<[string, () => void, string]>([
     },
     'Unsafe builtin skill directory',
   ],
+];
+
+test.each<[string, () => void, string]>([
+  ['one changed byte', () => writeFileSync(at('word-count', 'scripts', 'count.py'), 'print(2)\n'), 'Builtin skill verification failed'],
+  ['another name', () => renameSync(at('plain-notes'), at('word-count-2')), 'ENOENT'],
+  ['a second name of a file', () => linkSync(at('word-count', 'SKILL.md'), join(root, 'again')), 'Unsafe skill file'],
+  ...(hasLinks ? LINKS : []),
   ['no provenance', () => rmSync(at('plain-notes', '.agent-vantle-source.json')), 'Builtin skill verification failed'],
   [
     'a provenance of no known shape',

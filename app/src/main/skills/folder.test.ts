@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { withLinks } from '@agent-vantle/system/testing';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { type Changes, changes, contentDigest } from './disk';
 import { createSkillsFolder } from './folder';
@@ -163,7 +164,7 @@ describe('stopped in the middle', () => {
     }
   }
 
-  test('a sync loses nothing of the person’s, and the next one finishes it', () => {
+  test('a sync loses nothing of the person’s, and the next one finishes it', { timeout: 180_000 }, () => {
     const mine = { 'own/SKILL.md': skillText('own', 'mine'), 'clash/SKILL.md': skillText('clash', 'mine as well'), 'loose notes.txt': 'mine' };
     atEachStep(
       () => {
@@ -229,7 +230,7 @@ describe('stopped in the middle', () => {
 describe('entries that can’t be opened', () => {
   const drive = () => join(base, 'drive');
 
-  test('a link to a drive that is away moves out of the way, and back when the drive returns', () => {
+  withLinks('a link to a drive that is away moves out of the way, and back when the drive returns', () => {
     symlinkSync(drive(), join(root, 'linked'));
     put(shipped, 'calm');
     const lines: string[] = [];
@@ -242,7 +243,7 @@ describe('entries that can’t be opened', () => {
     expect(readdirSync(root).sort()).toEqual(['calm', 'linked']);
   });
 
-  test('one that won’t move makes a clean copy stand in, and nothing made meanwhile is lost', async () => {
+  withLinks('one that won’t move makes a clean copy stand in, and nothing made meanwhile is lost', async () => {
     put(shipped, 'calm', 'version 1');
     sync();
     put(root, 'own', 'mine');

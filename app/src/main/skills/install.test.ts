@@ -14,7 +14,8 @@ let skills: ReturnType<typeof createSkillsFolder>;
 
 beforeEach(() => {
   base = mkdtempSync(join(temp, 'av-install-'));
-  process.env.TMPDIR = join(base, 'tmp');
+  // Windows calls it TEMP.
+  process.env.TMPDIR = process.env.TEMP = join(base, 'tmp');
   mkdirSync(process.env.TMPDIR);
   skills = createSkillsFolder({ home: join(base, 'home'), skillsHome: join(base, 'skills'), now: () => 0 });
 });

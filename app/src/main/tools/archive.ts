@@ -1,9 +1,10 @@
 /** Unpacks archives: ZIP on every system by one reader, other kinds with the system's tar. */
 import { execFile } from 'node:child_process';
-import { createWriteStream, mkdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
+import { fillFile } from '@agent-vantle/system/files';
+import { needProgram } from '@agent-vantle/system/programs';
 import { type Entry, openPromise } from 'yauzl';
 
 export interface UnpackOptions {
@@ -44,7 +45,7 @@ export async function unpackZip(
       }
       mkdirSync(dirname(target), { recursive: true });
       const mode = modeOf(entry) & 0o100 ? 0o755 : 0o644;
-      await pipeline(await zip.openReadStreamPromise(entry), createWriteStream(target, { mode, flags: 'wx' }));
+      await fillFile(target, await zip.openReadStreamPromise(entry), { mode, flags: 'wx' });
     }
   } finally {
     zip.close();
@@ -54,5 +55,5 @@ export async function unpackZip(
 export async function unpack(archive: string, into: string, options: Pick<UnpackOptions, 'strip'> = {}): Promise<void> {
   mkdirSync(into, { recursive: true });
   if (archive.endsWith('.zip')) return unpackZip(archive, into, options);
-  await promisify(execFile)('tar', ['-xf', archive, '-C', into, `--strip-components=${options.strip ?? 0}`], { windowsHide: true });
+  await promisify(execFile)(needProgram('tar'), ['-xf', archive, '-C', into, `--strip-components=${options.strip ?? 0}`], { windowsHide: true });
 }

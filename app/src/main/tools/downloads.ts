@@ -1,10 +1,9 @@
 /** Downloads: over https only, and never used before their checksum was right. */
-import { createWriteStream, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
-import { putInPlaceSync } from '@agent-vantle/system/files';
+import { fillFile, putInPlaceSync } from '@agent-vantle/system/files';
 import { sha256OfFile } from '../digest';
 import { unpack } from './archive';
 import type { Source } from './sources';
@@ -55,7 +54,7 @@ export function createDownloads({ fetch: request = fetch }: { fetch?: typeof fet
       told = percent;
       onPercent?.(percent);
     });
-    await pipeline(body, createWriteStream(dest));
+    await fillFile(dest, body);
     return dest;
   }
 

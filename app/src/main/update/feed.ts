@@ -107,7 +107,7 @@ export function createFeed({ address, key, running, fetch: send, system = `${pro
         if (received !== size || hash.digest('base64') !== sha512) throw new Error('The sha512 checksum of the update does not match.');
         await putInPlace(part, target);
       } catch (error) {
-        await rm(part, { force: true });
+        await rm(part, { force: true, maxRetries: 3 });
         throw error;
       }
     },

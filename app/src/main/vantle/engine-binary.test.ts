@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { locate, verify } from './engine-binary';
 
@@ -50,7 +50,7 @@ test('each fault has its own reason', () => {
 
 test('the override counts only in development', () => {
   const options = { resourcesDir: '/res', repoRoot: '/app', env: { VANTLE_ENGINE_BIN: '/own/engine' }, platform: 'win32', arch: 'x64' };
-  expect(locate({ ...options, packaged: false })).toEqual({ binary: '/own/engine', dir: '/own', target: 'win32-x64' });
-  expect(locate({ ...options, packaged: true }).binary).toBe('/res/engine-vantle/win32-x64/vantle-engine.exe');
-  expect(locate({ ...options, packaged: false, env: {} }).dir).toBe('/app/build/engine-vantle/win32-x64');
+  expect(locate({ ...options, packaged: false })).toEqual({ binary: resolve('/own/engine'), dir: resolve('/own'), target: 'win32-x64' });
+  expect(locate({ ...options, packaged: true }).binary).toBe(resolve('/res/engine-vantle/win32-x64/vantle-engine.exe'));
+  expect(locate({ ...options, packaged: false, env: {} }).dir).toBe(resolve('/app/build/engine-vantle/win32-x64'));
 });

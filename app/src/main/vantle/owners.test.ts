@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Session } from '@agent-vantle/contract';
+import { isPosix } from '@agent-vantle/system/testing';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { createOwners } from './owners';
 import { createSessionIndex } from './session-index';
@@ -35,7 +36,7 @@ describe('owners', () => {
     ]);
     email = null;
     expect(again.current()).toBe('local');
-    expect(statSync(file).mode & 0o777).toBe(0o600);
+    if (isPosix) expect(statSync(file).mode & 0o777).toBe(0o600);
   });
 
   it('knows an account by its access key when the settings that name it are lost', () => {

@@ -1,6 +1,8 @@
 import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { withLinks } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { panelWidth } from '.';
 import { classify } from './kinds';
@@ -31,7 +33,7 @@ test.each([
   ['http://me@localhost/', 'unsupported'],
 ])('%s is shown as %s', (target, kind) => expect(classify(target)).toBe(kind));
 
-test('a page gets its neighbours, and no hidden, foreign or oversized file', async () => {
+withLinks('a page gets its neighbours, and no hidden, foreign or oversized file', async () => {
   const entry = put('site/index.html');
   put('site/css/style.css', 'body{}');
   put('site/.env');
@@ -72,7 +74,7 @@ test('a selection is taken only in the form that the inspector gives it', () => 
 test('a file becomes what the page draws, and a failure a sentence', async () => {
   const documents = { extract: async () => 'One\nmore\n\n<Two>' } as never;
   const { html, baseUrl } = await buildPayload(put('notes.md', '# Hi\na\nb'), documents);
-  expect([html, baseUrl]).toEqual(['<h1>Hi</h1>\n<p>a\nb</p>\n', `file://${folder}/`]);
+  expect([html, baseUrl]).toEqual(['<h1>Hi</h1>\n<p>a\nb</p>\n', `${pathToFileURL(folder).href}/`]);
   expect((await buildPayload(put('old.doc'), documents)).html).toMatch(/<\/em><\/p><p>One<br>more<\/p><p>&lt;Two&gt;<\/p>$/);
   const large = put('large.txt');
   truncateSync(large, 13_000_000);

@@ -1,10 +1,10 @@
 /** Copies and archives of a chat's files, never over something that is there. */
 
-import { constants, createWriteStream, existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
+import { constants, existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
+import { fillFile } from '@agent-vantle/system/files';
 import { ZipFile } from 'yazl';
 import { freeName } from '../../free-name';
 import { fillInto } from '../../write-into';
@@ -73,5 +73,5 @@ export async function zipFiles(files: string[], folder: string, name: string, pr
     archive.addFile(file, entry, { compress: false });
   }
   archive.end();
-  return intoFree(folder, project, `${stem}.zip`, 2, (draft) => pipeline(output, createWriteStream(draft, { flags: 'wx' })));
+  return intoFree(folder, project, `${stem}.zip`, 2, (draft) => fillFile(draft, output, { flags: 'wx' }));
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { withLinks } from '@agent-vantle/system/testing';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { chatFolder, createChatFiles, deliveredElsewhere } from './chat-files';
 import { copyInto, copyTo, zipFiles } from './copies';
@@ -37,7 +38,7 @@ describe('a name in a chat', () => {
     expect(findProjectFile(folder, '*a*a*a*a*a*a*a*a*b')).toBeNull();
   });
 
-  test('never leads out of the folder, not even through a link', () => {
+  withLinks('never leads out of the folder, not even through a link', () => {
     const outside = put('outside/secret.txt');
     const project = join(folder, 'project');
     mkdirSync(project);

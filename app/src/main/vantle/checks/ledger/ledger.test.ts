@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { EngineEvent } from '@agent-vantle/contract';
+import { isPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeEach, expect, it } from 'vitest';
 import { createLedger, type LedgerOptions } from '.';
 import type { LedgerOp } from './queue';
@@ -99,7 +100,7 @@ it('keeps on disk what could not be sent, for the same account only', async () =
   first.clock.answer = () => null;
   first.ledger.startRun({ surface: 'desktop' });
   expect(await first.ledger.flush()).toBe(0);
-  expect(statSync(file).mode & 0o777).toBe(0o600);
+  if (isPosix) expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(first.timers.at(-1)?.delay).toBe(30_000);
 
   const next = bench();

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord, record } from '@agent-vantle/contract/reading';
 
-export const PLAN = join('work', 'video-plan.json');
+export const PLAN = 'work/video-plan.json';
 
 export const TYPES = [
   ...['talking-head', 'podcast-clip', 'ai-story', 'promo-product', 'real-estate'],

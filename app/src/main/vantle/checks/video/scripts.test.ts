@@ -3,6 +3,7 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { findProgram } from '@agent-vantle/system/programs';
 import { beforeAll, describe, expect, it } from 'vitest';
 
 const skills = join(import.meta.dirname, '../../../../../../resources/skills');
@@ -18,7 +19,10 @@ const check = (...args: string[]) => python('video-edit-director/scripts/qa_chec
 const film = (...args: string[]) => python('video-shotcraft/scripts/film.py', ...args);
 const videotools = (...args: string[]) => python('footage-editing/scripts/videotools.py', ...args);
 
+const equipped = ['ffmpeg', 'python3'].every((name) => findProgram(name));
+
 beforeAll(() => {
+  if (!equipped) return;
   mkdirSync(at('work'));
   for (const [name, size] of Object.entries({ wide: '800x500', tall: '500x800' })) {
     ffmpeg('-f', 'lavfi', '-i', `mandelbrot=s=${size}:start_scale=0.4`, '-frames:v', '1', `${name}.jpg`);
@@ -26,7 +30,7 @@ beforeAll(() => {
   return () => rmSync(folder, { recursive: true, force: true });
 });
 
-describe('a film from photos', () => {
+describe.runIf(equipped)('a film from photos', () => {
   const card = { seconds: 1.5, layout: 'card', ground: 'ink', photos: ['tall.jpg'], join: 'fade', text: { title: "It's yours" } };
   const shots = [
     { id: 'one', seconds: 1.5, photos: ['wide.jpg'], move: 'left', text: { title: 'One loaf.', size: 'xl' } },
@@ -54,7 +58,7 @@ describe('a film from photos', () => {
   });
 });
 
-it('writes what was said, to be read or as subtitles', () => {
+it.runIf(equipped)('writes what was said, to be read or as subtitles', () => {
   // Stands in for the recogniser, which comes with the video tools.
   write(
     'faster_whisper.py',
@@ -74,7 +78,7 @@ class WhisperModel:
   expect(hear('said/a.srt')).toBe('1\n01:01:01,250 --> 01:01:03,000\nWe stay with Hofer.\n\n');
 });
 
-describe('the checks of a film', () => {
+describe.runIf(equipped)('the checks of a film', () => {
   const render = (name: string, picture: string, sound = 'sine=r=48000,volume=3,atrim=0:5') =>
     ffmpeg('-f', 'lavfi', '-i', picture, '-f', 'lavfi', '-i', sound, '-pix_fmt', 'yuv420p', '-preset', 'ultrafast', '-shortest', name);
   const moving = 'testsrc2=s=720x1280:r=24:d=5';
@@ -98,35 +102,39 @@ describe('the checks of a film', () => {
   });
 });
 
-it('cuts speech between the words, and moves their times along', () => {
-  ffmpeg('-f', 'lavfi', '-i', 'testsrc2=s=320x240:r=25:d=6', '-f', 'lavfi', '-i', 'sine=r=48000,atrim=0:6', '-pix_fmt', 'yuv420p', 'talk.mp4');
-  const words = [
-    [0.5, 0.9, 'Um'],
-    [1, 1.4, 'Good'],
-    [1.5, 1.9, 'bread.'],
-    [4, 4.4, 'Good'],
-    [4.5, 5, 'day.'],
-  ];
-  write('work/transcript.json', { file: 'talk.mp4', words });
-  expect(videotools('tighten', 'work/transcript.json', '-o', 'work/edit.json').text).toContain('2 clips, 2.3 s of 5.0 s');
-  expect(videotools('cut', 'work/edit.json', '-o', 'cut.mp4').text).not.toContain('cut through');
-  const captions = JSON.parse(readFileSync(at('work/captions.json'), 'utf8')) as [number, number, string][];
-  expect(captions.map(([start, , word]) => [start, word])).toEqual([
-    [0.08, 'Good'],
-    [0.58, 'bread.'],
-    [1.2, 'Good'],
-    [1.7, 'day.'],
-  ]);
+it.runIf(equipped)(
+  'cuts speech between the words, and moves their times along',
+  () => {
+    ffmpeg('-f', 'lavfi', '-i', 'testsrc2=s=320x240:r=25:d=6', '-f', 'lavfi', '-i', 'sine=r=48000,atrim=0:6', '-pix_fmt', 'yuv420p', 'talk.mp4');
+    const words = [
+      [0.5, 0.9, 'Um'],
+      [1, 1.4, 'Good'],
+      [1.5, 1.9, 'bread.'],
+      [4, 4.4, 'Good'],
+      [4.5, 5, 'day.'],
+    ];
+    write('work/transcript.json', { file: 'talk.mp4', words });
+    expect(videotools('tighten', 'work/transcript.json', '-o', 'work/edit.json').text).toContain('2 clips, 2.3 s of 5.0 s');
+    expect(videotools('cut', 'work/edit.json', '-o', 'cut.mp4').text).not.toContain('cut through');
+    const captions = JSON.parse(readFileSync(at('work/captions.json'), 'utf8')) as [number, number, string][];
+    expect(captions.map(([start, , word]) => [start, word])).toEqual([
+      [0.08, 'Good'],
+      [0.58, 'bread.'],
+      [1.2, 'Good'],
+      [1.7, 'day.'],
+    ]);
 
-  const edit = JSON.parse(readFileSync(at('work/edit.json'), 'utf8')) as { clips: { to: number }[]; cut_words: number };
-  expect(edit.cut_words).toBe(0);
-  edit.clips[0]!.to = 1.7;
-  write('work/edit.json', edit);
-  expect(videotools('cut', 'work/edit.json', '-o', 'cut.mp4').text).toContain('1 words are cut through');
-  expect(videotools('captions', 'cut.mp4', '-o', 'captions.mp4').text).toContain('3 words in');
-}, 30_000);
+    const edit = JSON.parse(readFileSync(at('work/edit.json'), 'utf8')) as { clips: { to: number }[]; cut_words: number };
+    expect(edit.cut_words).toBe(0);
+    edit.clips[0]!.to = 1.7;
+    write('work/edit.json', edit);
+    expect(videotools('cut', 'work/edit.json', '-o', 'cut.mp4').text).toContain('1 words are cut through');
+    expect(videotools('captions', 'cut.mp4', '-o', 'captions.mp4').text).toContain('3 words in');
+  },
+  30_000,
+);
 
-it('reports the health of the tools as one line, whatever is missing', () => {
+it.runIf(equipped)('reports the health of the tools as one line, whatever is missing', () => {
   const { status, text } = videotools('health', '--no-model');
   expect([status, JSON.parse(text.trim().split('\n').at(-1)!)]).toMatchObject([
     0,
@@ -134,7 +142,7 @@ it('reports the health of the tools as one line, whatever is missing', () => {
   ]);
 });
 
-it('finds ffmpeg by the same rules in both skills', () => {
+it.runIf(equipped)('finds ffmpeg by the same rules in both skills', () => {
   const [one, other] = ['video-shotcraft', 'footage-editing'].map((skill) => readFileSync(join(skills, skill, 'scripts/programs.py'), 'utf8'));
   expect(one).toBe(other);
 });

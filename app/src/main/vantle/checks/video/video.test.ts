@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Message } from '@agent-vantle/contract';
+import { findProgram } from '@agent-vantle/system/programs';
 import { afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { CheckHost, SentPrompt, TurnChecks } from '../../host/options';
 import { createVideo } from '.';
@@ -29,7 +30,7 @@ const PLAN = {
 /** The person has set the chat to video work. */
 const CHOSEN = { primary: 'video', temporary: null, source: 'chosen' } as const;
 
-describe('a film job', () => {
+describe.runIf(findProgram('ffmpeg'))('a film job', () => {
   let folder: string;
   let now: number;
   let busy: boolean;

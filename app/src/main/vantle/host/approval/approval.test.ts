@@ -1,4 +1,6 @@
 import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { onPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { insideFolder } from '../../../inside';
 import { onlyLooks, riskyCommand, runsUnasked } from './commands';
@@ -18,7 +20,7 @@ process.env.HOME = '/home/person';
 
 function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}, there: string[] = []) {
   const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), readable: [], changeable: [], roots: ['/home/site'], ...chat };
-  const exists = (path: string) => there.includes(path);
+  const exists = (path: string) => there.map((each) => resolve(each)).includes(resolve(path));
   const context = { settings: { approval: 'edit' as const, ...settings }, connectors, chat: state, exists };
   return (action: string, input: Record<string, unknown> | null = null, resources: string[] = [], places?: string[], tool?: string) => {
     const decision = decideApproval({ action, resources, metadata: { places } }, { ...context, input, tool });
@@ -214,7 +216,7 @@ test('small readings', () => {
   };
   const temporary = { folder: '/tmp', entries: () => ['AV-1', 'other'] };
   const sources = { connectedFolders: () => ['/w', '/elsewhere'], appRoots: failing, folderGrants: ['/g'], temporary };
-  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/g', '/tmp/AV-1']);
+  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/g', join('/tmp/AV-1')]);
 });
 
 test('the engine asks less the more the person allows', () => {
@@ -231,7 +233,7 @@ test('a looser mode lets more pass of what was asked before', () => {
   expect([passes('edit', 'shell', 'touch a'), passes('edit', 'shell', 'a; rm -r b', 'rm -r b'), passes('edit', 'shell')]).toEqual([true, false, false]);
 });
 
-test('only known commands with known options, fixed word by word, run unasked', () => {
+onPosix('only known commands with known options, fixed word by word, run unasked', () => {
   const yes = [
     'git status -sb',
     'git diff --cached -- src/a.ts',
@@ -265,7 +267,7 @@ test('only known commands with known options, fixed word by word, run unasked', 
   expect([yes.filter((command) => !runsUnasked(command)), no.filter(runsUnasked)]).toEqual([[], []]);
 });
 
-test('commands that only look, wherever the person asked to look', () => {
+onPosix('commands that only look, wherever the person asked to look', () => {
   const yes = ["find ~ -iname '*invoice*' 2>/dev/null | head -20", 'ls ~/Documents', 'grep -rl invoice $HOME/Documents', 'cat /etc/hostname | sort -u'];
   const no = ['find ~ -delete', 'find ~ -exec rm {} +', 'cat ~/a > b', 'sort -o x y', 'uniq a b', 'rg --pre=id x', 'HOME=/x ls ~', 'mv ~/a ~/b', 'ls "$DIR"'];
   expect([yes.filter((command) => !onlyLooks(command)), no.filter(onlyLooks)]).toEqual([[], []]);

@@ -6,11 +6,12 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { EngineEvent, EngineEventType, EventOf } from '@agent-vantle/contract';
 import { type Asked, type ModelServer, type Reply, startModelServer } from '../../../../../../platform/engine/test/model-server';
+import { locate } from '../../engine-binary';
 import { createOwners } from '../../owners';
 import { createEngineHost, type EngineHost, type HostOptions } from '..';
 
 const root = join(import.meta.dirname, '../../../../../..');
-const program = join(root, `app/build/engine-vantle/${process.platform}-${process.arch}/vantle-engine`);
+const { binary } = locate({ resourcesDir: '', repoRoot: join(root, 'app'), packaged: false, env: {} });
 
 type Answer = Reply | ((asked: Asked) => Reply);
 
@@ -80,7 +81,7 @@ export async function startBench(options: Partial<HostOptions> = {}): Promise<Be
     },
     reopen(changes = {}) {
       const host = createEngineHost({
-        binary: program,
+        binary,
         dataRoot: join(home, 'engine', 'vantle'),
         account: { apiKey: () => '' },
         // Nothing listens there: the service is away.
