@@ -17,6 +17,8 @@ export function cellText(value: unknown): string {
 
 /** A formula shared by several cells is stored once; this is what it says in its own cell, with its result even when that is zero. */
 export function cellValueOf(cell: Cell): unknown {
+  // The library repeats the first cell's value in every cell merged with it.
+  if (cell.isMerged && cell.master !== cell) return null;
   const { value } = cell;
   const calculated = value !== null && typeof value === 'object' && ('formula' in value || 'sharedFormula' in value);
   return calculated ? { formula: cell.formula, ...(cell.result !== undefined && { result: cell.result }) } : value;

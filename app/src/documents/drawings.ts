@@ -4,9 +4,9 @@ import { createRequire } from 'node:module';
 import { extname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type FaceName, type Family, familiesOf, fontBytes } from './fonts';
-import { type LoadedImage, loadImage, MAX_BYTES } from './images';
+import { type LoadedImage, loadImage, MAX_BYTES, pictureFile } from './images';
 import { parseXml, serialize } from './office/xml';
-import { DocError, resolveRead } from './paths';
+import { DocError } from './paths';
 import { readyPhoto } from './photos';
 
 /** Drawn larger than shown, so that it stays sharp in print. */
@@ -71,7 +71,7 @@ async function draw(given: string): Promise<LoadedImage | undefined> {
 /** A picture of the project for a document: pixels as they are, drawings turned into some. */
 export async function loadPicture(path: string): Promise<LoadedImage> {
   if (extname(path).toLowerCase() !== '.svg') return readyPhoto(loadImage(path));
-  const file = resolveRead(path);
+  const file = pictureFile(path);
   if (statSync(file).size > MAX_BYTES) throw new DocError(`${path} is larger than 20 MB.`);
   const picture = await draw(readFileSync(file, 'utf8'));
   if (!picture) throw new DocError(`${path} is not a valid SVG drawing.`);

@@ -41,9 +41,23 @@ export function imageInfo(data: Uint8Array): ImageInfo | undefined {
   return size && info('jpg', 'image/jpeg', ...size);
 }
 
+/** The file of a picture, also where its name was written as in a web address: "team%20photo.jpg". */
+export function pictureFile(path: string): string {
+  try {
+    return resolveRead(path);
+  } catch (error) {
+    if (!/%[\da-f]{2}/i.test(path)) throw error;
+    try {
+      return resolveRead(decodeURIComponent(path));
+    } catch {
+      throw error;
+    }
+  }
+}
+
 /** A picture of the project, named by the agent. */
-export function loadImage(path: unknown): LoadedImage {
-  const file = resolveRead(path);
+export function loadImage(path: string): LoadedImage {
+  const file = pictureFile(path);
   if (statSync(file).size > MAX_BYTES) throw new DocError(`${path} is larger than 20 MB.`);
   const data = readFileSync(file);
   const info = imageInfo(data);

@@ -13,8 +13,20 @@ export interface TextRun {
 const BOLD_WITHOUT_BLANKS = /^\*\*(?=\S)([^*\n]+)(?<=\S)\*\*(?!\*)(?=(.?))/u;
 const NO_BLANKS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u;
 
+/** A picture whose name has blanks, which the usual rules take for words in brackets. */
+const PICTURE_WITH_BLANKS = /^!\[([^\]\n]*)\]\(\s*((?=\S* \S)[^\n<>"]*?\.(?:png|jpe?g|gif|bmp|svg))(?:\s+"[^"\n]*")?\s*\)/i;
+
 export const markdown = new Marked({
   extensions: [
+    {
+      name: 'image',
+      level: 'inline',
+      start: (source) => source.indexOf('!['),
+      tokenizer(source) {
+        const [raw, text, href] = PICTURE_WITH_BLANKS.exec(source) ?? [];
+        return raw === undefined ? undefined : { type: 'image', raw, text, href };
+      },
+    },
     {
       name: 'strong',
       level: 'inline',

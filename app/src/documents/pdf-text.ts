@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { DocError } from './paths';
+import { inReadingOrder } from './pdf-order';
 
 type Extractor = typeof import('pdfjs-dist');
 
@@ -50,10 +51,20 @@ export async function withPdf<Result>(bytes: Uint8Array, work: (pdf: PDFDocument
   }
 }
 
+/** The shapes that Arabic letters take in a word, which the library leaves as they are. */
+const ARABIC_SHAPES = /[\ufe70-\ufefc]+/g;
+
 /** A page's words as they follow each other, with a blank or a line break after each piece. */
 export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<string> {
   const page = await pdf.getPage(number);
-  const { items } = await page.getTextContent();
+  // Some fonts name a joined pair of Arabic letters by one sign, which must be turned around with its line before it is two.
+  const { items } = await page.getTextContent({ disableNormalization: true });
   page.cleanup();
-  return items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : ' ') : '')).join('');
+  const { normalizeUnicode } = await load();
+  const texts = items.flatMap((item) =>
+    'str' in item ? [{ ...item, str: normalizeUnicode(item.str).replace(ARABIC_SHAPES, (shapes) => shapes.normalize('NFKC')) }] : [],
+  );
+  return inReadingOrder(texts)
+    .map(({ str, hasEOL }) => str + (hasEOL ? '\n' : ' '))
+    .join('');
 }

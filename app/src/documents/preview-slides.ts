@@ -105,8 +105,9 @@ export async function presentationPreview(data: Uint8Array): Promise<Presentatio
       found.set(id, undefined);
       if (attribute(node, 'TargetMode') === 'External') continue;
       const target = attribute(node, 'Target') ?? '';
-      if (!target || /[\\\0?#%]|^\/|^[a-z][a-z\d+.-]*:/i.test(target)) refuse();
-      const path = posix.join(folder, target);
+      if (!target || /[\\\0?#%]|^[a-z][a-z\d+.-]*:/i.test(target)) refuse();
+      // A target that begins with a slash counts from the package's root.
+      const path = target.startsWith('/') ? posix.normalize(target).replace(/^\/+/, '') : posix.join(folder, target);
       if (!safeName(path)) refuse();
       if (path.startsWith('ppt/')) found.set(id, path);
     }

@@ -117,6 +117,27 @@ test('right-to-left text stands at the right edge in reading order', async () =>
   expect(of('Acme').left).toBeLessThan(of('شركة').left);
 });
 
+test('right-to-left text reads back in the order it was written in', async () => {
+  const lines = ['تقرير المبيعات (السنوي)', 'ارتفعت المبيعات بنسبة 24% في Acme Corp Ltd عام 2025', 'The words سلام عليكم mean peace', 'שלום עולם יפה'];
+  await createPdf(at('order.pdf'), { text: lines.join('\n\n') });
+  const read = (await readDocument(at('order.pdf'))).replace(/ +/g, ' ').replace(/(?<=\() | (?=\))/g, '');
+  for (const line of lines) expect(read).toContain(line);
+});
+
+test('numbers of any length stand clear of their items', async () => {
+  await createPdf(at('list.pdf'), { blocks: [{ type: 'list', ordered: true, start: 98, items: ['Ant', 'Bee', 'Cat'] }] });
+  // Figures that touch or cover each other are read as one word or as two lines.
+  expect(await readDocument(at('list.pdf'))).toMatch(/98\. +Ant *\n99\. +Bee *\n100\. +Cat/);
+});
+
+test('pictures are found by names with blanks, however they are written', async () => {
+  put('team photo (1).png', PICTURE);
+  for (const name of ['team photo (1).png', 'team%20photo%20(1).png', '<team photo (1).png>', 'team photo (1).png "Us"'])
+    expect(await createPdf(at('picture.pdf'), { markdown: `![x](${name})` })).toBe('1 block(s), 1 page(s)');
+  const pictures = readFileSync(at('picture.pdf'), 'latin1').match(/\/Subtype \/Image/g);
+  expect(pictures?.length).toBeGreaterThan(0);
+});
+
 test('a photo taken upright stands upright', () => {
   const pixels = Buffer.alloc(32 * 16 * 4, 255);
   for (let pixel = 0; pixel < 32 * 16; pixel++) if (pixel % 32 < 16) pixels.fill(0, pixel * 4, pixel * 4 + 3);
@@ -192,6 +213,12 @@ test('slides are shown as text and pictures, and odd packages not at all', async
     [1, 'One:rtl', 'مرحبا:rtl', `data:image/png;base64,${PICTURE.toString('base64')}`],
     [2, 'Two:auto'],
   ]);
+  const absolute = await JSZip.loadAsync(bytes);
+  for (const name of ['ppt/_rels/presentation.xml.rels', 'ppt/slides/_rels/slide1.xml.rels']) {
+    const text = await absolute.file(name)!.async('string');
+    absolute.file(name, text.replace(/Target="(?:\.\.\/)?(?=media|slide)/g, 'Target="/ppt/'));
+  }
+  expect((await presentationPreview(await absolute.generateAsync({ type: 'uint8array' }))).slides).toEqual(slides);
   const odd: [string, (text: string) => string][] = [
     ['ppt/slides/slide1.xml', (text) => text.replace('<p:sld', '<!DOCTYPE x><p:sld')],
     ['ppt/slides/_rels/slide1.xml.rels', (text) => text.replace('</Relationships>', '<Relationship Id="rId1" Type="x" Target="a"/></Relationships>')],

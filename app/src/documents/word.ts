@@ -71,28 +71,35 @@ const styles = {
   },
 };
 
-const levels = (format: (typeof LevelFormat)[keyof typeof LevelFormat], text: (level: number) => string, start = 1) =>
+/** A number of three digits needs more than the usual room before its text. */
+const hanging = (count: number): number => Math.max(360, 120 * (String(count).length + 1));
+
+const levels = (format: (typeof LevelFormat)[keyof typeof LevelFormat], text: (level: number) => string, { start = 1, last = 1 } = {}) =>
   Array.from({ length: LIST_LEVELS }, (_, level) => ({
     level,
     format,
     text: text(level),
     start: level === 0 ? start : 1,
     alignment: AlignmentType.START,
-    style: { paragraph: { indent: { left: 720 + level * 360, hanging: 360 } } },
+    style: { paragraph: { indent: { left: 720 + level * 360, hanging: hanging(last) } } },
   }));
 
 const numbersFrom = (start = 1): string => `av-numbers-${start}`;
 
 /** Lists that begin with the same number share a definition. */
-const numbering = (blocks: DocumentBlock[]) => ({
-  config: [
-    { reference: 'av-bullets', levels: levels(LevelFormat.BULLET, (level) => (level % 2 ? '◦' : '•')) },
-    ...[...new Set(blocks.map((block) => (block.type === 'list' && block.start) || 1))].map((start) => ({
-      reference: numbersFrom(start),
-      levels: levels(LevelFormat.DECIMAL, (level) => `%${level + 1}.`, start),
-    })),
-  ],
-});
+const numbering = (blocks: DocumentBlock[]) => {
+  const lists = blocks.filter((block) => block.type === 'list');
+  const last = Math.max(1, ...lists.flatMap((list) => countedItems(list).map(({ ordered, count }) => (ordered ? count : 1))));
+  return {
+    config: [
+      { reference: 'av-bullets', levels: levels(LevelFormat.BULLET, (level) => (level % 2 ? '◦' : '•')) },
+      ...[...new Set(lists.map((list) => list.start ?? 1))].map((start) => ({
+        reference: numbersFrom(start),
+        levels: levels(LevelFormat.DECIMAL, (level) => `%${level + 1}.`, { start, last }),
+      })),
+    ],
+  };
+};
 
 /** One run for each line, the later ones after a line break. */
 const lineRuns = (text: string, options: IRunOptions): TextRun[] =>

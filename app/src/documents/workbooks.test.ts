@@ -158,7 +158,7 @@ test('references follow when rows move, and totals take in what is added above t
     '3: | c | 3 |',
     '4: | d | 10 |',
     '5: | Total | 15 (=SUM(B2:B4)) |',
-    '6: | note | note |',
+    '6: | note |  |',
   ]);
   expect(await rowsOf(at('moved.xlsx'), 'Other')).toEqual(["1: | 15 (='Year''s data'!B5) |", "2: | 30 (=SUM('Year''s data'!B:B)) |"]);
   const [sheet] = (await open(at('moved.xlsx'))).worksheets;

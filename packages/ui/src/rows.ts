@@ -132,6 +132,8 @@ export type UiRow = UserRow | AssistantRow | ReasoningRow | ToolRow | SystemRow 
 export interface DeckRow {
   kind: 'deck';
   id: string;
+  /** The tool call that makes it. */
+  callId: string;
   status: RowStatus;
   title: string;
   slides: number;

@@ -18,7 +18,7 @@ import {
   tuck,
   W,
 } from './elements';
-import { fitText, prep, type TextBox, textEl, textWidth } from './measure';
+import { ARABIC, fitText, prep, type TextBox, textEl, textWidth } from './measure';
 import { type LayoutName, type OutlineSlide, type Point, type Stat, type Step, written } from './outline';
 import { measured } from './tables';
 import { type DeckTheme, mix, readableOn } from './themes';
@@ -44,6 +44,15 @@ const turn = ({ accent, accent2 }: DeckTheme, index: number) => (index % 2 ? acc
 /** The width of each of several items beside each other. */
 const share = (count: number, gap: number, width = CONTENT) => (width - gap * (count - 1)) / count;
 
+const isArabic = ({ rtl, outline }: LayoutContext) => rtl && ARABIC.test(JSON.stringify(outline));
+
+/** The source with the word for it, unless it brings its own ("Quelle: ...") or the slide is in a script of which no word is known here. */
+function sourceLine(source: string, context: LayoutContext): string {
+  if (/^\p{L}+\s?[:：](?!\/\/)/u.test(source)) return source;
+  if (isArabic(context)) return `المصدر: ${source}`;
+  return /(?!\p{Script=Latin})\p{L}/u.test(source) ? source : `Source: ${source}`;
+}
+
 const title: Layout = (context, slide) => {
   const { t, image, outline } = context;
   const half = W * 0.44;
@@ -64,7 +73,8 @@ const title: Layout = (context, slide) => {
   ];
 };
 
-const closing: Layout = ({ t }, slide) => {
+const closing: Layout = (context, slide) => {
+  const { t } = context;
   const fill = t.dark ? t.surface : t.accent;
   const color = t.dark ? t.text : t.onAccent;
   const disc = mix(fill, color, 0.12);
@@ -73,7 +83,13 @@ const closing: Layout = ({ t }, slide) => {
     rect(0, 0, W, H, fill, { role: 'bg' }),
     ellipse(-1.5, 4.2, 4.5, disc, 'bg'),
     ellipse(11.133, -1.2, 3.6, disc, 'bg'),
-    put('title', [1.5, 2.2, 10.333, 1.6], [54, 32], { ...headline(t, color), align: 'center', valign: 'bottom', on: fill }, slide.title || 'Thank you'),
+    put(
+      'title',
+      [1.5, 2.2, 10.333, 1.6],
+      [54, 32],
+      { ...headline(t, color), align: 'center', valign: 'bottom', on: fill },
+      slide.title || (isArabic(context) ? 'شكرًا لكم' : 'Thank you'),
+    ),
     ...(paras.length ? [put('subtitle', [1.5, 4.05, 10.333, 2], [24, 18], { ...running(t, color), align: 'center', on: fill }, { paras })] : []),
   ];
 };
@@ -204,7 +220,7 @@ const comparison: Layout = (context, slide) => {
   if (panel) {
     const at = panel.y + panel.h / 2 - 0.4;
     const style = { ...headline(t, t.bg), align: 'center' as const, valign: 'middle' as const, on: t.text };
-    els.push(ellipse(6.2665, at, 0.8, t.text, 'deco'), put('deco-text', [6.2665, at, 0.8, 0.8], [18, 14], style, 'vs'));
+    els.push(ellipse(6.2665, at, 0.8, t.text, 'deco'), put('deco-text', [6.2665, at, 0.8, 0.8], [18, 14], style, isArabic(context) ? 'أم' : 'vs'));
   }
   return els;
 };
@@ -250,16 +266,18 @@ const kpi: Layout = (context, slide, items) => {
   const width = share(items.length, 0.35);
   const height = 6.75 - top - 0.1 - (slide.points.length ? 1.1 : 0);
   const y = top + 0.1;
-  const valueHeight = Math.min(1.7, 0.45 * height);
+  const inner = width - 0.6;
+  const stats = items as Stat[];
+  // A number is read at one glance, so it keeps to one line.
+  const lines = stats.map(({ value }) => Math.floor((inner * 0.96) / textWidth(value, t.head, 1, true)));
+  const most = Math.max(28, Math.min(items.length > 3 ? 54 : 66, ...lines));
+  // With a text below, the numbers take no more room than they need.
+  const valueHeight = Math.min(1.7, 0.45 * height, stats.some(({ detail }) => detail) ? (most * 1.5) / 72 : height);
   const labelAt = y + 0.45 + valueHeight;
-  for (const [index, { value, label, detail }] of (items as Stat[]).entries()) {
+  for (const [index, { value, label, detail }] of stats.entries()) {
     const x = MARGIN + index * (width + 0.35);
-    const inner = width - 0.6;
     const style = { on: t.surface };
     els.push(rect(x, y, width, height, t.surface, { role: 'panel', radius: 0.12 }));
-    // A number is read at one glance, so it keeps to one line.
-    const line = Math.floor((inner * 0.96) / textWidth(value, t.head, 1, true));
-    const most = Math.max(28, Math.min(items.length > 3 ? 54 : 66, line));
     const big = { ...headline(t, t.accent), ...style, valign: 'middle' as const, peers: 'value' };
     els.push(put('stat', [x + 0.3, y + 0.35, inner, valueHeight], [most, 28], big, value));
     if (label) els.push(put('heading', [x + 0.3, labelAt, inner, 0.9], [22, 16], { ...running(t), bold: true, ...style, peers: 'label' }, label));
@@ -354,7 +372,7 @@ const chart: Layout = (context, slide, items) => {
   const y = top + 0.05;
   const width = items.length ? 7.233 : CONTENT;
   els.push({ t: 'chart', x: MARGIN, y, w: width, h: 6.75 - y - (source ? 0.4 : 0), chart: slide.chart, role: 'media' });
-  if (source) els.push(put('meta', [MARGIN, 6.4, width, 0.32], [12, 12], running(t, t.muted), `Source: ${source}`));
+  if (source) els.push(put('meta', [MARGIN, 6.4, width, 0.32], [12, 12], running(t, t.muted), sourceLine(source, context)));
   if (items.length) {
     els.push(rect(8.383, y, 4.2, 6.75 - y, t.surface, { role: 'panel', radius: 0.1 }));
     els.push(rect(8.383, y, 0.08, 6.75 - y, t.accent, { role: 'deco' }));

@@ -3,8 +3,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { isRecord } from '@agent-vantle/contract/reading';
 import { request } from 'undici';
-import { imageInfo } from '../images';
-import { resolveRead } from '../paths';
+import { imageInfo, pictureFile } from '../images';
 import type { LoadedPicture, LoadImage } from './build';
 import { turnOf } from './orientation';
 import { lighter } from './photo-size';
@@ -108,14 +107,14 @@ export async function searchPhoto(query: string, slide: number, get = download):
 function fileMeant(wish?: string): string | undefined {
   if (!wish || /^https?:/i.test(wish) || !/\.(?:png|jpe?g)$/i.test(wish)) return undefined;
   try {
-    return resolveRead(wish);
+    return pictureFile(wish);
   } catch {
     return undefined; // no file of the project: the wish stays what it was
   }
 }
 
 export const loadImage: LoadImage = async ({ path, url, query, credit }, slide) => {
-  const file = path ? resolveRead(path) : (fileMeant(url) ?? fileMeant(query));
+  const file = path ? pictureFile(path) : (fileMeant(url) ?? fileMeant(query));
   if (file) {
     return statSync(file).size > MAX_BYTES ? undefined : pictureOf(readFileSync(file), { path: file }, credit);
   }

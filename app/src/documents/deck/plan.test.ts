@@ -1,6 +1,6 @@
 import { contrast } from '@agent-vantle/contract/contrast';
 import { describe, expect, test } from 'vitest';
-import { gridValues } from './chart-values';
+import { gridValues, valueLabels, valueWriter } from './chart-values';
 import { chooseLayout, type DeckPicture } from './elements';
 import { fitText, textEl, textWidth, wrap } from './measure';
 import { INTENTS, normalizeOutline } from './outline';
@@ -139,3 +139,48 @@ test.each([
   [0, 437, [0, 125, 250, 375, 500]],
   [0, 0, [0, 0.25, 0.5, 0.75, 1]],
 ])('gridlines from %f to %f', (least, most, expected) => expect(gridValues(least, most)).toEqual(expected));
+
+describe('the numbers in a chart', () => {
+  const chart = (type: string, ...series: number[][]) =>
+    normalizeOutline({ slides: [{ chart: { type, labels: series[0].map(String), series: series.map((values) => ({ values })) } }] }).slides[0].chart!;
+  const millions = [3_120_000, 2_810_000, 2_500_000, 2_190_000];
+
+  test.each([
+    ['column', [millions], true],
+    ['column', [millions, millions], false],
+    [
+      'column',
+      [
+        [31, 28, 25, 21],
+        [30, 27, 24, 20],
+      ],
+      true,
+    ],
+    ['bar', [millions, millions], true],
+    ['line', [millions, millions], false],
+    ['column', [Array(24).fill(12_000)], false],
+  ])('%s %j: stand there only if they fit', (type, series, shown) => expect(valueLabels(chart(type, ...series), { w: 7.2, h: 4.5 }).size > 0).toBe(shown));
+
+  test('leave out a thin slice of a column, and decimals that say nothing', () => {
+    const stacked = chart('stacked_column', [100, 50], [1, 40]);
+    const { isShown } = valueLabels(stacked, { w: 7.2, h: 4.5 });
+    expect([isShown(0, 0), isShown(1, 0), isShown(1, 1)]).toEqual([true, false, true]);
+    expect([1 / 3, 12].map(valueWriter(chart('column', [1 / 3, 12])))).toEqual(['0.33', '12.00']);
+    expect([0.001, 0.0021].map(valueWriter(chart('column', [0.001, 0.0021])))).toEqual(['0.001', '0.0021']);
+  });
+});
+
+test('four key figures with their texts and a note share a slide', () => {
+  const stats = ['€4.2M', '38%', '1,240', '97%'].map((value) => ({ value, label: 'Active customers', detail: 'Up 12% on last year, ahead of the plan' }));
+  expect(after({ title: 'The year', stats, points: ['All beat the plan'] })).toMatchObject({ slides: { length: 1 }, fixes: [], issues: [] });
+});
+
+test.each([
+  ['المبيعات', 'سجلات الشركة', 'المصدر: سجلات الشركة'],
+  ['Sales', 'Books', 'Source: Books'],
+  ['Umsatz', 'Quelle: Bundesamt', 'Quelle: Bundesamt'],
+  ['売上', '総務省', '総務省'],
+])('the source under the chart "%s" is in its language', (title, source, expected) => {
+  const { slides } = planDeck(normalizeOutline({ slides: [{ title, chart: { labels: ['a'], series: [{ values: [1] }], source } }] }));
+  expect(slides[0].els.flatMap((el) => (el.role === 'meta' && el.t === 'text' ? [el.text] : []))).toEqual([expected]);
+});

@@ -13,9 +13,22 @@ import { drawTable } from './table';
 
 const HEADING = [22, 17, 14, 12.5, 11.5, 11];
 const LIST_INDENT = 20;
+/** Around a list item's bullet or number. */
+const MARKER_GAP = 9;
+
+const ARABIC = /\p{Script=Arabic}/u;
+
+/** Readers turn a line of Arabic around letter by letter, so a figure that stands for several letters names them from the last to the first. */
+function nameLigatures(doc: PDFKit.PDFDocument): void {
+  const { _fontFamilies: fonts } = doc as unknown as { _fontFamilies: Record<string, { unicode?: number[][] }> };
+  for (const { unicode } of new Set(Object.values(fonts)))
+    for (const [figure, letters] of unicode?.entries() ?? [])
+      if (letters?.length > 1 && ARABIC.test(String.fromCodePoint(...letters))) unicode![figure] = letters.toReversed();
+}
 
 /** The whole file, once the writer has ended it. */
 export function collected(doc: PDFKit.PDFDocument): Promise<Buffer> {
+  nameLigatures(doc);
   return new Promise((resolve, reject) => {
     const chunks: Buffer[] = [];
     doc.on('data', (chunk: Buffer) => chunks.push(chunk));
@@ -33,11 +46,13 @@ export async function createPdf(output: string, { title, rtl, ...content }: Docu
   const page = createPage(doc, forced);
 
   function list(block: Extract<DocumentBlock, { type: 'list' }>): void {
-    for (const { text, level, ordered, count } of countedItems(block)) {
+    const items = countedItems(block).map((item) => ({ ...item, marker: item.ordered ? `${item.count}.` : item.level % 2 ? '◦' : '•' }));
+    const step = Math.max(LIST_INDENT, MARKER_GAP + Math.max(...items.map(({ marker }) => page.markerWidth(marker))));
+    for (const { text, level, marker } of items) {
       const right = isRtl(plain(text), forced);
-      const indent = LIST_INDENT * (level + 1);
+      const indent = step * (level + 1);
       page.ensure(20);
-      page.marker(ordered ? `${count}.` : level % 2 ? '◦' : '•', indent, right);
+      page.marker(marker, indent - step + 4, right);
       page.paragraph(text, { rtl: right, gap: 3, ...(right ? { x1: page.right - indent } : { x0: page.left + indent }) });
     }
     page.skip(4);

@@ -77,12 +77,12 @@ export function createPage(doc: PDFKit.PDFDocument, forced?: boolean) {
     y += 8;
   }
 
+  const markerWidth = (text: string) => type.width(styled(text), { start: 0, end: text.length }, 11);
+
   /** A list item's bullet or number, on the line that comes next. */
   function marker(text: string, indent: number, rtl: boolean): void {
-    const content = styled(text, { rtl });
-    const line = { start: 0, end: text.length };
-    const x = rtl ? right - indent + 16 - type.width(content, line, 11) : left + indent - 16;
-    type.draw(content, line, { x, baseline: y + lineHeight(11, rtl) / 2 + 11 * 0.35 }, 11, INK);
+    const x = rtl ? right - indent - markerWidth(text) : left + indent;
+    type.draw(styled(text, { rtl }), { start: 0, end: text.length }, { x, baseline: y + lineHeight(11, rtl) / 2 + 11 * 0.35 }, 11, INK);
   }
 
   return {
@@ -107,6 +107,7 @@ export function createPage(doc: PDFKit.PDFDocument, forced?: boolean) {
     paragraph,
     code,
     marker,
+    markerWidth,
   };
 }
 

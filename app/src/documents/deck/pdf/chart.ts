@@ -1,11 +1,12 @@
 /** Draws a slide's chart as vector figures, with the proportions of the native one. */
-import { gridValues, isCircular, LEAST_SHARE, sliceText, valueWriter } from '../chart-values';
+import { axisWriter, gridValues, isCircular, LEAST_SHARE, sliceText, valueLabels, valueWriter } from '../chart-values';
 import type { ChartElement } from '../elements';
 import { chartColors, type DeckTheme, mix } from '../themes';
 import { PT, type Setter } from './text';
 
 const LEGEND = 30;
 const BAR_SHARE = 0.7;
+const LONGEST_NAME = 140;
 
 interface Area {
   x: number;
@@ -18,6 +19,7 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
   const { type, labels, series, unit, title } = chart;
   const colors = chartColors(t).map((color) => `#${color}`);
   const valueText = valueWriter(chart);
+  const marks = valueLabels(chart, box);
   const colorOf = (index: number) => colors[index % colors.length];
   const area: Area = { x: box.x * PT, y: box.y * PT, w: box.w * PT, h: box.h * PT };
 
@@ -36,6 +38,10 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
     const back = { left: 0, center: 0.5, right: 1 }[align] ?? 0;
     setter.draw(text, { x: x - back * wide * factor, baseline: y + 0.35 * size * factor }, size * factor, color, look);
   }
+
+  /** The size in which all of these texts fit their room, so that they look alike. */
+  const sizeFor = (texts: string[], size: number, room: number) =>
+    size * Math.min(1, ...texts.map((text) => room / Math.max(1, setter.width(text, size, { rtl }))));
 
   function legend(names: string[]): void {
     const gap = 30;
@@ -91,19 +97,31 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
 
   function bars({ x, y, w, h }: Area): void {
     const column = Math.min(160, Math.max(...labels.map((label) => setter.width(label, 13, { rtl }))) + 12);
-    const largest = Math.max(0, ...series.flatMap(({ values }) => values)) || 1;
+    const most = Math.max(0, ...series.flatMap(({ values }) => values)) || 1;
+    const grid = marks.size ? [] : gridValues(0, most);
+    const largest = grid.at(-1) ?? most;
     const numbers = Math.max(40, ...series.flatMap(({ values }) => values.map((value) => setter.width(valueText(value), 12) + 8)));
     const room = w - column - numbers;
     const band = (h - 20) / labels.length;
+    for (const value of grid) {
+      const at = x + column + (value / largest) * room;
+      doc
+        .moveTo(at, y + 10)
+        .lineTo(at, y + h - 10)
+        .lineWidth(0.75)
+        .stroke(`#${mix(t.bg, t.muted, 0.3)}`);
+      write(axisWriter(chart)(value), at, y + h - 2, 11, t.muted, { align: 'center', room: room / 4 });
+    }
     const thick = (BAR_SHARE * band) / series.length;
+    const nameSize = Math.min(sizeFor(labels, 13, column - 8), band);
     for (const [index, label] of labels.entries()) {
       const top = y + 10 + index * band;
-      write(label, x, top + band / 2, 13, t.text, { room: column - 8 });
+      write(label, x, top + band / 2, nameSize, t.text);
       for (const [order, { values }] of series.entries()) {
         const length = Math.max(1, (values[index] / largest) * room);
         const at = top + 0.15 * band + order * thick;
         doc.rect(x + column, at, length, thick).fill(colorOf(order));
-        write(valueText(values[index]), x + column + length + 5, at + thick / 2, Math.min(12, thick), t.text);
+        if (marks.size) write(valueText(values[index]), x + column + length + 5, at + thick / 2, marks.size, t.text);
       }
     }
   }
@@ -115,18 +133,22 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
     const most = stacked ? Math.max(...sums) : Math.max(0, ...all);
     const least = Math.min(...all);
     const base = type === 'line' && least > 0 ? Math.max(0, least - (most - least) / 4) : 0;
-    const marks = gridValues(stacked ? 0 : Math.min(base, least), most);
-    const lowest = marks[0];
-    const range = marks[4] - lowest;
-    const names = marks.map(valueText);
+    const grid = gridValues(stacked ? 0 : Math.min(base, least), most);
+    const lowest = grid[0];
+    const range = grid[4] - lowest;
+    const names = grid.map(axisWriter(chart));
     const left = x + Math.max(48, ...names.map((name) => setter.width(name, 11) + 10));
     const right = x + w - 10;
     const ceiling = y + 18;
-    const floor = y + h - 30;
-    const level = (value: number) => floor - ((value - lowest) / range) * (floor - ceiling);
     const slot = (right - left) / labels.length;
+    // Names too long for their places stand aslant, as office programs set them.
+    const flatSize = sizeFor(labels, 13, slot - 4);
+    const isSlanted = flatSize < 10;
+    const nameSize = isSlanted ? sizeFor(labels, 12, LONGEST_NAME) : flatSize;
+    const floor = y + h - (isSlanted ? 20 + Math.max(...labels.map((label) => setter.width(label, nameSize, { rtl }))) * Math.SQRT1_2 : 30);
+    const level = (value: number) => floor - ((value - lowest) / range) * (floor - ceiling);
 
-    for (const [index, value] of marks.entries()) {
+    for (const [index, value] of grid.entries()) {
       const at = level(value);
       doc
         .moveTo(left, at)
@@ -135,7 +157,15 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
         .stroke(`#${mix(t.bg, t.muted, 0.3)}`);
       write(names[index], left - 8, at, 11, t.muted, { align: 'right' });
     }
-    for (const [index, label] of labels.entries()) write(label, left + slot * (index + 0.5), floor + 15, 13, t.text, { align: 'center', room: slot - 4 });
+    for (const [index, label] of labels.entries()) {
+      const middle = left + slot * (index + 0.5);
+      if (!isSlanted) write(label, middle, floor + 15, nameSize, t.text, { align: 'center' });
+      else {
+        doc.save().rotate(-45, { origin: [middle, floor + 10] });
+        write(label, middle, floor + 10, nameSize, t.text, { align: 'right' });
+        doc.restore();
+      }
+    }
 
     const zero = level(Math.max(lowest, 0));
     if (type === 'line' || type === 'area') {
@@ -148,9 +178,7 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
         for (const [index, [px, py]] of points.entries()) index ? doc.lineTo(px, py) : doc.moveTo(px, py);
         doc.lineWidth(3).lineJoin('round').stroke(colorOf(order));
         for (const [px, py] of points) doc.circle(px, py, 4).fill(colorOf(order));
-        if (series.length === 1) {
-          for (const [index, [px, py]] of points.entries()) write(valueText(values[index]), px, py - 15, 12, t.text, { align: 'center', room: slot });
-        }
+        if (marks.size) for (const [index, [px, py]] of points.entries()) write(valueText(values[index]), px, py - 15, marks.size, t.text, { align: 'center' });
       }
       return;
     }
@@ -160,6 +188,9 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
         for (const [order, { values }] of series.entries()) {
           const value = Math.max(0, values[index]);
           doc.rect(left + slot * (index + 0.2), level(sum + value), slot * 0.6, level(sum) - level(sum + value)).fill(colorOf(order));
+          const middle = (level(sum) + level(sum + value)) / 2;
+          if (marks.isShown(order, index))
+            write(valueText(value), left + slot * (index + 0.5), middle, marks.size, sliceText(colorOf(order).slice(1)), { align: 'center' });
           sum += value;
         }
       }
@@ -171,8 +202,7 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
         const at = left + slot * (index + 0.15) + order * thick;
         const end = level(values[index]);
         doc.rect(at, Math.min(zero, end), thick, Math.abs(zero - end)).fill(colorOf(order));
-        if (labels.length * series.length > 16) continue;
-        write(valueText(values[index]), at + thick / 2, end + (values[index] < 0 ? 10 : -10), 12, t.text, { align: 'center', room: thick / BAR_SHARE });
+        if (marks.size) write(valueText(values[index]), at + thick / 2, end + (values[index] < 0 ? 10 : -10), marks.size, t.text, { align: 'center' });
       }
     }
   }

@@ -1,7 +1,8 @@
 /** A native chart and the workbook behind it, which opens when the person chooses to edit the data. */
 import ExcelJS from 'exceljs';
 import { escapeXml } from '../../xml-text';
-import { isCircular, LEAST_SHARE, sliceText, valueFormat } from '../chart-values';
+import { axisFormat, isCircular, LEAST_SHARE, sliceText, valueFormat, valueLabels } from '../chart-values';
+import type { ChartElement } from '../elements';
 import type { Chart } from '../outline';
 import { chartColors, type DeckTheme, mix } from '../themes';
 import { type Paint, typeface } from './colors';
@@ -18,7 +19,7 @@ const cache = (values: (string | number)[]) =>
 const noLine = '<a:ln><a:noFill/></a:ln>';
 const line = (width: number, fill: string) => `<a:ln w="${Math.round(width * 12_700)}" cap="rnd">${fill}<a:round/></a:ln>`;
 
-export function chartXml(chart: Chart, { t, rtl, paint }: { t: DeckTheme; rtl: boolean; paint: Paint }): string {
+export function chartXml({ chart, ...box }: ChartElement, { t, rtl, paint }: { t: DeckTheme; rtl: boolean; paint: Paint }): string {
   const { type, labels, series, unit, title } = chart;
   const circular = isCircular(chart);
   const stacked = type === 'stacked_column';
@@ -37,19 +38,20 @@ export function chartXml(chart: Chart, { t, rtl, paint }: { t: DeckTheme; rtl: b
   const position = { pie: 'ctr', stacked_column: 'ctr', line: 't', column: 'outEnd', bar: 'outEnd', area: '', doughnut: '' }[type];
   const show = ({ value = false, share = false }) =>
     `<c:showLegendKey val="0"/><c:showVal val="${value ? 1 : 0}"/><c:showCatName val="0"/><c:showSerName val="0"/><c:showPercent val="${share ? 1 : 0}"/><c:showBubbleSize val="0"/>`;
-  const mark = (color: string) =>
-    `<c:numFmt formatCode="${circular ? '0%' : format}" sourceLinked="0"/><c:spPr><a:noFill/>${noLine}</c:spPr>${textStyle(12, color, circular)}${position && `<c:dLblPos val="${position}"/>`}${show({ value: !circular, share: circular })}`;
+  const mark = (color: string, size = 12) =>
+    `<c:numFmt formatCode="${circular ? '0%' : format}" sourceLinked="0"/><c:spPr><a:noFill/>${noLine}</c:spPr>${textStyle(size, color, circular)}${position && `<c:dLblPos val="${position}"/>`}${show({ value: !circular, share: circular })}`;
   const total = series[0].values.reduce((sum, value) => sum + Math.max(0, value), 0) || 1;
   const sliceMarks = () =>
     labels.map((_, index) => {
       const look = series[0].values[index] / total > LEAST_SHARE ? mark(sliceText(colorOf(index))) : '<c:delete val="1"/>';
       return `<c:dLbl><c:idx val="${index}"/>${look}</c:dLbl>`;
     });
-  // Numbers inside overlapping areas belong to neither.
-  const shown = labels.length * series.length <= 16 && !(type === 'area' && series.length > 1);
-  const valueMarks = (index: number) => {
+  const marks = valueLabels(chart, box);
+  const valueMarks = (order: number) => {
     if (circular) return `<c:dLbls>${sliceMarks().join('')}${mark('FFFFFF')}<c:showLeaderLines val="0"/></c:dLbls>`;
-    return `<c:dLbls>${shown ? mark(stacked ? sliceText(colorOf(index)) : t.text) : show({})}</c:dLbls>`;
+    if (!marks.size) return `<c:dLbls>${show({})}</c:dLbls>`;
+    const hidden = labels.map((_, index) => (marks.isShown(order, index) ? '' : `<c:dLbl><c:idx val="${index}"/><c:delete val="1"/></c:dLbl>`));
+    return `<c:dLbls>${hidden.join('')}${mark(stacked ? sliceText(colorOf(order)) : t.text, marks.size)}</c:dLbls>`;
   };
 
   const categories = `<c:cat><c:strRef><c:f>${span(0, labels.length)}</c:f><c:strCache>${cache(labels)}</c:strCache></c:strRef></c:cat>`;
@@ -99,7 +101,7 @@ export function chartXml(chart: Chart, { t, rtl, paint }: { t: DeckTheme; rtl: b
 
   const lying = type === 'bar';
   const axis = (id: number, other: number, place: string, reversed: boolean) =>
-    `<c:axId val="${id}"/><c:scaling><c:orientation val="${reversed ? 'maxMin' : 'minMax'}"/></c:scaling><c:delete val="0"/><c:axPos val="${place}"/>|<c:majorTickMark val="none"/><c:minorTickMark val="none"/><c:tickLblPos val="${id === CATEGORY_AXIS ? 'low' : 'nextTo'}"/>|<c:crossAx val="${other}"/>`.split(
+    `<c:axId val="${id}"/><c:scaling><c:orientation val="${reversed ? 'maxMin' : 'minMax'}"/></c:scaling><c:delete val="0"/><c:axPos val="${place}"/>|<c:majorTickMark val="none"/><c:minorTickMark val="none"/><c:tickLblPos val="${id === CATEGORY_AXIS ? 'low' : lying && marks.size ? 'none' : 'nextTo'}"/>|<c:crossAx val="${other}"/>`.split(
       '|',
     );
   const [nameStart, nameTicks, nameEnd] = axis(CATEGORY_AXIS, VALUE_AXIS, lying ? 'l' : 'b', lying);
@@ -110,7 +112,7 @@ export function chartXml(chart: Chart, { t, rtl, paint }: { t: DeckTheme; rtl: b
     : [
         `<c:catAx>${nameStart}<c:numFmt formatCode="General" sourceLinked="0"/>${nameTicks}<c:spPr>${line(1, paint(t.muted))}</c:spPr>`,
         `${textStyle(14, t.text)}${nameEnd}<c:crosses val="autoZero"/><c:auto val="0"/><c:lblAlgn val="ctr"/><c:lblOffset val="100"/><c:noMultiLvlLbl val="1"/></c:catAx>`,
-        `<c:valAx>${valueStart}${grid}${unit ? heading(unit, 12, t.muted) : ''}<c:numFmt formatCode="${format}" sourceLinked="0"/>${valueTicks}<c:spPr>${noLine}</c:spPr>`,
+        `<c:valAx>${valueStart}${lying && marks.size ? '' : grid}${unit ? heading(unit, 12, t.muted) : ''}<c:numFmt formatCode="${escapeXml(axisFormat(chart))}" sourceLinked="0"/>${valueTicks}<c:spPr>${noLine}</c:spPr>`,
         // The first bar stands at the top, and the values still below the last.
         `${textStyle(12, t.muted)}${valueEnd}<c:crosses val="${lying ? 'max' : 'autoZero'}"/><c:crossBetween val="between"/></c:valAx>`,
       ].join('');

@@ -44,7 +44,7 @@ export async function renderPptx(plan: DeckPlan, outline: DeckOutline, now = new
 
   const writeChart = async (el: SlideElement & { t: 'chart' }): Promise<Relation> => {
     charts += 1;
-    zip.file(`ppt/charts/chart${charts}.xml`, chartXml(el.chart, drawing));
+    zip.file(`ppt/charts/chart${charts}.xml`, chartXml(el, drawing));
     zip.file(`ppt/charts/_rels/chart${charts}.xml.rels`, relations([{ type: 'package', target: `../embeddings/chart${charts}.xlsx` }]));
     zip.file(`ppt/embeddings/chart${charts}.xlsx`, await chartWorkbook(el.chart), { compression: 'STORE' });
     return { type: 'chart', target: `../charts/chart${charts}.xml` };

@@ -3,14 +3,16 @@ import type { DeckRow } from '@agent-vantle/ui/rows';
 import { useEffect, useState } from 'react';
 import { attempt, saveCopy } from '../file-actions';
 import { t } from '../i18n';
+import { useChat } from '../store';
 import { pagesOf } from './deck-pages';
 
 /** How long a deck of this many slides and pictures usually takes. */
 export const deckEtaMs = (slides: number, pictures: number): number => 1500 + 350 * slides + 2200 * pictures;
 
 /** A designed deck, with the files on this computer behind its buttons. */
-export function DeckPanel({ row, folder }: { row: DeckRow; folder: string }) {
-  const { id, status, title, slides, pictures, pptx, pdf } = row;
+export function DeckPanel({ row, chatId, folder }: { row: DeckRow; chatId: string; folder: string }) {
+  const { id, callId, status, title, slides, pictures, pptx, pdf } = row;
+  const waits = useChat(chatId, ({ approvals }) => approvals.some(({ toolCallId }) => toolCallId === callId));
   const [pages, setPages] = useState<string[] | null>(null);
   const [failed, setFailed] = useState(false);
   useEffect(() => {
@@ -26,6 +28,8 @@ export function DeckPanel({ row, folder }: { row: DeckRow; folder: string }) {
       wanted = false;
     };
   }, [status, pdf, id, folder]);
+  // The question stands below; nothing is designed before its answer.
+  if (waits) return null;
   return (
     <DeckCard
       title={title}

@@ -16,6 +16,7 @@ export function deckRow(part: ToolPart, id: string): DeckRow {
   return {
     kind: 'deck',
     id,
+    callId: part.id,
     status: part.status === 'completed' && pdf ? 'ok' : part.status === 'running' ? 'running' : 'error',
     title: inputText(part, 'title') || fileName.replace(/\.pptx$/i, ''),
     slides: counted ? Number(counted[1]) : outline.length,

@@ -253,6 +253,16 @@ it('a deck shows as its card, which alone hands over its files', async () => {
   expect(asked('saveFileCopy')).toEqual([[FOLDER, 'output/Tides.pptx', false]]);
 });
 
+it('a deck counts as being designed only once the person has allowed it', async () => {
+  const session = chat('Deck', { busy: true });
+  const deck = step('agent-vantle-documents_presentation_create', { title: 'Tides', slides: [{}, {}] }, '', { status: 'running' });
+  const asks = { requestId: 'd', sessionId: session.id, action: deck.tool, resources: [], save: [], title: '', metadata: {}, toolCallId: deck.id };
+  await open({ session, messages: [person('Make a deck'), answer(deck)], approvals: [asks] });
+  expect(screen.queryByText(/Designing slide/)).toBeNull();
+  await act(async () => setChat(session.id, { approvals: [] }));
+  expect(screen.getByText('Designing slide 1 of 2')).toBeTruthy();
+});
+
 it('says what it does while earlier messages are put in order', async () => {
   const { id } = await open({ session: chat('Long'), messages: [person('One')] });
   await act(async () => handleEvent({ type: 'context.compacting', sessionId: id, at: 1, data: {} } as Parameters<typeof handleEvent>[0]));

@@ -27,7 +27,10 @@ const sendAsPerson = (text: string) => void send(text);
 /** What a step has for the person to look at and decide on; nothing for any other row. */
 function cardOf(row: ThreadRow, chatId: string, folder: string): ReactNode {
   const seenFromFolder = (name: string | undefined) => name && relativePath(folder, name);
-  if (row.kind === 'deck') return <DeckPanel row={{ ...row, pptx: seenFromFolder(row.pptx), pdf: seenFromFolder(row.pdf) }} folder={folder} />;
+  if (row.kind === 'deck') {
+    const files = { pptx: seenFromFolder(row.pptx), pdf: seenFromFolder(row.pdf) };
+    return <DeckPanel row={{ ...row, ...files }} chatId={chatId} folder={folder} />;
+  }
   if (row.kind === 'undone') return <TakenBack chatId={chatId} record={row} />;
   if (row.kind !== 'tool' || row.status !== 'ok' || !row.source) return null;
   if (row.name === 'show_images') {
