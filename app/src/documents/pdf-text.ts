@@ -62,7 +62,7 @@ export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<s
   page.cleanup();
   const { normalizeUnicode } = await load();
   const texts = items.flatMap((item) =>
-    'str' in item ? [{ ...item, str: normalizeUnicode(item.str).replace(ARABIC_SHAPES, (shapes) => shapes.normalize('NFKC')) }] : [],
+    'str' in item ? [{ ...item, str: normalizeUnicode(item.str).replace(ARABIC_SHAPES, (shapes: string) => shapes.normalize('NFKC')) }] : [],
   );
   return inReadingOrder(texts)
     .map(({ str, hasEOL }) => str + (hasEOL ? '\n' : ' '))
