@@ -64,8 +64,7 @@ export function installAccountChannels({ requests, config, runtime, shell, showW
   async function removeChats(host: EngineHost | null): Promise<Pick<SignOutResult, 'chatsKept' | 'error'>> {
     let removed = 0;
     const remove = async ({ id }: Session) => {
-      await host?.sessions.remove(id);
-      runtime.index.remove(id);
+      await runtime.deleteChat(id);
       removed += 1;
     };
     try {

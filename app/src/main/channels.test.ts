@@ -32,7 +32,7 @@ beforeEach(() => {
   handlers.clear();
   mainFrame.url = HOME_PAGE;
   const requests = createRequests({ ipcMain, getWindow: () => window });
-  const config = { HOME: home, read: () => ({}), write: () => ({}), readKey: () => null };
+  const config = { HOME: home, read: () => ({}), write: () => ({}), readKey: () => null, takeDamage: () => null };
   const common = { requests, config, getWindow: () => window, app: { getVersion: () => '1.2.3' }, log: () => {} };
   const runtime = createVantleRuntime({
     ...common,
@@ -138,7 +138,7 @@ describe("signing out with one's data", () => {
       accountChanged: () => {},
       deviceLogin: { cancel: () => false },
       account: { signedOut: () => ({}), signOut: () => ({ ok: true }) },
-      runtime: { host: sessions && { sessions: { list, remove, ...sessions } }, index: { remove: () => {} }, configure: () => {} },
+      runtime: { host: sessions && { sessions: { list, ...sessions } }, deleteChat: remove, configure: () => {} },
       log: () => {},
     } as never);
     return { answer: await ask('account:signOut', { removeData: true }), left: [...chats] };

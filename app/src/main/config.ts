@@ -1,9 +1,10 @@
 /** The settings store: `config.json`, read anew at every use, written as a patch over what is on disk. */
-import { copyFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { AppConfig } from '@agent-vantle/contract';
-import { writeAtomic } from './atomic-file';
+import type { AppConfig, SettingsDamage } from '@agent-vantle/contract';
+import { isRecord } from '@agent-vantle/contract/reading';
+import { readKept, writeKept } from './atomic-file';
 import type { SecureKeys } from './secure-keys';
 
 export const SCHEMA_VERSION = 1;
@@ -40,14 +41,13 @@ export function createConfig({ home, keys }: { home: string; keys: SecureKeys })
   const file = join(home, 'config.json');
   const keyDir = join(home, 'keys');
 
-  function parse(): Record<string, unknown> | null {
-    try {
-      const record: unknown = JSON.parse(readFileSync(file, 'utf8'));
-      return record && typeof record === 'object' && !Array.isArray(record) ? (record as Record<string, unknown>) : null;
-    } catch {
-      // Missing or damaged: both read as the defaults, and a damaged file is set aside before it is written over.
-      return null;
-    }
+  let damage: SettingsDamage | null = null;
+
+  /** What is missing reads as the defaults; a damaged file as its last good copy. */
+  function parse() {
+    const stored = readKept(file, (given) => (isRecord(given) ? given : null));
+    if (stored.isDamaged) damage = stored.value ? 'restored' : 'lost';
+    return stored;
   }
 
   function migrate(record: Record<string, unknown>): Record<string, unknown> {
@@ -58,7 +58,7 @@ export function createConfig({ home, keys }: { home: string; keys: SecureKeys })
     for (let version = from; version < SCHEMA_VERSION; version += 1) next = { ...(MIGRATIONS[version]?.(next) ?? next), schemaVersion: version + 1 };
     try {
       copyFileSync(file, `${file}.bak-${from}-${Date.now()}`);
-      writeAtomic(file, JSON.stringify(next, null, 2));
+      writeKept(file, JSON.stringify(next, null, 2));
     } catch {
       // The migrated record serves this run; the next start migrates again.
     }
@@ -69,16 +69,16 @@ export function createConfig({ home, keys }: { home: string; keys: SecureKeys })
 
   function read(): AppConfig {
     mkdirSync(keyDir, { recursive: true, mode: 0o700 });
-    return complete(parse());
+    return complete(parse().value);
   }
 
   function write(patch: Partial<AppConfig>): AppConfig {
     mkdirSync(keyDir, { recursive: true, mode: 0o700 });
     // Read once: a file that was busy for a moment must be set aside, not overwritten with the defaults.
-    const stored = parse();
-    const current = complete(stored);
+    const { value, isDamaged } = parse();
+    const current = complete(value);
     const next = { ...current, ...patch, schemaVersion: Math.max(current.schemaVersion, SCHEMA_VERSION) };
-    writeAtomic(file, JSON.stringify(next, null, 2), { keepDamaged: !stored });
+    writeKept(file, JSON.stringify(next, null, 2), { keepDamaged: isDamaged });
     return next;
   }
 
@@ -88,6 +88,12 @@ export function createConfig({ home, keys }: { home: string; keys: SecureKeys })
     KEY_DIR: keyDir,
     read,
     write,
+    /** Once for each time that the settings file was found damaged. */
+    takeDamage(): SettingsDamage | null {
+      const found = damage;
+      damage = null;
+      return found;
+    },
     saveKey: keys.writeKey,
     readKey: keys.readKey,
     hasKey: (id: string) => keys.readKey(id) !== null,

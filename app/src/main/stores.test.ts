@@ -42,9 +42,27 @@ describe('settings', () => {
     writeFileSync(config.CONFIG_FILE, damaged);
     expect(config.read().model).toBeNull();
     expect(readFileSync(config.CONFIG_FILE, 'utf8')).toBe(damaged);
+    expect(config.takeDamage()).toBe('lost');
     config.write({ model: 'vantle-pro' });
     const kept = readdirSync(home).filter((name) => name.includes('damaged'));
     expect(kept.map((name) => readFileSync(join(home, name), 'utf8'))).toEqual([damaged]);
+  });
+
+  test('a file cut at any byte reads as its last good copy, which is told once', () => {
+    const { config } = stores(null);
+    config.write({ model: 'vantle-pro' });
+    config.write({ appearance: 'dark', textSize: 'large' });
+    const whole = readFileSync(config.CONFIG_FILE);
+    const wanted = config.read();
+    expect(config.takeDamage()).toBeNull();
+    for (let length = 0; length < whole.length; length += 1) {
+      writeFileSync(config.CONFIG_FILE, whole.subarray(0, length));
+      expect([length, config.read()]).toEqual([length, wanted]);
+    }
+    writeFileSync(config.CONFIG_FILE, Buffer.alloc(whole.length));
+    expect(config.write({ hideThinking: false })).toEqual({ ...wanted, hideThinking: false });
+    expect([config.takeDamage(), config.takeDamage()]).toEqual(['restored', null]);
+    expect(config.read().model).toBe('vantle-pro');
   });
 
   test('an old record is migrated beside a copy of itself, a newer one keeps its version', () => {

@@ -21,6 +21,7 @@ import type {
   VantleSettings,
   Wrapped,
 } from './records';
+import type { SettingsDamage } from './settings-file';
 
 export interface AttachedFile {
   path: string;
@@ -110,10 +111,15 @@ const promptOf = fields<PromptRequest>({
 
 /** Every channel of the runtime: its name in the bridge and how its arguments are read. */
 export const ENGINE_CHANNELS = {
-  'vantle:state': wrapped<() => { health: Partial<Health> & Pick<Health, 'state'>; appVersion: string; platform: string; settings: VantleSettings }>()(
-    'state',
-    [],
-  ),
+  'vantle:state': wrapped<
+    () => {
+      health: Partial<Health> & Pick<Health, 'state'>;
+      appVersion: string;
+      platform: string;
+      settings: VantleSettings;
+      settingsDamage?: SettingsDamage | null;
+    }
+  >()('state', []),
   'vantle:engine:restart': wrapped<() => boolean>()('restart', []),
   'vantle:sessions:list': wrapped<(options?: ListOptions) => Session[]>()('listSessions', [
     fields<ListOptions>({ archived: maybeFlag, before: maybeNumber() }),
@@ -123,7 +129,7 @@ export const ENGINE_CHANNELS = {
   'vantle:sessions:prompt': wrapped<(prompt: PromptRequest) => { accepted: true }>()('prompt', [promptOf]),
   'vantle:brands:list': wrapped<(folder: string) => string[]>()('brands', [path]),
   'vantle:sessions:abort': wrapped<(id: string) => unknown>()('abort', [id]),
-  'vantle:sessions:remove': wrapped<(id: string) => boolean>()('removeSession', [id]),
+  'vantle:sessions:remove': wrapped<(id: string, unsentFiles?: string[]) => boolean>()('removeSession', [id, listOf(text)]),
   'vantle:sessions:rename': wrapped<(id: string, title: string) => unknown>()('renameSession', [id, textOf(120)]),
   'vantle:sessions:flag': wrapped<(id: string, patch: { archived?: boolean; pinned?: boolean }) => unknown>()('flagSession', [
     id,

@@ -11,6 +11,9 @@ export interface AccountRecord {
   github: { login: string } | null;
 }
 
+/** What became of the settings when their file was found damaged: the last good copy is used, or there was none. */
+export type SettingsDamage = 'restored' | 'lost';
+
 export interface AppConfig {
   schemaVersion: number;
   provider: string | null;

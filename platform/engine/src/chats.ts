@@ -351,6 +351,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       await services.native.shells.stop(id);
       settling.delete(id);
       store.remove(id);
+      await services.native.forget(id).catch((error: Error) => services.log(`kept output: ${error.message}`));
       await services.snapshots.forget(id).catch((error: Error) => services.log(`folder states: ${error.message}`));
       events.publish({ type: 'session.deleted', data: { sessionID: id } });
     },

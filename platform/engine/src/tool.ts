@@ -101,6 +101,8 @@ export interface NativeTools {
   for(agent: ToolUser, directory: string): Promise<Tool[]>;
   shells: ShellRegistry;
   skills(directory: string): Promise<WireSkill[]>;
+  /** The chat was deleted: what its tools had kept for it goes, too. */
+  forget(chat: string): Promise<void>;
 }
 
 /** Tool servers: one set of connections for each folder, started in that folder. */

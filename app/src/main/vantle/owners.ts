@@ -16,6 +16,7 @@ export interface Owners {
   /** Gives chats from before owners were recorded to the current account; works once ever. */
   claimLegacy(chats: string[]): void;
   readonly legacyClaimed: boolean;
+  forget(chat: string): void;
   reset(): void;
 }
 
@@ -93,6 +94,10 @@ export function createOwners(file: string, account: () => { email?: string | nul
       if (record.legacyClaimed) return;
       for (const chat of chats) if (ownerOf(chat) === null) record.owners[chat] = current();
       record.legacyClaimed = true;
+      stored.save();
+    },
+    forget(chat) {
+      delete stored.read().owners[chat];
       stored.save();
     },
     reset: stored.reset,

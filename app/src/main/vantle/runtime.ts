@@ -1,5 +1,6 @@
 /** The one object through which the main process owns the agent side: channels at once, the engine when it is started. */
 
+import { join } from 'node:path';
 import type { EngineEvent, Health, ModelRow, Unsubscribe } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
 import type { App, BrowserWindow, Dialog, Shell } from 'electron';
@@ -19,6 +20,7 @@ import { installFileChannels } from './channels/files';
 import { installTerminalChannels } from './channels/terminals';
 import { type AgentOffer, catalogFor, createVantleEngine } from './engine';
 import { createChatFiles } from './files/chat-files';
+import { createKeptAttachments } from './files/kept-attachments';
 import { API_VERSION, type EngineHost, type HostPatch } from './host/options';
 import type { ModeId } from './modes';
 import type { SessionIndex } from './session-index';
@@ -220,12 +222,20 @@ export function createVantleRuntime(options: RuntimeOptions) {
     appVersion: app.getVersion(),
     platform: process.platform,
     settings: settings.view(),
+    settingsDamage: config.takeDamage(),
   }));
   handleRuntime('vantle:engine:restart', () => {
     void restart();
     return true;
   });
-  installChatChannels({ requests, host, index, files });
+  const attachments = createKeptAttachments(join(config.HOME, 'attachments'));
+  /** With all that is kept of it on this computer. */
+  async function deleteChat(chat: string, unsent: string[] = []): Promise<void> {
+    await host().sessions.remove(chat);
+    index.remove(chat);
+    attachments.forget(chat, unsent);
+  }
+  installChatChannels({ requests, host, index, files, attachments, deleteChat });
   installFileChannels({ ...options, files, onFolder: (folder) => running?.openFolder(folder) });
   installConnectorChannels({ requests, host, report: reporter.report });
   handleRuntime('vantle:errors:report', ({ code = '', sessionId, ...report }) => {
@@ -256,6 +266,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
     /** Parts of the application join the agent here, before the first start. */
     offer: (offer: AgentOffer) => void offers.push(offer),
     index,
+    deleteChat,
     get host() {
       return running;
     },

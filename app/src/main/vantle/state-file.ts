@@ -1,6 +1,5 @@
 /** A small JSON document of the application's own: read once, written whole, never lost to a damaged copy. */
-import { existsSync, readFileSync } from 'node:fs';
-import { writeAtomic } from '../atomic-file';
+import { readKept, writeKept } from '../atomic-file';
 
 export interface StateFile<T> {
   read(): T;
@@ -18,14 +17,9 @@ export function createStateFile<T>(
   let damaged = false;
 
   function load(): T {
-    let stored: T | null = null;
-    try {
-      stored = parse(JSON.parse(readFileSync(file, 'utf8')));
-    } catch {
-      // Missing or unreadable; the next line tells the two apart.
-    }
-    damaged = !stored && existsSync(file);
-    return stored ?? empty();
+    const { value, isDamaged } = readKept(file, parse);
+    damaged = isDamaged;
+    return value ?? empty();
   }
 
   function read(): T {
@@ -36,7 +30,7 @@ export function createStateFile<T>(
   return {
     read,
     save() {
-      writeAtomic(file, JSON.stringify(read(), null, indent), { keepDamaged: damaged });
+      writeKept(file, JSON.stringify(read(), null, indent), { keepDamaged: damaged });
       damaged = false;
     },
     reset() {

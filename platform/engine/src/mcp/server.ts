@@ -285,7 +285,7 @@ export function connectServer(options: Options): Server {
             });
             calls++;
             try {
-              return await toolResult(await call(tool.name, input, context), fullName, output);
+              return await toolResult(await call(tool.name, input, context), fullName, output.of(context.sessionID));
             } finally {
               calls--;
             }

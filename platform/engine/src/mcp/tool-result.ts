@@ -2,7 +2,7 @@ import type { WireToolContent } from '@agent-vantle/contract/wire';
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import { forModel, pictureType } from '../pictures';
 import { ToolError, type ToolResult } from '../tool';
-import { LIMIT, type OutputFolder } from '../tools/output';
+import { type ChatOutput, LIMIT } from '../tools/output';
 
 /** One frame of the event stream must hold the result. */
 const INLINE = 3_700_000;
@@ -10,7 +10,7 @@ const INLINE = 3_700_000;
 const OWN_LIMIT = 110_000;
 
 /** A server's answer in the engine's terms; texts too long for the conversation go into a file. */
-export async function toolResult(answer: CallToolResult, name: string, output: OutputFolder): Promise<ToolResult> {
+export async function toolResult(answer: CallToolResult, name: string, output: ChatOutput): Promise<ToolResult> {
   const content: WireToolContent[] = [];
   const limit = name.startsWith('agent-vantle-') ? OWN_LIMIT : LIMIT;
   let truncated = false;

@@ -24,6 +24,8 @@ export interface Store {
 }
 
 const CACHED_CHATS = 16;
+/** Many chats are often deleted in a row. */
+const TIDY_AFTER = 200;
 
 /** Everything lies below one folder: an index of chats, one log for each, and the files that came with prompts. */
 export function createStore(folder: string): Store {
@@ -44,7 +46,11 @@ export function createStore(folder: string): Store {
     else working.delete(entry.resting);
   }
   const cutOff = [...working].filter((id) => sessions.has(id));
-  if (entries.length > 200 + sessions.size * 2) index.tidy([...[...sessions.values()].map((put) => ({ put })), ...cutOff.map((id) => ({ working: id }))]);
+  const tidy = () =>
+    index.tidy([...[...sessions.values()].map((put) => ({ put })), ...[...working].filter((id) => sessions.has(id)).map((id) => ({ working: id }))]);
+  let tidying: NodeJS.Timeout | undefined;
+  // What was deleted must not stay readable, such as a chat's title.
+  if (entries.length > 200 + sessions.size * 2 || entries.some((entry) => 'drop' in entry)) tidy();
 
   return {
     cutOff,
@@ -61,6 +67,9 @@ export function createStore(folder: string): Store {
       logs.delete(id);
       index.append({ drop: id });
       sessions.delete(id);
+      working.delete(id);
+      clearTimeout(tidying);
+      tidying = setTimeout(tidy, TIDY_AFTER).unref();
     },
     log(id) {
       let log = logs.get(id)?.deref();

@@ -154,7 +154,7 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
       const id = `sh_${randomBytes(10).toString('hex')}`;
       const number = ++started;
       const mark = `${process.pid}/chat/${sessionID}/${number}`;
-      const log = createOutputLog(() => join(output.path(), `${id}.txt`));
+      const log = createOutputLog(() => join(output.of(sessionID).path(), `${id}.txt`));
       const { file, args, verbatim } = startOf(shell, command);
 
       return new Promise<Finished>((resolve, reject) => {

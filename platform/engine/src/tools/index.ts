@@ -28,6 +28,7 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
 
   return {
     shells: commands,
+    forget: output.forget,
     async skills() {
       return (await findSkills(env.skillPaths)).map(({ id, name, description }) => ({ id, name, description }));
     },

@@ -1,7 +1,7 @@
 /** Texts that are too long for the conversation. */
 import { randomBytes } from 'node:crypto';
 import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs';
-import { readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { readdir, rm, rmdir, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -10,6 +10,13 @@ export const LIMIT = 30_000;
 
 /** Where texts too long for the conversation are kept whole; the agent may read there without a question. */
 export interface OutputFolder {
+  path(): string;
+  /** A chat's own part, which goes with the chat. */
+  of(chat: string): ChatOutput;
+  forget(chat: string): Promise<void>;
+}
+
+export interface ChatOutput {
   path(): string;
   /** The text itself when short enough, else its two ends and the name of the file with all of it. */
   fit(text: string, name: string, limit?: number): Promise<{ text: string; truncated: boolean }>;
@@ -39,21 +46,31 @@ export function createOutputFolder(parent = tmpdir()): OutputFolder {
     return folder;
   };
 
-  const keep: OutputFolder['keep'] = async (data, name, ending = '') => {
-    const file = join(path(), `${name}-${randomBytes(6).toString('hex')}${ending}`);
-    await writeFile(file, data, { mode: 0o600 });
-    return file;
-  };
-
   return {
     path,
-    keep,
-    async fit(text, name, limit = LIMIT) {
-      if (text.length <= limit) return { text, truncated: false };
-      const saved = await keep(text, name, '.txt').catch(() => null); // a full disk: the two ends are still worth having
-      const half = limit / 2;
-      return { text: shorten(text.slice(0, half), text.slice(-half), text.length - limit, saved), truncated: true };
+    of(chat) {
+      const own = () => {
+        const place = join(path(), chat);
+        mkdirSync(place, { recursive: true, mode: 0o700 });
+        return place;
+      };
+      const keep: ChatOutput['keep'] = async (data, name, ending = '') => {
+        const file = join(own(), `${name}-${randomBytes(6).toString('hex')}${ending}`);
+        await writeFile(file, data, { mode: 0o600 });
+        return file;
+      };
+      return {
+        path: own,
+        keep,
+        async fit(text, name, limit = LIMIT) {
+          if (text.length <= limit) return { text, truncated: false };
+          const saved = await keep(text, name, '.txt').catch(() => null); // a full disk: the two ends are still worth having
+          const half = limit / 2;
+          return { text: shorten(text.slice(0, half), text.slice(-half), text.length - limit, saved), truncated: true };
+        },
+      };
     },
+    forget: (chat) => rm(join(path(), chat), { recursive: true, force: true }),
   };
 }
 
@@ -61,6 +78,10 @@ async function removeOld(folder: string): Promise<void> {
   for (const name of await readdir(folder)) {
     const path = join(folder, name);
     const found = await stat(path).catch(() => null); // removed by another engine
-    if (found && Date.now() - found.mtimeMs > KEPT_FOR) await rm(path, { force: true });
+    if (found?.isDirectory()) await removeOld(path);
+    if (!found || Date.now() - found.mtimeMs <= KEPT_FOR) continue;
+    if (found.isDirectory())
+      await rmdir(path).catch(() => undefined); // a file there is still written to
+    else await rm(path, { force: true });
   }
 }

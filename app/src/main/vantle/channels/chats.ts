@@ -5,6 +5,7 @@ import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { Session } from '@agent-vantle/contract';
 import type { Requests } from '../../requests';
 import { type ChatFiles, chatFolder } from '../files/chat-files';
+import type { KeptAttachments } from '../files/kept-attachments';
 import type { EngineHost } from '../host/options';
 import type { SessionIndex } from '../session-index';
 
@@ -13,6 +14,8 @@ export interface ChatChannelsOptions {
   host: () => EngineHost;
   index: SessionIndex;
   files: ChatFiles;
+  attachments: KeptAttachments;
+  deleteChat(chat: string, unsent: string[]): Promise<void>;
 }
 
 export function isFolder(path: string): boolean {
@@ -38,7 +41,7 @@ function newFolder(project: string, name: string): string {
   }
 }
 
-export function installChatChannels({ requests: { handleRuntime }, host, index, files }: ChatChannelsOptions): void {
+export function installChatChannels({ requests: { handleRuntime }, host, index, files, attachments, deleteChat }: ChatChannelsOptions): void {
   handleRuntime('vantle:sessions:list', async ({ archived = false, before } = {}) => {
     const only = ({ id }: Session) => Boolean(index.get(id)?.archived) === archived;
     return index.decorate(await host().sessions.list({ only, ...(before !== undefined && { before }) }));
@@ -69,7 +72,10 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
     // Without it the agent would answer to something else than the person asked.
     const gone = attached.find(({ path }) => !existsSync(path));
     if (gone) throw new Error(`${gone.name || basename(gone.path)} is not there any more. Remove it from the message or attach it again.`);
-    for (const { path } of attached) files.rememberAttachment(path);
+    for (const { path } of attached) {
+      files.rememberAttachment(path);
+      attachments.sent(id, path);
+    }
     return host().sessions.promptAsync(id, { ...prompt, files: attached });
   });
 
@@ -83,9 +89,8 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
   });
 
   handleRuntime('vantle:sessions:abort', (chat) => host().sessions.abort(chat));
-  handleRuntime('vantle:sessions:remove', async (chat) => {
-    await host().sessions.remove(chat);
-    index.remove(chat);
+  handleRuntime('vantle:sessions:remove', async (chat, unsent) => {
+    await deleteChat(chat, unsent);
     return true;
   });
   handleRuntime('vantle:sessions:rename', (chat, title) => host().sessions.rename(chat, title));

@@ -17,6 +17,7 @@ export interface ChatRules {
   scope(chat: string, text: string): Promise<Set<string>>;
   /** Works the rules out again: an app has come, or work is about to begin. */
   rescope(chat: string): Promise<Set<string>>;
+  forget(chat: string): void;
 }
 
 function parse(stored: unknown): Record<string, string[]> | null {
@@ -29,15 +30,19 @@ export function createChatRules(state: HostState, { call }: Calls): ChatRules {
   /** What the engine has of each chat, as text. */
   const written = new RecentMap<string, string>(500);
 
-  function remember(chat: string, apps: Set<string>): void {
-    const known = stored.read()[chat] ?? [];
-    if (apps.size === known.length) return;
-    stored.read()[chat] = [...apps];
+  function save(): void {
     try {
       stored.save();
     } catch (error) {
       state.log(`chat apps: ${messageOf(error)}`);
     }
+  }
+
+  function remember(chat: string, apps: Set<string>): void {
+    const known = stored.read()[chat] ?? [];
+    if (apps.size === known.length) return;
+    stored.read()[chat] = [...apps];
+    save();
   }
 
   async function write(chat: string, apps: Set<string>): Promise<void> {
@@ -66,6 +71,12 @@ export function createChatRules(state: HostState, { call }: Calls): ChatRules {
 
   return {
     rescope,
+    forget(chat) {
+      requests.delete(chat);
+      if (!Object.hasOwn(stored.read(), chat)) return;
+      delete stored.read()[chat];
+      save();
+    },
     scope(chat, text) {
       requests.set(chat, text.slice(0, LONGEST_REQUEST));
       return rescope(chat);

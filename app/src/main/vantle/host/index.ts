@@ -159,6 +159,8 @@ export function createEngineHost(options: HostOptions): EngineHost {
         async remove(chat: string) {
           await chats.remove(chat);
           steps.forget(chat);
+          rules.forget(chat);
+          options.owners.forget(chat);
         },
         undoPreview: chats.undoPreview,
         async carryOn(chat: string) {

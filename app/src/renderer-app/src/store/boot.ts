@@ -1,6 +1,7 @@
 /** Start-up: subscribes to the main process, then fills the record. */
 import type { EngineEvent, UsageAlert } from '@agent-vantle/contract';
 import { SITE } from '../bridge';
+import { t } from '../i18n';
 import type { Account } from './account';
 import type { Chats } from './chats';
 import type { Drafts } from './drafts';
@@ -70,7 +71,7 @@ export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, wo
     const appearance = host()
       .themeGet()
       .catch(() => undefined);
-    const [{ health, appVersion, platform, settings }, theme] = await Promise.all([ask((engine) => engine.state()), appearance]);
+    const [{ health, appVersion, platform, settings, settingsDamage }, theme] = await Promise.all([ask((engine) => engine.state()), appearance]);
     // An event that arrived meanwhile knows the engine's state better than this answer.
     const heard = getState().health !== before;
     setState({ ...(heard ? {} : { health }), appVersion, platform, settings, theme: themeOf(theme?.appearance), folder: settings?.lastFolder ?? null });
@@ -87,5 +88,7 @@ export function createBoot(page: Page, { account, drafts, refreshes, turnEnd, wo
     if (heard) refreshes.warmFolder(getState().folder);
     else if (health.state === 'ready') await onEngineReady();
     setState({ ready: true });
+    if (settingsDamage === 'restored') page.toast(t('Your settings file was damaged. The last good copy of it is used now.'));
+    if (settingsDamage === 'lost') page.toast(t('Your settings file was damaged, and there was no copy of it. Please look through your settings.'));
   };
 }

@@ -1,12 +1,13 @@
 /** Opening a chat and loading what it shows; the chat list's operations; the side panel. */
 import type { HistoryPage, Message } from '@agent-vantle/contract';
+import { readDraft } from '@agent-vantle/ui/drafts';
 import { errorCode } from '../bridge';
 import { t } from '../i18n';
 import { keepLive } from '../thread/live';
 import { lastPersonMessage } from '../thread/person-text';
 import { keepIdentity } from '../thread/same-content';
 import type { ChatActions } from './actions';
-import type { Drafts } from './drafts';
+import { type Drafts, draftKey } from './drafts';
 import type { Page } from './page';
 import type { Refreshes } from './refreshes';
 
@@ -209,7 +210,12 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
     archiveSession,
     deleteSession: (chatId) =>
       openly(async () => {
-        await ask((engine) => engine.removeSession(chatId));
+        const waiting = [
+          ...(readDraft(draftKey(getState(), chatId))?.files.map(({ saved }) => saved) ?? []),
+          ...page.chat(chatId).sendQueue.flatMap(({ files }) => files),
+        ];
+        const unsent = waiting.map(({ path }) => path);
+        await ask((engine) => engine.removeSession(chatId, unsent));
         forget(chatId, { deleted: true });
         await refreshSessions();
         toast(t('Chat deleted.'));

@@ -23,6 +23,7 @@ export type { TokenUse } from './actions';
 export { draftKey } from './drafts';
 export { isQueueHeld, offlineHere } from './queue';
 export { type ChatState, chatOf, type State } from './slices';
+export { voiceChats } from './spoken-call';
 export type * from './state';
 export type { TakeBack } from './take-back';
 export { latestTokens } from './tokens';

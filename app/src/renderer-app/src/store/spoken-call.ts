@@ -1,5 +1,7 @@
 /** The words of a voice call, kept from the first one on: the application may end before the call does. */
-import type { Page } from './page';
+import { isText } from '@agent-vantle/contract/reading';
+import { recordOf, savedValue } from '../saved-value';
+import { type Page, without } from './page';
 
 export interface SpokenCall {
   /** The chat it was started from. */
@@ -11,10 +13,16 @@ export interface SpokenCall {
 /** The call whose words are not saved yet. */
 export const spokenCalls = { account: { spokenCall: null as SpokenCall | null } };
 
+/** From a chat to the service's conversation in which its calls go on. */
+export const voiceChats = savedValue('av.voiceChats', recordOf(isText));
+
 export type SpokenCalls = ReturnType<typeof createSpokenCalls>;
 
 export function createSpokenCalls({ ask, getState, setState, onChatDeleted }: Page) {
-  onChatDeleted((chatId) => getState().spokenCall?.chatId === chatId && setState({ spokenCall: null }));
+  onChatDeleted((chatId) => {
+    voiceChats.set(without(voiceChats.get(), chatId));
+    if (getState().spokenCall?.chatId === chatId) setState({ spokenCall: null });
+  });
 
   /** Writes the call into its chat. A call is written once, however often it is tried. */
   async function logCall(): Promise<void> {

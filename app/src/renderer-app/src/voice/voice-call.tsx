@@ -1,20 +1,15 @@
 /** The call that the person has asked for, and the chat that its words go to. */
-import { isText } from '@agent-vantle/contract/reading';
 import { useState } from 'react';
-import { recordOf, savedValue } from '../saved-value';
-import { logCall, setState } from '../store';
+import { logCall, setState, voiceChats } from '../store';
 import type { CallReport } from './call';
 import { LiveCall } from './live-call';
-
-/** From a chat to the service's conversation in which its calls go on. */
-const conversations = savedValue('av.voiceChats', recordOf(isText));
 
 export function VoiceCall({ sessionId: asked }: { sessionId: string | null }) {
   // The chat it was started from, whatever is asked for while it runs.
   const [sessionId] = useState(asked);
-  const known = () => (sessionId ? conversations.get()[sessionId] : undefined) ?? null;
+  const known = () => (sessionId ? voiceChats.get()[sessionId] : undefined) ?? null;
   const remember = (conversationId: string | null) => {
-    if (sessionId && conversationId) conversations.set({ ...conversations.get(), [sessionId]: conversationId });
+    if (sessionId && conversationId) voiceChats.set({ ...voiceChats.get(), [sessionId]: conversationId });
   };
   const keep = (report: CallReport) => setState({ spokenCall: { chatId: sessionId, report: { ...report, conversationId: known() ?? report.conversationId } } });
   return (

@@ -1384,6 +1384,9 @@ export default {
   '{n} chat(s) now use {name}.': 'عدد المحادثات التي تستخدم الآن {name} هو {n}.',
   // This program's own sentences
   ', ': '، ',
+  'Your settings file was damaged. The last good copy of it is used now.': 'كان ملف إعداداتك تالفًا. تُستخدم الآن آخر نسخة سليمة منه.',
+  'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
+    'كان ملف إعداداتك تالفًا ولا توجد نسخة منه. يُرجى مراجعة إعداداتك.',
   '{n} chats could not be deleted from this computer.': 'تعذّر حذف {n} محادثات من هذا الكمبيوتر.',
   'These can’t be restored, as no copy of them was kept:': 'لا يمكن استعادة هذه الملفات لأنه لم تُحفظ نسخة منها:',
   'These stay as they are, as they were changed later or are too large to keep:': 'تبقى هذه الملفات كما هي لأنها عُدّلت لاحقًا أو لأنها أكبر من أن تُحفظ:',

@@ -1418,6 +1418,10 @@ const fr: Catalog = {
   '{n} chat(s) now use {name}.': 'Discussions qui utilisent maintenant {name} : {n}.',
   // Additions
   ', ': ', ',
+  'Your settings file was damaged. The last good copy of it is used now.':
+    'Votre fichier de réglages était endommagé. Sa dernière bonne copie est utilisée à présent.',
+  'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
+    'Votre fichier de réglages était endommagé et il n’en existait aucune copie. Veuillez vérifier vos réglages.',
   '{n} chats could not be deleted from this computer.': '{n} discussions n’ont pas pu être supprimées de cet ordinateur.',
   'These can’t be restored, as no copy of them was kept:': 'Ces fichiers ne peuvent pas être restaurés, car aucune copie n’en a été gardée :',
   'These stay as they are, as they were changed later or are too large to keep:':
