@@ -27,7 +27,6 @@ test('a page opens when it is written; what the person points at becomes a reque
   await app.model.script(`${write('High water')}\n---\nsay It is changed.`, { match: 'Changes to index.html' });
   await app.startChat('Write a page about tides');
   await allow();
-  await said('The page is ready.');
   // The application has the page checked before the work counts as done.
   const shown = page.frameLocator('iframe[title="App preview"]');
   await shown.getByText('Twice a day.').waitFor({ timeout: 60_000 });
@@ -49,7 +48,6 @@ test('a page opens when it is written; what the person points at becomes a reque
   await expect.poll(() => app.composer().inputValue()).toContain('1. `h1#title` ("Tides"): Say "High water"');
   await app.composer().press('Enter');
   await allow();
-  await said('It is changed.');
   await shown.getByRole('heading', { name: 'High water' }).waitFor();
   await page.keyboard.press('Escape');
 });

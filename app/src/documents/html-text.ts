@@ -4,12 +4,16 @@ import { Parser } from 'htmlparser2';
 const BLOCK = new Set(['p', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'li', 'tr', 'ul', 'ol', 'table', 'pre', 'blockquote', 'dt', 'dd']);
 
 export function htmlToText(html: string): string {
-  let text = '';
+  const lines: string[] = [];
+  let text = ''; // the line that is being written: looking at all of it each time would take ever longer
   const lists: { ordered: boolean; count: number }[] = [];
   let cell = 0; // how many table cells are open: inside one, blocks are only set apart by blanks
   const line = () => {
     if (cell > 0) text = `${text.trimEnd()} `;
-    else if (text && !text.endsWith('\n')) text += '\n';
+    else if (text) {
+      lines.push(text.endsWith('\n') ? text : `${text}\n`);
+      text = '';
+    }
   };
   const parser = new Parser({
     onopentag(name) {
@@ -41,5 +45,5 @@ export function htmlToText(html: string): string {
   });
   parser.write(html);
   parser.end();
-  return text.trim();
+  return [...lines, text].join('').trim();
 }
