@@ -149,7 +149,10 @@ function afterNote({ messages, tools }: ChatRequest, asked: number): Turn | null
   const checker = tools.find(({ name }) => name.endsWith('page_check'));
   const next = checker && pages[resultsSince(messages, note).length];
   if (next) return [{ do: 'call', tool: checker.name, input: JSON.stringify({ path: next }) }];
-  return [{ do: 'say', text: pages.length > 0 ? 'The page has been looked at in a browser.' : 'That is all this demonstration can do.' }];
+  // Asked to write its reply whole: what it said before is not read any more.
+  const before = messages.slice(0, note).findLast(({ role }) => role === 'assistant');
+  const end = pages.length > 0 ? 'The page has been looked at in a browser.' : 'That is all this demonstration can do.';
+  return [{ do: 'say', text: [contentText(before?.content ?? ''), end].filter(Boolean).join('\n\n') }];
 }
 
 export function demoTurn(request: ChatRequest, purpose: string | null): Turn {

@@ -79,10 +79,15 @@ describe('the demonstration', () => {
       model: 'vantle-flash',
       stream: true,
       tools: [{ name: 'agent-vantle-browser_page_check', properties: ['path'] }],
-      messages: [{ role: 'user', content: 'write site/index.html with x' }, { role: 'assistant' }, { role: 'user', content: note }],
+      messages: [
+        { role: 'user', content: 'write site/index.html with x' },
+        { role: 'assistant', content: 'It is saved.' },
+        { role: 'user', content: note },
+      ],
     };
     expect(demoTurn(request, null)).toEqual([{ do: 'call', tool: 'agent-vantle-browser_page_check', input: '{"path":"site/index.html"}' }]);
     request.messages.push({ role: 'assistant' }, { role: 'tool', content: 'Passed.' });
-    expect(demoTurn(request, null)).toMatchObject([{ do: 'say' }]);
+    // The person reads only the last reply.
+    expect(demoTurn(request, null)).toMatchObject([{ do: 'say', text: expect.stringMatching(/^It is saved\./) }]);
   });
 });
