@@ -125,7 +125,8 @@ export function groupByFolder(chats: readonly Session[], connected: readonly str
     if (chat.pinned) continue;
     const home = homeFolder(chat, connected, platform);
     if (home === null) homeless.push(chat);
-    else homes.set(home, [...(homes.get(home) ?? []), chat]);
+    else if (homes.has(home)) homes.get(home)!.push(chat);
+    else homes.set(home, [chat]);
   }
   const newest = (folder: string) => Math.max(0, ...homes.get(folder)!.map((chat) => recency(chat, now)));
   const folders = foldersNewestFirst([...homes.keys()], newest)

@@ -4,6 +4,7 @@ import { Icon, type IconName } from '../icon';
 import { IconButton } from '../icon-button';
 import { usePopover } from '../popover';
 import { useUiStrings } from '../strings';
+import type { RowPlace } from './row-list';
 import type { ChatStatus, SidebarRow } from './types';
 import { useRename } from './use-rename';
 
@@ -20,21 +21,28 @@ export interface ChatRowActions {
 
 interface ChatRowProps extends ChatRowActions {
   row: SidebarRow;
+  place: RowPlace;
   active: boolean;
   archived: boolean;
 }
 
 const TONES: Record<ChatStatus, string> = { working: 'is-warn', waiting: 'is-danger', error: 'is-danger', done: 'is-good' };
 
-export function ChatRow({ row, active, archived, ...actions }: ChatRowProps) {
+export function ChatRow({ row, place, active, archived, ...actions }: ChatRowProps) {
   const strings = useUiStrings();
   const title = row.title || strings.untitled;
   const rename = useRename({ name: row.title, label: strings.chatName, onRename: (next) => actions.onRename(row.id, next) });
-  if (rename.box) return <li className="av-chatrow">{rename.box}</li>;
+  if (rename.box) {
+    return (
+      <li className="av-chatrow" {...place}>
+        {rename.box}
+      </li>
+    );
+  }
 
   const status = { working: strings.replying, waiting: 'Waiting for you', error: 'Stopped with an error', done: 'Finished' };
   return (
-    <li className={active ? 'av-chatrow is-active' : 'av-chatrow'}>
+    <li className={active ? 'av-chatrow is-active' : 'av-chatrow'} {...place}>
       <button
         ref={rename.opener}
         type="button"

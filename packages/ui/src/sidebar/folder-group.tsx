@@ -7,9 +7,10 @@ import { usePopover } from '../popover';
 import { useUiStrings } from '../strings';
 import { pathTip } from './folder-chip';
 import { FolderChipMenu } from './folder-menu';
+import type { ListFrame } from './row-list';
 import type { SidebarFolder } from './types';
 
-export function FolderGroup({ name, folder, children }: { name: string; folder: SidebarFolder; children: ReactNode }) {
+export function FolderGroup({ name, folder, children }: { name: string; folder: SidebarFolder; children(list: ListFrame): ReactNode }) {
   const strings = useUiStrings();
   const menu = usePopover();
   const listId = useId();
@@ -75,19 +76,16 @@ export function FolderGroup({ name, folder, children }: { name: string; folder: 
           </div>
         )}
       </div>
-      {!folder.collapsed && (
-        <ul id={listId}>
-          {children}
-          {actions.newChat && (
-            <li>
-              <button type="button" className="av-foldergroup__new" onClick={actions.newChat}>
-                <Icon name="plus" />
-                {strings.newSession}
-              </button>
-            </li>
-          )}
-        </ul>
-      )}
+      {!folder.collapsed &&
+        children({
+          id: listId,
+          last: actions.newChat && (
+            <button type="button" className="av-foldergroup__new" onClick={actions.newChat}>
+              <Icon name="plus" />
+              {strings.newSession}
+            </button>
+          ),
+        })}
     </section>
   );
 }

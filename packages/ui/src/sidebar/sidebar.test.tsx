@@ -120,6 +120,52 @@ describe('a chat in the list', () => {
   });
 });
 
+describe('a list of thousands', () => {
+  const ROW = 32;
+  const VIEW = 640;
+  const items = Array.from({ length: 2_000 }, (_, number) => ({ id: `c${number}`, title: `Chat ${number}` }));
+  const drawnTitles = () => [...document.querySelectorAll('.av-chatrow__open')].map((button) => (button as HTMLElement).title);
+  const scroller = () => screen.getByRole('navigation');
+
+  /** As a browser lays the list out. */
+  function layOut() {
+    vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
+      const list = document.querySelector('nav');
+      if (this.matches('.av-chatrow__open')) return new DOMRect(0, 0, 200, ROW);
+      return this === list ? new DOMRect(0, 0, 200, VIEW) : new DOMRect(0, -(list?.scrollTop ?? 0), 200, items.length * ROW);
+    });
+  }
+  const scrollTo = (row: number) => {
+    scroller().scrollTop = row * ROW;
+    act(() => void fireEvent.scroll(scroller()));
+  };
+  afterEach(() => vi.restoreAllMocks());
+
+  it('draws the rows in view, each with its place among all', () => {
+    layOut();
+    draw({ groups: [{ name: 'Today', items }] });
+    expect(drawnTitles()[0]).toBe('Chat 0');
+    scrollTo(1_000);
+    expect(drawnTitles().length).toBeLessThan(100);
+    for (const inView of ['Chat 1000', 'Chat 1019']) expect(drawnTitles()).toContain(inView);
+    const row = screen.getByRole('button', { name: 'Chat 1000' }).closest('li')!;
+    expect([row.getAttribute('aria-posinset'), row.getAttribute('aria-setsize')]).toEqual(['1001', '2000']);
+    // Drawn or not, all take their room.
+    const gaps = [...document.querySelectorAll<HTMLElement>('nav li')].map(({ style }) => Number.parseInt(style.marginBlockStart || style.blockSize || '0', 10));
+    expect(gaps.reduce((sum, gap) => sum + gap, 0) / ROW + drawnTitles().length).toBe(items.length);
+  });
+
+  it('keeps the row that has the focus, and the next ones for the Tab key', async () => {
+    layOut();
+    draw({ groups: [{ name: 'Today', items }] });
+    const focused = screen.getByRole('button', { name: 'Chat 5' });
+    focused.focus();
+    scrollTo(1_500);
+    expect(document.activeElement).toBe(focused);
+    expect(drawnTitles().slice(0, 4)).toEqual(['Chat 4', 'Chat 5', 'Chat 6', expect.stringMatching(/^Chat 14/)]);
+  });
+});
+
 describe('a project folder', () => {
   const actions = () => ({ reveal: vi.fn(), copy: vi.fn(), terminal: vi.fn(), change: vi.fn(), locate: vi.fn(), newChat: vi.fn() });
   const folder = (more: Partial<SidebarFolder> = {}): SidebarFolder => ({

@@ -5,6 +5,7 @@ import { IconButton } from '../icon-button';
 import { useUiStrings } from '../strings';
 import { ChatRow, type ChatRowActions } from './chat-row';
 import { FolderGroup } from './folder-group';
+import { type ListFrame, RowList } from './row-list';
 import type { SidebarGroup } from './types';
 
 interface SidebarProps extends ChatRowActions {
@@ -110,18 +111,22 @@ export function Sidebar({ groups, activeId, query, collapsed, archived, homeHref
         {archived && <p className="av-sidebar__view">{strings.archivedChats}</p>}
         {groups.length === 0 && <p className="av-sidebar__empty">{props.emptyText}</p>}
         {groups.map(({ key, name, folder, items }) => {
-          const rows = items.map((row) => <ChatRow key={row.id} row={row} active={row.id === activeId} archived={archived} {...rowActions} />);
+          const list = (frame?: ListFrame) => (
+            <RowList rows={items} {...frame}>
+              {(row, place) => <ChatRow key={row.id} row={row} place={place} active={row.id === activeId} archived={archived} {...rowActions} />}
+            </RowList>
+          );
           if (folder) {
             return (
               <FolderGroup key={key ?? name} name={name} folder={folder}>
-                {rows}
+                {list}
               </FolderGroup>
             );
           }
           return (
             <section key={key ?? name} aria-label={name}>
               <p className="av-sidebar__group av-label">{name}</p>
-              <ul>{rows}</ul>
+              {list()}
             </section>
           );
         })}
