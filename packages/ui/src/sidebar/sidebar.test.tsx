@@ -151,7 +151,9 @@ describe('a list of thousands', () => {
     const row = screen.getByRole('button', { name: 'Chat 1000' }).closest('li')!;
     expect([row.getAttribute('aria-posinset'), row.getAttribute('aria-setsize')]).toEqual(['1001', '2000']);
     // Drawn or not, all take their room.
-    const gaps = [...document.querySelectorAll<HTMLElement>('nav li')].map(({ style }) => Number.parseInt(style.marginBlockStart || style.blockSize || '0', 10));
+    const gaps = [...document.querySelectorAll<HTMLElement>('nav li')].map(({ style }) =>
+      Number.parseInt(style.marginBlockStart || style.blockSize || '0', 10),
+    );
     expect(gaps.reduce((sum, gap) => sum + gap, 0) / ROW + drawnTitles().length).toBe(items.length);
   });
 
