@@ -95,6 +95,21 @@ describe.runIf(canSpeak)('speaking', () => {
     await app.composer().fill('');
   });
 
+  test('a message that is sent while it is spoken takes the last words along', async () => {
+    await app.startChat('Listen', 'say I do.');
+    const thread = page.locator('.av-thread');
+    await thread.getByText('I do.').waitFor();
+    await app.model.script('say So it is.', { match: 'london' });
+    await app.composer().fill('Hear:');
+    await button('Dictate').click();
+    await button('Done').waitFor();
+    // By now all is said, and only its beginning is written.
+    await new Promise((resolve) => setTimeout(resolve, 4500));
+    await app.composer().press('Enter');
+    await thread.getByText(`Hear: ${SPOKEN}`, { exact: true }).waitFor();
+    expect(await typed()).toBe('');
+  });
+
   test('a call answers a spoken question, and its words stand in the chat, also after a restart', async () => {
     await app.startChat('Talk with me', 'say Gladly.');
     const thread = () => page.locator('.av-thread');

@@ -89,7 +89,7 @@ describe('the chats', () => {
     expect(asked('removeSession')).toEqual([]);
     await userEvent.click(within(screen.getByRole('dialog', { name: 'Delete this chat?' })).getByRole('button', { name: 'Delete' }));
     await waitFor(() => expect(screen.queryByRole('button', { name: 'First' })).toBeNull());
-    expect(asked('removeSession')).toEqual([[first.id]]);
+    expect(asked('removeSession')).toEqual([[first.id, []]]);
   });
 
   it('stay folded away under their folder, also in the next window', async () => {

@@ -90,6 +90,15 @@ describe('dictating', () => {
     expect(dictating.getState().status).toBe('It broke.');
   });
 
+  it('writes down the last words also when the person has gone to another chat', async () => {
+    const { dictating, callbacks, hears, leave, capture } = setUp();
+    await dictating.start();
+    await hears(5);
+    leave();
+    expect(capture.release).toHaveBeenCalledOnce();
+    await vi.waitFor(() => expect(callbacks.onLive).toHaveBeenLastCalledWith('5s', true));
+  });
+
   it('tells whoever waits for its end that all words are there, or that some are not', async () => {
     const { dictating, bridge, callbacks, hears } = setUp();
     expect(await dictating.finish()).toBe(true);

@@ -207,11 +207,11 @@ export function createDictating({ bridge, callbacks, openCapture, toWav, toast, 
     } catch (error) {
       failure = (error as Error).message || t('Dictation failed.');
     }
-    if (gone) return false;
     // What was shown already stays, also when the last of it could not be recognised.
     const text = join(recording.said, recording.open);
     if (onLive) onLive(text, true);
     else if (text) onText(text);
+    if (gone) return !failure;
     set({ phase: 'idle', status: '' });
     if (failure || !text) showFailure(failure || t('No speech detected. Move closer to the microphone and try again.'));
     return !failure;
@@ -277,8 +277,9 @@ export function createDictating({ bridge, callbacks, openCapture, toWav, toast, 
         clearTimeout(statusTimer);
         gone = true;
         starting = null;
-        release();
-        cancelRequest();
+        // Whoever goes to another chat has said what they said.
+        if (live) void finish();
+        else if (state.phase !== 'transcribing') cancelRequest();
       };
     },
   };

@@ -1,5 +1,6 @@
 /** The foot of the chat screen: where the person writes, and what belongs to the next message. */
 import { Composer, type ComposerHandle, Icon, IconButton, type SlashItem } from '@agent-vantle/ui';
+import { readDraft, writeDraft } from '@agent-vantle/ui/drafts';
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { host } from '../../bridge';
 import { DictationButton, type DictationHandle, withSpoken } from '../../dictation';
@@ -56,11 +57,23 @@ function useDraftRequests(composer: RefObject<ComposerHandle | null>): void {
 }
 
 /** Spoken words follow what was typed before them; the person can go on typing around them. */
-function useDictation(composer: RefObject<ComposerHandle | null>) {
+function useDictation(composer: RefObject<ComposerHandle | null>, key: string) {
   const [dictating, setDictating] = useState(false);
   const handle = useRef<DictationHandle>(null);
   const shown = useRef('');
+  const onScreen = useRef(false);
+  useEffect(() => {
+    onScreen.current = true;
+    return () => {
+      onScreen.current = false;
+    };
+  }, []);
   const show = (spoken: string, done: boolean) => {
+    if (!onScreen.current) {
+      const draft = readDraft(key);
+      const text = withSpoken(draft?.text ?? '', shown.current, spoken);
+      return writeDraft(key, { files: [], ...draft, text, cursor: text.length, at: Date.now() });
+    }
     const box = document.querySelector<HTMLTextAreaElement>('#av-prompt');
     const text = box?.value ?? '';
     const next = withSpoken(text, shown.current, spoken);
@@ -107,7 +120,7 @@ function ChatDock({ composer, large = false }: DockProps) {
   const sendMessage = useComposerSend(quote);
   const knownChats = useRef(new Set<string>());
   useDraftRequests(composer);
-  const dictation = useDictation(composer);
+  const dictation = useDictation(composer, key);
 
   // A first message replaces the box that the person may still be typing in; the typing goes on in this one.
   useLayoutEffect(() => {
