@@ -1,9 +1,10 @@
 /** Writes new workbooks and CSV files, and fills sheets for the workbook editor. */
 import { extname } from 'node:path';
-import type { Cell, CellValue, Workbook, Worksheet } from 'exceljs';
+import type { Cell, CellValue, Worksheet } from 'exceljs';
 import { isDateFormat } from 'numfmt';
 import { shownText } from './cells';
-import { isFormula, toFile } from './formulas/text';
+import type { Book } from './formulas/book';
+import { isFormula, toFile, unknownResults } from './formulas/text';
 import { isRtl } from './inline';
 import { DocError, writeInProject } from './paths';
 import { xmlText } from './xml-text';
@@ -67,20 +68,25 @@ export const sheetName = (name: unknown, position: number): string =>
 export const columnIndex = (column: unknown): number =>
   typeof column === 'number' ? column : [...String(column).toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
 
-export function applyFormats(sheet: Worksheet, formats: unknown): void {
+/** The cells that a number format is meant for; without rows, whole columns. */
+export function formatRange(key: string, columnCount: number): { columns: [number, number]; rows?: [number, number] } {
+  const [, left = '', top = '', right = left, bottom = top] = RANGE.exec(key.replace(/[\s$]/g, '')) ?? [];
+  const columns = left && right ? [columnIndex(left), columnIndex(right)].sort(byNumber) : [1, columnCount];
+  const rows = [Number(top), Number(bottom)].sort(byNumber);
+  const cells = (rows[1]! - rows[0]! + 1) * (columns[1]! - columns[0]! + 1);
+  if ((!left && !top) || !top !== !bottom || columns[1]! > MAX_COLUMNS || cells > MOST_FORMATTED)
+    throw new DocError(`"${key}" is no range for a number format. Name columns ("B" or "B:F"), cells ("C2:C20") or rows ("3:5").`);
+  if (top) return { columns: columns as [number, number], rows: rows as [number, number] };
+  // "B:Z" of a small table makes it no wider.
+  return { columns: [columns[0]!, Math.min(columns[1]!, Math.max(columns[0]!, columnCount))] };
+}
+
+function applyFormats(sheet: Worksheet, formats: unknown): void {
   for (const [key, given] of Object.entries((formats ?? {}) as Record<string, unknown>)) {
-    const format = String(given);
-    const [, left = '', top = '', right = left, bottom = top] = RANGE.exec(key.replace(/[\s$]/g, '')) ?? [];
-    const columns = left && right ? [columnIndex(left), columnIndex(right)].sort(byNumber) : [1, sheet.columnCount];
-    const rows = [Number(top), Number(bottom)].sort(byNumber);
-    const cells = (rows[1]! - rows[0]! + 1) * (columns[1]! - columns[0]! + 1);
-    if ((!left && !top) || !top !== !bottom || columns[1]! > MAX_COLUMNS || cells > MOST_FORMATTED)
-      throw new DocError(`"${key}" is no range for a number format. Name columns ("B" or "B:F"), cells ("C2:C20") or rows ("3:5").`);
-    // "B:Z" of a small table makes it no wider.
-    const last = top ? columns[1]! : Math.min(columns[1]!, Math.max(columns[0]!, sheet.columnCount));
-    for (let column = columns[0]!; column <= last; column++)
-      if (!top) sheet.getColumn(column).numFmt = format;
-      else for (let row = rows[0]!; row <= rows[1]!; row++) sheet.getCell(row, column).numFmt = format;
+    const { columns, rows } = formatRange(key, sheet.columnCount);
+    for (let column = columns[0]; column <= columns[1]; column++)
+      if (!rows) sheet.getColumn(column).numFmt = String(given);
+      else for (let row = rows[0]; row <= rows[1]; row++) sheet.getCell(row, column).numFmt = String(given);
   }
 }
 
@@ -95,14 +101,15 @@ export function rowValues(sheet: string, rows: unknown): CellValue[][] {
   });
 }
 
-/** Puts a value into a cell; dates without a format of their own read the same everywhere. */
-export function setCell(cell: Cell, value: CellValue): void {
+/** Dates without a format of their own read the same everywhere. */
+export const dateFormat = (date: Date): string => (date.getTime() % 86_400_000 === 0 ? 'yyyy-mm-dd' : 'yyyy-mm-dd hh:mm');
+
+function setCell(cell: Cell, value: CellValue): void {
   cell.value = value;
-  if (value instanceof Date && !(cell.numFmt && isDateFormat(cell.numFmt)))
-    cell.numFmt = value.getTime() % 86_400_000 === 0 ? 'yyyy-mm-dd' : 'yyyy-mm-dd hh:mm';
+  if (value instanceof Date && !(cell.numFmt && isDateFormat(cell.numFmt))) cell.numFmt = dateFormat(value);
 }
 
-export function fillSheet(sheet: Worksheet, { rows, header, columnWidths, numberFormats, rtl }: SheetSpec): void {
+function fillSheet(sheet: Worksheet, { rows, header, columnWidths, numberFormats, rtl }: SheetSpec): void {
   const values = rowValues(sheet.name, rows);
   sheet.addRows(values);
   const texts = values.flat().filter((value) => typeof value === 'string');
@@ -147,13 +154,22 @@ function fitColumns(sheet: Worksheet): void {
 /** East Asian characters take the room of two. */
 const displayWidth = (text: string): number => text.length + (text.match(/[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\uff00-\uff60]/g)?.length ?? 0);
 
-/** Results, widths and the request to calculate anew belong to the finished workbook. */
-export async function finish(workbook: Workbook, toFit: Worksheet[]): Promise<Uint8Array> {
-  const { calculate } = await import('./formulas/calculate');
-  calculate(workbook);
+/** Makes a workbook of these sheets, with results and fitted widths. Its formulas may read a workbook that the sheets will join. */
+export async function buildWorkbook(specs: SheetSpec[], joined?: Book): Promise<{ bytes: Uint8Array; unknown: string[] }> {
+  const [{ default: excel }, { giveResults }] = await Promise.all([import('exceljs'), import('./formulas/give-results')]);
+  const workbook = new excel.Workbook();
+  workbook.creator = 'Agent Vantle';
+  workbook.properties.date1904 = joined?.since1904 === true;
+  workbook.calcProperties.fullCalcOnLoad = true;
+  const toFit: Worksheet[] = [];
+  for (const [position, spec] of specs.entries()) {
+    const sheet = workbook.addWorksheet(sheetName(spec?.name, position));
+    fillSheet(sheet, spec ?? {});
+    if (!Array.isArray(spec?.columnWidths)) toFit.push(sheet);
+  }
+  const unknown = giveResults(workbook, joined);
   for (const sheet of toFit) fitColumns(sheet);
-  workbook.calcProperties = { ...workbook.calcProperties, fullCalcOnLoad: true };
-  return new Uint8Array(await workbook.xlsx.writeBuffer());
+  return { bytes: new Uint8Array(await workbook.xlsx.writeBuffer()), unknown };
 }
 
 export async function createXlsx(output: string, { sheets, rows, name }: { sheets?: unknown; rows?: unknown; name?: unknown }): Promise<string> {
@@ -161,19 +177,10 @@ export async function createXlsx(output: string, { sheets, rows, name }: { sheet
   if (Array.isArray(sheets) && sheets.length > 0) specs = sheets;
   else if (Array.isArray(rows)) specs = [{ name, rows }];
   else throw new DocError('Give sheets: [{ name, rows: [[...], ...] }].');
-  const { default: excel } = await import('exceljs');
-  const workbook = new excel.Workbook();
-  workbook.creator = 'Agent Vantle';
-  let count = 0;
-  const toFit: Worksheet[] = [];
-  for (const [position, spec] of specs.entries()) {
-    const sheet = workbook.addWorksheet(sheetName(spec?.name, position));
-    fillSheet(sheet, spec ?? {});
-    count += Array.isArray(spec?.rows) ? spec.rows.length : 0;
-    if (!Array.isArray(spec?.columnWidths)) toFit.push(sheet);
-  }
-  writeInProject(output, await finish(workbook, toFit));
-  return `${specs.length} sheet(s), ${count} row(s)`;
+  const { bytes, unknown } = await buildWorkbook(specs);
+  writeInProject(output, bytes);
+  const count = specs.reduce((sum, spec) => sum + (Array.isArray(spec?.rows) ? spec.rows.length : 0), 0);
+  return [`${specs.length} sheet(s), ${count} row(s)`, ...unknownResults(unknown)].join('. ');
 }
 
 function csvField(cell: unknown): unknown {

@@ -66,7 +66,15 @@ test.each<[formula: string, result: unknown]>([
   ['TEXT(EOMONTH(DATE(2026,1,31),1),"yyyy-mm-dd")', '2026-02-28'],
   ['ROUND(PMT(0.05/12,60,-10000),2)', 188.71],
   ['E1+1', undefined],
-  ['RANK(B1,B1:B6)', undefined],
+  ['RANK(B1,B1:B6)', 2],
+  ['ROUND(STDEV(B1:B6),4)', 4.6609],
+  ['ROUND(NPV(0.1,B1:B3),4)', 10.5372],
+  ['VLOOKUP(6,{1,"a";5,"b";9,"c"},2)', 'b'],
+  ['SUM(OFFSET(B1,1,0,2,1))', 7.25],
+  ['ISNUMBER(MATCH("zz",A1:A6,0))', false],
+  ['COUNT(B1:B6,1/0)', { error: '#DIV/0!' }],
+  ['SUM(ROWS(A1:A6),COLUMN(C9))', 9],
+  ['FREQUENCY(B1:B6,5)', undefined],
 ])('%s is calculated', async (formula, result) => {
   const rows = [
     ['a', 5],
@@ -149,9 +157,7 @@ test('references follow when rows move, and totals take in what is added above t
     { op: 'deleteRows', at: 2 },
     { op: 'renameSheet', name: 'Data', to: "Year's data" },
   ]);
-  expect(answer).toBe(
-    'inserted 1 row(s) at 5; deleted 1 row(s) at 2; renamed "Data" to "Year\'s data". Charts, pivot tables and macros are not kept by the spreadsheet editor.',
-  );
+  expect(answer).toBe('inserted 1 row(s) at 5; deleted 1 row(s) at 2; renamed "Data" to "Year\'s data"');
   expect(await rowsOf(at('moved.xlsx'))).toEqual([
     '1: | Item | Qty |',
     '2: | b | 2 |',
@@ -203,18 +209,17 @@ async function charted(): Promise<string> {
 }
 
 test('charts stay, and follow their cells', async () => {
-  const answer = await editXlsx(await charted(), at('kept.xlsx'), [
+  await editXlsx(await charted(), at('kept.xlsx'), [
     { op: 'insertRows', at: 3, rows: [['new', 10]] },
     { op: 'renameSheet', name: 'Data', to: 'Sums' },
   ]);
-  expect(answer).toMatch(/Charts are kept/);
   const zip = await JSZip.loadAsync(readFileSync(at('kept.xlsx')));
   const part = (name: string) => zip.file(name)!.async('string');
   expect(await part('xl/charts/chart1.xml')).toMatch(/Sums!\$A\$2:\$A\$5.*Sums!\$B\$2:\$B\$5/);
   expect(await part('xl/drawings/drawing1.xml')).toMatch(/<xdr:row>7<.*<xdr:row>21</);
-  // A second edit finds them where the first one put them.
-  expect(await editXlsx(at('kept.xlsx'), at('again.xlsx'), [{ op: 'set', cell: 'B2', value: 5 }])).toMatch(/Charts are kept/);
-  expect(await editXlsx(at('kept.xlsx'), at('without.xlsx'), [{ op: 'deleteSheet', name: 'Sums' }])).not.toMatch(/Charts are kept/);
+  await editXlsx(at('kept.xlsx'), at('without.xlsx'), [{ op: 'deleteSheet', name: 'Sums' }]);
+  const left = await JSZip.loadAsync(readFileSync(at('without.xlsx')));
+  expect(Object.keys(left.files).filter((name) => /(?:chart|drawing).*xml/.test(name))).toEqual([]);
 });
 
 test('one changed cell leaves the others as they are', async () => {

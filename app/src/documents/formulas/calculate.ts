@@ -1,18 +1,24 @@
 /** Works out the formulas of a workbook, so that previews and readers that don't calculate show results too. */
-import { type AstExpression, parse, parseA1Ref, tokenize } from '@borgar/fx';
-import type { CellFormulaValue, CellValue, Workbook, Worksheet } from 'exceljs';
-import { cellText, cellValueOf } from '../cells';
-import { FUNCTIONS, toSerial } from './functions';
+import { type AstExpression, parse, tokenize } from '@borgar/fx';
+import { type Area, type Book, isFixed, LAST_COLUMN, LAST_ROW, meaningOf, type Place, type Sheet } from './book';
+import { DATE_FUNCTIONS, FUNCTIONS } from './functions';
 import { fromFile } from './text';
 import { compare, FormulaError, isTable, type Scalar, single, toNumber, toText, toTruth, Unknown, type Value } from './values';
 
 /** Past these the spreadsheet program does it alone when it opens the file. */
-const MAX_READS = 10_000_000;
-const MAX_DEPTH = 500;
+const MAX_READS = 20_000_000;
+const MAX_LOOKS = 1_000_000_000;
+const MAX_DEPTH = 300;
+const MAX_NAMES = 20;
+/** Columns that many formulas look through are kept. */
+const LONG = 1000;
 
-type Result = Scalar | { error: string } | undefined;
-
-const isFormulaValue = (value: unknown): value is CellFormulaValue => typeof value === 'object' && value !== null && 'formula' in value;
+/** A chain of formulas that is too long to follow in one go; its far end has to be worked out first. */
+class TooDeep extends Error {
+  constructor(readonly place: Place) {
+    super();
+  }
+}
 
 const OPERATORS: Record<string, (a: Scalar, b: Scalar) => Scalar> = {
   '+': (a, b) => toNumber(a) + toNumber(b),
@@ -43,49 +49,85 @@ function each(first: Value, second: Value, work: (a: Scalar, b: Scalar) => Scala
   return shape.map((row, y) => row.map((_, x) => work(isTable(a) ? a[y]![x]! : a, isTable(b) ? b[y]![x]! : b)));
 }
 
-export function calculate(workbook: Workbook): void {
-  const sheets = new Map(workbook.worksheets.map((sheet) => [sheet.name.toLowerCase(), sheet]));
-  const results = new Map<string, Result | 'running'>();
-  let reads = 0;
-  let depth = 0;
+/** Answers the result of any formula's cell; `isStale` says which saved results can't be trusted. An unknown result is `undefined`. */
+export function calculator(book: Book, isStale: (place: Place) => boolean): (place: Place) => Scalar | undefined {
+  const results = new Map<Sheet, Map<number, Scalar | undefined | 'running'>>();
+  const kept = new Map<string, Scalar[][]>();
+  let [reads, looks, depth, names] = [0, 0, 0, 0];
 
-  function valueAt(sheet: Worksheet, row: number, column: number): Scalar {
+  function valueAt(place: Place): Scalar {
     if (++reads > MAX_READS) throw new Unknown();
-    const cell = sheet.findRow(row)?.findCell(column);
-    const value = cell && cellValueOf(cell);
-    if (value === undefined || value === null) return null;
-    const result = isFormulaValue(value) ? resultOf(sheet, row, column, value) : value instanceof Date ? toSerial(value) : value;
+    const content = place.sheet.cell(place.row, place.column);
+    const isKnown = content?.value !== undefined && !isStale(place);
+    if (!content || isKnown) return content?.value ?? null;
+    const result = content.formula === undefined ? undefined : resultOf(place, content.formula);
     if (result === undefined) throw new Unknown();
-    if (typeof result !== 'object' || result === null) return result as Scalar;
-    if ('error' in result) throw new FormulaError(result.error as FormulaError['code']);
-    return cellText(result);
+    return result;
   }
 
-  function reference(source: string, home: Worksheet): Value {
-    const found = parseA1Ref(source);
-    if (!found || !('range' in found) || !found.range || (found.context?.length ?? 0) > 1) throw new Unknown();
-    const name = found.context?.[0];
-    const sheet = name ? sheets.get(name.toLowerCase()) : home;
-    if (!sheet) throw new FormulaError('#REF!');
-    const { top, left, bottom, right } = found.range;
-    const [firstRow, firstColumn] = [(top ?? 0) + 1, (left ?? 0) + 1];
+  function valuesIn({ sheet, top, left, bottom, right }: Area): Scalar[][] {
     // A whole column or row ends where the sheet does; other ranges keep their size, which functions compare.
-    const lastRow = bottom === null || bottom === undefined ? Math.max(firstRow, sheet.rowCount) : bottom + 1;
-    const lastColumn = right === null || right === undefined ? Math.max(firstColumn, sheet.columnCount) : right + 1;
-    if ((lastRow - firstRow + 1) * (lastColumn - firstColumn + 1) > MAX_READS) throw new Unknown();
-    return Array.from({ length: lastRow - firstRow + 1 }, (_, y) =>
-      Array.from({ length: lastColumn - firstColumn + 1 }, (_, x) => valueAt(sheet, firstRow + y, firstColumn + x)),
+    const lastRow = bottom === LAST_ROW ? Math.max(top, sheet.rowCount) : bottom;
+    const lastColumn = right === LAST_COLUMN ? Math.max(left, sheet.columnCount) : right;
+    const size = (lastRow - top + 1) * (lastColumn - left + 1);
+    looks += size;
+    if (size > MAX_READS || looks > MAX_LOOKS) throw new Unknown();
+    const key = `${top} ${left} ${lastRow} ${lastColumn} ${sheet.name}`;
+    const known = kept.get(key);
+    if (known) return known;
+    const values = Array.from({ length: lastRow - top + 1 }, (_, y) =>
+      Array.from({ length: lastColumn - left + 1 }, (_, x) => valueAt({ sheet, row: top + y, column: left + x })),
     );
+    if (size >= LONG) kept.set(key, values);
+    return values;
   }
 
-  function evaluate(node: AstExpression | null, home: Worksheet): Value {
+  /** The one range that a word in a formula means; none when it stands for something else. */
+  function areaOf(node: AstExpression | null | undefined, at: Place): Area {
+    if (node?.type === 'CallExpression' && node.callee.type === 'Identifier') {
+      const [first, ...rest] = node.arguments;
+      const values = rest.map((other) => (other ? toNumber(single(evaluate(other, at))) : undefined));
+      if (/^OFFSET$/i.test(node.callee.name)) {
+        const { sheet, top, left, bottom, right } = areaOf(first, at);
+        const [down = 0, along = 0, height = bottom - top + 1, width = right - left + 1] = values.map((value) => value && Math.trunc(value));
+        const moved = { sheet, top: top + down, left: left + along, bottom: top + down + height - 1, right: left + along + width - 1 };
+        if (moved.top < 1 || moved.left < 1 || height < 1 || width < 1) throw new FormulaError('#REF!');
+        return moved;
+      }
+      if (/^INDIRECT$/i.test(node.callee.name) && rest.length === 0) return areaOf(parsed(toText(single(evaluate(first ?? null, at)))), at);
+    }
+    if (node?.type !== 'ReferenceIdentifier') throw new Unknown();
+    const meaning = meaningOf(book, node.value, at);
+    if ('formula' in meaning) return areaOf(parsed(meaning.formula), at);
+    if (meaning.areas.length !== 1) throw new Unknown();
+    return meaning.areas[0]!;
+  }
+
+  function reference(word: string, at: Place): Value {
+    const meaning = meaningOf(book, word, at);
+    if ('areas' in meaning) return meaning.areas.flatMap(valuesIn);
+    const counted = tokenize(meaning.formula, { withLocation: false }).some(({ type, value }) => type === 'range' && !isFixed(value));
+    if (counted || names >= MAX_NAMES) throw new Unknown();
+    names++;
+    try {
+      return evaluate(parsed(meaning.formula), at);
+    } finally {
+      names--;
+    }
+  }
+
+  function evaluate(node: AstExpression | null, at: Place): Value {
     if (!node) return null;
-    const value = (other: AstExpression | null | undefined) => evaluate(other ?? null, home);
+    const value = (other: AstExpression | null | undefined) => evaluate(other ?? null, at);
     switch (node.type) {
       case 'Literal':
         return node.value as Scalar;
+      case 'ErrorLiteral':
+        throw new FormulaError(node.value);
       case 'ReferenceIdentifier':
-        return reference(node.value, home);
+        return reference(node.value, at);
+      case 'ArrayExpression':
+        return node.elements.map((row) => row.map((cell) => single(value(cell))));
       case 'UnaryExpression': {
         const [inner] = node.arguments;
         if (node.operator === '%') return each(value(inner), 100, OPERATORS['/']!);
@@ -99,66 +141,142 @@ export function calculate(workbook: Workbook): void {
         return each(value(node.arguments[0]), value(node.arguments[1]), work);
       }
       case 'CallExpression':
-        return call(node, value);
+        return call(node, value, at);
       default:
         throw new Unknown();
     }
   }
 
-  function call(
-    { callee, arguments: given }: Extract<AstExpression, { type: 'CallExpression' }>,
-    value: (node: AstExpression | null | undefined) => Value,
-  ): Value {
+  type Call = Extract<AstExpression, { type: 'CallExpression' }>;
+  function call({ callee, arguments: given }: Call, value: (node: AstExpression | null | undefined) => Value, at: Place): Value {
     const name = callee.type === 'Identifier' ? callee.name.toUpperCase() : '';
-    if (name === 'IF') return toTruth(single(value(given[0]))) ? value(given[1]) : given.length > 2 ? value(given[2]) : false;
-    if (name === 'IFS') {
-      for (let place = 0; place < given.length; place += 2) if (toTruth(single(value(given[place])))) return value(given[place + 1]);
-      throw new FormulaError('#N/A');
-    }
-    if (name === 'IFERROR' || name === 'IFNA') {
+    /** The error that an argument has, if any. */
+    const errorOf = (node: AstExpression | null | undefined): FormulaError | undefined => {
       try {
-        return value(given[0]);
+        single(value(node));
+        return undefined;
       } catch (error) {
-        if (error instanceof FormulaError && (name === 'IFERROR' || error.code === '#N/A')) return value(given[1]);
+        if (error instanceof FormulaError) return error;
         throw error;
       }
+    };
+    switch (name) {
+      case 'IF':
+        return toTruth(single(value(given[0]))) ? value(given[1]) : given.length > 2 ? value(given[2]) : false;
+      case 'IFS':
+        for (let place = 0; place < given.length; place += 2) if (toTruth(single(value(given[place])))) return value(given[place + 1]);
+        throw new FormulaError('#N/A');
+      case 'SWITCH': {
+        const key = single(value(given[0]));
+        for (let place = 1; place + 1 < given.length; place += 2) if (compare(key, single(value(given[place]))) === 0) return value(given[place + 1]);
+        if (given.length % 2 === 0) return value(given.at(-1));
+        throw new FormulaError('#N/A');
+      }
+      case 'CHOOSE': {
+        const place = Math.trunc(toNumber(single(value(given[0]))));
+        if (place < 1 || place >= given.length) throw new FormulaError('#VALUE!');
+        return value(given[place]);
+      }
+      case 'IFERROR':
+      case 'IFNA': {
+        const error = errorOf(given[0]);
+        return error && (name === 'IFERROR' || error.code === '#N/A') ? value(given[1]) : value(given[0]);
+      }
+      case 'ISERROR':
+        return errorOf(given[0]) !== undefined;
+      case 'ISNA':
+        return errorOf(given[0])?.code === '#N/A';
+      case 'ISNUMBER':
+      case 'ISTEXT':
+      case 'ISBLANK':
+        if (errorOf(given[0])) return false;
+        break;
+      case 'ROW':
+      case 'COLUMN': {
+        const area = given.length ? areaOf(given[0], at) : { top: at.row, left: at.column };
+        if ('sheet' in area && (name === 'ROW' ? area.bottom > area.top : area.right > area.left)) throw new Unknown();
+        return name === 'ROW' ? area.top : area.left;
+      }
+      case 'ROWS':
+      case 'COLUMNS': {
+        const area = areaOf(given[0], at);
+        return name === 'ROWS' ? area.bottom - area.top + 1 : area.right - area.left + 1;
+      }
+      case 'OFFSET':
+      case 'INDIRECT':
+        return valuesIn(areaOf({ type: 'CallExpression', callee, arguments: given }, at));
+      case 'SUBTOTAL':
+        return subtotal(Number(single(value(given[0]))), given.slice(1), at);
     }
+    if (book.since1904 && DATE_FUNCTIONS.has(name)) throw new Unknown();
     const work = Object.hasOwn(FUNCTIONS, name) ? FUNCTIONS[name] : undefined;
     if (!work) throw new Unknown();
-    return work(given.map(value));
+    const values = given.map(value);
+    for (const other of values) looks += isTable(other) ? other.length : 1;
+    return work(values);
   }
 
-  function resultOf(sheet: Worksheet, row: number, column: number, { formula, result: last }: CellFormulaValue): Result {
-    // What other workbooks hold can't be looked up here, so the last known value stays.
-    if (formula.includes('[')) return last instanceof Date ? toSerial(last) : (last as Result);
-    const key = `${sheet.id} ${row} ${column}`;
-    const known = results.get(key);
-    if (known === 'running' || depth > MAX_DEPTH) throw new Unknown();
-    if (results.has(key)) return known;
-    results.set(key, 'running');
+  /** Passes over rows that are hidden, and over other subtotals. */
+  function subtotal(kind: number, given: (AstExpression | null | undefined)[], at: Place): Value {
+    const work = ['AVERAGE', 'COUNT', 'COUNTA', 'MAX', 'MIN', 'PRODUCT', 'STDEV', 'STDEVP', 'SUM', 'VAR', 'VARP'][(kind % 100) - 1];
+    if (!work) throw new Unknown();
+    const cells = given.flatMap((node) => {
+      const area = areaOf(node, at);
+      return valuesIn(area).flatMap((row, y) => {
+        // Whether a filter or a person hid the row makes a difference only below 100, and isn't known.
+        if (area.sheet.hides?.(area.top + y)) {
+          if (kind < 100) throw new Unknown();
+          return [];
+        }
+        return row.filter((_, x) => !/\bSUBTOTAL\(/i.test(area.sheet.cell(area.top + y, area.left + x)?.formula ?? ''));
+      });
+    });
+    return FUNCTIONS[work]!([[cells]]);
+  }
+
+  function resultOf(place: Place, formula: string): Scalar | undefined {
+    const own = results.get(place.sheet) ?? new Map<number, Scalar | undefined | 'running'>();
+    results.set(place.sheet, own);
+    const key = place.row * LAST_COLUMN + place.column;
+    const known = own.get(key);
+    if (known === 'running') throw new Unknown();
+    if (own.has(key)) return known;
+    if (depth > MAX_DEPTH) throw new TooDeep(place);
+    own.set(key, 'running');
     depth++;
-    let result: Result;
+    let result: Scalar | undefined;
     try {
-      result = single(evaluate(parse(tokenize(fromFile(formula), { withLocation: false })) as AstExpression, sheet)) ?? 0;
-      if (typeof result === 'number' && !Number.isFinite(result)) result = { error: '#NUM!' };
+      result = single(evaluate(parsed(formula), place)) ?? 0;
+      if (typeof result === 'number' && !Number.isFinite(result)) result = new FormulaError('#NUM!');
     } catch (error) {
-      result = error instanceof FormulaError ? { error: error.code } : undefined;
+      if (error instanceof TooDeep) {
+        own.delete(key);
+        throw error;
+      }
+      result = error instanceof FormulaError ? error : undefined;
+    } finally {
+      depth--;
     }
-    depth--;
-    results.set(key, result);
+    own.set(key, result);
     return result;
   }
 
-  for (const sheet of workbook.worksheets)
-    sheet.eachRow((cells, row) =>
-      cells.eachCell((cell, column) => {
-        const value = cellValueOf(cell);
-        if (!isFormulaValue(value) || value.formula.includes('[')) return;
-        const result = reads > MAX_READS ? undefined : resultOf(sheet, row, column, value);
-        const { result: _, ...rest } = cell.value as CellFormulaValue;
-        cell.value = rest as CellValue;
-        // Given with the value, the library would lose a result of zero.
-        cell.model.result = result as typeof cell.model.result;
-      }),
-    );
+  return (place) => {
+    const chain = [place];
+    for (let next = chain.at(-1); next; next = chain.at(-1)) {
+      const formula = next.sheet.cell(next.row, next.column)?.formula;
+      if (formula === undefined || chain.length > MAX_READS / MAX_DEPTH) return undefined;
+      try {
+        const result = resultOf(next, formula);
+        chain.pop();
+        if (chain.length === 0) return result;
+      } catch (error) {
+        if (!(error instanceof TooDeep)) return undefined;
+        chain.push(error.place);
+      }
+    }
+    return undefined;
+  };
 }
+
+const parsed = (formula: string): AstExpression => parse(tokenize(fromFile(formula), { withLocation: false })) as AstExpression;

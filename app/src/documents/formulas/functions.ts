@@ -1,16 +1,19 @@
 /** The functions that everyday budgets, lists and invoices use. A formula with any other is left to the spreadsheet program. */
 import { format } from 'numfmt';
-import { cellsOf, compare, criterion, FormulaError, isTable, type Scalar, single, toNumber, toText, toTruth, Unknown, type Value } from './values';
+import { cellsOf, compare, criterion, FormulaError, isTable, type Scalar, single, sound, toNumber, toText, toTruth, Unknown, type Value } from './values';
 
 const DAY = 86_400_000;
 const EPOCH = Date.UTC(1899, 11, 30);
+export const DAYS_TO_1904 = 1462;
 export const toSerial = (date: Date): number => (date.getTime() - EPOCH) / DAY;
 const dateOf = (serial: Scalar): Date => new Date(EPOCH + Math.floor(toNumber(serial)) * DAY);
 const dayOf = (year: number, month: number, day: number): number => toSerial(new Date(Date.UTC(year, month, day)));
 
 /** In a range only numbers count; a value that stands in the formula itself is read as one. */
 const numbers = (values: Value[]): number[] =>
-  values.flatMap((value) => (isTable(value) ? value.flat().filter((cell) => typeof cell === 'number') : value === null ? [] : [toNumber(value)]));
+  values.flatMap((value) =>
+    isTable(value) ? (cellsOf(value).filter((cell) => typeof sound(cell) === 'number') as number[]) : value === null ? [] : [toNumber(value)],
+  );
 const sum = (list: number[]): number => list.reduce((total, number) => total + number, 0);
 const greatest = (list: number[]): number => list.reduce((most, number) => Math.max(most, number), list[0] ?? 0);
 const least = (list: number[]): number => list.reduce((less, number) => Math.min(less, number), list[0] ?? 0);
@@ -50,13 +53,28 @@ function passing(pairs: Value[]): boolean[] {
 }
 const chosen = (range: Value, pairs: Value[]): number[] => {
   const cells = cellsOf(range);
-  return passing(pairs).flatMap((passes, place) => (passes && typeof cells[place] === 'number' ? [cells[place]] : []));
+  const passes = passing(pairs);
+  if (passes.length !== cells.length) throw new Unknown();
+  return cells.filter((cell, place): cell is number => passes[place]! && typeof sound(cell) === 'number');
 };
 const average = (list: number[]): number => ratio(sum(list), list.length);
 
+/** In a list that goes up, the last cell that isn't past the key. */
+function near(key: Scalar, cells: Scalar[]): number {
+  let [found, last]: [number, Scalar] = [-1, null];
+  for (const [place, cell] of cells.entries()) {
+    if (cell === null || typeof cell !== typeof key) continue;
+    if (last !== null && compare(last, cell) > 0) throw new Unknown();
+    last = cell;
+    if (compare(cell, key) <= 0) found = place;
+  }
+  if (found < 0) throw new FormulaError('#N/A');
+  return found + 1;
+}
 function match([wanted = null, range = null, kind = 1]: Value[]): number {
   const [key, cells] = [single(wanted), cellsOf(range)];
-  if (toNumber(single(kind)) !== 0) throw new Unknown();
+  if (toNumber(single(kind)) > 0) return near(key, cells);
+  if (toNumber(single(kind)) < 0) throw new Unknown();
   const test = typeof key === 'string' ? criterion(`=${key}`) : (cell: Scalar) => cell !== null && typeof cell === typeof key && compare(cell, key) === 0;
   const place = cells.findIndex(test);
   if (place < 0) throw new FormulaError('#N/A');
@@ -73,10 +91,11 @@ function index([table = null, first = 1, second]: Value[]): Scalar {
   const flat = isTable(table) && table.length === 1 && column === undefined;
   return flat ? at(table, 1, row) : at(table, row, column ?? 1);
 }
-function vlookup([key = null, table = null, column = 1, near = true]: Value[]): Scalar {
-  if (toTruth(single(near)) || !isTable(table)) throw new Unknown();
-  return at(table, match([key, table.map((row) => [row[0]!]), 0]), toNumber(single(column)));
+function vlookup([key = null, table = null, column = 1, isNear = true]: Value[]): Scalar {
+  if (!isTable(table)) throw new Unknown();
+  return at(table, match([key, table.map((row) => [row[0]!]), toTruth(single(isNear)) ? 1 : 0]), toNumber(single(column)));
 }
+const turned = (table: Value): Value => (isTable(table) ? (table[0] ?? []).map((_, column) => table.map((row) => row[column]!)) : table);
 
 /** The payment that pays back `present` and leaves `future` after `periods`. */
 function pmt(values: Value[]): number {
@@ -91,6 +110,65 @@ function pmt(values: Value[]): number {
   const growth = (1 + rate) ** periods;
   return (-rate * (present * growth + future)) / ((growth - 1) * (early ? 1 + rate : 1));
 }
+
+const worth = (rate: number, payments: number[]): number => payments.reduce((total, payment, period) => total + payment / (1 + rate) ** period, 0);
+/** The rate at which payments are worth nothing today; only where they change from spending to earning once, so that there is one. */
+function irr(payments: number[]): number {
+  const signs = payments.filter(Boolean).map(Math.sign);
+  if (signs.filter((sign, place) => place > 0 && sign !== signs[place - 1]).length !== 1) throw new Unknown();
+  const rising = worth(-0.99, payments) < worth(10, payments);
+  let [low, high] = [-0.99, 10];
+  if (worth(low, payments) * worth(high, payments) > 0) throw new Unknown();
+  for (let round = 0; round < 200; round++) {
+    const middle = (low + high) / 2;
+    if (worth(middle, payments) < 0 === rising) low = middle;
+    else high = middle;
+  }
+  return (low + high) / 2;
+}
+function spread(values: Value[], missing: 0 | 1): number {
+  const list = numbers(values);
+  const middle = average(list);
+  return ratio(sum(list.map((number) => (number - middle) ** 2)), Math.max(0, list.length - missing));
+}
+function percentile([range = null, part = null]: Value[]): number {
+  const list = ordered([range]);
+  const place = toNumber(single(part)) * (list.length - 1);
+  const below = nth(list, Math.floor(place));
+  return below + (nth(list, Math.ceil(place)) - below) * (place % 1);
+}
+function rankOf([number = null, range = null, rising = 0]: Value[]): number {
+  const [own, list] = [toNumber(single(number)), numbers([range])];
+  if (!list.includes(own)) throw new FormulaError('#N/A');
+  return list.filter((other) => (toNumber(single(rising)) ? other < own : other > own)).length + 1;
+}
+/** Working days from one day to another, both counted. */
+function workdays([from = null, to = null, free = null]: Value[]): number {
+  const [start, end] = [toNumber(single(from)), toNumber(single(to))].map(Math.floor) as [number, number];
+  const holidays = new Set(numbers([isTable(free) ? free : [[free]]]));
+  if (Math.abs(end - start) > 100_000) throw new Unknown();
+  let days = 0;
+  for (let day = Math.min(start, end); day <= Math.max(start, end); day++) if (day % 7 > 1 && !holidays.has(day)) days++;
+  return start > end ? -days : days;
+}
+function find([wanted, within, start]: Value[], fold: (text: string) => string): number {
+  if (/[*?~]/.test(text(wanted)) && fold('A') === 'a') throw new Unknown();
+  const place = fold(text(within)).indexOf(fold(text(wanted)), count(start, 1) - 1);
+  if (place < 0) throw new FormulaError('#VALUE!');
+  return place + 1;
+}
+function substitute([within, old, next, which]: Value[]): string {
+  if (which !== undefined) throw new Unknown();
+  return text(old) ? text(within).replaceAll(text(old), () => text(next)) : text(within);
+}
+/** To a multiple, away from or towards zero. */
+const stepped =
+  (round: (steps: number) => number) =>
+  ([number = null, step = 1]: Value[]): number => {
+    const [value, size] = [toNumber(single(number)), toNumber(single(step))];
+    if (value < 0 || size < 0) throw new Unknown();
+    return size === 0 ? 0 : Number((round(Number((value / size).toPrecision(14))) * size).toPrecision(15));
+  };
 
 function monthsLater([start = null, months = null]: Value[], lastDay: boolean): number {
   const date = dateOf(single(start));
@@ -126,13 +204,21 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   MAXIFS: ([values = null, ...pairs]) => greatest(chosen(values, pairs)),
   MINIFS: ([values = null, ...pairs]) => least(chosen(values, pairs)),
   SUMPRODUCT(values) {
-    const lists = values.map((value) => cellsOf(value).map((cell) => (typeof cell === 'number' ? cell : 0)));
+    const lists = values.map((value) => cellsOf(value).map((cell) => (typeof sound(cell) === 'number' ? (cell as number) : 0)));
     if (lists.some((list) => list.length !== lists[0]!.length)) throw new FormulaError('#VALUE!');
     return sum(lists[0]!.map((_, place) => lists.reduce((total, list) => total * list[place]!, 1)));
   },
+  STDEV: (values) => Math.sqrt(spread(values, 1)),
+  STDEVP: (values) => Math.sqrt(spread(values, 0)),
+  VAR: (values) => spread(values, 1),
+  VARP: (values) => spread(values, 0),
+  RANK: rankOf,
+  PERCENTILE: percentile,
+  QUARTILE: ([range = null, part = null]) => percentile([range, toNumber(single(part)) / 4]),
   MATCH: match,
   INDEX: index,
   VLOOKUP: vlookup,
+  HLOOKUP: ([key = null, table = null, row = 1, isNear = true]) => vlookup([key, turned(table), row, isNear]),
   XLOOKUP([key = null, range = null, results = null, otherwise, ...rest]) {
     if (rest.length > 0 || cellsOf(range).length !== cellsOf(results).length) throw new Unknown();
     const found = cellsOf(range).findIndex((cell) => cell !== null && typeof cell === typeof single(key) && compare(cell, single(key)) === 0);
@@ -142,6 +228,8 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   AND: (values) => truths(values).every(Boolean),
   OR: (values) => truths(values).some(Boolean),
   NOT: one((value) => !toTruth(value)),
+  TRUE: () => true,
+  FALSE: () => false,
   ISBLANK: one((value) => value === null),
   ISNUMBER: one((value) => typeof value === 'number'),
   ISTEXT: one((value) => typeof value === 'string'),
@@ -159,13 +247,30 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
     const [top, bottom] = [count(number, 0), count(divisor, 0)];
     return top - bottom * Math.floor(ratio(top, bottom));
   },
+  SIGN: one((value) => Math.sign(toNumber(value))),
+  TRUNC: rounding(Math.floor),
+  CEILING: stepped(Math.ceil),
+  FLOOR: stepped(Math.floor),
+  EXP: one((value) => Math.exp(toNumber(value))),
+  LN: one((value) => Math.log(toNumber(value))),
+  PI: () => Math.PI,
   PMT: pmt,
+  NPV: ([rate = null, ...values]) => worth(toNumber(single(rate)), [0, ...numbers(values)]),
+  IRR: ([values = null]) => irr(numbers([values])),
   DATE: ([year, month, day]) => dayOf(count(year, 0), count(month, 1) - 1, count(day, 1)),
   YEAR: one((value) => dateOf(value).getUTCFullYear()),
   MONTH: one((value) => dateOf(value).getUTCMonth() + 1),
   DAY: one((value) => dateOf(value).getUTCDate()),
   EDATE: (values) => monthsLater(values, false),
   EOMONTH: (values) => monthsLater(values, true),
+  WEEKDAY([date = null, kind = 1]) {
+    const [day, first] = [dateOf(single(date)).getUTCDay(), toNumber(single(kind))];
+    if (first !== 1 && first !== 2) throw new Unknown();
+    return first === 1 ? day + 1 : day || 7;
+  },
+  DAYS: ([end, start]) => Math.floor(count(end, 0)) - Math.floor(count(start, 0)),
+  NETWORKDAYS: workdays,
+  NOW: () => toSerial(new Date(Date.now() - new Date().getTimezoneOffset() * 60_000)),
   TODAY() {
     const now = new Date();
     return dayOf(now.getFullYear(), now.getMonth(), now.getDate());
@@ -177,6 +282,12 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   LEN: ([value]) => text(value).length,
   UPPER: ([value]) => text(value).toUpperCase(),
   LOWER: ([value]) => text(value).toLowerCase(),
+  FIND: (values) => find(values, (letters) => letters),
+  SEARCH: (values) => find(values, (letters) => letters.toLowerCase()),
+  SUBSTITUTE: substitute,
+  REPT: ([value, times]) => text(value).repeat(Math.min(32_767, Math.max(0, count(times, 0)))),
+  EXACT: ([a, b]) => text(a) === text(b),
+  VALUE: ([value]) => toNumber(single(value ?? null)),
   TRIM: ([value]) => text(value).trim().replace(/ +/g, ' '),
   CONCATENATE: (values) => values.map(text).join(''),
   CONCAT: (values) => values.flatMap(cellsOf).map(toText).join(''),
@@ -187,3 +298,18 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
       .filter((part) => part !== '' || !toTruth(single(skipEmpty)))
       .join(text(between)),
 };
+
+/** The same under their younger names. */
+for (const [name, old] of [
+  ['STDEV.S', 'STDEV'],
+  ['STDEV.P', 'STDEVP'],
+  ['VAR.S', 'VAR'],
+  ['VAR.P', 'VARP'],
+  ['RANK.EQ', 'RANK'],
+  ['PERCENTILE.INC', 'PERCENTILE'],
+  ['QUARTILE.INC', 'QUARTILE'],
+] as const)
+  FUNCTIONS[name] = FUNCTIONS[old]!;
+
+/** Their results depend on the day from which a workbook counts. */
+export const DATE_FUNCTIONS = new Set('DATE YEAR MONTH DAY EDATE EOMONTH TODAY NOW WEEKDAY NETWORKDAYS TEXT'.split(' '));

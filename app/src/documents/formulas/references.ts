@@ -1,5 +1,6 @@
 /** Keeps references right when rows move and when sheets go or get another name. */
-import { parseA1Ref, stringifyA1Ref, tokenize } from '@borgar/fx';
+import { parseA1Ref, parseStructRef, stringifyA1Ref, stringifyStructRef, tokenize } from '@borgar/fx';
+import { LAST_COLUMN, LAST_ROW } from './book';
 
 /** On one sheet, `removed` rows from row `at` on made room for `inserted` ones. */
 export interface RowChange {
@@ -17,7 +18,8 @@ export function movedRows(first: number, last: number, { at, removed, inserted }
   if (removed > 0 && first >= at && last < end) return undefined;
   const by = inserted - removed;
   const from = first < at ? first : first < end ? at + inserted : first + by;
-  const to = last < at ? last : last < end ? at - 1 : last + by;
+  // What reaches to the end of the sheet still does.
+  const to = last < at || last === LAST_ROW ? last : last < end ? at - 1 : last + by;
   return [from, to];
 }
 
@@ -41,9 +43,11 @@ interface Standing {
   ruleMoved?: number;
   /** The formula stands right below the new rows: a total over the rows above takes them in. */
   below?: boolean;
+  /** Told when a reference now means more or fewer cells. */
+  resized?: () => void;
 }
 
-export function moveReferences(formula: string, home: string, change: RowChange, { ruleMoved, below = false }: Standing = {}): string {
+export function moveReferences(formula: string, home: string, change: RowChange, { ruleMoved, below = false, resized }: Standing = {}): string {
   return rewrite(formula, (reference, sheet = home) => {
     if (!sameSheet(sheet, change.sheet) || !('range' in reference) || !reference.range) return undefined;
     const { top, bottom } = reference.range;
@@ -52,15 +56,73 @@ export function moveReferences(formula: string, home: string, change: RowChange,
     const relative = ruleMoved !== undefined && !$top && !$bottom;
     const rows: [number, number] | undefined = relative ? [top + 1 + ruleMoved, bottom + 1 + ruleMoved] : movedRows(top + 1, bottom + 1, change);
     if (rows && below && top < bottom && bottom + 2 === change.at) rows[1] += change.inserted;
+    if (!rows || rows[1] - rows[0] !== bottom - top) resized?.();
     if (!rows) return '#REF!';
     return stringifyA1Ref({ ...reference, range: { ...reference.range, top: rows[0] - 1, bottom: rows[1] - 1 } } as Parameters<typeof stringifyA1Ref>[0]);
   });
 }
 
-/** Points the references to a sheet at its new name, or turns them into errors when it has none. */
-export function renameReferences(formula: string, from: string, to: string | undefined): string {
-  return rewrite(formula, (reference, sheet) => {
-    if (!sheet || !sameSheet(sheet, from)) return undefined;
-    return to === undefined ? '#REF!' : stringifyA1Ref({ ...reference, context: [to] } as Parameters<typeof stringifyA1Ref>[0]);
+/** The formula as it reads so many rows and columns further on: references without a dollar sign go along. */
+export function shiftFormula(formula: string, rows: number, columns: number): string {
+  return rewrite(formula, (reference) => {
+    if (!('range' in reference) || !reference.range) return undefined;
+    const { range } = reference;
+    const by = (place: number | null | undefined, fixed: boolean | null | undefined, steps: number) =>
+      typeof place === 'number' && !fixed ? place + steps : place;
+    const moved = {
+      ...range,
+      top: by(range.top, range.$top, rows),
+      bottom: by(range.bottom, range.$bottom, rows),
+      left: by(range.left, range.$left, columns),
+      right: by(range.right, range.$right, columns),
+    };
+    const isOff = (place: number | null | undefined, end: number) => typeof place === 'number' && (place < 0 || place >= end);
+    if (isOff(moved.top, LAST_ROW) || isOff(moved.bottom, LAST_ROW) || isOff(moved.left, LAST_COLUMN) || isOff(moved.right, LAST_COLUMN)) return '#REF!';
+    return stringifyA1Ref({ ...reference, range: moved } as Parameters<typeof stringifyA1Ref>[0]);
   });
 }
+
+/** A sheet that gets another name or, without one, goes; `order` are all sheets as they stand before that. */
+export interface SheetChange {
+  from: string;
+  to?: string;
+  order: string[];
+}
+
+/** Points the references to a sheet at its new name, or turns them into errors when it has none. */
+export function renameReferences(formula: string, { from, to, order }: SheetChange): string {
+  const at = order.findIndex((name) => sameSheet(name, from));
+  const tokens = tokenize(formula, { withLocation: false });
+  // An error may still carry the sheet's name: 'Old sheet'!#REF!
+  const isDead = (index: number) => tokens[index]?.type === 'context' && sameSheet(tokens[index].value.replace(/^'|'$/g, '').replaceAll("''", "'"), from);
+  const living = tokens.filter((_, index) => !isDead(index) && !isDead(index - 1)).map(({ value }) => value);
+  return rewrite(living.join(''), (reference, sheet) => {
+    const ends = sheet?.split(':') ?? [];
+    if (!ends.some((end) => sameSheet(end, from))) return undefined;
+    // A range of sheets ends at the neighbour of one that goes.
+    const next = ends.map((end, index) => (sameSheet(end, from) ? (to ?? (ends.length > 1 ? order[at + (index ? -1 : 1)] : undefined)) : end));
+    const isGone = next.includes(undefined) || (ends.length > 1 && sameSheet(ends[0]!, ends[1]!) && to === undefined);
+    return isGone ? '#REF!' : stringifyA1Ref({ ...reference, context: [next.join(':')] } as Parameters<typeof stringifyA1Ref>[0]);
+  });
+}
+
+/** Follows the new name of a table's column; inside the table a formula may leave out the table's name. */
+export function renameColumn(formula: string, table: string, isInside: boolean, from: string, to: string): string {
+  return tokenize(formula, { withLocation: false })
+    .map(({ type, value }) => {
+      const reference = type === 'structured' ? parseStructRef(value) : undefined;
+      const isMeant = reference && !reference.context?.length && (reference.table ? sameSheet(reference.table, table) : isInside);
+      if (!isMeant || !reference.columns?.some((column) => sameSheet(column, from))) return value;
+      return stringifyStructRef({ ...reference, columns: reference.columns.map((column) => (sameSheet(column, from) ? to : column)) }, { thisRow: true });
+    })
+    .join('');
+}
+
+/** A formula that reads a table which is gone must not name it any more: no program would open the file. */
+export const forgetTable = (formula: string, table: string): string =>
+  tokenize(formula, { withLocation: false })
+    .map(({ type, value }) => {
+      const name = type === 'structured' ? parseStructRef(value)?.table : type === 'range_named' ? value : undefined;
+      return name && sameSheet(name, table) ? '#REF!' : value;
+    })
+    .join('');

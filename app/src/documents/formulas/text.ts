@@ -1,5 +1,5 @@
 /** Formulas as text: whether a spreadsheet program can read them, and how they are written in a file. */
-import { parse, tokenize } from '@borgar/fx';
+import { parse, parseStructRef, stringifyStructRef, tokenize } from '@borgar/fx';
 
 /** Functions younger than the file format carry a prefix in the file; without it they show as an unknown name. */
 const YOUNGER = new Set(
@@ -19,9 +19,12 @@ export const isFormula = (text: string): boolean => {
   }
 };
 
-export const toFile = (formula: string): string =>
+/** `table` is the one around the formula's cell: people may leave out its name, a file may not. */
+export const toFile = (formula: string, table = ''): string =>
   tokenize(formula, { withLocation: false })
     .map(({ type, value }) => {
+      const reference = type === 'structured' ? parseStructRef(value) : undefined;
+      if (reference) return stringifyStructRef({ ...reference, table: reference.table || table }, { thisRow: true });
       const name = type === 'func' ? value.toUpperCase() : '';
       if (YOUNGEST.has(name)) return `_xlfn._xlws.${name}`;
       return YOUNGER.has(name) ? `_xlfn.${name}` : value;
@@ -29,3 +32,20 @@ export const toFile = (formula: string): string =>
     .join('');
 
 export const fromFile = (formula: string): string => formula.replace(/_xlfn\.(?:_xlws\.)?/g, '');
+
+const MOST_NAMED = 12;
+/** For the agent, which would else tell people numbers that nobody knows. */
+export function unknownResults(cells: string[]): string[] {
+  if (cells.length === 0) return [];
+  const more = cells.length > MOST_NAMED ? ` and ${cells.length - MOST_NAMED} more` : '';
+  return [
+    `These formulas have no result yet, as only a spreadsheet program can work them out when it opens the file: ${cells.slice(0, MOST_NAMED).join(', ')}${more}. Don't state their values.`,
+  ];
+}
+
+/** What other workbooks hold can't be looked up. */
+export const readsElsewhere = (formula: string): boolean => /\[[^\]]+\][^!'*+\-/(),&=<>^:]+'?!/.test(formula);
+
+/** Only inside a table may a formula name a column alone. */
+export const lacksTable = (formula: string): boolean =>
+  tokenize(formula, { withLocation: false }).some(({ type, value }) => type === 'structured' && !parseStructRef(value)?.table);

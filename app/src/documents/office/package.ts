@@ -47,12 +47,14 @@ export async function relationships(zip: JSZip, part: string): Promise<Relations
   const name = relsName(part);
   if (!zip.file(name)) return { name, doc: null, list: [] };
   const doc = await readXml(zip, name);
-  const list = els(doc, 'rel', 'Relationship').map((node) => {
+  return { name, doc, list: readRelationships(doc, part) };
+}
+
+export const readRelationships = (doc: Document, part: string): Relationship[] =>
+  els(doc, 'rel', 'Relationship').map((node) => {
     const external = node.getAttribute('TargetMode') === 'External';
     const target = node.getAttribute('Target') ?? '';
     // A target that begins with a slash counts from the package's root.
     const path = target.startsWith('/') ? posix.normalize(target.slice(1)) : posix.join(posix.dirname(part), target);
     return { node, id: node.getAttribute('Id') ?? '', type: node.getAttribute('Type') ?? '', external, target: external ? null : path };
   });
-  return { name, doc, list };
-}

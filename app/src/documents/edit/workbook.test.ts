@@ -1,0 +1,160 @@
+import { readFileSync } from 'node:fs';
+import JSZip from 'jszip';
+import { expect, test } from 'vitest';
+import { testProject } from '../testing/project';
+import { editXlsx } from './workbook';
+
+const { at, put } = testProject();
+const OFFICE = 'http://schemas.openxmlformats.org';
+const MAIN = `xmlns="${OFFICE}/spreadsheetml/2006/main" xmlns:r="${OFFICE}/officeDocument/2006/relationships"`;
+const X14 = 'xmlns:x14="http://schemas.microsoft.com/office/spreadsheetml/2009/9/main" xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main"';
+
+const links = (...targets: string[]) =>
+  `<Relationships xmlns="${OFFICE}/package/2006/relationships">${targets.map((target, index) => {
+    const [type, path] = target.split(' ');
+    return `<Relationship Id="rId${index + 1}" Type="${OFFICE}/officeDocument/2006/relationships/${type}" Target="${path}"/>`;
+  })}</Relationships>`.replaceAll('/>,<', '/><');
+const row = (number: number, ...cells: string[]) =>
+  `<row r="${number}">${cells
+    .map((cell, column) => {
+      const [value = '', formula] = cell.split(' =');
+      const words = /^[A-Z]/i.test(value) && !formula;
+      const address = `${'ABCD'[column]}${number}`;
+      return words
+        ? `<c r="${address}" t="inlineStr"><is><t>${value}</t></is></c>`
+        : `<c r="${address}">${formula ? `<f>${formula}</f>` : ''}${value ? `<v>${value}</v>` : ''}</c>`;
+    })
+    .join('')}</row>`;
+
+/** What offices have in their workbooks, each thing as small as it can be. */
+const WORKBOOK: Record<string, string> = {
+  '_rels/.rels': links('officeDocument xl/workbook.xml'),
+  'xl/workbook.xml': `<workbook ${MAIN}><sheets><sheet name="Sales" sheetId="1" r:id="rId1"/><sheet name="Sums" sheetId="2" r:id="rId2"/></sheets><definedNames><definedName name="Counts">Sales!$B$2:$B$4</definedName><definedName name="_xlnm.Print_Titles" localSheetId="0">Sales!$1:$1</definedName></definedNames><calcPr calcId="1" fullCalcOnLoad="1"/><pivotCaches><pivotCache cacheId="1" r:id="rId3"/></pivotCaches></workbook>`,
+  'xl/_rels/workbook.xml.rels': links(
+    'worksheet worksheets/sheet1.xml',
+    'worksheet worksheets/sheet2.xml',
+    'pivotCacheDefinition pivotCache/pivotCacheDefinition1.xml',
+    'vbaProject vbaProject.bin',
+    'calcChain calcChain.xml',
+  ),
+  'xl/vbaProject.bin': 'macros',
+  'xl/calcChain.xml': `<calcChain ${MAIN}><c r="C2" i="1"/></calcChain>`,
+  'xl/worksheets/sheet1.xml': `<worksheet ${MAIN}><sheetData>${row(1, 'Region', 'Count', 'Net')}${row(2, 'North', '2', '20 =Inv[[#This Row],[Count]]*10')}${row(3, 'South', '3', '30 =Inv[[#This Row],[Count]]*10')}${row(4, 'East', '4', '40 =Inv[[#This Row],[Count]]*10')}</sheetData><dataValidations count="1"><dataValidation type="list" sqref="A2:A4"><formula1>Sums!$D$1:$D$3</formula1></dataValidation></dataValidations><drawing r:id="rId2"/><legacyDrawing r:id="rId4"/><tableParts count="1"><tablePart r:id="rId1"/></tableParts><extLst><ext><x14:sparklineGroups ${X14}><x14:sparklineGroup><x14:sparklines><x14:sparkline><xm:f>Sales!B3:C3</xm:f><xm:sqref>E3</xm:sqref></x14:sparkline></x14:sparklines></x14:sparklineGroup></x14:sparklineGroups></ext></extLst></worksheet>`,
+  'xl/worksheets/_rels/sheet1.xml.rels': links(
+    'table ../tables/table1.xml',
+    'drawing ../drawings/drawing1.xml',
+    'comments ../comments1.xml',
+    'vmlDrawing ../drawings/notes.vml',
+  ),
+  'xl/tables/table1.xml': `<table ${MAIN} id="1" name="Inv" displayName="Inv" ref="A1:C4"><autoFilter ref="A1:C4"/><tableColumns count="3"><tableColumn id="1" name="Region"/><tableColumn id="2" name="Count"/><tableColumn id="3" name="Net"><calculatedColumnFormula>Inv[[#This Row],[Count]]*10</calculatedColumnFormula></tableColumn></tableColumns></table>`,
+  'xl/drawings/drawing1.xml': `<xdr:wsDr xmlns:xdr="${OFFICE}/drawingml/2006/spreadsheetDrawing"><xdr:twoCellAnchor><xdr:from><xdr:col>5</xdr:col><xdr:row>2</xdr:row></xdr:from><xdr:to><xdr:col>6</xdr:col><xdr:row>5</xdr:row></xdr:to><xdr:sp textlink="Sales!$B$4"/><xdr:clientData/></xdr:twoCellAnchor></xdr:wsDr>`,
+  'xl/comments1.xml': `<comments ${MAIN}><authors><author/></authors><commentList><comment ref="A3" authorId="0"><text><t>Ask</t></text></comment></commentList></comments>`,
+  'xl/drawings/notes.vml':
+    '<xml><v:shape id="a"><x:ClientData><x:Anchor>1, 15, 2, 2, 3, 15, 5, 4</x:Anchor><x:Row>2</x:Row><x:Column>0</x:Column></x:ClientData><br></v:shape></xml>',
+  'xl/worksheets/sheet2.xml': `<worksheet ${MAIN}><sheetData>${row(1, '90 =SUM(Inv[Net])', '9 =SUM(Counts)', '180 =A1*2', 'North')}${row(2, '7 =CUBEVALUE("x","y")', '1 =CUBEVALUE("x",Sales!B2)', '8 =A2+1', 'South')}${row(8, 'Region', 'Sum')}${row(9, 'North', '20')}${row(10, '21 =B9+1')}</sheetData></worksheet>`,
+  'xl/worksheets/_rels/sheet2.xml.rels': links('pivotTable ../pivotTables/pivotTable1.xml'),
+  'xl/pivotTables/pivotTable1.xml': `<pivotTableDefinition ${MAIN} name="By region"><location ref="A8:B9"/></pivotTableDefinition>`,
+  'xl/pivotTables/_rels/pivotTable1.xml.rels': links('pivotCacheDefinition ../pivotCache/pivotCacheDefinition1.xml'),
+  'xl/pivotCache/pivotCacheDefinition1.xml': `<pivotCacheDefinition ${MAIN}><cacheSource type="worksheet"><worksheetSource ref="A1:C4" sheet="Sales"/></cacheSource></pivotCacheDefinition>`,
+};
+const TYPES = `<Types xmlns="${OFFICE}/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="application/vnd.ms-excel.sheet.macroEnabled.main+xml"/><Override PartName="/xl/calcChain.xml" ContentType="application/xml"/></Types>`;
+
+async function workbook(): Promise<string> {
+  const zip = new JSZip();
+  for (const [name, text] of Object.entries({ '[Content_Types].xml': TYPES, ...WORKBOOK })) zip.file(name, text);
+  return put('in.xlsm', await zip.generateAsync({ type: 'uint8array' }));
+}
+/** The edited workbook: its parts that changed, came or went, and the texts of all. */
+async function edited(operations: object[], output = 'out.xlsm') {
+  const answer = await editXlsx(await workbook(), at(output), operations);
+  const zip = await JSZip.loadAsync(readFileSync(at(output)));
+  const parts: Record<string, string> = {};
+  for (const entry of Object.values(zip.files)) if (!entry.dir) parts[entry.name] = await entry.async('string');
+  const before: Record<string, string> = { '[Content_Types].xml': TYPES, ...WORKBOOK };
+  const changed = [...new Set([...Object.keys(before), ...Object.keys(parts)])].filter((name) => before[name] !== parts[name]).sort();
+  const cell = (sheet: number, address: string) => new RegExp(`<c r="${address}"[^>]*?(?:/>|>(.*?)</c>)`).exec(parts[`xl/worksheets/sheet${sheet}.xml`]!)?.[1];
+  return { answer, parts, changed, cell };
+}
+
+test('one changed cell leaves every other part byte for byte, and brings the totals up to date', async () => {
+  const { answer, changed, cell } = await edited([{ op: 'set', cell: 'B2', value: 5 }]);
+  expect(changed).toEqual(['xl/pivotCache/pivotCacheDefinition1.xml', 'xl/worksheets/sheet1.xml', 'xl/worksheets/sheet2.xml']);
+  expect([cell(1, 'C2'), cell(2, 'A1'), cell(2, 'B1'), cell(2, 'C1')]).toEqual([
+    '<f>Inv[[#This Row],[Count]]*10</f><v>50</v>',
+    '<f>SUM(Inv[Net])</f><v>120</v>',
+    '<f>SUM(Counts)</f><v>12</v>',
+    '<f>A1*2</f><v>240</v>',
+  ]);
+  // What can't be calculated keeps its result only while nothing that it reads has changed.
+  expect([cell(2, 'A2'), cell(2, 'C2')]).toEqual(['<f>CUBEVALUE("x","y")</f><v>7</v>', '<f>A2+1</f><v>8</v>']);
+  expect([cell(2, 'B2'), cell(2, 'A10')]).toEqual(['<f>CUBEVALUE("x",Sales!B2)</f>', '<f>B9+1</f>']);
+  expect(answer).toMatch(
+    /^set B2\. These formulas have no result yet.*: Sums!B2, Sums!A10\. Don't state their values\. The pivot table\(s\) "By region" show their old numbers/,
+  );
+  expect((await edited([{ op: 'set', cell: 'H9', value: 'a < b' }])).changed).toEqual(['xl/worksheets/sheet1.xml']);
+});
+
+test('everything that points to a row follows it', async () => {
+  const { parts, cell } = await edited([{ op: 'insertRows', at: 3, rows: [['West', 1]] }]);
+  expect(cell(1, 'C3')).toBe('<f>Inv[[#This Row],[Count]]*10</f><v>10</v>');
+  expect(cell(2, 'A1')).toContain('<v>100</v>');
+  const sheet = parts['xl/worksheets/sheet1.xml'];
+  for (const part of ['sqref="A2:A5"', 'Sums!$D$1:$D$3', '<xm:f>Sales!B4:C4</xm:f><xm:sqref>E4</xm:sqref>']) expect(sheet).toContain(part);
+  expect(parts['xl/workbook.xml']).toMatch(/Sales!\$B\$2:\$B\$5.*Sales!\$1:\$1/);
+  expect(parts['xl/tables/table1.xml']).toMatch(/ref="A1:C5".*ref="A1:C5"/);
+  expect(parts['xl/comments1.xml']).toContain('ref="A4"');
+  expect(parts['xl/drawings/notes.vml']).toMatch(/1, 15, 3, 2, 3, 15, 6, 4.*<x:Row>3</);
+  expect(parts['xl/drawings/drawing1.xml']).toMatch(/<xdr:row>3<.*<xdr:row>6<.*textlink="Sales!\$B\$5"/);
+  expect(parts['xl/pivotCache/pivotCacheDefinition1.xml']).toContain('ref="A1:C5"');
+  const gone = await edited([{ op: 'deleteRows', at: 3 }]);
+  expect(gone.parts['xl/comments1.xml']).not.toContain('Ask');
+  expect(gone.parts['xl/drawings/notes.vml']).toBe('<xml></xml>');
+  expect(gone.parts['xl/worksheets/sheet1.xml']).not.toContain('sparkline');
+  expect(gone.cell(2, 'A1')).toContain('<v>60</v>');
+});
+
+test('a table grows with the rows below it, but not with its own total', async () => {
+  const grown = await edited([{ op: 'appendRows', rows: [['West', 1]] }]);
+  expect(grown.parts['xl/tables/table1.xml']).toContain('ref="A1:C5"');
+  expect([grown.cell(1, 'C5'), grown.cell(2, 'A1')]).toEqual(['<f>Inv[[#This Row],[Count]]*10</f><v>10</v>', '<f>SUM(Inv[Net])</f><v>100</v>']);
+  const summed = await edited([{ op: 'appendRows', rows: [['Total', null, '=SUM(C2:C4)']] }]);
+  expect(summed.parts['xl/tables/table1.xml']).toContain('ref="A1:C4"');
+  expect(summed.cell(1, 'C5')).toBe('<f>SUM(C2:C4)</f><v>90</v>');
+});
+
+test('a heading of a table is also its name in formulas', async () => {
+  const { parts, cell } = await edited([{ op: 'set', cells: { B1: 'Pieces', D2: '=Inv[@Pieces]+1' } }]);
+  expect(parts['xl/tables/table1.xml']).toMatch(/name="Pieces".*<calculatedColumnFormula>Inv\[\[#This Row\],\[Pieces\]\]\*10</);
+  expect([cell(1, 'C3'), cell(1, 'D2')]).toEqual(['<f>Inv[[#This Row],[Pieces]]*10</f><v>30</v>', '<f>Inv[[#This Row],[Pieces]]+1</f><v>3</v>']);
+});
+
+test('a sheet goes with what only it had, and comes with looks of its own', async () => {
+  const { parts, answer } = await edited([
+    { op: 'deleteSheet', name: 'Sales' },
+    { op: 'addSheet', name: 'New', rows: [['Day'], [{ date: '2026-05-01' }]] },
+  ]);
+  expect(answer).toMatch(/^deleted sheet "Sales"; added sheet "New"\. .*: Sums!B2\. /);
+  expect(Object.keys(parts).filter((name) => /table1|drawing|comments|notes|calcChain|sheet1/.test(name))).toEqual([]);
+  expect(parts['xl/workbook.xml']).toContain('<definedName name="Counts">#REF!</definedName>');
+  expect(parts['xl/worksheets/sheet2.xml']).toContain('<f>SUM(#REF!)</f><v>#REF!</v>');
+  const style = /<c r="A2" s="(\d+)"><v>46143<\/v>/.exec(parts['xl/worksheets/sheet3.xml']!)?.[1];
+  expect(parts['xl/styles.xml']!.match(/<xf [^>]*xfId="0"[^>]*>/g)![Number(style)]).toContain('numFmtId="164"');
+});
+
+test('macros stay in a file that can hold them, and are named where they are lost', async () => {
+  expect((await edited([{ op: 'set', cell: 'H9', value: 1 }])).parts['xl/vbaProject.bin']).toBe('macros');
+  const plain = await edited([{ op: 'set', cell: 'H9', value: 1 }], 'out.xlsx');
+  expect(plain.answer).toBe('set H9. The macros are left out: only an .xlsm file can hold them.');
+  expect(plain.parts['xl/vbaProject.bin']).toBeUndefined();
+  expect(plain.parts['[Content_Types].xml']).toContain('spreadsheetml.sheet.main+xml');
+});
+
+test.each([
+  [{ op: 'set', sheet: 'Sums', cell: 'B9', value: 1 }, 'B9 belongs to the pivot table "By region"'],
+  [{ op: 'insertRows', sheet: 'Sums', at: 9, rows: [[1]] }, 'these rows go through the pivot table "By region"'],
+  [{ op: 'set', cell: 'B1', value: 'Net' }, 'a heading of the table "Inv" must be a text that no other column has.'],
+  [{ op: 'deleteRows', at: 1 }, 'the table "Inv" needs its headings'],
+  [{ op: 'set', cell: 'F1', value: '=[@Count]' }, 'names a column without its table'],
+])('%j would break the workbook', async (operation, sentence) => {
+  await expect(edited([operation])).rejects.toThrow(sentence);
+});
