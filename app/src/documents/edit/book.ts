@@ -37,7 +37,6 @@ interface Pivot {
   area: Area;
   cache: string | undefined;
 }
-export type OpenBook = Awaited<ReturnType<typeof openBook>>;
 
 function areaOf(sheet: Sheet, range: string): Area {
   const [from = '', to = from] = range.replaceAll('$', '').split(':');
