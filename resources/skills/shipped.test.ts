@@ -69,6 +69,12 @@ describe('tables', () => {
     expect(fail(table, 'convert', 'sales.csv', 'work/sales.json')).toContain('exists already');
   });
 
+  test('reads the euro sign of an old Windows file', () => {
+    const { run, read } = project({ 'a.csv': Buffer.from('name;price\nCaf\xe9;5 \x80\n', 'latin1') });
+    run(table, 'convert', 'a.csv', 'a.json');
+    expect(JSON.parse(read('a.json'))).toEqual([{ name: 'Café', price: '5 €' }]);
+  });
+
   test('puts files below each other by their columns', () => {
     const { run, read } = project({ 'a.csv': 'name,town\nAna,Ulm\n', 'b.csv': 'town,phone\nBonn,0123\n' });
     expect(run(table, 'convert', 'a.csv', 'b.csv', 'all.csv')).toContain('b.csv: 1 rows (columns cut at commas, UTF-8); has no column "name"');

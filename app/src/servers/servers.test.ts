@@ -144,6 +144,8 @@ describe('pages', () => {
         const page = Buffer.from('<meta charset="windows-1251"><form><p>\xcf\xf0\xe8\xe2\xe5\xf2</form>', 'latin1');
         return response.writeHead(200, { 'content-type': 'text/html', 'content-encoding': 'gzip' }).end(gzipSync(page));
       }
+      if (request.url === '/price')
+        return response.writeHead(200, { 'content-type': 'text/plain; charset=iso-8859-1' }).end(Buffer.from('5 \x80 \xe0 la carte', 'latin1'));
       response.writeHead(200, { 'content-type': 'text/html' }).end('<title>A page</title><p>Hello <a href="/next">there</a></p>');
     });
     await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
@@ -171,6 +173,7 @@ describe('pages', () => {
 
   test('an old page is read too: packed, in its own script, all inside one form', async () => {
     expect((await fetchPage(`${origin}/old`, { resolve })).text).toBe('Привет');
+    expect((await fetchPage(`${origin}/price`, { resolve })).text).toBe('5 € à la carte');
   });
 
   test('scripts and menus go, structure stays', () => {

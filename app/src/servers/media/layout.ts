@@ -49,6 +49,26 @@ interface Loaded {
   height?: number;
 }
 
+/** Pixels for each unit that a drawing may be measured in. */
+const UNITS: Record<string, number> = { '': 1, px: 1, pt: 4 / 3, pc: 16, in: 96, cm: 96 / 2.54, mm: 96 / 25.4 };
+
+/** The size that a drawing gives itself; its view alone says how wide it is to its height. */
+export function drawingSize(svg: string): { width: number; height: number } | undefined {
+  const root = /<(?:\w+:)?svg\b(?:"[^"]*"|'[^']*'|[^>"'])*>/i.exec(svg.replace(/<!--[\s\S]*?-->/g, ''))?.[0] ?? '';
+  const attribute = (name: string) => new RegExp(`\\s${name}\\s*=\\s*["']\\s*([^"']*?)\\s*["']`).exec(root)?.[1] ?? '';
+  const [width, height] = ['width', 'height'].map((name) => {
+    const [, size, unit = ''] = /^([\d.]+(?:e[+-]?\d+)?)(\D*)$/i.exec(attribute(name)) ?? [];
+    return Number(size) * (UNITS[unit.toLowerCase()] ?? Number.NaN) || undefined;
+  });
+  const [, , across = 0, down = 0] = attribute('viewBox')
+    .split(/[\s,]+/)
+    .map(Number);
+  if (width && height) return { width, height };
+  if (!(across > 0 && down > 0)) return undefined;
+  if (width) return { width, height: (width * down) / across };
+  return height ? { width: (height * across) / down, height } : { width: across, height: down };
+}
+
 async function load(source: string): Promise<Loaded> {
   let bytes: Buffer;
   if (/^https:/i.test(source)) bytes = await download(source);
@@ -56,7 +76,7 @@ async function load(source: string): Promise<Loaded> {
     const file = resolveRead(source);
     if (statSync(file).size > MAX_BYTES) throw new Error(`${source} is larger than 30 MB.`);
     bytes = readFileSync(file);
-    if (/\.svg$/i.test(file)) return { url: `data:image/svg+xml;base64,${bytes.toString('base64')}` };
+    if (/\.svg$/i.test(file)) return { url: `data:image/svg+xml;base64,${bytes.toString('base64')}`, ...drawingSize(bytes.toString()) };
   }
   const info = imageInfo(bytes);
   const type = info?.mime ?? (bytes.toString('latin1', 8, 12) === 'WEBP' ? 'image/webp' : null);

@@ -2,6 +2,7 @@
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { Agent, request } from 'undici';
+import { windowsText } from '../../documents/text-encoding';
 import { type HostAddress, type Lookup, publicAddresses } from './addresses';
 import { type PageText, pageText } from './page-text';
 
@@ -92,7 +93,7 @@ async function readAddress(url: URL, { lookup, resolve = publicAddresses, read =
     }
     const bytes = await readBody(unpacked(answer.body, answer.headers['content-encoding']));
     const isPage = /html/i.test(type);
-    const content = decoder(charsetOf(type) ?? (isPage ? charsetOf(bytes.toString('latin1', 0, 2048)) : undefined)).decode(bytes);
+    const content = decoded(bytes, charsetOf(type) ?? (isPage ? charsetOf(bytes.toString('latin1', 0, 2048)) : undefined));
     return { address: url.href, ...(isPage ? await read(content, url.href) : { title: '', text: content }) };
   } finally {
     await dispatcher.destroy();
@@ -119,11 +120,12 @@ export async function fetchPage(given: string, options: FetchPageOptions = {}): 
 /** As the server declares it, or the page itself near its beginning. */
 const charsetOf = (text: string): string | undefined => /charset\s*=\s*["']?([\w-]+)/i.exec(text)?.[1];
 
-function decoder(charset: string | undefined): InstanceType<typeof TextDecoder> {
+function decoded(bytes: Buffer, charset: string | undefined): string {
   try {
-    return new TextDecoder(charset);
+    const decoder = new TextDecoder(charset);
+    return decoder.encoding === 'windows-1252' ? windowsText(bytes) : decoder.decode(bytes);
   } catch {
     // An unknown name: most pages are UTF-8 whatever they say.
-    return new TextDecoder();
+    return new TextDecoder().decode(bytes);
   }
 }

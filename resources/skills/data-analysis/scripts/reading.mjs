@@ -7,13 +7,16 @@ import { inflateRawSync } from 'node:zlib';
 /** Says what is wrong with what was given, in words for whoever runs the script. */
 export class TableError extends Error {}
 
+/** What the bytes 0x80 to 0x9f mean in Windows-1252. Some versions of Node read them as invisible characters. */
+const WINDOWS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
+
 function decode(bytes) {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return [new TextDecoder('utf-16le').decode(bytes), 'UTF-16'];
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return [new TextDecoder('utf-16be').decode(bytes), 'UTF-16'];
   try {
     return [new TextDecoder('utf-8', { fatal: true }).decode(bytes), 'UTF-8'];
   } catch {
-    return [new TextDecoder('windows-1252').decode(bytes), 'Windows-1252'];
+    return [bytes.toString('latin1').replace(/[\x80-\x9f]/g, (sign) => WINDOWS[sign.charCodeAt(0) - 0x80]), 'Windows-1252'];
   }
 }
 
