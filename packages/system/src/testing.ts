@@ -23,3 +23,6 @@ export const isPosix = process.platform !== 'win32';
 
 export const withLinks = it.runIf(hasLinks);
 export const onPosix = it.runIf(isPosix);
+
+/** For what starts git many times: some systems take a second for each program. */
+export const GIT_HEAVY = { timeout: 400_000 };

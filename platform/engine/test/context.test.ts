@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { onPosix } from '@agent-vantle/system/testing';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { type Bench, startBench } from './harness';
@@ -20,7 +21,7 @@ const summaryFrames = (from: number) =>
     .filter((type) => /^(compaction|execution)/.test(type));
 
 describe('a long chat', () => {
-  it('is summarised when the window of the model fills, and goes on with the summary', async () => {
+  onPosix('is summarised when the window of the model fills, and goes on with the summary', async () => {
     const chat = await bench.newChat();
     bench.model.say(
       {

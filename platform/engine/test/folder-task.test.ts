@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
+import { GIT_HEAVY, onPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { type Bench, resultOf, startBench, toolParts } from './harness';
 
@@ -14,7 +15,7 @@ afterEach(() => bench.close());
 const at = (name: string) => join(bench.folder, name);
 const read = (name: string) => readFileSync(at(name), 'utf8');
 
-it('carries a task of ten steps through: search, read, edit, test, ask, fix', async () => {
+onPosix('carries a task of ten steps through: search, read, edit, test, ask, fix', async () => {
   writeFileSync(at('price.js'), 'exports.total = (items) => items.reduce((sum, item) => sum + item.price, 1);\n');
   writeFileSync(
     at('price.test.js'),
@@ -74,7 +75,7 @@ it('carries a task of ten steps through: search, read, edit, test, ask, fix', as
   ]);
 });
 
-it("takes back what tools and commands changed, and leaves the person's work and repository alone", async () => {
+onPosix("takes back what tools and commands changed, and leaves the person's work and repository alone", async () => {
   writeFileSync(at('kept.txt'), 'original');
   writeFileSync(at('mine.txt'), 'mine');
   writeFileSync(at('.gitignore'), 'private/\n');
@@ -132,7 +133,7 @@ it("takes back what tools and commands changed, and leaves the person's work and
   expect((await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: running.id })).status).toBe(409);
 });
 
-describe('turns that were taken back', () => {
+describe('turns that were taken back', GIT_HEAVY, () => {
   const writes = (name: string, content: string) => [{ calls: [{ name: 'write', input: { path: name, content } }] }, { text: 'Done.' }];
 
   /** Goes back to a message, or to a record of turns taken back; what would change is told before. */
@@ -176,7 +177,7 @@ describe('turns that were taken back', () => {
     }
   });
 
-  it('count as never taken when the engine was killed in the middle', async () => {
+  onPosix('count as never taken when the engine was killed in the middle', async () => {
     const chat = await bench.newChat();
     const count = 4000;
     writeFileSync(at('kept.txt'), 'original');
@@ -209,7 +210,7 @@ describe('turns that were taken back', () => {
   });
 });
 
-it('takes what the person does while a step waits for them, or runs, as theirs', async () => {
+onPosix('takes what the person does while a step waits for them, or runs, as theirs', async () => {
   const careful = await startBench({ config: { permission: { '*': 'allow', shell: 'ask' } } });
   const file = (name: string) => join(careful.folder, name);
   const chat = await careful.newChat();
@@ -232,7 +233,7 @@ it('takes what the person does while a step waits for them, or runs, as theirs',
   await careful.close();
 });
 
-it('brings back a large file and an ignored one that a command removed', async () => {
+onPosix('brings back a large file and an ignored one that a command removed', async () => {
   writeFileSync(at('.gitignore'), '*.db\n');
   writeFileSync(at('data.db'), 'rows');
   writeFileSync(at('film.mov'), Buffer.alloc(25 * 1024 * 1024, 7));

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtempSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import { mkdtempSync, realpathSync, renameSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { request as httpRequest } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -228,7 +229,8 @@ export async function startBench(options: BenchOptions = {}) {
     async close() {
       await stop('SIGTERM');
       await model.close();
-      for (const path of [data, folder]) rmSync(path, { recursive: true, force: true });
+      // What the engine started may take a moment to leave them.
+      for (const path of [data, folder]) await rm(path, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }

@@ -1,7 +1,8 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WireMcpStatus, WirePty } from '@agent-vantle/contract/wire';
+import { onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import WebSocket from 'ws';
 import { type Bench, resultOf, startBench, toolParts } from './harness';
@@ -130,7 +131,7 @@ it('holds frames while nobody listens and gives them to the next listener', asyn
   await quiet.close();
 });
 
-it('keeps its secrets from commands, and the git sign-in for them', async () => {
+onPosix('keeps its secrets from commands, and the git sign-in for them', async () => {
   const chat = await bench.newChat();
   // Linux also shows what the engine itself was started with.
   const command = "env; [ ! -e /proc/$PPID/environ ] || tr '\\0' '\\n' < /proc/$PPID/environ | sed 's/^/engine: /'";
@@ -142,7 +143,7 @@ it('keeps its secrets from commands, and the git sign-in for them', async () => 
   expect(env).not.toMatch(/^VANTLE_|shop-secret|relay-secret|a-test-password/m);
 });
 
-it('shows a running command and its output so far', async () => {
+onPosix('shows a running command and its output so far', async () => {
   const chat = await bench.newChat();
   const command = `echo begun; until [ -e ${join(bench.folder, 'enough')} ]; do sleep 0.05; done; echo over`;
   bench.model.say({ calls: [{ name: 'shell', input: { command } }] }, { text: 'ok' });
@@ -160,7 +161,7 @@ it('shows a running command and its output so far', async () => {
   expect(await running()).toEqual([]);
 });
 
-it('opens a terminal by password or by a ticket that works once', async () => {
+onPosix('opens a terminal by password or by a ticket that works once', async () => {
   const { body: pty } = await bench.call<WirePty>('POST', '/api/pty', { cwd: bench.folder, title: 'Terminal', command: '/bin/sh' });
   await bench.call('PUT', `/api/pty/${pty.id}`, { size: { cols: 90, rows: 20 } });
   const address = `${bench.url.replace('http', 'ws')}/api/pty/${pty.id}/connect`;
@@ -243,7 +244,13 @@ it.each([0, 1500])('ends itself when its parent is gone, %i ms after its start',
   `,
   ]);
   const pid = await new Promise<number>((resolve) => parent.stdout.on('data', (text) => resolve(Number(text))));
-  const runs = () => existsSync(`/proc/${pid}`) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
+  const runs = () => {
+    try {
+      return process.platform === 'linux' ? !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8')) : process.kill(pid, 0);
+    } catch {
+      return false;
+    }
+  };
   await expect.poll(runs, { timeout: 10_000 }).toBe(false);
 });
 

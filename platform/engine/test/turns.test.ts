@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EngineFrame } from '@agent-vantle/contract/wire';
+import { onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { type Assistant, type Bench, type Frame, resultOf, startBench, toolParts } from './harness';
 
@@ -112,7 +113,7 @@ describe('a turn', () => {
     ]);
   });
 
-  it('gives calls ids of their own when the model repeats one', async () => {
+  onPosix('gives calls ids of their own when the model repeats one', async () => {
     const chat = await bench.newChat();
     const call = (command: string) => ({ calls: [{ name: 'shell', id: 'call_0', input: { command } }] });
     bench.model.say(call('echo one'), call('echo two'), { text: 'ok' });
@@ -159,7 +160,7 @@ describe('a turn', () => {
 });
 
 describe('the calls of a step', () => {
-  it('run their commands only after the changes before them', async () => {
+  onPosix('run their commands only after the changes before them', async () => {
     const chat = await bench.newChat();
     writeFileSync(marker('value.txt'), 'old');
     bench.model.say(
@@ -325,7 +326,7 @@ describe('messages to a chat that works', () => {
 });
 
 describe('interruption', () => {
-  it('tells the model that the person stopped the work, and leaves an earlier server running', async () => {
+  onPosix('tells the model that the person stopped the work, and leaves an earlier server running', async () => {
     const chat = await bench.newChat();
     const pid = (name: string) => readFileSync(marker(name), 'utf8').trim();
     const serve = (name: string) => ({ calls: [{ name: 'shell', input: { command: `sleep 61 & echo $! > ${name}` } }] });
@@ -353,7 +354,7 @@ describe('interruption', () => {
     expect((await bench.call('DELETE', `/api/shell/${listed[0]!.id}`)).status).toBe(404);
   });
 
-  it('ends the turn and leaves no process', async () => {
+  onPosix('ends the turn and leaves no process', async () => {
     const chat = await bench.newChat();
     const pid = marker('pid');
     bench.model.say({

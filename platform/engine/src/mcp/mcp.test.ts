@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
+import { onPosix } from '@agent-vantle/system/testing';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -28,7 +29,7 @@ require('readline').createInterface({ input: process.stdin }).on('line', (line) 
   if (params.name === 'fail') text('no such page', { isError: true });
   if (params.name === 'die') process.exit(1);
   if (params.name === 'child') {
-    text(String(require('child_process').spawn('sleep', ['300'], { detached: true, stdio: 'ignore' }).pid));
+    text(String(require('child_process').spawn(process.execPath, ['-e', 'setTimeout(() => {}, 30000)'], { detached: true, stdio: 'ignore', cwd: require('os').tmpdir() }).pid));
     tools = ['later'];
     say({ method: 'notifications/tools/list_changed' });
   }
@@ -59,6 +60,7 @@ const until = async (ready: () => unknown) => {
 };
 const lives = (pid: number) => {
   try {
+    if (process.platform !== 'linux') return process.kill(pid, 0);
     return !/\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'latin1'));
   } catch {
     return false;
@@ -88,7 +90,7 @@ describe('local tool servers', () => {
     expect(trial.asked[0]).toEqual({ action: 'mine_where', resources: ['*'], save: ['*'], metadata: { input: {}, tool: 'where' } });
   });
 
-  it('fail alone, with a reason that holds no secret', async () => {
+  onPosix('fail alone, with a reason that holds no secret', async () => {
     start(
       {
         good: local(),
@@ -119,7 +121,7 @@ describe('local tool servers', () => {
     expect(textOf(await call('good_where'))).toContain(trial.directory);
   });
 
-  it('fail when nothing they print is a message', async () => {
+  onPosix('fail when nothing they print is a message', async () => {
     start({ noise: shell('while :; do echo hello world; sleep 0.02; done') }, { startLimit: 1500 });
     expect(await names()).toEqual([]);
     await until(() => stateOf('noise')?.status === 'failed');

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { LONGEST_MESSAGE, MessageTooLong } from '@agent-vantle/contract/bounded-fetch';
+import { endTree } from '@agent-vantle/system/end-tree';
 import { start } from '@agent-vantle/system/start';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
@@ -19,13 +20,18 @@ export interface ProgramOptions {
  * Messages as lines over a program's input and output. Unlike the library's own transport it looks at each piece once:
  * a picture of some megabytes comes in hundreds of them, and the chats must not wait meanwhile.
  */
-export function programTransport({ command, args, cwd, env, parse, onSaid }: ProgramOptions): Transport & { kill(): void } {
+export function programTransport({ command, args, cwd, env, parse, onSaid }: ProgramOptions): Transport & { kill(): Promise<void> } {
   let child: ChildProcess | undefined;
   let pieces: Buffer[] = [];
   let size = 0;
 
-  const transport: Transport & { kill(): void } = {
-    kill: () => void child?.kill('SIGKILL'),
+  const transport: Transport & { kill(): Promise<void> } = {
+    async kill() {
+      if (!child?.pid || child.exitCode !== null) return;
+      // There a shell may stand between this process and the program.
+      if (process.platform === 'win32') await endTree(child.pid);
+      else child.kill('SIGKILL');
+    },
     start: () =>
       new Promise((resolve, reject) => {
         const program = start(command, args, { cwd, env, stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });

@@ -115,7 +115,7 @@ async function open({ config, directory, env }: Options): Promise<Connection & {
       const closing = client.close();
       if (!kill) await Promise.race([closing, pause(500)]);
       await endProcesses([], (each) => each === mark);
-      transport.kill(); // where processes cannot be found by their mark
+      await transport.kill(); // where processes cannot be found by their mark
     },
   };
   return connection;

@@ -16,6 +16,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { GIT_HEAVY, hasLinks, isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { Snapshots } from '../tool';
 import { createSnapshots } from './index';
@@ -81,7 +82,10 @@ describe('old states', () => {
   });
 });
 
-describe('snapshots', () => {
+describe('snapshots', GIT_HEAVY, () => {
+  /** Windows has no such names. */
+  const odd = isPosix ? 'new/deep/nämé "x"\n.txt' : 'new/deep/nämé x.txt';
+
   it('tells what changed and puts it back byte for byte', async () => {
     const binary = Buffer.from([0, 255, 13, 10, 1]);
     put('.gitattributes', '* text=auto\n');
@@ -90,35 +94,29 @@ describe('snapshots', () => {
     put('picture.bin', binary);
     put('run.sh', '#!/bin/sh\n');
     chmodSync(join(folder, 'run.sh'), 0o755);
-    symlinkSync('gone.txt', join(folder, 'link'));
+    if (hasLinks) symlinkSync('gone.txt', join(folder, 'link'));
+    else put('link', 'here\n');
     const before = await take();
     expect(await take()).toBe(before);
 
     put('windows.txt', 'one\r\n2\r\n');
-    put('new/deep/nämé "x"\n.txt', 'diff --git a b\n-- x\n');
+    put(odd, 'diff --git a b\n-- x\n');
     put('picture.bin', 'text now');
     for (const name of ['gone.txt', 'link', 'run.sh']) rmSync(join(folder, name));
     const after = await take();
 
-    expect((await snapshots.changed(folder, before, after)).sort()).toEqual([
-      'gone.txt',
-      'link',
-      'new/deep/nämé "x"\n.txt',
-      'picture.bin',
-      'run.sh',
-      'windows.txt',
-    ]);
+    expect((await snapshots.changed(folder, before, after)).sort()).toEqual(['gone.txt', 'link', odd, 'picture.bin', 'run.sh', 'windows.txt']);
     const rows = Object.fromEntries((await diff(before)).map((row) => [row.file, row]));
     expect(rows['windows.txt']).toMatchObject({ status: 'modified', additions: 1, deletions: 1 });
     expect(rows['windows.txt']!.patch).toContain('@@ -1,2 +1,2 @@\n one\r\n-two\r\n+2\r\n');
-    expect(rows['new/deep/nämé "x"\n.txt']).toMatchObject({ status: 'added', additions: 2, deletions: 0 });
+    expect(rows[odd]).toMatchObject({ status: 'added', additions: 2, deletions: 0 });
     expect(rows['gone.txt']).toMatchObject({ status: 'deleted', additions: 0, deletions: 1 });
 
     await back(before);
     expect(text('windows.txt')).toBe('one\r\ntwo\r\n');
     expect(readFileSync(join(folder, 'picture.bin'))).toEqual(binary);
     expect(text('link')).toBe('here\n');
-    expect(statSync(join(folder, 'run.sh')).mode & 0o111).not.toBe(0);
+    if (isPosix) expect(statSync(join(folder, 'run.sh')).mode & 0o111).not.toBe(0);
     expect(existsSync(join(folder, 'new'))).toBe(false);
     expect(filesOf(await take())).toBe(filesOf(before));
   });
@@ -133,7 +131,7 @@ describe('snapshots', () => {
     expect([text('mine'), text('theirs')]).toEqual(['1', '2']);
   });
 
-  it("follows files, folders and links that take each other's place, and never writes through a link", async () => {
+  withLinks("follows files, folders and links that take each other's place, and never writes through a link", async () => {
     const outside = join(base, 'outside');
     mkdirSync(outside);
     writeFileSync(join(outside, 'a'), 'outside');
@@ -229,7 +227,7 @@ describe('snapshots', () => {
     expect([text('dist/out.js'), text('.env'), existsSync(join(folder, 'dist/new.js')), lost]).toEqual(['x', 'x', false, ['node_modules']]);
   });
 
-  it('gives files and folders their times and rights back', async () => {
+  onPosix('gives files and folders their times and rights back', async () => {
     const paths = ['moved.txt', 'edited.txt', 'removed/key', 'opened'];
     for (const [index, file] of paths.entries()) {
       put(file, file);

@@ -1,9 +1,11 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
+
+import { isPosix, onPosix } from '@agent-vantle/system/testing';
 import { describe, expect, it } from 'vitest';
 import { outsideFolders } from './command-places';
 import { commandsIn, patternsToSave, plainForm, resourcesOf } from './command-words';
 
-describe('naming a command for rules', () => {
+describe.runIf(isPosix)('naming a command for rules', () => {
   it.each([
     ['\\rm   -f -v "a b" -r', ["rm -rfv 'a b'"]],
     ['/bin/rm x -R', ['rm -R x']],
@@ -44,7 +46,7 @@ describe('naming a command for rules', () => {
   });
 });
 
-it.each(['rm${X} -rf sub', '{rm,-rf,sub}', "X='rm -rf sub'; $X", 'A=-rf; rm $A sub', '$(echo rm) -rf sub', "bash -c '$0 $1 sub' rm -rf"])(
+onPosix.each(['rm${X} -rf sub', '{rm,-rf,sub}', "X='rm -rf sub'; $X", 'A=-rf; rm $A sub', '$(echo rm) -rf sub', "bash -c '$0 $1 sub' rm -rf"])(
   'names %j as what it does',
   async (text) => {
     const { steps } = await outsideFolders(text, { directory: '/', env: {}, open: [] });

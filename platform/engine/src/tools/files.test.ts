@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { hasLinks, isPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { Tool } from '../tool';
 import { createNativeTools } from './index';
@@ -45,20 +46,25 @@ describe('read', () => {
     ['folder', 'folder is a folder: use list'],
     ['data.bin', 'data.bin is a binary file'],
     ['short.txt', 'has only 1 lines'],
-    ['short.txt/x', 'is a file, not a folder'],
-    ['circle', 'circle'],
+    // Windows tells it apart from nothing at all no more than a link from its end.
+    ...(isPosix
+      ? [
+          ['short.txt/x', 'is a file, not a folder'],
+          ['circle', 'circle'],
+        ]
+      : []),
   ])('explains why %s cannot be read', async (filePath, message) => {
     trial.put('Report-final.md', 'x');
     trial.put('folder/x', 'x');
     trial.put('data.bin', Buffer.from([1, 0, 2]));
     trial.put('short.txt', 'x');
-    symlinkSync('circle', join(trial.directory, 'circle'));
+    if (isPosix) symlinkSync('circle', join(trial.directory, 'circle'));
     await expect(use('read', { filePath, offset: filePath === 'short.txt' ? 9 : 1 })).rejects.toThrow(message);
   });
 });
 
 describe('the edge of the folder', () => {
-  it('asks for whatever leads out, links and climbing included, before anything happens', async () => {
+  withLinks('asks for whatever leads out, links and climbing included, before anything happens', async () => {
     const other = join(trial.base, 'other');
     mkdirSync(other);
     writeFileSync(join(other, 'secret'), 'x');
@@ -91,7 +97,7 @@ describe('the edge of the folder', () => {
     expect(existsSync(trial.directory)).toBe(false);
   });
 
-  it('judges the file behind a link, not its name', async () => {
+  withLinks('judges the file behind a link, not its name', async () => {
     trial.put('.env', 'KEY=1');
     symlinkSync('.env', join(trial.directory, 'notes.txt'));
     await use('read', { filePath: 'notes.txt' });
@@ -115,7 +121,7 @@ describe('write and edit', () => {
     trial.refused.clear();
     expect(await use('edit', change)).toBe('Changed a.txt at line 2 (+1 -1 lines)');
     expect(text('a.txt')).toBe('one\n2\nthree\n');
-    expect(statSync(path).mode & 0o777).toBe(0o755);
+    if (isPosix) expect(statSync(path).mode & 0o777).toBe(0o755);
     expect(await use('write', { filePath: join(trial.directory, 'new/b.txt'), content: 'x\ny' })).toBe('Wrote new/b.txt (+2 -0 lines)');
     expect(trial.asked.at(-1)).toMatchObject({ resources: ['new/b.txt'], metadata: { files: [{ status: 'added' }] } });
     expect(readdirSync(join(trial.directory, 'new'))).toEqual(['b.txt']);
@@ -197,10 +203,12 @@ describe.each(['with ripgrep', 'without'])('search %s', (how) => {
     const deep = await tools.glob!.run({ pattern: '../*.ts' }, { ...trial.context, directory: join(trial.directory, 'src/deep') });
     expect(textOf(deep)).toMatch(/src\/a\.ts$/);
     expect(await use('glob', { pattern: '*.ts', path: 'node_modules' })).toBe('node_modules/m/i.ts');
-    const link = join(trial.base, 'link');
-    symlinkSync(trial.directory, link);
-    const linked = await tools.glob!.run({ pattern: `${link}/src/*.ts` }, { ...trial.context, directory: link });
-    expect(textOf(linked)).toBe('src/a.ts');
+    if (hasLinks) {
+      const link = join(trial.base, 'link');
+      symlinkSync(trial.directory, link);
+      const linked = await tools.glob!.run({ pattern: `${link}/src/*.ts` }, { ...trial.context, directory: link });
+      expect(textOf(linked)).toBe('src/a.ts');
+    }
     expect(await use('glob', { pattern: 'none*' })).toBe('No file in the folder matches none*.');
     expect(await use('glob', { pattern: 'src/deep' })).toContain('src/deep is a folder: for the files in it use "src/deep/**"');
   });

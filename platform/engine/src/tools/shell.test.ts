@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { NativeTools, Tool } from '../tool';
 import { startOf } from './commands';
@@ -38,8 +39,8 @@ afterEach(async () => {
   trial.remove();
 });
 
-describe('shell', () => {
-  it('gives output in its order with the exit code, and waits for no answer', async () => {
+describe('shell', GIT_HEAVY, () => {
+  onPosix('gives output in its order with the exit code, and waits for no answer', async () => {
     const result = await run('pwd; echo wrong >&2; cat; echo end; exit 3');
     expect(textOf(result)).toBe(`${trial.directory}\nwrong\nend\n\n[Exit code 3.]`);
     expect(result.metadata).toEqual({ exit: 3 });
@@ -52,12 +53,12 @@ describe('shell', () => {
     const tool = (await windows.for({ helpers: [] }, trial.directory)).find(({ name }) => name === 'shell')!;
     expect(tool.description).toMatch(/^Runs a command with powershell\.exe[\s\S]+if \(\$\?\) \{ second \}[\s\S]+Start-Process/);
     expect(tool.description).not.toContain('& sleep');
-    expect(shell.description).toContain('with &&');
+    if (isPosix) expect(shell.description).toContain('with &&');
     const { args } = startOf('C:\\Windows\\powershell.exe', 'npm test');
     expect(args.at(-1)).toMatch(/OutputEncoding[^\n]+UTF8Encoding[^\n]+\nnpm test$/);
   });
 
-  it('says how to do what it has no parameter for', async () => {
+  onPosix('says how to do what it has no parameter for', async () => {
     const call = (input: object) => shell.run({ command: 'touch made', ...input }, trial.context);
     await expect(call({ workdir: 'sub' })).rejects.toThrow("cd 'sub' &&");
     await expect(call({ run_in_background: true })).rejects.toThrow('& sleep 3');
@@ -139,7 +140,7 @@ describe('shell', () => {
     expect(trial.asked[0]).toMatchObject({ action: 'external_directory', metadata: { places: [trial.base] } });
   });
 
-  it('can be read while it runs', async () => {
+  onPosix('can be read while it runs', async () => {
     const command = 'echo öffne; while [ ! -e go ]; do sleep 0.02; done; seq 1 60000';
     const done = run(command);
     await until(() => (native.shells.list(trial.directory)[0] ? native.shells.output(native.shells.list()[0]!.id, 0, 10)!.size > 5 : false));
@@ -165,7 +166,7 @@ describe('shell', () => {
     expect(native.shells.list()).toEqual([]);
   });
 
-  it('stops at the time limit and keeps what was printed', async () => {
+  onPosix('stops at the time limit and keeps what was printed', async () => {
     const result = await run('echo begun; sleep 30', { timeout: 1000 });
     expect(textOf(result)).toContain('begun\n\n[Stopped after its time limit of 1 seconds.');
     expect(result.metadata).toEqual({ exit: 124 });
@@ -185,7 +186,7 @@ describe('shell', () => {
     expect(pids().filter(lives)).toEqual([]);
   });
 
-  it('lets a server run on in the background until somebody stops it', async () => {
+  onPosix('lets a server run on in the background until somebody stops it', async () => {
     const server = (name: string) => `(while true; do echo tick; sleep 0.2; done) & echo $! > ${name}; echo up`;
     const pidIn = (name: string) => Number(readFileSync(join(trial.directory, name), 'utf8'));
     const result = await run(server('one'));

@@ -1,6 +1,6 @@
 /** Files of a folder that the inputs of a step's calls name in any way: a command's words, a tool's paths. */
 import { readdirSync, realpathSync, statSync } from 'node:fs';
-import { dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import picomatch from 'picomatch';
 import { isWithin, slashes } from '../tools/places';
 
@@ -56,8 +56,8 @@ export function touchedBy(directory: string, inputs: readonly unknown[], withFol
           if (!bases.includes(path)) bases.push(path);
           if (withFolders) for (const file of filesIn(path)) files.add(file);
         } else if (PATTERN.test(word)) {
-          const fits = picomatch(path, { dot: true });
-          for (const name of readdirSync(dirname(path))) if (fits(join(dirname(path), name))) files.add(join(dirname(path), name));
+          const fits = picomatch(basename(path), { dot: true });
+          for (const name of readdirSync(dirname(path))) if (fits(name)) files.add(join(dirname(path), name));
         } else free.add(path);
       } catch {
         // No path after all, or closed to us.
