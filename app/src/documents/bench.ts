@@ -4,13 +4,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import excel from 'exceljs';
 import PDFDocument from 'pdfkit';
-import Presentation from 'pptxgenjs';
 import { deckTools } from './deck/tools';
 import { fontPath } from './fonts';
 import { collected, createPdf } from './pdf';
 import { withPdf } from './pdf-text';
 import { readDocument } from './read';
 import { createXlsx } from './sheets';
+import { createPptx } from './simple-slides';
 
 const ROUNDS = 3;
 const SENTENCE = 'The quarter went better than planned, because renewals came early and two new partners joined in spring. ';
@@ -44,11 +44,7 @@ export async function bench(): Promise<{ name: string; value: number; unit: stri
     workbook.addWorksheet('Sheet').addRows(rows);
     return workbook.xlsx.writeBuffer();
   }
-  async function bareDeck(): Promise<unknown> {
-    const deck = new Presentation();
-    for (let slide = 0; slide < 10; slide++) deck.addSlide().addText(points.join('\n'), { x: 1, y: 1, w: 8, h: 4 });
-    return deck.write({ outputType: 'nodebuffer' });
-  }
+  const bareDeck = () => createPptx(at('bare.pptx'), { slides: Array(10).fill({ text: points.join('\n') }) });
   await createPdf(at('long.pdf'), { text: Array.from({ length: 2100 }, () => SENTENCE.repeat(5)).join('\n\n') });
   const barePages = () =>
     withPdf(readFileSync(at('long.pdf')), async (pdf) => {
@@ -61,7 +57,7 @@ export async function bench(): Promise<{ name: string; value: number; unit: stri
   const results = [
     {
       name: 'a 10-slide deck with its PDF, to a bare presentation',
-      limit: 30,
+      limit: 15,
       value: await ratio(
         () => deckTools.create({ path: 'deck.pptx', slides: Array.from({ length: 10 }, (_, slide) => ({ title: `Result ${slide}`, points })) }),
         bareDeck,

@@ -1,8 +1,10 @@
 import { readFileSync } from 'node:fs';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
+import { deckTools } from './deck/tools';
 import { editPptx } from './edit/slides';
 import { editDocx } from './edit/word';
+import { openParts, type Parts } from './office/parts';
 import { openPptx } from './office/presentation';
 import { children, els, parseXml, replaceInParagraphs, serialize, textOf } from './office/xml';
 import { writeInProject } from './paths';
@@ -111,7 +113,7 @@ test.each([
   [{ op: 'insert', after: '', before: 'Asia', text: 'x' }, 'Operation 1: insert needs after or before (text of an existing paragraph).'],
   [{ op: 'insert', before: 'Mars', text: 'x' }, 'Operation 1: no paragraph contains "Mars".'],
   [{ op: 'append', blocks: [{ type: 'image', path: 'a.png' }] }, 'Images can be added when creating a Word document (document_create), not in an edit.'],
-  [{ op: 'sing' }, 'Operation 1: unknown op "sing" (replaceText, append, insert, deleteParagraph).'],
+  [{ op: 'sing' }, 'Operation 1: unknown op "sing" (replaceText, append, insert, deleteParagraph, setChart).'],
 ])('a Word edit is refused: %#', async (operation, sentence) => {
   await expect(editDocx(await report(), at('no.docx'), [operation])).rejects.toThrow(sentence);
 });
@@ -154,16 +156,16 @@ test('slides are changed, moved, added and removed without leaving links to noth
     '[Slide 3] New',
     'one',
   ]);
-  const { zip, pres } = await openPptx(readFileSync(at('edited.pptx')));
+  const { parts, pres } = await openPptx(readFileSync(at('edited.pptx')));
   expect(serialize(pres)).not.toContain('custShow');
-  expect(await zip.file('ppt/slides/slide1.xml')!.async('string')).not.toContain('rId99');
+  expect(parts.text('ppt/slides/slide1.xml')).not.toContain('rId99');
   // Every part that something points to is there.
-  for (const name of Object.keys(zip.files).filter((file) => file.endsWith('.rels'))) {
+  for (const name of parts.names().filter((file) => file.endsWith('.rels'))) {
     const folder = name.replace(/_rels\/[^/]+$/, '');
-    for (const link of els(parseXml(await zip.file(name)!.async('string')), 'rel', 'Relationship')) {
+    for (const link of els(parts.xml(name), 'rel', 'Relationship')) {
       const target = link.getAttribute('Target')!;
       const path = target.startsWith('/') ? target.slice(1) : new URL(target, `http://x/${folder}`).pathname.slice(1);
-      if (link.getAttribute('TargetMode') !== 'External') expect([name, target, zip.file(path) !== null]).toEqual([name, target, true]);
+      if (link.getAttribute('TargetMode') !== 'External') expect([name, target, parts.has(path)]).toEqual([name, target, true]);
     }
   }
 });
@@ -172,9 +174,126 @@ test.each([
   [{ op: 'deleteSlide', slide: 4 }, 'Operation 1: slide 4 does not exist (the deck has 3).'],
   [{ op: 'moveSlide', from: 1, to: 4 }, 'Operation 1: position 4 is outside 1-3.'],
   [{ op: 'addSlide', after: 9 }, 'Operation 1: after must be 0-3.'],
-  [{ op: 'spin' }, 'Operation 1: unknown op "spin" (replaceText, addSlide, deleteSlide, moveSlide).'],
+  [{ op: 'spin' }, 'Operation 1: unknown op "spin" (replaceText, setCell, setChart, addSlide, deleteSlide, moveSlide).'],
 ])('a deck edit is refused: %#', async (operation, sentence) => {
   await expect(editPptx(await deck(), at('no.pptx'), [operation])).rejects.toThrow(sentence);
+});
+
+/** The parts of two packages that differ. */
+async function changedParts(before: string, after: string): Promise<string[]> {
+  const [old, edited] = await Promise.all([before, after].map(async (file) => openParts(readFileSync(file), 'file')));
+  const names = [...new Set([...old!.names(), ...edited!.names()])];
+  const contents = (parts: Parts, name: string) => (parts.has(name) ? parts.bytes(name).then((bytes) => Buffer.from(bytes).toString('base64')) : '');
+  const same = await Promise.all(names.map(async (name) => (await contents(old!, name)) === (await contents(edited!, name))));
+  return names.filter((_, index) => !same[index]).sort();
+}
+
+const MONTHS = ['Jan', 'Feb', 'Mar'];
+/** Last year's deck: a chart whose workbook has a table, as office programs make it, and a table with equal cells. */
+async function lastYear({ below = false } = {}): Promise<string> {
+  const file = at('2025.pptx');
+  const chart = { labels: MONTHS, title: 'Sales 2025', series: ['2024', '2025'].map((name) => ({ name, values: [1, 2, 3] })) };
+  const rows = [
+    ['Region 2025', ''],
+    ['North', '100'],
+    ['South', '100'],
+  ];
+  const slides = [{ title: 'Sales', chart, notes: 'Thank the team of 2025' }, { title: 'Targets', table: rows }, { title: 'End' }];
+  await deckTools.create({ path: '2025.pptx', slides });
+  const { default: excel } = await import('exceljs');
+  const workbook = new excel.Workbook();
+  const sheet = workbook.addWorksheet('Sheet1');
+  sheet.addTable({
+    name: 'Data',
+    ref: 'A1',
+    headerRow: true,
+    columns: [' ', '2024', '2025'].map((name) => ({ name })),
+    rows: MONTHS.map((name, index) => [name, index + 1, index + 1]),
+  });
+  if (below) sheet.getCell('A5').value = 'Source: books';
+  const parts = await openParts(readFileSync(file), 'presentation');
+  parts.put('ppt/embeddings/chart1.xlsx', new Uint8Array(await workbook.xlsx.writeBuffer()));
+  writeInProject(file, await parts.save());
+  return file;
+}
+
+test("this year's deck from last year's: the chart's picture and its workbook change together, and nothing else does", async () => {
+  const source = await lastYear();
+  const labels = [...MONTHS, 'Apr'];
+  const series = [
+    { name: '2025', values: [1, 2, 3, 4] },
+    { name: '2026', values: [5, 6, null, 8] },
+  ];
+  expect(await editPptx(source, at('2026.pptx'), [{ op: 'setChart', slide: 1, labels, series }])).toBe('changed the data of chart 1 on slide 1');
+  expect(await changedParts(source, at('2026.pptx'))).toEqual(['ppt/charts/chart1.xml', 'ppt/embeddings/chart1.xlsx']);
+  expect((await readDocument(at('2026.pptx'), { count: 1 })).split('\n').slice(3)).toEqual([
+    'Chart 1, column, "Sales 2025":',
+    '|  | 2025 | 2026 |',
+    '| Jan | 1 | 5 |',
+    '| Feb | 2 | 6 |',
+    '| Mar | 3 |  |',
+    '| Apr | 4 | 8 |',
+    '1',
+    'Notes: Thank the team of 2025',
+  ]);
+  const { parts } = await openPptx(readFileSync(at('2026.pptx')));
+  writeInProject(at('data.xlsx'), await parts.bytes('ppt/embeddings/chart1.xlsx'));
+  expect((await readDocument(at('data.xlsx'))).split('\n').slice(3)).toEqual([
+    '1: |   | 2025 | 2026 |',
+    '2: | Jan | 1 | 5 |',
+    '3: | Feb | 2 | 6 |',
+    '4: | Mar | 3 |  |',
+    '5: | Apr | 4 | 8 |',
+  ]);
+  // A table whose headings differ from its cells makes the office program repair the workbook.
+  expect(await part(at('data.xlsx'), 'xl/tables/table1.xml')).toMatch(/ref="A1:C5".*name="2025".*name="2026"/s);
+});
+
+test('a chart in a Word document is read and changed as one on a slide', async () => {
+  const deck = await openParts(readFileSync(await lastYear()), 'presentation');
+  const document = await openParts(readFileSync(await report()), 'Word document');
+  const type = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
+  const id = document.add('word/document.xml', 'word/charts/chart1.xml', deck.text('ppt/charts/chart1.xml'), 'chart', type);
+  document.put('word/charts/_rels/chart1.xml.rels', deck.text('ppt/charts/_rels/chart1.xml.rels'));
+  document.put('word/embeddings/chart1.xlsx', await deck.bytes('ppt/embeddings/chart1.xlsx'));
+  const drawing = `<w:p><w:r><w:drawing><c:chart xmlns:c="http://schemas.openxmlformats.org/drawingml/2006/chart" r:id="${id}"/></w:drawing></w:r></w:p></w:body>`;
+  document.put('word/document.xml', document.text('word/document.xml').replace('</w:body>', drawing));
+  writeInProject(at('chart.docx'), await document.save());
+  expect(await editDocx(at('chart.docx'), at('new.docx'), [{ op: 'setChart', series: [{}, { values: [7, 8, 9] }] }])).toBe(
+    'changed the data of chart 1 in the document',
+  );
+  expect(await readDocument(at('new.docx'))).toContain('Chart 1, column, "Sales 2025":\n|  | 2024 | 2025 |\n| Jan | 1 | 7 |');
+  expect(await changedParts(at('chart.docx'), at('new.docx'))).toEqual(['word/charts/chart1.xml', 'word/embeddings/chart1.xlsx']);
+});
+
+test('words are replaced in charts, too, and the answer names where they stay', async () => {
+  const answer = await editPptx(await lastYear(), at('words.pptx'), [{ op: 'replaceText', find: '2025', replace: '2026' }]);
+  expect(answer).toBe('replaced "2025" 3 time(s), but not in the notes of slide 1, which this tool does not change');
+  expect(await readDocument(at('words.pptx'))).toMatch(/"Sales 2026".*\| 2024 \| 2026 \|.*\| Region 2026 \|/s);
+});
+
+test('of two equal cells the one that was named changes', async () => {
+  const source = await lastYear();
+  await editPptx(source, at('cell.pptx'), [{ op: 'setCell', slide: 2, table: 1, row: 3, column: 2, text: '120' }]);
+  expect(await readDocument(at('cell.pptx'))).toContain('| North | 100 |\n| South | 120 |');
+  expect(await changedParts(source, at('cell.pptx'))).toEqual(['ppt/slides/slide2.xml']);
+});
+
+test('with a slide goes everything that only it had', async () => {
+  await editPptx(await lastYear(), at('less.pptx'), [{ op: 'deleteSlide', slide: 1 }]);
+  const { parts } = await openPptx(readFileSync(at('less.pptx')));
+  expect(parts.names().filter((name) => /chart|notesSlide|slide1\.xml/i.test(name) && !/Layout|Master/.test(name))).toEqual([]);
+});
+
+test.each([
+  [{ op: 'setChart', slide: 2, series: [] }, 'Operation 1: there is no chart on slide 2.'],
+  [{ op: 'setChart', slide: 1, series: [{ values: [1, 2] }] }, 'Operation 1: chart 1 on slide 1 needs as many values as labels in each series'],
+  [{ op: 'setChart', slide: 1, series: [{ values: [1, 2, 'many'] }] }, 'takes numbers for its values, not "many".'],
+  [{ op: 'setChart', slide: 1, series: [{}, {}, {}] }, 'has 2 series, and none can be added.'],
+  [{ op: 'setChart', slide: 1, labels: ['a', 'b', 'c', 'd'], series: Array(2).fill({ values: [1, 2, 3, 4] }) }, 'has no room for more labels'],
+  [{ op: 'setCell', slide: 2, row: 9, column: 1, text: 'x' }, 'Operation 1: table 1 has 3 rows and 2 columns; give row and column from 1.'],
+])("a change of a deck's data is refused: %#", async (operation, sentence) => {
+  await expect(editPptx(await lastYear({ below: true }), at('no.pptx'), [operation])).rejects.toThrow(sentence);
 });
 
 test('Word files hold every character they can, and line breaks', async () => {

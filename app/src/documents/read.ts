@@ -3,7 +3,10 @@ import { readFileSync, statSync } from 'node:fs';
 import { basename, extname } from 'node:path';
 import { cellText, cellValueOf } from './cells';
 import { htmlToText } from './html-text';
-import { openPptx, slideText } from './office/presentation';
+import { chartLines, readChart } from './office/charts';
+import { openParts } from './office/parts';
+import { contentLines, openPptx, slideText } from './office/presentation';
+import { wordCharts } from './office/word-charts';
 import { DocError } from './paths';
 import { pageText, withPdf } from './pdf-text';
 import { textIn } from './text-encoding';
@@ -96,14 +99,22 @@ async function readCsv(bytes: Buffer, file: string, options: ReadOptions): Promi
   return `CSV file, delimiter "${delimiter === '\t' ? 'tab' : delimiter}".\n\n${block}`;
 }
 
+/** The library that reads the words passes over charts. */
+async function wordText(bytes: Buffer): Promise<string> {
+  const text = htmlToText(await docxToHtml(bytes));
+  const parts = await openParts(bytes, 'Word document');
+  const charts = wordCharts(parts).flatMap((part, index) => chartLines(readChart(parts.xml(part)), index + 1));
+  return [text, ...(charts.length > 0 ? ['', ...charts] : [])].join('\n');
+}
+
 async function readPptx(bytes: Buffer, options: ReadOptions): Promise<string> {
   const deck = await openPptx(bytes);
   const slides = deck.slides();
   const range = windowOf(slides.length, options, 'slide');
   const lines = [`PowerPoint, ${slides.length} slide(s). ${range.note}`];
   for (const number of numbered(range)) {
-    const { title, body, notes } = await slideText(deck, slides[number - 1]!);
-    lines.push('', `[Slide ${number}]${title && ` ${title}`}`, ...body);
+    const { title, contents, notes } = slideText(deck, slides[number - 1]!);
+    lines.push('', `[Slide ${number}]${title && ` ${title}`}`, ...contentLines(contents));
     if (notes) lines.push(`Notes: ${notes}`);
   }
   return lines.join('\n');
@@ -120,7 +131,7 @@ async function read(file: string, bytes: Buffer, options: ReadOptions): Promise<
     case '.pdf':
       return readPdf(bytes, options);
     case '.docx':
-      return readChars('Word document', htmlToText(await docxToHtml(bytes)), options);
+      return readChars('Word document', await wordText(bytes), options);
     case '.doc':
       return readChars('Word 97-2003 document', (await docToText(bytes)).trim(), options);
     case '.xlsx':

@@ -1,15 +1,22 @@
 /** Writes a plain presentation from titles, points, texts, tables and pictures, without any design work. */
+import { type DeckPicture, rect, type SlideElement } from './deck/elements';
+import { fitText, type Paragraph, type TextBox, textEl, textWidth } from './deck/measure';
+import type { PlannedSlide } from './deck/plan';
+import { renderPptx } from './deck/pptx/render';
+import { THEMES } from './deck/themes';
 import { loadPicture } from './drawings';
 import { fit } from './images';
 import { isRtl, plain } from './inline';
 import { DocError, writeInProject } from './paths';
+import { columnWidths } from './tables';
 import { xmlText } from './xml-text';
 
 const MAX_SLIDES = 300;
-const [WIDTH, HEIGHT, MARGIN] = [13.33, 7.5, 0.6];
+const [WIDTH, HEIGHT, MARGIN] = [13.333, 7.5, 0.6];
 const FULL = WIDTH - 2 * MARGIN;
 const HALVES = WIDTH - 3 * MARGIN;
-const [INK, QUIET, HEADER_FILL] = ['1F1E1C', '57534E', 'EDEBE7'];
+/** Black on white; the accent is behind a table's header. */
+const LOOK = { ...THEMES.ink, surface: 'FFFFFF', text: '1F1E1C', muted: '57534E', accent: 'EDEBE7', onAccent: '1F1E1C', head: 'Arial', body: 'Arial' };
 
 export interface SimpleSlide {
   title?: string;
@@ -24,63 +31,61 @@ export interface SimpleSlide {
 const shown = (text: unknown): string => xmlText(plain(text));
 const wordsOf = ({ title, subtitle, text, bullets }: SimpleSlide): string => [title, subtitle, text, ...(bullets ?? [])].filter(Boolean).join(' ');
 
+type Box = Pick<TextBox, 'x' | 'y' | 'w' | 'h'>;
+
+async function elementsOf({ title, subtitle, bullets, text, table, image }: SimpleSlide, rtl: boolean): Promise<SlideElement[]> {
+  const align = rtl ? 'right' : 'left';
+  /** As large as fits, and no larger than `max`. */
+  const words = (role: string, box: Box, max: number, content: string | Paragraph[], style: Partial<TextBox> = {}): TextBox => {
+    const paras = typeof content === 'string' ? [{ runs: [{ text: shown(content) }] }] : content;
+    return fitText(textEl({ role, ...box, face: 'Arial', color: LOOK.text, max, min: 8, align, paras, ...style }));
+  };
+  const written = Boolean(bullets?.length || text || table?.length);
+  if (!written && !image) {
+    const middle = { align: 'center', valign: 'middle' } as const;
+    return [
+      words('title', { x: MARGIN, y: 2.4, w: FULL, h: 1.4 }, 40, title ?? '', { ...middle, bold: true }),
+      ...(subtitle ? [words('subtitle', { x: MARGIN, y: 3.9, w: FULL, h: 1 }, 22, subtitle, { align: 'center', color: LOOK.muted })] : []),
+    ];
+  }
+  const els: SlideElement[] = title ? [words('title', { x: MARGIN, y: 0.35, w: FULL, h: 1 }, 30, title, { bold: true, valign: 'middle' })] : [];
+  const y = title ? 1.5 : 0.5;
+  const h = HEIGHT - y - 0.5;
+  const split = written && Boolean(image);
+  const w = split ? HALVES * 0.55 : FULL;
+  const x = split && rtl ? WIDTH - MARGIN - w : MARGIN;
+  if (bullets?.length) {
+    const points = bullets.map((point) => ({ runs: [{ text: shown(point) }], bullet: true }));
+    els.push(words('body', { x, y, w, h }, 20, points, { after: 8 }));
+  } else if (text) els.push(words('body', { x, y, w, h }, 20, text));
+  else if (table?.length) {
+    const count = Math.max(...table.map((row) => row.length));
+    const [columns = [], ...rows] = table.map((row) => Array.from({ length: count }, (_, column) => shown(row[column])));
+    const widths = columnWidths([columns, ...rows], w, (cell) => textWidth(cell, 'Arial', 14, true) + 0.25);
+    els.push({ t: 'table', role: 'media', x, y, w, h, columns, rows, widths });
+  }
+  if (image) {
+    const picture = await loadPicture(image);
+    const room = split ? HALVES - w : FULL;
+    const left = split && !rtl ? WIDTH - MARGIN - room : MARGIN;
+    const size = fit(picture, { maxWidth: room * 100, maxHeight: h * 100 });
+    const img: DeckPicture = { ...picture, credit: '', alt: title ? shown(title) : '' };
+    els.push({ t: 'image', role: 'media', x: left + (room - size.width / 100) / 2, y, w: size.width / 100, h: size.height / 100, img });
+  }
+  return els;
+}
+
 export async function createPptx(output: string, { title, rtl, slides }: { title?: string; rtl?: unknown; slides?: SimpleSlide[] }): Promise<string> {
   if (!Array.isArray(slides) || slides.length === 0) throw new DocError('Give slides: [{ title, bullets | text | table | image, notes }].');
   if (slides.length > MAX_SLIDES) throw new DocError(`Keep a presentation to ${MAX_SLIDES} slides or fewer.`);
   const forced = typeof rtl === 'boolean' ? rtl : undefined;
-  const { default: Presentation } = await import('pptxgenjs');
-  const deck = new Presentation();
-  deck.layout = 'LAYOUT_WIDE';
-  deck.author = 'Agent Vantle';
-  if (title) deck.title = xmlText(title);
   const deckRtl = isRtl(slides.map(wordsOf).join(' '), forced);
-  if (deckRtl) deck.rtlMode = true;
-
-  for (const content of slides) {
-    const slide = deck.addSlide();
-    const right = isRtl(wordsOf(content), forced);
-    const look = { fontFace: 'Arial', color: INK, rtlMode: right, lang: right ? 'ar-SA' : 'en-US', align: right ? 'right' : 'left' } as const;
-    const { bullets, text, table, image, notes } = content;
-    const written = Boolean(bullets?.length || text || table?.length);
-    if (!written && !image) {
-      slide.addText(shown(content.title), { ...look, x: MARGIN, y: 2.4, w: FULL, h: 1.4, fontSize: 40, bold: true, align: 'center', valign: 'middle' });
-      if (content.subtitle) slide.addText(shown(content.subtitle), { ...look, x: MARGIN, y: 3.9, w: FULL, h: 1, fontSize: 22, color: QUIET, align: 'center' });
-    } else {
-      if (content.title) slide.addText(shown(content.title), { ...look, x: MARGIN, y: 0.35, w: FULL, h: 1, fontSize: 30, bold: true, valign: 'middle' });
-      const y = content.title ? 1.5 : 0.5;
-      const h = HEIGHT - y - 0.5;
-      const split = written && Boolean(image);
-      const w = split ? HALVES * 0.55 : FULL;
-      const x = split && right ? WIDTH - MARGIN - w : MARGIN;
-      if (bullets?.length) {
-        const points = bullets.map((point) => ({
-          text: shown(point),
-          options: { bullet: true, breakLine: true, paraSpaceAfter: 8, align: look.align, rtlMode: right },
-        }));
-        slide.addText(points, { ...look, x, y, w, h, fontSize: 20, valign: 'top' });
-      } else if (text) slide.addText(shown(text), { ...look, x, y, w, h, fontSize: 20, valign: 'top' });
-      else if (table?.length) {
-        const columns = Math.max(...table.map((row) => row.length));
-        const rows = table.map((row, index) => {
-          const cells = Array.from({ length: columns }, (_, column) => ({
-            text: shown(row[column]),
-            options: { bold: index === 0, fill: { color: index === 0 ? HEADER_FILL : 'FFFFFF' }, align: look.align },
-          }));
-          return deckRtl || right ? cells.reverse() : cells;
-        });
-        slide.addTable(rows, { x, y, w, fontFace: 'Arial', color: INK, fontSize: 14, border: { type: 'solid', pt: 1, color: 'BBBBBB' }, autoPage: false });
-      }
-      if (image) {
-        const picture = await loadPicture(image);
-        const room = split ? HALVES - w : FULL;
-        const left = split && !right ? WIDTH - MARGIN - room : MARGIN;
-        const size = fit(picture, { maxWidth: room * 100, maxHeight: h * 100 });
-        const [width, height] = [size.width / 100, size.height / 100];
-        slide.addImage({ data: `data:${picture.mime};base64,${picture.data.toString('base64')}`, x: left + (room - width) / 2, y, w: width, h: height });
-      }
-    }
-    if (notes) slide.addNotes(xmlText(notes));
+  const planned: PlannedSlide[] = [];
+  for (const [source, slide] of slides.entries()) {
+    const own = isRtl(wordsOf(slide), forced);
+    const els = [rect(0, 0, WIDTH, HEIGHT, LOOK.bg, { role: 'bg' }), ...(await elementsOf(slide, own))];
+    planned.push({ layout: 'bullets', els, notes: xmlText(slide.notes ?? ''), source, part: 0, rtl: own });
   }
-  writeInProject(output, (await deck.write({ outputType: 'nodebuffer', compression: true })) as Uint8Array);
+  writeInProject(output, await renderPptx({ theme: 'ink', t: LOOK, rtl: deckRtl, slides: planned }, { title: xmlText(title ?? ''), author: '' }));
   return `${slides.length} slide(s)`;
 }

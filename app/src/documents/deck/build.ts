@@ -71,7 +71,7 @@ export async function buildDeck(given: unknown, { loadImage }: { loadImage: Load
     if (picture.ref) slide.image = { ...wish, ...picture.ref, ...(picture.credit ? { credit: picture.credit } : {}) };
   }
   const plan = planDeck(outline, { images });
-  const pptx = await renderPptx(plan, outline);
+  const pptx = await renderPptx(plan, outline, outline);
   const pdf = await renderPdf(plan, outline);
   return { pptx, pdf, plan, outline, summary: summarize(plan, missing) };
 }

@@ -16,6 +16,8 @@ export interface PlannedSlide {
   source: number;
   /** Which part of that slide, from 1; 0 when it is the whole. */
   part: number;
+  /** Where the slide is read in another direction than the deck. */
+  rtl?: boolean;
 }
 
 export interface DeckPlan {

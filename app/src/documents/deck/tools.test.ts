@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import JSZip from 'jszip';
 import { PNG } from 'pngjs';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { openPptx, slideText } from '../office/presentation';
+import { contentLines, openPptx, slideText } from '../office/presentation';
 import { parseXml } from '../office/xml';
 import { pictureOf, searchPhoto } from './pictures';
 import { deckTools } from './tools';
@@ -143,8 +143,9 @@ describe('another design', () => {
       'By phone',
       'Thank you, investors',
     ]);
-    expect(slides[1].body).toContain('| Bread | 1,300 |');
-    expect(slides[2].body).toContain('Orders tripled');
+    const lines = slides.map(({ contents }) => contentLines(contents));
+    expect(lines[1]).toContain('| Bread | 1,300 |');
+    expect(lines[2]).toContain('Orders tripled');
     expect(slides[2].notes).toBe('Say goodbye');
     const zip = await JSZip.loadAsync(readFileSync(file('pitch.pptx')));
     expect(await zip.file('ppt/charts/chart1.xml')!.async('string')).toContain('<c:v>9</c:v>');

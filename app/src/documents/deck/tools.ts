@@ -73,7 +73,7 @@ async function update({ path, output, theme, direction, title, edits }: Given): 
   const source = resolveRead(path);
   checkExt(source, ['.pptx'], 'The presentation');
   const deck = await openPptx(readFileSync(source)).catch(() => undefined);
-  const stored = deck && (await readOutline(deck.zip));
+  const stored = deck && readOutline(deck.parts);
   if (!stored) {
     throw new DocError(
       'This deck was not made with presentation_create, so it cannot be redesigned. Use presentation_edit for text changes, or make a new deck with presentation_create.',

@@ -1,34 +1,58 @@
 /** Changes an existing PowerPoint deck and leaves everything else in it as it is. */
 import { readFileSync } from 'node:fs';
 import { posix } from 'node:path';
-import type { Document } from '@xmldom/xmldom';
-import { CONTENT_TYPES, REL, readXml, relationships, relsName } from '../office/package';
-import { openPptx, PRESENTATION, type SlideReference } from '../office/presentation';
-import { els, NS, replaceInParagraphs, serialize } from '../office/xml';
+import type { Element } from '@xmldom/xmldom';
+import { chartLines } from '../office/charts';
+import { REL, relsName } from '../office/package';
+import { chartsOn, diagramsOn, openPptx, PRESENTATION, type SlideReference, slideText, tablesOn } from '../office/presentation';
+import { children, els, NS, replaceAcross, replaceInParagraphs, textOf } from '../office/xml';
 import { DocError, writeInProject } from '../paths';
+import { replaceOnChart, setChart } from './chart-data';
 import { type Operation, operationsOf, refusal, replaceText, textField } from './operations';
 import { slideXml } from './slide-xml';
 
 const SLIDE_TYPE = 'application/vnd.openxmlformats-officedocument.presentationml.slide+xml';
 
 const whole = (value: unknown): number => Math.trunc(Number(value));
-const free = (taken: (number: number) => boolean): number => {
-  let number = 1;
-  while (taken(number)) number++;
-  return number;
-};
+
+/** Writes into a cell, line by line into its paragraphs, which keep their look. */
+function fillCell(cell: Element, text: string): void {
+  const lines = text.split('\n');
+  const paragraphs = els(cell, 'a', 'p');
+  for (const [index, line] of lines.entries()) {
+    const last = paragraphs.at(-1)!;
+    const paragraph = paragraphs[index] ?? (last.cloneNode(true) as Element);
+    if (!paragraphs[index]) {
+      last.parentNode!.insertBefore(paragraph, last.nextSibling);
+      paragraphs.push(paragraph);
+    }
+    for (const lineBreak of els(paragraph, 'a', 'br')) lineBreak.parentNode!.removeChild(lineBreak);
+    const words = els(paragraph, 'a', 't');
+    const old = words.map(({ textContent }) => textContent).join('');
+    if (old) replaceAcross(words, old, line, true);
+    else if (words[0]) words[0].textContent = line;
+    else if (line) addRun(paragraph, line);
+  }
+  for (const paragraph of paragraphs.slice(lines.length)) paragraph.parentNode!.removeChild(paragraph);
+}
+
+/** Words for an empty paragraph, in the look that it was given for them. */
+function addRun(paragraph: Element, text: string): void {
+  const make = (name: string) => paragraph.ownerDocument!.createElementNS(NS.a, paragraph.prefix ? `${paragraph.prefix}:${name}` : name);
+  const end = children(paragraph).find(({ localName }) => localName === 'endParaRPr');
+  const run = make('r');
+  if (end) {
+    const look = make('rPr');
+    run.appendChild(look);
+    for (const { name, value } of Array.from(end.attributes)) look.setAttribute(name, value);
+    for (const inner of children(end)) look.appendChild(inner.cloneNode(true));
+  }
+  run.appendChild(make('t')).textContent = text;
+  paragraph.insertBefore(run, end ?? null);
+}
 
 export async function editPptx(input: string, output: string, given: unknown): Promise<string> {
-  const { zip, pres, presRels, slides } = await openPptx(readFileSync(input));
-  const types = await readXml(zip, CONTENT_TYPES);
-  const list = els(pres, 'p', 'sldIdLst')[0];
-  const parsed = new Map<string, Document>();
-
-  async function slideXmlOf(part: string): Promise<Document> {
-    const slide = parsed.get(part) ?? (await readXml(zip, part));
-    parsed.set(part, slide);
-    return slide;
-  }
+  const { parts, pres, slides } = await openPptx(readFileSync(input));
 
   function slideAt(wanted: unknown, number: number): SlideReference {
     const all = slides();
@@ -37,30 +61,60 @@ export async function editPptx(input: string, output: string, given: unknown): P
     return slide;
   }
 
-  function removePart(name: string): void {
-    zip.remove(name);
-    zip.remove(relsName(name));
-    for (const entry of els(types, 'ct', 'Override')) if (entry.getAttribute('PartName') === `/${name}`) entry.parentNode!.removeChild(entry);
+  async function replaceOn({ part }: SlideReference, find: string, replacement: string): Promise<number> {
+    let count = replaceInParagraphs(parts.xml(part), 'a', find, replacement, true);
+    for (const { data, drawing } of diagramsOn(parts, part)) {
+      count += replaceInParagraphs(parts.xml(data), 'a', find, replacement, true);
+      if (drawing) replaceInParagraphs(parts.xml(drawing), 'a', find, replacement, true);
+    }
+    for (const chart of chartsOn(parts, part)) count += await replaceOnChart(parts, chart, find, replacement);
+    return count;
+  }
+
+  /** Where a text that was replaced still stands: the agent would take the deck for finished. */
+  function leftBehind(chosen: SlideReference[], find: string): string {
+    const all = slides();
+    const onSlides = chosen.flatMap((slide) => {
+      const where = `slide ${all.findIndex(({ part }) => part === slide.part) + 1}`;
+      const { notes, contents } = slideText({ parts, pres, slides }, slide);
+      const isOnChart = contents.some((content) => content.kind === 'chart' && chartLines(content.chart, 1).some((line) => line.includes(find)));
+      return [...(notes.includes(find) ? [`the notes of ${where}`] : []), ...(isOnChart ? [`a chart on ${where}`] : [])];
+    });
+    const isOnMaster = parts
+      .names()
+      .some(
+        (name) => /^ppt\/slide(?:Master|Layout)s\/[^/]+\.xml$/.test(name) && els(parts.xml(name), 'a', 'p').some((node) => textOf(node, 'a').includes(find)),
+      );
+    const places = [...onSlides, ...(isOnMaster ? ['the slide master or a layout'] : [])];
+    return places.length > 0 ? `, but not in ${places.join(', ')}, which this tool does not change` : '';
+  }
+
+  function setCell({ slide: wanted, table: tableNumber = 1, row, column, text }: Operation, number: number): string {
+    const tables = tablesOn(parts.xml(slideAt(wanted, number).part));
+    const table = tables[whole(tableNumber) - 1];
+    if (!table) throw refusal(number, `slide ${wanted} has ${tables.length} table(s).`);
+    const rows = els(table, 'a', 'tr').map((node) => els(node, 'a', 'tc'));
+    const cell = rows[whole(row) - 1]?.[whole(column) - 1];
+    if (!cell) throw refusal(number, `table ${tableNumber} has ${rows.length} rows and ${rows[0]?.length ?? 0} columns; give row and column from 1.`);
+    if (['hMerge', 'vMerge'].some((name) => /^(?:1|true)$/.test(cell.getAttribute(name) ?? '')))
+      throw refusal(number, `row ${row}, column ${column} is covered by the merged cell before it. Change that one.`);
+    fillCell(cell, textField(text));
+    return `set row ${row}, column ${column} of table ${tableNumber} on slide ${wanted}`;
   }
 
   /** Links on other slides that lead to a removed one would make the deck need a repair. */
-  async function removeLinksTo(part: string): Promise<void> {
-    for (const slide of slides()) {
-      const { name, doc, list: links } = await relationships(zip, slide.part);
-      const dead = links.filter(({ target }) => target === part);
-      if (!doc || dead.length === 0) continue;
+  function removeLinksTo(removed: string): void {
+    for (const { part } of slides()) {
+      const dead = parts.links(part).filter(({ target }) => target === removed);
       const ids = new Set(dead.map(({ id }) => id));
-      for (const link of ['hlinkClick', 'hlinkHover', 'hlinkMouseOver'].flatMap((tag) => els(parsed.get(slide.part)!, 'a', tag)))
+      for (const link of dead.length ? ['hlinkClick', 'hlinkHover', 'hlinkMouseOver'].flatMap((tag) => els(parts.xml(part), 'a', tag)) : [])
         if (ids.has(link.getAttributeNS(NS.r, 'id') ?? '')) link.parentNode!.removeChild(link);
       for (const { node } of dead) node.parentNode!.removeChild(node);
-      zip.file(name, serialize(doc));
     }
   }
 
-  async function deleteSlide({ slide: wanted }: Operation, number: number): Promise<string> {
+  function deleteSlide({ slide: wanted }: Operation, number: number): string {
     const slide = slideAt(wanted, number);
-    const { list: links } = await relationships(zip, slide.part);
-    for (const { type, target } of links) if (type === REL.notes && target) removePart(target);
     for (const node of Array.from(pres.getElementsByTagName('*'))) {
       const listed = node.localName === 'sldId' && Number(node.getAttribute('id')) === slide.id;
       // A custom show names the slide by its relationship.
@@ -69,13 +123,9 @@ export async function editPptx(input: string, output: string, given: unknown): P
     }
     for (const show of els(pres, 'p', 'custShow')) if (els(show, 'p', 'sld').length === 0) show.parentNode!.removeChild(show);
     for (const shows of els(pres, 'p', 'custShowLst')) if (els(shows, 'p', 'custShow').length === 0) shows.parentNode!.removeChild(shows);
-    const relationship = presRels.list.find(({ id }) => id === slide.rid)!;
-    relationship.node.parentNode!.removeChild(relationship.node);
-    presRels.list.splice(presRels.list.indexOf(relationship), 1);
-    parsed.delete(slide.part);
-    removePart(slide.part);
-    for (const { part } of slides()) await slideXmlOf(part);
-    await removeLinksTo(slide.part);
+    removeLinksTo(slide.part);
+    // With it go its notes, comments and chart data: nobody expects them in a file that is passed on.
+    parts.unlink(PRESENTATION, slide.rid);
     return `deleted slide ${wanted}`;
   }
 
@@ -90,17 +140,18 @@ export async function editPptx(input: string, output: string, given: unknown): P
     return `moved slide ${from} to ${position}`;
   }
 
-  async function layoutPart(): Promise<string> {
+  function layoutPart(): string {
     for (const { part } of slides()) {
-      const layout = (await relationships(zip, part)).list.find(({ type, target }) => type === REL.layout && target);
+      const layout = parts.links(part).find(({ type, target }) => type === REL.layout && target);
       if (layout) return layout.target!;
     }
-    const first = Object.keys(zip.files).find((name) => /^ppt\/slideLayouts\/slideLayout\d+\.xml$/.test(name));
+    const first = parts.names().find((name) => /^ppt\/slideLayouts\/slideLayout\d+\.xml$/.test(name));
     if (!first) throw new DocError('This presentation has no slide layout to base a new slide on.');
     return first;
   }
 
-  function slideList() {
+  function slideList(): Element {
+    const list = els(pres, 'p', 'sldIdLst')[0];
     if (list) return list;
     const created = pres.createElementNS(NS.p, 'p:sldIdLst');
     const masters = els(pres, 'p', 'sldMasterIdLst')[0];
@@ -108,32 +159,23 @@ export async function editPptx(input: string, output: string, given: unknown): P
     return created;
   }
 
-  async function addSlide({ after, title, bullets, text }: Operation, number: number): Promise<string> {
+  function addSlide({ after, title, bullets, text }: Operation, number: number): string {
     const all = slides();
     const position = after === undefined || after === null ? all.length : whole(after);
     if (!(position >= 0 && position <= all.length)) throw refusal(number, `after must be 0-${all.length}.`);
-    const layout = await layoutPart();
-    const part = `ppt/slides/slide${free((count) => zip.file(`ppt/slides/slide${count}.xml`) !== null)}.xml`;
+    const layout = layoutPart();
+    let free = 1;
+    while (parts.has(`ppt/slides/slide${free}.xml`)) free++;
+    const part = `ppt/slides/slide${free}.xml`;
     const size = els(pres, 'p', 'sldSz')[0];
     const content = { title: textField(title), text: textField(text), ...(Array.isArray(bullets) && { bullets: bullets.map(textField) }) };
-    zip.file(part, slideXml(content, Number(size?.getAttribute('cx')) || 12_192_000, Number(size?.getAttribute('cy')) || 6_858_000));
+    const xml = slideXml(content, Number(size?.getAttribute('cx')) || 12_192_000, Number(size?.getAttribute('cy')) || 6_858_000);
+    const id = parts.add(PRESENTATION, part, xml, 'slide', SLIDE_TYPE);
     const target = posix.relative('ppt/slides', layout);
-    zip.file(
+    parts.put(
       relsName(part),
       `<?xml version="1.0" encoding="UTF-8" standalone="yes"?><Relationships xmlns="${NS.rel}"><Relationship Id="rId1" Type="${REL.layout}" Target="${target}"/></Relationships>`,
     );
-
-    const type = types.createElementNS(NS.ct, 'Override');
-    type.setAttribute('PartName', `/${part}`);
-    type.setAttribute('ContentType', SLIDE_TYPE);
-    types.documentElement!.appendChild(type);
-
-    const id = `rId${free((count) => presRels.list.some((relationship) => relationship.id === `rId${count}`))}`;
-    const node = presRels.doc!.createElementNS(NS.rel, 'Relationship');
-    for (const [name, value] of Object.entries({ Id: id, Type: REL.slide, Target: posix.relative('ppt', part) })) node.setAttribute(name, value);
-    presRels.doc!.documentElement!.appendChild(node);
-    presRels.list.push({ node, id, type: REL.slide, external: false, target: part });
-
     const reference = pres.createElementNS(NS.p, 'p:sldId');
     reference.setAttribute('id', String(Math.max(255, ...all.map((slide) => slide.id)) + 1));
     reference.setAttributeNS(NS.r, 'r:id', id);
@@ -147,12 +189,17 @@ export async function editPptx(input: string, output: string, given: unknown): P
     switch (operation.op) {
       case 'replaceText': {
         const chosen = operation.slide ? [slideAt(operation.slide, number)] : slides();
-        return replaceText(operation, number, async (find, replacement) => {
+        const answer = await replaceText(operation, number, async (find, replacement) => {
           let count = 0;
-          for (const { part } of chosen) count += replaceInParagraphs(await slideXmlOf(part), 'a', find, replacement, true);
+          for (const slide of chosen) count += await replaceOn(slide, find, replacement);
           return count;
         });
+        return answer + (textField(operation.replace).includes(String(operation.find)) ? '' : leftBehind(chosen, String(operation.find)));
       }
+      case 'setCell':
+        return setCell(operation, number);
+      case 'setChart':
+        return setChart(parts, chartsOn(parts, slideAt(operation.slide, number).part), operation, number, `on slide ${operation.slide}`);
       case 'addSlide':
         return addSlide(operation, number);
       case 'deleteSlide':
@@ -160,16 +207,12 @@ export async function editPptx(input: string, output: string, given: unknown): P
       case 'moveSlide':
         return moveSlide(operation, number);
       default:
-        throw refusal(number, `unknown op "${operation.op}" (replaceText, addSlide, deleteSlide, moveSlide).`);
+        throw refusal(number, `unknown op "${operation.op}" (replaceText, setCell, setChart, addSlide, deleteSlide, moveSlide).`);
     }
   }
 
   const phrases: string[] = [];
   for (const [index, operation] of operationsOf(given).entries()) phrases.push(await apply(operation, index + 1));
-  for (const [part, slide] of parsed) zip.file(part, serialize(slide));
-  zip.file(PRESENTATION, serialize(pres));
-  if (presRels.doc) zip.file(presRels.name, serialize(presRels.doc));
-  zip.file(CONTENT_TYPES, serialize(types));
-  writeInProject(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
+  writeInProject(output, await parts.save());
   return phrases.join('; ');
 }

@@ -1,10 +1,11 @@
 /** Changes an existing Word document and leaves everything else in it as it is. */
 import { readFileSync } from 'node:fs';
 import type { Document, Element, Node } from '@xmldom/xmldom';
-import { readXml } from '../office/package';
-import { children, els, NS, parseXml, replaceInParagraphs, serialize, textOf } from '../office/xml';
+import { openParts } from '../office/parts';
+import { wordCharts } from '../office/word-charts';
+import { children, els, NS, parseXml, replaceInParagraphs, textOf } from '../office/xml';
 import { DocError, writeInProject } from '../paths';
-import { loadZip } from '../zip';
+import { replaceOnChart, setChart } from './chart-data';
 import { NOT_THERE, type Operation, operationsOf, refusal, replaceText, textField, textToFind } from './operations';
 import { blocksXml, type HeadingStyles } from './word-xml';
 
@@ -34,14 +35,12 @@ function remove(paragraph: Element): void {
 }
 
 export async function editDocx(input: string, output: string, given: unknown): Promise<string> {
-  const zip = await loadZip(readFileSync(input), 'Word document');
-  if (!zip.file(MAIN)) throw new DocError('This is not a Word document.');
-  const parts = new Map<string, Document>();
-  for (const name of Object.keys(zip.files)) if (TEXT_PART.test(name)) parts.set(name, await readXml(zip, name));
-  const main = parts.get(MAIN)!;
+  const parts = await openParts(readFileSync(input), 'Word document');
+  if (!parts.has(MAIN)) throw new DocError('This is not a Word document.');
+  const main = parts.xml(MAIN);
   const [body] = els(main, 'w', 'body');
   if (!body) throw new DocError('This is not a Word document.');
-  const headings: HeadingStyles = zip.file('word/styles.xml') ? headingStyles(await readXml(zip, 'word/styles.xml')) : new Map();
+  const headings: HeadingStyles = parts.has('word/styles.xml') ? headingStyles(parts.xml('word/styles.xml')) : new Map();
 
   const contentOf = (operation: Operation): Node[] =>
     children(parseXml(`<w:body xmlns:w="${NS.w}">${blocksXml(operation, headings)}</w:body>`).documentElement!).map((node) => main.importNode(node, true));
@@ -64,9 +63,14 @@ export async function editDocx(input: string, output: string, given: unknown): P
   async function apply(operation: Operation, number: number): Promise<string> {
     switch (operation.op) {
       case 'replaceText':
-        return replaceText(operation, number, async (find, replacement) =>
-          [...parts.values()].reduce((sum, part) => sum + replaceInParagraphs(part, 'w', find, replacement, true), 0),
-        );
+        return replaceText(operation, number, async (find, replacement) => {
+          const texts = parts.names().filter((name) => TEXT_PART.test(name));
+          let count = texts.reduce((sum, name) => sum + replaceInParagraphs(parts.xml(name), 'w', find, replacement, true), 0);
+          for (const chart of wordCharts(parts)) count += await replaceOnChart(parts, chart, find, replacement);
+          return count;
+        });
+      case 'setChart':
+        return setChart(parts, wordCharts(parts), operation, number, 'in the document');
       case 'append': {
         const nodes = contentOf(operation);
         const last = children(body!).at(-1) ?? null;
@@ -82,13 +86,12 @@ export async function editDocx(input: string, output: string, given: unknown): P
         return `deleted ${found.length} paragraph(s)${found.length ? '' : NOT_THERE}`;
       }
       default:
-        throw refusal(number, `unknown op "${operation.op}" (replaceText, append, insert, deleteParagraph).`);
+        throw refusal(number, `unknown op "${operation.op}" (replaceText, append, insert, deleteParagraph, setChart).`);
     }
   }
 
   const phrases: string[] = [];
   for (const [index, operation] of operationsOf(given).entries()) phrases.push(await apply(operation, index + 1));
-  for (const [name, part] of parts) zip.file(name, serialize(part));
-  writeInProject(output, await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }));
+  writeInProject(output, await parts.save());
   return phrases.join('; ');
 }

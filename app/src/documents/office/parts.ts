@@ -54,9 +54,10 @@ export async function openParts(bytes: Uint8Array, label: string) {
     open.set(own(name), { document, before: serialize(document) });
     return document;
   }
-  function put(name: string, content: string): void {
+  const bytesOf = (name: string): Promise<Uint8Array> => zip.file(own(name))!.async('uint8array');
+  function put(name: string, content: string | Uint8Array): void {
     names.set(name.toLowerCase(), own(name));
-    texts.set(own(name), content);
+    if (typeof content === 'string') texts.set(own(name), content);
     open.delete(own(name));
     zip.file(own(name), content, { createFolders: false });
   }
@@ -122,5 +123,5 @@ export async function openParts(bytes: Uint8Array, label: string) {
     return zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' });
   }
 
-  return { names: () => [...names.values()], has, text, xml, put, links, linked, unlink, add, typeOf, setType, save };
+  return { names: () => [...names.values()], has, text, xml, bytes: bytesOf, put, links, linked, unlink, add, typeOf, setType, save };
 }

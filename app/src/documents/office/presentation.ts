@@ -1,9 +1,9 @@
-/** The slides of a presentation in the order they are shown, and the words on them. */
+/** The slides of a presentation in the order they are shown, and what stands on them. */
 import type { Document, Element } from '@xmldom/xmldom';
-import type JSZip from 'jszip';
-import { loadZip } from '../zip';
-import { REL, type Relationships, readXml, relationships } from './package';
-import { children, els, NS, textOf } from './xml';
+import { type ChartData, chartLines, readChart } from './charts';
+import { REL } from './package';
+import { named, openParts, type Parts } from './parts';
+import { children, els, NS } from './xml';
 
 export const PRESENTATION = 'ppt/presentation.xml';
 
@@ -14,33 +14,65 @@ export interface SlideReference {
   part: string;
 }
 export interface Presentation {
-  zip: JSZip;
+  parts: Parts;
   pres: Document;
-  presRels: Relationships;
   /** Looks anew each time, as edits move slides. */
   slides(): SlideReference[];
 }
+export type SlideContent = { kind: 'text'; lines: string[] } | { kind: 'table'; rows: string[][] } | { kind: 'chart'; chart: ChartData };
 export interface SlideText {
   title: string;
-  body: string[];
+  contents: SlideContent[];
   notes: string;
 }
 
 export async function openPptx(data: Uint8Array): Promise<Presentation> {
-  const zip = await loadZip(data, 'presentation');
-  const pres = await readXml(zip, PRESENTATION);
-  const presRels = await relationships(zip, PRESENTATION);
+  const parts = await openParts(data, 'presentation');
+  const pres = parts.xml(PRESENTATION);
   return {
-    zip,
+    parts,
     pres,
-    presRels,
-    slides: () =>
-      els(pres, 'p', 'sldId').flatMap((node) => {
+    slides: () => {
+      const links = new Map(parts.links(PRESENTATION).map(({ id, target }) => [id, target]));
+      return els(pres, 'p', 'sldId').flatMap((node) => {
         const rid = node.getAttributeNS(NS.r, 'id') ?? '';
-        const part = presRels.list.find(({ id }) => id === rid)?.target;
-        return part && zip.file(part) ? [{ node, id: Number(node.getAttribute('id')), rid, part }] : [];
-      }),
+        const part = links.get(rid);
+        return part && parts.has(part) ? [{ node, id: Number(node.getAttribute('id')), rid, part }] : [];
+      });
+    },
   };
+}
+
+/** What stands on a slide, without groups around it. Of a thing that is there in several forms, newer programs show the first. */
+function shapesIn(tree: Element): Element[] {
+  return children(tree).flatMap((node) => {
+    if (node.localName === 'AlternateContent') return children(node).slice(0, 1).flatMap(shapesIn);
+    return node.localName === 'grpSp' ? shapesIn(node) : [node];
+  });
+}
+const shapesOf = (slide: Document): Element[] => els(slide, 'p', 'spTree').slice(0, 1).flatMap(shapesIn);
+
+/** A slide's tables in the order in which they are numbered for the agent. */
+export const tablesOn = (slide: Document): Element[] => shapesOf(slide).flatMap((shape) => (shape.localName === 'graphicFrame' ? els(shape, 'a', 'tbl') : []));
+
+const partBehind = (parts: Parts, slide: string, node: Element | undefined, attribute: string): string | undefined => {
+  const id = node?.getAttributeNS(NS.r, attribute);
+  const target = id && parts.links(slide).find((link) => link.id === id)?.target;
+  return target && parts.has(target) ? target : undefined;
+};
+/** The chart parts of a slide in the order in which they are numbered for the agent. */
+export const chartsOn = (parts: Parts, slide: string): string[] =>
+  shapesOf(parts.xml(slide)).flatMap((shape) => partBehind(parts, slide, named(shape, 'chart')[0], 'id') ?? []);
+
+/** The part with a diagram's words, and the one with the picture that programs keep of it. */
+export function diagramsOn(parts: Parts, slide: string): { data: string; drawing?: string }[] {
+  return shapesOf(parts.xml(slide)).flatMap((shape) => {
+    const data = partBehind(parts, slide, named(shape, 'relIds')[0], 'dm');
+    if (!data) return [];
+    const id = named(parts.xml(data), 'dataModelExt')[0]?.getAttribute('relId');
+    const drawing = parts.links(slide).find((link) => link.id === id)?.target;
+    return [{ data, ...(drawing && parts.has(drawing) && { drawing }) }];
+  });
 }
 
 function placeholder(shape: Element): string | undefined {
@@ -48,56 +80,61 @@ function placeholder(shape: Element): string | undefined {
   return holder && (holder.getAttribute('type') || 'body');
 }
 
-const linesOf = (shape: Element): string[] =>
+/** A paragraph's text; a line break inside it is one here, too. */
+const paragraphText = (paragraph: Element): string =>
+  Array.from(paragraph.getElementsByTagNameNS(NS.a, '*'), ({ localName, textContent }) =>
+    localName === 't' ? textContent : localName === 'br' ? '\n' : '',
+  ).join('');
+
+const linesOf = (shape: Element | Document): string[] =>
   els(shape, 'a', 'p')
-    .map((paragraph) => textOf(paragraph, 'a'))
+    .flatMap((paragraph) => paragraphText(paragraph).split('\n'))
     .filter((line) => line.trim());
 
-async function notesOf(zip: JSZip, slide: string): Promise<string> {
-  const { list } = await relationships(zip, slide);
-  const notes = list.find(({ type, target }) => type === REL.notes && target && zip.file(target));
+export const cellText = (cell: Element): string => linesOf(cell).join(' ');
+
+function notesOf(parts: Parts, slide: string): string {
+  const notes = parts.links(slide).find(({ type, target }) => type === REL.notes && target && parts.has(target));
   if (!notes) return '';
-  const shapes = els(await readXml(zip, notes.target!), 'p', 'sp').filter((shape) => placeholder(shape) === 'body');
-  const texts = shapes.map((shape) =>
-    els(shape, 'a', 'p')
-      .map((paragraph) => textOf(paragraph, 'a'))
-      .join('\n'),
-  );
-  return texts.join('\n').trim();
+  const shapes = els(parts.xml(notes.target!), 'p', 'sp').filter((shape) => placeholder(shape) === 'body');
+  return shapes
+    .map((shape) => els(shape, 'a', 'p').map(paragraphText).join('\n'))
+    .join('\n')
+    .trim();
 }
 
-export async function slideText({ zip }: Presentation, { part }: SlideReference): Promise<SlideText> {
-  const slide = await readXml(zip, part);
-  let title = '';
-  const body: string[] = [];
+export function slideText({ parts }: Presentation, { part }: SlideReference): SlideText {
+  const slide = parts.xml(part);
+  const shapes = shapesOf(slide);
+  const texts = shapes.filter(({ localName }) => localName === 'sp').map((shape) => ({ shape, lines: linesOf(shape) }));
+  const headline = texts.find(({ shape, lines }) => lines.length > 0 && ['title', 'ctrTitle'].includes(placeholder(shape) ?? ''));
+  const [topmost] = texts
+    .map((text) => ({ ...text, y: Number(els(text.shape, 'a', 'off')[0]?.getAttribute('y') ?? Number.NaN) }))
+    .filter(({ lines, y }) => lines.length > 0 && lines.join(' ').length <= 200 && Number.isFinite(y))
+    .sort((a, b) => a.y - b.y);
+  const title = headline ?? topmost;
 
-  const walk = (tree: Element): void => {
-    for (const node of children(tree)) {
-      if (node.localName === 'sp') {
-        const lines = linesOf(node);
-        if (!title && ['title', 'ctrTitle'].includes(placeholder(node) ?? '')) title = lines.join(' ');
-        else body.push(...lines);
-      } else if (node.localName === 'graphicFrame') {
-        for (const row of els(node, 'a', 'tr'))
-          body.push(
-            `| ${els(row, 'a', 'tc')
-              .map((cell) => textOf(cell, 'a'))
-              .join(' | ')} |`,
-          );
-      } else if (node.localName === 'grpSp') walk(node);
-    }
-  };
-  const [tree] = els(slide, 'p', 'spTree');
-  if (tree) walk(tree);
+  const contents = shapes.flatMap((shape): SlideContent[] => {
+    if (shape === title?.shape) return [];
+    if (shape.localName === 'sp') return [{ kind: 'text', lines: texts.find((text) => text.shape === shape)!.lines }];
+    if (shape.localName !== 'graphicFrame') return [];
+    const tables = els(shape, 'a', 'tbl');
+    if (tables.length > 0) return tables.map((table) => ({ kind: 'table', rows: els(table, 'a', 'tr').map((row) => els(row, 'a', 'tc').map(cellText)) }));
+    const chart = partBehind(parts, part, named(shape, 'chart')[0], 'id');
+    if (chart) return [{ kind: 'chart', chart: readChart(parts.xml(chart)) }];
+    const diagram = partBehind(parts, part, named(shape, 'relIds')[0], 'dm');
+    return diagram ? [{ kind: 'text', lines: linesOf(parts.xml(diagram)) }] : [];
+  });
+  return { title: title?.lines.join(' ') ?? '', contents, notes: notesOf(parts, part) };
+}
 
-  if (!title) {
-    const candidates = els(slide, 'p', 'sp')
-      .map((shape) => ({ text: linesOf(shape).join(' '), y: Number(els(shape, 'a', 'off')[0]?.getAttribute('y') ?? Number.NaN) }))
-      .filter(({ text, y }) => text && text.length <= 200 && Number.isFinite(y))
-      .sort((a, b) => a.y - b.y);
-    title = candidates[0]?.text ?? '';
-    const same = body.indexOf(title);
-    if (title && same >= 0) body.splice(same, 1);
-  }
-  return { title, body, notes: await notesOf(zip, part) };
+/** A slide's content as lines for the agent, who may name a table or a chart by its number. */
+export function contentLines(contents: SlideContent[]): string[] {
+  const count = { text: 0, table: 0, chart: 0 };
+  return contents.flatMap((content) => {
+    const number = ++count[content.kind];
+    if (content.kind === 'text') return content.lines;
+    if (content.kind === 'chart') return chartLines(content.chart, number);
+    return [`Table ${number}:`, ...content.rows.map((cells) => `| ${cells.join(' | ')} |`)];
+  });
 }

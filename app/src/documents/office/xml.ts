@@ -103,17 +103,20 @@ export function replaceAcross(elements: Element[], find: string, replacement: st
   return count;
 }
 
-function paragraphOf(element: Element, namespace: Namespace): Node | null {
+function around(element: Element, isWanted: (node: Node) => boolean): Node | null {
   let node: Node | null = element.parentNode;
-  while (node && !(node.namespaceURI === NS[namespace] && node.localName === 'p')) node = node.parentNode;
+  while (node && !isWanted(node)) node = node.parentNode;
   return node;
 }
 
 export function replaceInParagraphs(part: Document, namespace: 'w' | 'a', find: string, replacement: string, keepsLook = false): number {
   let count = 0;
   for (const paragraph of els(part, namespace, 'p')) {
-    const own = els(paragraph, namespace, 't').filter((element) => paragraphOf(element, namespace) === paragraph);
-    count += replaceAcross(own, find, replacement, keepsLook);
+    const isParagraph = (node: Node) => node.namespaceURI === NS[namespace] && node.localName === 'p';
+    const own = els(paragraph, namespace, 't').filter((element) => around(element, isParagraph) === paragraph);
+    const replaced = replaceAcross(own, find, replacement, keepsLook);
+    // What only older programs show is the same text again.
+    if (!around(paragraph, ({ localName }) => localName === 'Fallback')) count += replaced;
   }
   return count;
 }

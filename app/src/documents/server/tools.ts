@@ -43,6 +43,14 @@ const block = told(
   ),
 );
 const cells = told('Rows of cells. A cell is a string, number, boolean, null, "=FORMULA", {formula:"SUM(A1:A3)"} or {date:"2026-01-31"}.', array(array({})));
+const chartData = {
+  chart: told('Which chart, as document_read numbers them. Default 1.', integer),
+  labels: array({ type: ['string', 'number'] }),
+  series: told(
+    'New data in the order of the chart; {} leaves a series as it is.',
+    array(object({ name: string, values: array({ type: ['number', 'null'] }) })),
+  ),
+};
 const sheet = object(
   {
     name: string,
@@ -125,18 +133,19 @@ export const TOOLS: Tool[] = [
     name: 'document_edit',
     readOnly: false,
     description:
-      'Edit an existing Word document (.docx), keeping everything else in it: replaceText {find, replace}; append {blocks|markdown}; insert {after|before: text of an existing paragraph, blocks|markdown}; deleteParagraph {find}. Writes an edited copy unless overwrite is true.',
+      'Edit an existing Word document (.docx), keeping everything else in it: replaceText {find, replace}; append {blocks|markdown}; insert {after|before: text of an existing paragraph, blocks|markdown}; deleteParagraph {find}; setChart {chart, labels?, series:[{name?, values}]} for the data of a native chart. Writes an edited copy unless overwrite is true.',
     inputSchema: object(
       {
         path,
         ...saving,
-        operations: operations(['replaceText', 'append', 'insert', 'deleteParagraph'], {
+        operations: operations(['replaceText', 'append', 'insert', 'deleteParagraph', 'setChart'], {
           find: string,
           replace: string,
           after: string,
           before: string,
           markdown: string,
           blocks: array(block),
+          ...chartData,
         }),
       },
       ['path', 'operations'],
@@ -177,12 +186,12 @@ export const TOOLS: Tool[] = [
     name: 'presentation_edit',
     readOnly: false,
     description:
-      'Edit an existing PowerPoint deck (.pptx): replaceText {find, replace, slide?}; addSlide {after, title, bullets|text}; deleteSlide {slide}; moveSlide {from, to}. Slides are numbered from 1 as they are shown. Writes an edited copy unless overwrite is true.',
+      'Edit an existing PowerPoint deck (.pptx): replaceText {find, replace, slide?}; setCell {slide, table, row, column, text}; setChart {slide, chart, labels?, series:[{name?, values}]} for the data of a native chart; addSlide {after, title, bullets|text}; deleteSlide {slide}; moveSlide {from, to}. Slides are numbered from 1 as they are shown. Writes an edited copy unless overwrite is true.',
     inputSchema: object(
       {
         path,
         ...saving,
-        operations: operations(['replaceText', 'addSlide', 'deleteSlide', 'moveSlide'], {
+        operations: operations(['replaceText', 'setCell', 'setChart', 'addSlide', 'deleteSlide', 'moveSlide'], {
           find: string,
           replace: string,
           slide: integer,
@@ -192,6 +201,10 @@ export const TOOLS: Tool[] = [
           text: string,
           from: integer,
           to: integer,
+          table: integer,
+          row: integer,
+          column: integer,
+          ...chartData,
         }),
       },
       ['path', 'operations'],

@@ -131,6 +131,8 @@ export function contentTypes(parts: string[]): string {
     xml: 'application/xml',
     png: 'image/png',
     jpg: 'image/jpeg',
+    gif: 'image/gif',
+    bmp: 'image/bmp',
     xlsx: `${MAIN}.spreadsheetml.sheet`,
   }).map(([extension, type]) => `<Default Extension="${extension}" ContentType="${type}"/>`);
   return `${XML}<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">${defaults.join('')}${overrides.join('')}</Types>`;

@@ -12,7 +12,7 @@ import { storeOutline } from './stored-outline';
 
 const PROGRAM = 'Agent Vantle';
 
-function properties({ author, title }: DeckOutline, now: Date): Record<string, string> {
+function properties({ author, title }: Pick<DeckOutline, 'title' | 'author'>, now: Date): Record<string, string> {
   const at = `xsi:type="dcterms:W3CDTF">${now.toISOString().slice(0, 19)}Z`;
   return {
     'docProps/core.xml': `${XML}<cp:coreProperties xmlns:cp="http://schemas.openxmlformats.org/package/2006/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:dcterms="http://purl.org/dc/terms/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"><dc:title>${escapeXml(title || 'Presentation')}</dc:title><dc:creator>${escapeXml(author || PROGRAM)}</dc:creator><dcterms:created ${at}</dcterms:created><dcterms:modified ${at}</dcterms:modified></cp:coreProperties>`,
@@ -20,7 +20,7 @@ function properties({ author, title }: DeckOutline, now: Date): Record<string, s
   };
 }
 
-const extensionOf = (mime: string) => (mime === 'image/png' ? 'png' : 'jpg');
+const extensionOf = (mime: string) => mime.replace('image/', '').replace('jpeg', 'jpg');
 
 /** A full-slide colour becomes the slide's own background, where it isn't in the way of editing. */
 function backdrop(els: SlideElement[], bg: string): { fill: string; rest: SlideElement[] } {
@@ -34,7 +34,12 @@ function backdrop(els: SlideElement[], bg: string): { fill: string; rest: SlideE
   return { fill, rest: els.slice(count) };
 }
 
-export async function renderPptx(plan: DeckPlan, outline: DeckOutline, now = new Date()): Promise<Buffer> {
+/** With its outline in it, the deck can be designed again. */
+export async function renderPptx(
+  plan: Pick<DeckPlan, 't' | 'rtl' | 'theme' | 'slides'>,
+  about: Pick<DeckOutline, 'title' | 'author'>,
+  outline?: DeckOutline,
+): Promise<Buffer> {
   const { t, rtl, theme } = plan;
   const zip = new JSZip();
   const drawing: Drawing = { t, rtl, paint: painter(t) };
@@ -56,18 +61,19 @@ export async function renderPptx(plan: DeckPlan, outline: DeckOutline, now = new
     return { type: 'image', target: `../media/${name}` };
   };
 
-  const writeSlide = async ({ els, notes }: PlannedSlide, number: number): Promise<void> => {
+  const writeSlide = async ({ els, notes, rtl: own = rtl }: PlannedSlide, number: number): Promise<void> => {
+    const look = { ...drawing, rtl: own };
     const linked = [layout];
     const { fill, rest } = backdrop(els, t.bg);
     const shapes: string[] = [];
     for (const [index, el] of rest.entries()) {
       if (el.t === 'chart') linked.push(await writeChart(el));
       if (el.t === 'image') linked.push(writePicture(el));
-      shapes.push(shapeXml(el, index + 2, drawing, `rId${linked.length}`));
+      shapes.push(shapeXml(el, index + 2, look, `rId${linked.length}`));
     }
     if (notes) {
       linked.push({ type: 'notesSlide', target: `../notesSlides/notesSlide${number}.xml` });
-      zip.file(`ppt/notesSlides/notesSlide${number}.xml`, notesXml(notes, rtl));
+      zip.file(`ppt/notesSlides/notesSlide${number}.xml`, notesXml(notes, own));
       zip.file(
         `ppt/notesSlides/_rels/notesSlide${number}.xml.rels`,
         relations([
@@ -87,7 +93,7 @@ export async function renderPptx(plan: DeckPlan, outline: DeckOutline, now = new
   const theme1 = { type: 'theme', target: '../theme/theme1.xml' };
   const master = { type: 'slideMaster', target: '../slideMasters/slideMaster1.xml' };
   const fixed: Record<string, string> = {
-    ...properties(outline, now),
+    ...properties(about, new Date()),
     '_rels/.rels': relations([
       { type: 'officeDocument', target: 'ppt/presentation.xml' },
       { type: 'http://schemas.openxmlformats.org/package/2006/relationships/metadata/core-properties', target: 'docProps/core.xml' },
@@ -123,6 +129,6 @@ export async function renderPptx(plan: DeckPlan, outline: DeckOutline, now = new
   for (const [part, xml] of Object.entries(fixed)) zip.file(part, xml);
   const parts = Object.keys(zip.files).filter((name) => !zip.files[name].dir);
   zip.file('[Content_Types].xml', contentTypes(parts));
-  await storeOutline(zip, outline);
+  if (outline) await storeOutline(zip, outline);
   return zip.generateAsync({ type: 'nodebuffer', compression: 'DEFLATE' });
 }

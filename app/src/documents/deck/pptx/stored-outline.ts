@@ -1,6 +1,6 @@
 /** Every designed deck carries its outline, so that it can be designed again. */
 import type JSZip from 'jszip';
-import { declaredSize, unpack } from '../../zip';
+import type { Parts } from '../../office/parts';
 import { type DeckOutline, normalizeOutline } from '../outline';
 
 export const OUTLINE_NS = 'urn:agentvantle:deck:1';
@@ -43,10 +43,10 @@ export async function storeOutline(zip: JSZip, outline: DeckOutline): Promise<vo
   });
 }
 
-export async function readOutline(zip: JSZip): Promise<DeckOutline | null> {
-  for (const entry of zip.file(/^customXml\/item\d+\.xml$/)) {
-    if (declaredSize(entry) > MAX_ITEM) continue;
-    const text = (await unpack(entry, MAX_ITEM)).toString('utf8');
+export function readOutline(parts: Parts): DeckOutline | null {
+  for (const name of parts.names().filter((part) => /^customXml\/item\d+\.xml$/.test(part))) {
+    const text = parts.text(name);
+    if (text.length > MAX_ITEM) continue;
     const [, encoded] = new RegExp(`<deck xmlns="${OUTLINE_NS}">([A-Za-z0-9+/=]+)</deck>`).exec(text) ?? [];
     if (!encoded) continue;
     try {
