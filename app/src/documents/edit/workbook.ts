@@ -65,7 +65,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
       const formula = toFile(value.formula ?? '', table?.name);
       if (lacksTable(formula)) throw refusal(number, `"=${value.formula}" names a column without its table.`);
       book.setFormula(sheet, row, column, formula, readsElsewhere(formula) ? (value.result as Scalar | undefined) : undefined);
-    } else book.setValue(sheet, row, column, value as Scalar);
+    } else book.setValue(sheet, row, column, value === '' ? null : (value as Scalar));
   }
 
   function set({ sheet: name, cells, cell, value }: Operation, number: number): string {

@@ -6,6 +6,8 @@ export interface Content {
   /** Absent when no result is known. */
   value?: Scalar;
   formula?: string;
+  /** Entered as an array formula, which works through ranges cell by cell. */
+  kind?: string;
 }
 export interface Sheet {
   name: string;

@@ -54,13 +54,19 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
   const results = new Map<Sheet, Map<number, Scalar | undefined | 'running'>>();
   const kept = new Map<string, Scalar[][]>();
   let [reads, looks, depth, names] = [0, 0, 0, 0];
+  /** Elsewhere a spreadsheet program takes one cell of a range, and which one depends on the program. */
+  let worksCellByCell = false;
+  function cellwise(a: Value, b: Value, work: (a: Scalar, b: Scalar) => Scalar): Value {
+    if (!worksCellByCell && (isTable(alone(a)) || isTable(alone(b)))) throw new Unknown();
+    return each(a, b, work);
+  }
 
   function valueAt(place: Place): Scalar {
     if (++reads > MAX_READS) throw new Unknown();
     const content = place.sheet.cell(place.row, place.column);
     const isKnown = content?.value !== undefined && !isStale(place);
     if (!content || isKnown) return content?.value ?? null;
-    const result = content.formula === undefined ? undefined : resultOf(place, content.formula);
+    const result = content.formula === undefined ? undefined : resultOf(place, content.formula, content.kind);
     if (result === undefined) throw new Unknown();
     return result;
   }
@@ -130,15 +136,15 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
         return node.elements.map((row) => row.map((cell) => single(value(cell))));
       case 'UnaryExpression': {
         const [inner] = node.arguments;
-        if (node.operator === '%') return each(value(inner), 100, OPERATORS['/']!);
-        if (node.operator === '-') return each(0, value(inner), OPERATORS['-']!);
+        if (node.operator === '%') return cellwise(value(inner), 100, OPERATORS['/']!);
+        if (node.operator === '-') return cellwise(0, value(inner), OPERATORS['-']!);
         if (node.operator === '+') return value(inner);
         throw new Unknown();
       }
       case 'BinaryExpression': {
         const work = OPERATORS[node.operator];
         if (!work) throw new Unknown();
-        return each(value(node.arguments[0]), value(node.arguments[1]), work);
+        return cellwise(value(node.arguments[0]), value(node.arguments[1]), work);
       }
       case 'CallExpression':
         return call(node, value, at);
@@ -211,7 +217,14 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
     if (book.since1904 && DATE_FUNCTIONS.has(name)) throw new Unknown();
     const work = Object.hasOwn(FUNCTIONS, name) ? FUNCTIONS[name] : undefined;
     if (!work) throw new Unknown();
-    const values = given.map(value);
+    const around = worksCellByCell;
+    worksCellByCell ||= name === 'SUMPRODUCT';
+    let values: Value[];
+    try {
+      values = given.map(value);
+    } finally {
+      worksCellByCell = around;
+    }
     for (const other of values) looks += isTable(other) ? other.length : 1;
     return work(values);
   }
@@ -234,7 +247,7 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
     return FUNCTIONS[work]!([[cells]]);
   }
 
-  function resultOf(place: Place, formula: string): Scalar | undefined {
+  function resultOf(place: Place, formula: string, kind?: string): Scalar | undefined {
     const own = results.get(place.sheet) ?? new Map<number, Scalar | undefined | 'running'>();
     results.set(place.sheet, own);
     const key = place.row * LAST_COLUMN + place.column;
@@ -244,6 +257,8 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
     if (depth > MAX_DEPTH) throw new TooDeep(place);
     own.set(key, 'running');
     depth++;
+    const around = worksCellByCell;
+    worksCellByCell = kind === 'array';
     let result: Scalar | undefined;
     try {
       result = single(evaluate(parsed(formula), place)) ?? 0;
@@ -256,6 +271,7 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
       result = error instanceof FormulaError ? error : undefined;
     } finally {
       depth--;
+      worksCellByCell = around;
     }
     own.set(key, result);
     return result;
@@ -264,10 +280,10 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
   return (place) => {
     const chain = [place];
     for (let next = chain.at(-1); next; next = chain.at(-1)) {
-      const formula = next.sheet.cell(next.row, next.column)?.formula;
+      const { formula, kind } = next.sheet.cell(next.row, next.column) ?? {};
       if (formula === undefined || chain.length > MAX_READS / MAX_DEPTH) return undefined;
       try {
-        const result = resultOf(next, formula);
+        const result = resultOf(next, formula, kind);
         chain.pop();
         if (chain.length === 0) return result;
       } catch (error) {

@@ -190,7 +190,8 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   MIN: (values) => least(numbers(values)),
   MEDIAN: median,
   PRODUCT: (values) => numbers(values).reduce((total, number) => total * number, 1),
-  COUNT: (values) => values.flatMap(cellsOf).filter((cell) => typeof cell === 'number').length,
+  COUNT: (values) =>
+    values.flatMap((value) => cellsOf(value).filter((cell) => typeof cell === 'number' || (!isTable(value) && !Number.isNaN(Number(cell || 'none'))))).length,
   COUNTA: (values) => values.flatMap(cellsOf).filter((cell) => cell !== null).length,
   COUNTBLANK: (values) => values.flatMap(cellsOf).filter((cell) => cell === null || cell === '').length,
   LARGE: ([range = null, place]) => nth(ordered([range]).reverse(), count(place, 1) - 1),
@@ -219,6 +220,7 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   INDEX: index,
   VLOOKUP: vlookup,
   HLOOKUP: ([key = null, table = null, row = 1, isNear = true]) => vlookup([key, turned(table), row, isNear]),
+  LOOKUP: ([key = null, range = null, results = range]) => at([cellsOf(results)], 1, near(single(key), cellsOf(range))),
   XLOOKUP([key = null, range = null, results = null, otherwise, ...rest]) {
     if (rest.length > 0 || cellsOf(range).length !== cellsOf(results).length) throw new Unknown();
     const found = cellsOf(range).findIndex((cell) => cell !== null && typeof cell === typeof single(key) && compare(cell, single(key)) === 0);
