@@ -268,7 +268,7 @@ test('a chart in a Word document is read and changed as one on a slide', async (
 
 test('words are replaced in charts, too, and the answer names where they stay', async () => {
   const answer = await editPptx(await lastYear(), at('words.pptx'), [{ op: 'replaceText', find: '2025', replace: '2026' }]);
-  expect(answer).toBe('replaced "2025" 3 time(s), but not in the notes of slide 1, which this tool does not change');
+  expect(answer).toBe('replaced "2025" 3 time(s). It still stands in the notes of slide 1, which this tool does not change');
   expect(await readDocument(at('words.pptx'))).toMatch(/"Sales 2026".*\| 2024 \| 2026 \|.*\| Region 2026 \|/s);
 });
 

@@ -73,20 +73,25 @@ export async function editPptx(input: string, output: string, given: unknown): P
 
   /** Where a text that was replaced still stands: the agent would take the deck for finished. */
   function leftBehind(chosen: SlideReference[], find: string): string {
-    const all = slides();
-    const onSlides = chosen.flatMap((slide) => {
-      const where = `slide ${all.findIndex(({ part }) => part === slide.part) + 1}`;
-      const { notes, contents } = slideText({ parts, pres, slides }, slide);
-      const isOnChart = contents.some((content) => content.kind === 'chart' && chartLines(content.chart, 1).some((line) => line.includes(find)));
-      return [...(notes.includes(find) ? [`the notes of ${where}`] : []), ...(isOnChart ? [`a chart on ${where}`] : [])];
-    });
+    const numbers = new Map(slides().map(({ part }, index) => [part, index + 1]));
+    const texts = chosen.map((slide) => ({ number: numbers.get(slide.part), ...slideText({ parts, pres, slides }, slide) }));
+    const onSlides = (what: string, holds: (text: (typeof texts)[number]) => boolean) => {
+      const found = texts.filter(holds).map(({ number }) => number);
+      return found.length > 0 ? [`${what} of slide ${found.join(', ')}`] : [];
+    };
     const isOnMaster = parts
       .names()
       .some(
         (name) => /^ppt\/slide(?:Master|Layout)s\/[^/]+\.xml$/.test(name) && els(parts.xml(name), 'a', 'p').some((node) => textOf(node, 'a').includes(find)),
       );
-    const places = [...onSlides, ...(isOnMaster ? ['the slide master or a layout'] : [])];
-    return places.length > 0 ? `, but not in ${places.join(', ')}, which this tool does not change` : '';
+    const places = [
+      ...onSlides('the notes', ({ notes }) => notes.includes(find)),
+      ...onSlides('a chart', ({ contents }) =>
+        contents.some((content) => content.kind === 'chart' && chartLines(content.chart, 1).some((line) => line.includes(find))),
+      ),
+      ...(isOnMaster ? ['the slide master or a layout'] : []),
+    ];
+    return places.length > 0 ? `. It still stands in ${places.join(' and ')}, which this tool does not change` : '';
   }
 
   function setCell({ slide: wanted, table: tableNumber = 1, row, column, text }: Operation, number: number): string {
