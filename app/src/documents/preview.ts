@@ -1,7 +1,6 @@
 /** Turns office files into records that the window can draw without any office program. */
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname } from 'node:path';
-import { cellText, cellValueOf, shownText } from './cells';
 import { kindOf } from './preview-kinds';
 import { presentationPreview, type Slide } from './preview-slides';
 import { docToText, docxToHtml } from './word-text';
@@ -43,17 +42,15 @@ async function sheetsOf(path: string, bytes: Buffer): Promise<SheetPreview[]> {
     const sheets = await readOldWorkbook(bytes, { shown: true, limits: LIMITS });
     return sheets.map(({ name, rows }) => capped(name, rows));
   }
-  const { worksheets } = await openWorkbook(bytes, LIMITS);
-  return worksheets.map((sheet) => {
-    const { rowCount, columnCount, views } = sheet;
-    const rows = Array.from({ length: Math.min(rowCount, ROWS) }, (_, row) =>
-      Array.from({ length: Math.min(columnCount, COLS) }, (_, column) => {
-        const cell = sheet.findRow(row + 1)?.findCell(column + 1);
-        return cell ? shownText(cell) || cellText(cellValueOf(cell)) : '';
-      }),
-    );
-    return { name: sheet.name, totalRows: rowCount, totalColumns: columnCount, rows, rtl: views?.[0]?.rightToLeft === true };
-  });
+  return (await openWorkbook(bytes, LIMITS)).map(({ name, rtl, rowCount, columnCount, shown }) => ({
+    name,
+    totalRows: rowCount,
+    totalColumns: columnCount,
+    rows: Array.from({ length: Math.min(rowCount, ROWS) }, (_, row) =>
+      Array.from({ length: Math.min(columnCount, COLS) }, (_, column) => shown(row + 1, column + 1)),
+    ),
+    rtl,
+  }));
 }
 
 export async function documentPreview(path: string): Promise<DocPayload | undefined> {

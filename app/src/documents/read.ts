@@ -1,7 +1,7 @@
 /** Reads any document as text for the agent, one window at a time. */
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname } from 'node:path';
-import { cellText, cellValueOf } from './cells';
+import { cellText } from './cells';
 import { htmlToText } from './html-text';
 import { chartLines, readChart } from './office/charts';
 import { openParts } from './office/parts';
@@ -74,11 +74,11 @@ function pickSheet<Sheet extends { name: string }>(sheets: Sheet[], wanted: unkn
 }
 
 async function readXlsx(bytes: Buffer, options: ReadOptions): Promise<string> {
-  const { worksheets } = await openWorkbook(bytes);
+  const worksheets = await openWorkbook(bytes);
   if (worksheets.length === 0) return 'Workbook with no sheets.';
   const sheet = pickSheet(worksheets, options.sheet);
-  const sizes = worksheets.map(({ name, actualRowCount, actualColumnCount }) => `"${name}" (${actualRowCount} rows x ${actualColumnCount} columns)`);
-  const row = (number: number) => Array.from({ length: sheet.columnCount }, (_, column) => cellText(cellValueOf(sheet.getRow(number).getCell(column + 1))));
+  const sizes = worksheets.map(({ name, filledRows, columnCount }) => `"${name}" (${filledRows} rows x ${columnCount} columns)`);
+  const row = (number: number) => Array.from({ length: sheet.columnCount }, (_, column) => sheet.text(number, column + 1));
   return [
     `Excel workbook, ${worksheets.length} sheet(s): ${sizes.join(', ')}. Row 1 is usually the header; formula cells show "value (=formula)", or just the formula when no value was saved.`,
     '',

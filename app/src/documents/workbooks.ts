@@ -1,15 +1,62 @@
 /** Opens workbooks and tables of every kind that the tools read. */
 import type { CellObject } from '@e965/xlsx';
-import type { Workbook } from 'exceljs';
+import { format, isDateFormat } from 'numfmt';
+import { cellText } from './cells';
+import { DAYS_TO_1904, fromSerial } from './formulas/functions';
+import { fromFile } from './formulas/text';
+import { FormulaError, type Scalar } from './formulas/values';
+import { named } from './office/parts';
 import { textIn } from './text-encoding';
 import { checkZip, type ZipLimits } from './zip';
 
-export async function openWorkbook(bytes: Buffer, limits?: ZipLimits): Promise<Workbook> {
-  await checkZip(bytes, 'workbook', limits);
-  const { default: excel } = await import('exceljs');
-  const workbook = new excel.Workbook();
-  await workbook.xlsx.load(bytes as unknown as Parameters<Workbook['xlsx']['load']>[0]);
-  return workbook;
+export interface WorkbookSheet {
+  name: string;
+  rtl: boolean;
+  rowCount: number;
+  columnCount: number;
+  /** Rows in which something stands. */
+  filledRows: number;
+  /** A cell with its formula, and with dates that read the same everywhere. */
+  text(row: number, column: number): string;
+  /** A cell as the workbook displays it. */
+  shown(row: number, column: number): string;
+}
+
+export async function openWorkbook(bytes: Buffer, limits?: ZipLimits): Promise<WorkbookSheet[]> {
+  const { openBook } = await import('./edit/book');
+  const book = await openBook(bytes, limits);
+  return book.sheets().map((sheet) => {
+    const { lastRow, lastColumn, rows } = sheet.xml.filled();
+    const wordsOf = (value: Scalar): string => (value instanceof FormulaError ? value.code : String(value ?? ''));
+    const formatAt = (row: number, column: number) => book.styles.formatOf(sheet.xml.styleAt(row, column));
+    const days = (value: number) => value + (book.since1904 ? DAYS_TO_1904 : 0);
+    const written = (formula: string) => `=${fromFile(formula)}`;
+    return {
+      name: sheet.name,
+      rtl: /^(?:1|true)$/.test(named(sheet.xml.around, 'sheetView')[0]?.getAttribute('rightToLeft') ?? ''),
+      rowCount: lastRow,
+      columnCount: lastColumn,
+      filledRows: rows,
+      text(row, column) {
+        const { value, formula } = sheet.cell(row, column) ?? { value: null };
+        const isDate = typeof value === 'number' && isDateFormat(formatAt(row, column));
+        const text = isDate ? cellText(fromSerial(days(value))) : wordsOf(value ?? null);
+        if (formula === undefined) return text;
+        return value === undefined ? written(formula) : `${text} (${written(formula)})`;
+      },
+      shown(row, column) {
+        const { value, formula } = sheet.cell(row, column) ?? { value: null };
+        if (value === undefined && formula !== undefined) return written(formula);
+        if (typeof value !== 'number') return typeof value === 'boolean' ? String(value).toUpperCase() : wordsOf(value ?? null);
+        const code = formatAt(row, column);
+        try {
+          return format(code, isDateFormat(code) ? days(value) : value);
+        } catch {
+          return wordsOf(value); // a format that no program can read
+        }
+      },
+    };
+  });
 }
 
 export interface OldSheet {

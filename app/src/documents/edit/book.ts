@@ -9,6 +9,7 @@ import { FormulaError, type Scalar } from '../formulas/values';
 import { named, openParts, removeElement } from '../office/parts';
 import { children, NS } from '../office/xml';
 import { DocError } from '../paths';
+import type { ZipLimits } from '../zip';
 import { followFormulas, followRows, followSheet, moveRanges, type PartOfSheet, partsOf } from './follow';
 import { addressOf, openSheet, type SheetXml, stringItem, stringItems } from './sheet-xml';
 import { openStyles } from './styles';
@@ -52,8 +53,8 @@ const same = (a: Scalar | undefined, b: Scalar | undefined): boolean => {
   return a === b || (typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) <= Math.abs(a) * 1e-14);
 };
 
-export async function openBook(bytes: Uint8Array) {
-  const parts = await openParts(bytes, 'workbook');
+export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
+  const parts = await openParts(bytes, 'workbook', limits);
   const [main] = parts.linked('', 'officeDocument');
   if (!main) throw new DocError('This workbook is damaged or not an Office file.');
   const workbook = parts.xml(main);
@@ -69,6 +70,7 @@ export async function openBook(bytes: Uint8Array) {
   const changed = new Cells();
   const changedNames = new Set<string>();
   let chainIsWrong = false;
+  let styles: ReturnType<typeof openStyles> | undefined;
 
   const opened = new Map<Element, OpenSheet>();
   const linkOf = (node: Element) => {
@@ -269,9 +271,10 @@ export async function openBook(bytes: Uint8Array) {
     isLastShown: (sheet: OpenSheet): boolean =>
       nodes().every((node) => node === sheet.node || /^(?:hidden|veryHidden)$/.test(node.getAttribute('state') ?? '')),
     get styles() {
-      const [known] = parts.linked(main, 'styles');
-      if (!known) parts.add(main, posix.join(posix.dirname(main), 'styles.xml'), NO_STYLES, 'styles', `${TYPE}.styles+xml`);
-      return openStyles(parts.xml(known ?? posix.join(posix.dirname(main), 'styles.xml')));
+      const [known = posix.join(posix.dirname(main), 'styles.xml')] = parts.linked(main, 'styles');
+      if (!parts.has(known)) parts.add(main, known, NO_STYLES, 'styles', `${TYPE}.styles+xml`);
+      styles ??= openStyles(parts.xml(known));
+      return styles;
     },
     /** Empties what a formula filled. */
     clear(area: Area): void {

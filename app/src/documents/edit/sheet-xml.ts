@@ -77,6 +77,8 @@ const columnOf = (address: string): number => {
 };
 export const addressOf = (row: number, column: number): string => `${columnLetters(column)}${row}`;
 
+const isFilled = ({ formula, value }: SavedCell): boolean => formula !== undefined || (value ?? '') !== '';
+
 export interface FormulaCell {
   row: number;
   column: number;
@@ -238,13 +240,17 @@ export function openSheet(given: string, sharedStrings: () => string[]) {
       if (columnCount === 0) for (const row of rows) if (row) cellsOf(row);
       return columnCount;
     },
-    /** The last row in which something stands. */
-    lastFilledRow(): number {
-      for (let number = rows.length - 1; number > 0; number--) {
-        const row = rows[number];
-        if (row && cellsOf(row).some((cell) => cell && (savedIn(cell).formula !== undefined || (savedIn(cell).value ?? '') !== ''))) return number;
+    /** How far the cells go in which something stands, and how many rows have any. */
+    filled(): { lastRow: number; lastColumn: number; rows: number } {
+      const found = { lastRow: 0, lastColumn: 0, rows: 0 };
+      for (const [number, row] of rows.entries()) {
+        const last = row ? cellsOf(row).findLastIndex((cell) => cell && isFilled(savedIn(cell))) : -1;
+        if (last < 0) continue;
+        found.lastRow = number;
+        found.rows++;
+        found.lastColumn = Math.max(found.lastColumn, last);
       }
-      return 0;
+      return found;
     },
     hides: (row: number): boolean => /^(?:1|true)$/.test(attribute(rows[row]?.attributes ?? '', 'hidden') ?? ''),
     cell(row: number, column: number): SavedCell | undefined {

@@ -6,7 +6,38 @@ import { children } from '../office/xml';
 
 const FIRST_OWN = 164;
 const KNOWN: Record<string, number> = { General: 0, '@': 49 };
-const isKnownDate = (id: number): boolean => (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 47) || (id >= 50 && id <= 58);
+/** Formats that a file only names by number, as they are in English. */
+const USUAL: Record<number, string> = {
+  1: '0',
+  2: '0.00',
+  3: '#,##0',
+  4: '#,##0.00',
+  9: '0%',
+  10: '0.00%',
+  11: '0.00E+00',
+  12: '# ?/?',
+  13: '# ??/??',
+  14: 'mm-dd-yy',
+  15: 'd-mmm-yy',
+  16: 'd-mmm',
+  17: 'mmm-yy',
+  18: 'h:mm AM/PM',
+  19: 'h:mm:ss AM/PM',
+  20: 'h:mm',
+  21: 'h:mm:ss',
+  22: 'm/d/yy h:mm',
+  37: '#,##0 ;(#,##0)',
+  38: '#,##0 ;[Red](#,##0)',
+  39: '#,##0.00 ;(#,##0.00)',
+  40: '#,##0.00 ;[Red](#,##0.00)',
+  45: 'mm:ss',
+  46: '[h]:mm:ss',
+  47: 'mm:ss.0',
+  48: '##0.0E+0',
+  49: '@',
+};
+/** East Asian dates. */
+const isOtherDate = (id: number): boolean => (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
 
 export function openStyles(document: Document) {
   const root = document.documentElement!;
@@ -36,14 +67,20 @@ export function openStyles(document: Document) {
   }
   const made = new Map<string, number>();
 
+  const codes = new Map<number, string>();
+  function formatOf(style: number): string {
+    const known = codes.get(style);
+    if (known !== undefined) return known;
+    const id = Number(looks()[style]?.getAttribute('numFmtId') ?? 0);
+    const own = children(list('numFmts') ?? document.createElement('none')).find((node) => Number(node.getAttribute('numFmtId')) === id);
+    const code = own?.getAttribute('formatCode') ?? (isOtherDate(id) ? 'yyyy-mm-dd' : (USUAL[id] ?? 'General'));
+    codes.set(style, code);
+    return code;
+  }
+
   return {
-    isDate(style: number): boolean {
-      const id = Number(looks()[style]?.getAttribute('numFmtId') ?? 0);
-      const own = named(document, 'numFmt').find(
-        (node) => Number(node.getAttribute('numFmtId')) === id && (node.parentNode as Element).localName === 'numFmts',
-      );
-      return own ? isDateFormat(own.getAttribute('formatCode') ?? '') : isKnownDate(id);
-    },
+    formatOf,
+    isDate: (style: number): boolean => isDateFormat(formatOf(style)),
     /** The same look with another number format. */
     withFormat(style: number, format: string): number {
       const key = `${style} ${format}`;

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
+import { readDocument } from '../read';
 import { testProject } from '../testing/project';
 import { editXlsx } from './workbook';
 
@@ -92,6 +93,7 @@ test('one changed cell leaves every other part byte for byte, and brings the tot
     /^set B2\. These formulas have no result yet.*: Sums!B2, Sums!A10\. Don't state their values\. The pivot table\(s\) "By region" show their old numbers/,
   );
   expect((await edited([{ op: 'set', cell: 'H9', value: 'a < b' }])).changed).toEqual(['xl/worksheets/sheet1.xml']);
+  expect(await readDocument(at('out.xlsm'), { from: 9 })).toContain('"Sales" (5 rows x 8 columns)');
 });
 
 test('everything that points to a row follows it', async () => {

@@ -135,7 +135,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
       case 'appendRows': {
         const sheet = sheetOf(name, number);
         const values = rowValues(sheet.name, rows);
-        const last = sheet.xml.lastFilledRow();
+        const last = sheet.xml.filled().lastRow;
         if (last > 1) for (const index of values.keys()) sheet.xml.dressRow(last + 1 + index, last);
         growTable(sheet, last + 1, values);
         fill(sheet, last + 1, values, number);

@@ -6,6 +6,8 @@ const DAY = 86_400_000;
 const EPOCH = Date.UTC(1899, 11, 30);
 export const DAYS_TO_1904 = 1462;
 export const toSerial = (date: Date): number => (date.getTime() - EPOCH) / DAY;
+/** To the millisecond: fractions of days are not exact. */
+export const fromSerial = (serial: number): Date => new Date(EPOCH + Math.round(serial * DAY));
 const dateOf = (serial: Scalar): Date => new Date(EPOCH + Math.floor(toNumber(serial)) * DAY);
 const dayOf = (year: number, month: number, day: number): number => toSerial(new Date(Date.UTC(year, month, day)));
 

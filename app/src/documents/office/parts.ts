@@ -2,7 +2,7 @@
 import { posix } from 'node:path';
 import type { Document, Element } from '@xmldom/xmldom';
 import { DocError } from '../paths';
-import { declaredSize, loadZip, unpack } from '../zip';
+import { declaredSize, loadZip, unpack, type ZipLimits } from '../zip';
 import { CONTENT_TYPES, type Relationship, readRelationships, relsName } from './package';
 import { children, NS, parseXml, serialize } from './xml';
 
@@ -23,8 +23,8 @@ export function removeElement(element: Element): void {
 
 export type Parts = Awaited<ReturnType<typeof openParts>>;
 
-export async function openParts(bytes: Uint8Array, label: string) {
-  const zip = await loadZip(bytes, label);
+export async function openParts(bytes: Uint8Array, label: string, limits?: ZipLimits) {
+  const zip = await loadZip(bytes, label, limits);
   const texts = new Map<string, string>();
   const open = new Map<string, { document: Document; before: string }>();
   /** Parts are found whatever the case of their names. */
