@@ -228,9 +228,11 @@ test('one changed cell leaves the others as they are', async () => {
   await editXlsx(source, at('set.xlsm'), [
     { op: 'set', cells: { B2: 5, $B$3: '=B2*2' } },
     { op: 'appendRows', sheet: 'Other', rows: [[{ date: '2026-05-01' }]] },
+    { op: 'set', cell: 'B6', value: 'in merged cells' },
   ]);
   expect(readFileSync(source)).toEqual(before);
   expect((await rowsOf(at('set.xlsm'))).slice(1, 5)).toEqual(['2: | a | 5 |', '3: | b | 10 (=B2*2) |', '4: | c | 3 |', '5: | Total | 18 (=SUM(B2:B4)) |']);
+  expect(await rowsOf(at('set.xlsm'))).toContain('6: | in merged cells |  |');
   const types = await (await JSZip.loadAsync(readFileSync(at('set.xlsm')))).file('[Content_Types].xml')!.async('string');
   expect(types).toContain('application/vnd.ms-excel.sheet.macroEnabled.main+xml');
 });

@@ -112,7 +112,7 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
       .map(sheetOf);
 
   /** What stands where, found once until rows or sheets move. */
-  let found: { tables?: OpenTable[]; pivots?: Pivot[]; arrays?: Area[] } = {};
+  let found: { tables?: OpenTable[]; pivots?: Pivot[]; arrays?: Area[]; merged?: Area[] } = {};
   const tables = (): OpenTable[] => {
     found.tables ??= findTables();
     return found.tables;
@@ -125,6 +125,10 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
   const arrays = (): Area[] => {
     found.arrays ??= sheets().flatMap((sheet) => [...sheet.xml.formulas()].flatMap(({ range }) => (range?.includes(':') ? [areaOf(sheet, range)] : [])));
     return found.arrays;
+  };
+  const merged = (): Area[] => {
+    found.merged ??= sheets().flatMap((sheet) => named(sheet.xml.around, 'mergeCell').map((node) => areaOf(sheet, node.getAttribute('ref') ?? 'A1')));
+    return found.merged;
   };
   const findTables = (): OpenTable[] =>
     sheets().flatMap((sheet) =>
@@ -264,6 +268,7 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
     tables,
     pivots,
     arrays,
+    merged,
     since1904,
     formulaBook,
     /** The names that a new sheet can't have. */

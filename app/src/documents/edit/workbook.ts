@@ -46,6 +46,12 @@ export async function editXlsx(input: string, output: string, given: unknown): P
 
   function put(sheet: OpenSheet, row: number, column: number, value: CellValue, number: number): void {
     const place = { sheet, row, column };
+    // Of merged cells only the first one shows.
+    const whole = book.merged().find((area) => contains(area, place));
+    if (whole && (whole.top !== row || whole.left !== column)) {
+      if (value !== null) put(sheet, whole.top, whole.left, value, number);
+      return;
+    }
     const pivot = book.pivots().find(({ area }) => contains(area, place));
     if (pivot)
       throw refusal(number, `${addressOf(row, column)} belongs to the pivot table "${pivot.name}", which fills it by itself. Change the data that it reads.`);
