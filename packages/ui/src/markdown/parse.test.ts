@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { textDirection } from './direction';
 import { highlightCode } from './highlight';
 import { parseInline, plainText, safeHref } from './inline';
-import { type MarkdownBlock, parseMarkdown } from './parse';
+import { type MarkdownBlock, markdownStretches, parseMarkdown } from './parse';
 import { isPathLike, splitPaths } from './paths';
 
 /** A short spelling of blocks: `h2(a) p(b) ul[p(c)]`. */
@@ -135,4 +135,28 @@ test.each([
   const tokens = highlightCode(code, language);
   expect(tokens.map(({ kind, text }) => (kind === 'plain' ? text : `${kind}:${text}`)).join(',')).toBe(expected);
   expect(tokens.map(({ text }) => text).join('')).toBe(code);
+});
+
+describe('a long text in stretches', () => {
+  const numbers = Array.from({ length: 400 }, (_, index) => index + 1);
+  const drawn = (text: string) => markdownStretches(text).map(parseMarkdown);
+
+  test('has the same blocks as the whole', () => {
+    const text = numbers.map((number) => `## ${number}\n\nWords\n\n\`\`\`\n- ${number}\n\n| a\n\`\`\`\n`).join('\n');
+    expect(drawn(text).length).toBeGreaterThan(5);
+    expect(drawn(text).flat()).toEqual(parseMarkdown(text));
+  });
+
+  test('goes on with the numbers of a list, whole items only', () => {
+    const parts = drawn(numbers.map((number) => `${number}. item\n   - part`).join('\n')).flat();
+    const items = parts.flatMap((part) => (part.type === 'list' ? part.items.map((_, index) => part.start + index) : []));
+    expect([parts.length > 1, items]).toEqual([true, numbers]);
+  });
+
+  test('repeats the head of a table', () => {
+    const parts = drawn(`| n |\n|--:|\n${numbers.map((number) => `| ${number} |`).join('\n')}`).map(outline);
+    expect(parts.length).toBeGreaterThan(1);
+    for (const part of parts) expect(part).toMatch(/^table:right\[n \| \d/);
+    expect(parts.join(' ').match(/\d+/g)!.map(Number)).toEqual(numbers);
+  });
 });

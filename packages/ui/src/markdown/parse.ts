@@ -34,12 +34,12 @@ type Found = { end: number; parse(): MarkdownBlock };
 
 function fenced(lines: string[], at: number, [, fence, language]: RegExpExecArray): Found {
   const closing = new RegExp(`^ {0,3}${fence![0]}{3,} *$`);
-  const close = lines.findIndex((line, index) => index > at && closing.test(line));
-  const last = close < 0 ? lines.length : close;
+  let last = at + 1;
+  while (last < lines.length && !closing.test(lines[last]!)) last += 1;
   // Code under a list item stands as far in as its fence: those blanks are not the code's own.
   const margin = new RegExp(`^ {0,${indentOf(lines[at]!)}}`);
   return {
-    end: close < 0 ? last : last + 1,
+    end: Math.min(last + 1, lines.length),
     parse: () => ({
       type: 'code',
       language: language!.toLowerCase(),
@@ -180,6 +180,39 @@ function blocksOf(lines: string[], depth: number, recall: Recall): MarkdownBlock
   return blocks;
 }
 
+const linesOf = (text: string) => text.replace(/\r\n?/g, '\n').split('\n');
+
+const STRETCH_LINES = 150;
+
+/** Cuts a long text between its blocks into texts that are quick to draw. Of a long list or table each part is one of its own. */
+export function markdownStretches(text: string): string[] {
+  const lines = linesOf(text);
+  const found: string[] = [];
+  let open: string[] = [];
+  const close = () => {
+    if (open.length > 0) found.push(open.join('\n'));
+    open = [];
+  };
+  for (let at = 0; at < lines.length; ) {
+    const line = lines[at]!;
+    const { end } = isBlank(line) ? { end: at + 1 } : blockAt(lines, at, 0, (_kind, _source, parse) => parse());
+    const isFence = CODE_FENCE.test(line);
+    const margin = isFence ? undefined : ITEM.exec(line)?.[1];
+    const head = !isFence && end > at + 2 && line.includes('|') && DELIMITERS.test(lines[at + 1]!) ? lines.slice(at, at + 2) : null;
+    for (let next = at; next < end; next++) {
+      const mayCut = next === at || (head ? next > at + 2 : margin !== undefined && ITEM.exec(lines[next]!)?.[1] === margin);
+      if (mayCut && open.length >= STRETCH_LINES) {
+        close();
+        if (head && next > at) open.push(...head);
+      }
+      open.push(lines[next]!);
+    }
+    at = end;
+  }
+  close();
+  return found;
+}
+
 /** A parser for one text that grows: what did not change since the last call stays the same object. */
 export function createParser(): (text: string | null | undefined) => MarkdownBlock[] {
   let before = new Map<string, object>();
@@ -193,7 +226,7 @@ export function createParser(): (text: string | null | undefined) => MarkdownBlo
   return (text) => {
     before = now;
     now = new Map();
-    return blocksOf((text ?? '').replace(/\r\n?/g, '\n').split('\n'), 0, recall);
+    return blocksOf(linesOf(text ?? ''), 0, recall);
   };
 }
 

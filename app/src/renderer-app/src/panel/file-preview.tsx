@@ -1,6 +1,6 @@
 /** One file of a chat as the person would want to see it; a web page or app runs. */
 import type { PreviewPayload } from '@agent-vantle/contract';
-import { CodeBlock, copyText, formatSize, IconButton, ImageViewer, Markdown, PreviewPanel, useImageViewer, useUiStrings, viewerCopy } from '@agent-vantle/ui';
+import { CodeBlock, copyText, formatSize, IconButton, ImageViewer, PreviewPanel, useImageViewer, useUiStrings, viewerCopy } from '@agent-vantle/ui';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { call, host } from '../bridge';
 import { drawnPicture } from '../drawings';
@@ -10,6 +10,7 @@ import { t } from '../i18n';
 import { type PreviewTarget, setState, toast, useStore } from '../store';
 import { AppPreview } from './app-preview';
 import { DocPreview, isDocKind } from './documents/doc-preview';
+import { LongMarkdown } from './long-markdown';
 import { reportPanelError } from './panel-errors';
 
 const COPIED_MS = 1500;
@@ -62,7 +63,7 @@ export function PanelImage({ src, name }: { src: string; name: string }) {
 
 function TextView({ name, text }: { name: string; text: string }) {
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
-  if (['md', 'markdown', 'mdx'].includes(extension)) return <Markdown text={text} />;
+  if (['md', 'markdown', 'mdx'].includes(extension)) return <LongMarkdown text={text} />;
   if (['', 'txt', 'text', 'log'].includes(extension)) {
     return (
       <pre className="av-preview__text" dir="auto">

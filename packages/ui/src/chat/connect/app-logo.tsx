@@ -17,16 +17,17 @@ export function AppLogo({ app, size = 20 }: { app: Pick<ConnectApp, 'name' | 'lo
 
 const TURN_MS = 2_500;
 
-/** Shows one logo after the other, for the eye alone. */
+/** Shows each logo once, for the eye alone, and rests with the first: a window that changes for ever keeps the computer awake. */
 export function AppLogoRotator({ apps }: { apps: readonly ConnectApp[] }) {
   const [turn, setTurn] = useState(0);
   const [held, setHeld] = useState(false);
   const count = apps.length;
+  const isOver = turn >= count;
   useEffect(() => {
-    if (count < 2 || held || prefersReducedMotion()) return;
+    if (count < 2 || isOver || held || prefersReducedMotion()) return;
     const timer = setInterval(() => setTurn((now) => now + 1), TURN_MS);
     return () => clearInterval(timer);
-  }, [count, held]);
+  }, [count, isOver, held]);
   const shown = apps[turn % count];
   const before = turn > 0 ? apps[(turn - 1) % count] : undefined;
   return (
