@@ -37,10 +37,11 @@ describe('every skill', () => {
   test.each(ids)('%s can ship, and says in one line when to read it', (id) => {
     expect(inspectBuiltin(dirname(skills), id).name).toBe(id);
     const { description } = parse(textOf(id))!;
-    // Longer ones are cut off in the agent's list.
-    expect(description.length).toBeLessThanOrEqual(500);
+    // It stands in the agent's list, which goes with every request.
+    const when = /^---\n(?:.*\n)*?when: (.*)\n(?:.*\n)*?---\n/.exec(textOf(id))![1]!;
+    expect(when.length).toBeLessThanOrEqual(120);
     // Else it is no valid YAML, and some readers lose it.
-    expect(description).not.toMatch(/: | #|^["'[{>|*&!%@`]/);
+    for (const line of [description, when]) expect(line).not.toMatch(/: | #|^["'[{>|*&!%@`]/);
   });
 
   test.each(ids)('%s names only scripts and files that it has', (id) => {

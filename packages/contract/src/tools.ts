@@ -77,6 +77,34 @@ export type BuiltinTool = ToolOf<ToolServer>;
 export type ToolOf<S extends ToolServer> = { [K in S]: keyof (typeof SERVER_TOOLS)[K] & string }[S];
 export const toolsOf = <S extends ToolServer>(server: S) => Object.keys(SERVER_TOOLS[server]) as ToolOf<S>[];
 
+/**
+ * What special work needs: the agent is told of these groups in a line each, and gets the tools themselves once a skill, a note
+ * or the agent names one.
+ */
+export const LATER_TOOLS: Record<string, { about: string; tools: readonly BuiltinTool[] }> = {
+  documents: {
+    about: 'make and edit Word, PDF, Excel and CSV files; zip and unzip',
+    tools: ['document_create', 'document_edit', 'spreadsheet_create', 'spreadsheet_edit', 'archive_create', 'archive_extract'],
+  },
+  presentations: { about: 'make and change slide decks (PowerPoint)', tools: ['presentation_create', 'presentation_update', 'presentation_edit'] },
+  design: {
+    about: 'look at and test a web page you made, print HTML as a designed PDF, brand colours and guidelines',
+    tools: ['page_check', 'render_pdf', 'brand_analyze', 'brand_book'],
+  },
+  pictures: {
+    about: 'find photos, generate pictures, crop and combine them with text, show the person their pictures to choose from',
+    tools: ['media_search', 'media_pick', 'media_generate', 'media_quota', 'compose_image', 'show_images'],
+  },
+  browser: {
+    about: "use websites in the person's own browser, where they are signed in",
+    tools: toolsOf('browser').filter((tool) => tool.startsWith('browser_')),
+  },
+  texts: { about: 'measure posts, captions and scripts against their limits; record the evidence of research', tools: ['text_check', 'evidence_record'] },
+  skills: { about: 'save a way of working as a skill, or bring in a skill', tools: ['skill_propose', 'skill_import'] },
+  github: { about: "read the repositories, issues and pull requests of the person's GitHub account", tools: toolsOf('github') },
+  uploads: { about: "send a file to the upload address that a connected app's tool gave", tools: ['connector_upload'] },
+};
+
 /** Their steps are told in general words ("Used the browser"). */
 type PlainTool =
   | ToolOf<'browser' | 'github' | 'web'>

@@ -59,6 +59,8 @@ export interface EngineConfig {
   instructions?: string[];
   mcp?: { servers: Record<string, WireMcpServer> };
   agents?: Record<string, WireAgent>;
+  /** Groups of tools that the model is only told about until it needs them; tools by their short names. */
+  later_tools?: Record<string, { about: string; tools: readonly string[] }>;
   plugins?: string[];
   [extra: string]: unknown;
 }

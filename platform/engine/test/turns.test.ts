@@ -11,9 +11,11 @@ beforeAll(async () => {
   bench = await startBench({
     config: {
       permission: { '*': 'allow', doom_loop: 'ask' },
+      later_tools: { finding: { about: 'find files', tools: ['glob', 'grep'] }, listing: { about: 'see folders', tools: ['list'] } },
       agents: {
         brief: { system: 'Be brief.', steps: 2, mode: 'primary' },
         scout: { system: 'Look around.', mode: 'subagent', description: 'Looks around.' },
+        bound: { system: 'Only look.', mode: 'primary', permissions: [{ action: 'more_tools', resource: '*', effect: 'deny' }] },
       },
     },
   });
@@ -88,6 +90,48 @@ describe('a turn', () => {
     expect(answer).toMatchObject({ role: 'assistant', reasoning_content: 'I must read it.' });
     expect(result).toMatchObject({ role: 'tool', tool_call_id: answer!.tool_calls![0]!.id });
     expect(result!.content).toContain('forty-two');
+  });
+
+  it('describes tools for special work once the model asks for them, is told of them or calls one', async () => {
+    const special = ['glob', 'grep', 'list', 'more_tools'];
+    const offered = () => bench.model.asked.map(({ tools }) => tools!.map((tool) => tool.function.name).filter((name) => special.includes(name)));
+    const chat = await bench.newChat();
+    bench.model.say({ calls: [{ name: 'more_tools', input: { groups: ['finding'] } }] }, { calls: [{ name: 'list', input: {} }] }, { text: 'ok' });
+    await bench.ask(chat, 'Go');
+    expect(offered()).toEqual([['more_tools'], ['glob', 'grep', 'more_tools'], ['glob', 'grep', 'list']]);
+    expect(toolParts(await bench.messages(chat)).map((part) => part.state.status)).toEqual(['completed', 'completed']);
+
+    bench.model.reset();
+    bench.model.say({ calls: [{ name: 'teleport', input: {} }] }, { text: 'ok' });
+    await bench.ask(await bench.newChat(), 'Look with grep.');
+    expect(offered()).toEqual([
+      ['glob', 'grep', 'more_tools'],
+      ['glob', 'grep', 'more_tools'],
+    ]);
+
+    bench.model.reset();
+    await bench.ask(await bench.newChat({ agent: 'bound' }), 'Go');
+    expect(offered()).toEqual([['glob', 'grep', 'list']]);
+  });
+
+  it('lets a look at files wait for what came before it in the step', async () => {
+    const chat = await bench.newChat();
+    bench.model.say(
+      {
+        calls: [
+          { name: 'shell', input: { command: 'sleep 0.4; echo made > late.txt' } },
+          { name: 'read', input: { filePath: 'late.txt' } },
+          { name: 'glob', input: { pattern: 'late.*' } },
+        ],
+      },
+      { text: 'ok' },
+    );
+    await bench.ask(chat, 'Go');
+    expect(toolParts(await bench.messages(chat)).map(resultOf)).toEqual([
+      expect.anything(),
+      expect.stringContaining('made'),
+      expect.stringContaining('late.txt'),
+    ]);
   });
 
   it('tells the model what was wrong with a call and goes on', async () => {

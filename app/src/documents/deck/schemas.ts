@@ -61,7 +61,7 @@ export const EDIT_SCHEMA = {
     properties: {
       slide: { type: 'integer' },
       action: { type: 'string', enum: ['update', 'replace', 'insert_after', 'delete', 'move'] },
-      content: SLIDE_SCHEMA,
+      content: told('Fields of a slide, as in presentation_create.', { type: 'object' }),
       to: { type: 'integer' },
     },
     required: ['slide'],

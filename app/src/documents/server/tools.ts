@@ -71,13 +71,13 @@ export const TOOLS: Tool[] = [
     name: 'document_read',
     readOnly: true,
     description:
-      'Read the text and structure of a PDF, Word (.docx/.doc), Excel (.xlsx/.xls), CSV, PowerPoint (.pptx) or text file in the project or attached by the person. Big files come a page at a time: units are PDF pages, sheet/CSV rows, slides, or characters for Word and text; the reply says how to continue. Sheets show headers, cell values and formulas.',
+      'Read the text and structure of a PDF, Word (.docx/.doc), Excel (.xlsx/.xls), CSV or PowerPoint (.pptx) file in the project or attached by the person. Big files come in parts, counted in PDF pages, rows, slides or characters; the reply says how to continue. Sheets show values and formulas.',
     inputSchema: object(
       {
-        path,
-        from: told('First unit to show (1-based). Default 1.', { ...integer, minimum: 1 }),
-        count: told('How many units. Default: 10 pages, 200 rows, 20 slides or 20000 characters.', { ...integer, minimum: 1 }),
-        sheet: told('Excel sheet name. Default: the first sheet.'),
+        path: string,
+        from: told('First unit to show, from 1.', { ...integer, minimum: 1 }),
+        count: told('How many units.', { ...integer, minimum: 1 }),
+        sheet: told('Default: the first sheet.'),
       },
       ['path'],
     ),
@@ -144,7 +144,7 @@ export const TOOLS: Tool[] = [
           after: string,
           before: string,
           markdown: string,
-          blocks: array(block),
+          blocks: told('As in document_create.', array({ type: 'object' })),
           ...chartData,
         }),
       },

@@ -115,7 +115,7 @@ export interface Run {
   startedAt: number;
 }
 
-const QUIET = /^question$|(?:^|_)todo_update$/;
+const QUIET = /^(?:question|more_tools)$|(?:^|_)todo_update$/;
 const SCREENSHOT = /^data:image\/(?:png|jpeg|webp);base64,/;
 
 /** The step that runs now, and the newest picture of the agent's browser. */

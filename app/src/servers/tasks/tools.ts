@@ -27,12 +27,12 @@ export function registerTasks(server: McpServer, folder: string, offered: string
     {
       title: 'Update the plan',
       description:
-        'Shows the person your plan for this task and where you are in it. Use it for work of three steps or more: call it once before you start with every step, then again whenever a step begins or ends. Send it along with other tools; only the last update may stand alone. Always send the whole list, and keep each step in the same words: a reworded step counts as a new one. Keep one step in_progress at a time, and mark it completed as soon as it is done, not at the end. Write steps as short results the person cares about ("Draft the budget table"), not as tool calls. Not for single questions or one-step tasks.',
+        'Shows the person your plan for work of three steps or more, and where you are in it. Call it before you start, and whenever a step begins or ends, along with other tools; only the last update may stand alone. Always send the whole list, each step in the same words: a reworded step counts as a new one. Keep one step in_progress at a time. Write steps as short results the person cares about ("Draft the budget table").',
       inputSchema: {
         todos: z
           .array(
             z.object({
-              content: z.string().min(1).max(500).describe('The step in a few words.'),
+              content: z.string().min(1).max(500),
               status: STATUS,
             }),
           )
@@ -51,7 +51,7 @@ export function registerTasks(server: McpServer, folder: string, offered: string
     {
       title: 'Hand over the results',
       description:
-        'Names the finished files that the person asked for, so that the application shows them as the result of this task. Call it once, when the files are finished and checked: in a step of its own, without text, never in the step that writes them. Then write your final answer. List only what was asked for: no drafts, scripts, notes or other working files. Relative paths count from the working folder.',
+        'Names the finished files that the person asked for, so that the application shows them as the result. Call it once, when they are checked: in a step of its own, without text. Then write your final answer. No drafts, scripts or other working files.',
       inputSchema: { files: z.array(z.string().min(1).max(4096)).min(1).max(50) },
     },
     async ({ files }) => {

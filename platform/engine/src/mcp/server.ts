@@ -275,7 +275,8 @@ export function connectServer(options: Options): Server {
           name: fullName,
           action: fullName,
           description: tool.description,
-          parameters: { ...tool.inputSchema, properties: tool.inputSchema.properties ?? {} },
+          // Its dialect is of no use to a model, and each request would carry it.
+          parameters: { ...tool.inputSchema, $schema: undefined, properties: tool.inputSchema.properties ?? {} },
           async run(input, context) {
             await context.permit({
               action: fullName,

@@ -6,7 +6,7 @@ import { replaceText } from './replace-text';
 import { contentOf, createTurns, decode, encode, readable, replaceFile, type TextFile, unfitting } from './text-file';
 
 /** Writing and editing share the way from a path to a saved file: consent with the change in view, then all or nothing. */
-export function changeTools(directory: string): Tool[] {
+export function changeTools(): Tool[] {
   const inTurn = createTurns();
 
   async function change(
@@ -54,9 +54,8 @@ export function changeTools(directory: string): Tool[] {
       description: `Writes a whole file: creates it, with the folders it needs, or replaces all it held.
 
 - To change part of a file use edit. Read an existing file before you replace it.
-- One answer has a size limit. Write a file of more than about 800 lines in parts: end the first with a marker line, then put each next part in the marker's place with edit.
-- Relative paths count from the working folder, ${directory}.`,
-      parameters: schema({ filePath: FILE, content: { type: 'string', description: 'The complete text of the file.' } }, ['filePath', 'content']),
+- One answer has a size limit, and a write cut off there is lost. Write more than about 800 lines in parts: end the first with a marker line, then put each next part in the marker's place with edit.`,
+      parameters: schema({ filePath: FILE, content: { type: 'string' } }, ['filePath', 'content']),
       async run(input, context) {
         const content = text(input, 'content');
         return change(context, text(input, 'filePath'), (before, name, exists) => {
@@ -72,15 +71,14 @@ export function changeTools(directory: string): Tool[] {
       description: `Replaces an exact piece of text in a file.
 
 - Read the file first. Copy "oldString" from it exactly, with indentation, but without the line numbers that read puts before each line.
-- "oldString" must be in the file exactly once: take in lines around it until it is. With "replaceAll" every occurrence is changed, as when you rename something.
-- Several changes of one file can go in one step, one call each. They are made in order, and each sees the ones before it.
-- When the text is absent or occurs several times, nothing is changed and the error says what to do.`,
+- It must be in the file exactly once: take in lines around it until it is, or set "replaceAll".
+- Several changes of one file can go in one step, one call each, in order.`,
       parameters: schema(
         {
           filePath: FILE,
-          oldString: { type: 'string', description: 'The text to replace, exactly as it is in the file.' },
-          newString: { type: 'string', description: 'The text to put there; empty to delete.' },
-          replaceAll: { type: 'boolean', description: 'Replace every occurrence (default false).' },
+          oldString: { type: 'string' },
+          newString: { type: 'string', description: 'Empty to delete.' },
+          replaceAll: { type: 'boolean', description: 'Change every occurrence.' },
         },
         ['filePath', 'oldString', 'newString'],
       ),

@@ -186,7 +186,7 @@ describe('write and edit', () => {
 
 describe.each(['with ripgrep', 'without'])('search %s', (how) => {
   beforeEach(() => {
-    if (how === 'without') tools = byName(searchTools(trial.directory, { program: null, env: {} }, () => []));
+    if (how === 'without') tools = byName(searchTools({ program: null, env: {} }, () => []));
     trial.put('.gitignore', 'build/\n*.log\n!keep.log\n');
     trial.put('src/a.ts', 'const save = 1;\nfunction Save() {}\n');
     trial.put('src/deep/b.tsx', 'save();\n');

@@ -34,12 +34,12 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
     },
     async for({ helpers, allows }, directory) {
       const skills = (await knownSkills()).filter((skill) => allows?.('skill', skill.id) ?? true);
-      if (!changing.has(directory)) changing.set(directory, changeTools(directory));
+      if (!changing.has(directory)) changing.set(directory, changeTools());
       return [
-        shellTool({ directory, commands, env: env.childEnv, openFolders }),
-        readTool(directory, openFolders),
+        shellTool({ commands, env: env.childEnv, openFolders }),
+        readTool(openFolders),
         ...changing.get(directory)!,
-        ...searchTools(directory, await search, openFolders),
+        ...searchTools(await search, openFolders),
         ...(skills.length ? [skillTool(skills, env.skillPaths)] : []),
         ...(helpers.length ? [subagentTool(helpers)] : []),
         questionTool,

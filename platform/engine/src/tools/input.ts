@@ -25,7 +25,7 @@ export function count(input: Input, name: string, { fallback, min, max }: { fall
   return Math.min(max, Math.max(min, Math.floor(value)));
 }
 
-export const FILE = { type: 'string', description: 'Absolute path of the file, or one that counts from the working folder.' };
+export const FILE = { type: 'string', description: 'Absolute, or counted from the working folder.' };
 export const FILE_NAMES = ['path', 'file', 'file_name', 'target_file'];
 
 /** Schema of a tool's input: every property is described, only the required ones are named so. */

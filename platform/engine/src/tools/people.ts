@@ -10,18 +10,16 @@ export function subagentTool(helpers: { name: string; description: string }[]): 
     action: 'subagent',
     description: `Hands a piece of work to a helper agent that starts fresh, without this conversation, and gives back its final report.
 
-- Use it for work that stands on its own: research with many reads, a check of finished work, parts that can be done side by side. Do small things yourself.
-- Start independent helpers in one step: they work at the same time.
-- The helper knows only the prompt: give the goal, the facts found so far, the paths, the limits and what the report must hold.
-- The person doesn't see the report: tell them what matters in it.
+- For work that stands on its own, such as research with many reads. Do small things yourself. Helpers started in one step work at the same time.
+- The helper knows only the prompt: give the goal, the facts found so far, the paths, the limits and what the report must hold. The person doesn't see the report.
 
 Helpers:
 ${helpers.map((each) => `- ${each.name}: ${each.description}`).join('\n')}`,
     parameters: schema(
       {
-        agent: { type: 'string', enum: helpers.map((each) => each.name), description: 'Which helper.' },
+        agent: { type: 'string', enum: helpers.map((each) => each.name) },
         description: { type: 'string', description: 'The task in 3 to 6 words, shown to the person.' },
-        prompt: { type: 'string', description: 'The complete task.' },
+        prompt: { type: 'string' },
       },
       ['agent', 'prompt'],
     ),
@@ -75,10 +73,8 @@ export const questionTool: Tool = {
   action: 'question',
   description: `Asks the person and waits for the answer. Use it when a wrong guess would be costly and nothing you can read settles the matter; otherwise decide yourself and say what you assumed.
 
-- Put all open questions into one call. Offer 2 to 4 short options each; the one you advise comes first, with "recommended".
-- Nobody may be there. After some minutes a recommended option is taken for them, if you marked it "harmless"; without the mark the question waits. Mark matters of taste and form. Never mark leave for something that lasts: to delete, overwrite, reset, send, publish, install, order or pay.
-- The person can also type an answer of their own, unless "custom" is false. Don't add options such as "Other".
-- Write in the person's language.`,
+- Put all open questions into one call, in the person's language. Offer 2 to 4 short options each; the one you advise comes first, with "recommended". They can also type an answer, so add no option such as "Other".
+- Nobody may be there. After some minutes a recommended option is taken for them, if you marked it "harmless"; without the mark the question waits. Mark matters of taste and form. Never mark leave for something that lasts: to delete, overwrite, reset, send, publish, install, order or pay.`,
   parameters: schema(
     {
       questions: {
@@ -87,21 +83,21 @@ export const questionTool: Tool = {
         maxItems: MOST,
         items: schema(
           {
-            question: { type: 'string', description: 'The whole question.' },
+            question: { type: 'string' },
             header: { type: 'string', description: 'What it is about, in one to three words.' },
             options: {
               type: 'array',
               items: schema(
                 {
-                  label: { type: 'string', description: 'The answer in a few words.' },
+                  label: { type: 'string' },
                   description: { type: 'string', description: 'What choosing it means.' },
-                  recommended: { type: 'boolean', description: 'The one you advise.' },
-                  harmless: { type: 'boolean', description: 'Choosing it changes nothing that could not easily be changed back.' },
+                  recommended: { type: 'boolean' },
+                  harmless: { type: 'boolean' },
                 },
                 ['label'],
               ),
             },
-            multiple: { type: 'boolean', description: 'Several options may be chosen.' },
+            multiple: { type: 'boolean' },
             custom: { type: 'boolean', description: 'Whether an answer may be typed (default true).' },
           },
           ['question', 'options'],

@@ -106,23 +106,20 @@ async function look({ path, name }: Place, type: string, size: number): Promise<
   };
 }
 
-export function readTool(directory: string, openFolders: () => readonly string[]): Tool {
+export function readTool(openFolders: () => readonly string[]): Tool {
   return {
     name: 'read',
     otherNames: { filePath: FILE_NAMES },
     action: 'read',
     description: `Reads a file: text with line numbers, or a picture (PNG, JPEG, GIF, WebP) for you to look at.
 
-- Gives up to ${LINES} lines from the start. For a longer file set "offset" (first line) and "limit"; the answer says when there is more.
-- Each line begins with its number and a tab, which are not part of the file.
-- Read all the files you need in one step. To see what a folder holds use list, to find a place in files use grep.
-- Large pictures are shown smaller. Documents, archives, sound and video need other tools or a command.
-- Relative paths count from the working folder, ${directory}.`,
+- Gives up to ${LINES} lines from "offset" on and says when there is more. Each line begins with its number and a tab, which are not part of the file.
+- Read all the files you need in one step. Office files and PDFs need other tools.`,
     parameters: schema(
       {
         filePath: FILE,
         offset: { type: 'integer', description: 'First line to read, counted from 1.' },
-        limit: { type: 'integer', description: `How many lines, at most ${LINES}.` },
+        limit: { type: 'integer', description: 'How many lines.' },
       },
       ['filePath'],
     ),

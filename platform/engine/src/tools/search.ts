@@ -39,7 +39,7 @@ async function collect<T>(signal: AbortSignal, find: (signal: AbortSignal) => As
   return { found, note };
 }
 
-const FOLDER = { type: 'string', description: 'Folder to search; the working folder when left out.' };
+const FOLDER = { type: 'string', description: 'Folder; the working folder when left out.' };
 const answer = (text: string, truncated: boolean): ToolResult => ({ content: [{ type: 'text', text }], metadata: truncated ? { truncated } : {} });
 
 async function folderOrFile(context: ToolContext, input: Record<string, unknown>, open: readonly string[]): Promise<Place & { isFolder: boolean }> {
@@ -154,18 +154,16 @@ async function* matchesByHand(
   }
 }
 
-export function searchTools(directory: string, search: Search, open: () => readonly string[]): Tool[] {
+export function searchTools(search: Search, open: () => readonly string[]): Tool[] {
   return [
     {
       name: 'glob',
       action: 'glob',
       description: `Finds files by name, the most recently changed first.
 
-- Patterns: "*.md" (at any depth), "src/**/*.{ts,tsx}", "**/report*".
-- Files that .gitignore names, node_modules and .git are left out.
-- To search inside files use grep. When you are not sure of a name, try several patterns in one step.
-- Searches the working folder, ${directory}, unless you set "path".`,
-      parameters: schema({ pattern: { type: 'string', description: 'Pattern that the path must match.' }, path: FOLDER }, ['pattern']),
+- Patterns: "*.md" (at any depth), "src/**/*.{ts,tsx}", "**/report*". Not sure of a name? Try several in one step.
+- Files that .gitignore names, node_modules and .git are left out.`,
+      parameters: schema({ pattern: { type: 'string' }, path: FOLDER }, ['pattern']),
       async run(given, context) {
         const input = withFolder(given, context.directory);
         const pattern = text(input, 'pattern');
@@ -208,15 +206,13 @@ export function searchTools(directory: string, search: Search, open: () => reado
       description: `Searches the text of files for a regular expression and gives file, line number and line of each match.
 
 - Matches within one line: "function\\s+save", "TODO|FIXME". Put a backslash before ( [ { . * + ? when you mean them literally.
-- Narrow the search with "include" ("*.ts") and "path" (a folder or one file).
-- Files that .gitignore names, node_modules, binary files and .env files are left out.
-- Searches the working folder, ${directory}, unless you set "path".`,
+- Files that .gitignore names, node_modules, binary files and .env files are left out.`,
       parameters: schema(
         {
-          pattern: { type: 'string', description: 'Regular expression.' },
-          path: { type: 'string', description: 'Folder or file to search; the working folder when left out.' },
+          pattern: { type: 'string' },
+          path: { type: 'string', description: 'Folder or file; the working folder when left out.' },
           include: { type: 'string', description: 'Only files whose path matches this pattern, such as "*.{ts,tsx}".' },
-          ignoreCase: { type: 'boolean', description: 'Treat capitals and small letters alike (default false).' },
+          ignoreCase: { type: 'boolean', description: 'Treat capitals and small letters alike.' },
         },
         ['pattern'],
       ),
@@ -260,10 +256,7 @@ export function searchTools(directory: string, search: Search, open: () => reado
     {
       name: 'list',
       action: 'list',
-      description: `Lists what is in a folder: folders end with "/", files show their size.
-
-- With "depth" also what lies below. Start with this to get to know a folder; to find files by name use glob.
-- Lists the working folder, ${directory}, unless you set "path".`,
+      description: `Lists what is in a folder: folders end with "/", files show their size. Start with this to get to know a folder.`,
       parameters: schema({ path: FOLDER, depth: { type: 'integer', description: 'How many levels to show, 1 (default) to 5.' } }, []),
       async run(input, context) {
         const depth = count(input, 'depth', { fallback: 1, min: 1, max: 5 });

@@ -61,17 +61,7 @@ function checkHabits(input: Record<string, unknown>, directory: string, dialect:
   }
 }
 
-export function shellTool({
-  directory,
-  commands,
-  env,
-  openFolders,
-}: {
-  directory: string;
-  commands: Commands;
-  env: NodeJS.ProcessEnv;
-  openFolders: () => readonly string[];
-}): Tool {
+export function shellTool({ commands, env, openFolders }: { commands: Commands; env: NodeJS.ProcessEnv; openFolders: () => readonly string[] }): Tool {
   const dialect = DIALECTS[isPowerShell(commands.shell) ? 'powershell' : 'posix'];
   return {
     name: 'shell',
@@ -79,21 +69,20 @@ export function shellTool({
     action: 'shell',
     description: `Runs a command with ${win32.basename(commands.shell)} and gives what it printed and its exit code.
 
-- Each call starts in the working folder, ${directory}. "cd" and variables last only within the call. Paths outside the folder need the person's consent.
-- To look at or change files use read, write, edit, glob, grep and list: they are faster than cat, sed, find and grep here, and the person sees what changes.
+- Each call starts in the working folder; "cd" and variables last only within the call. Paths outside the folder need the person's consent.
+- To look at or change files use read, write, edit, glob, grep and list: the person sees what changes.
 - Nobody can answer a prompt: pass flags such as --yes, and start nothing that opens an editor, a pager or a window.
-- Quote paths that have spaces. ${dialect.join}; send independent ones as separate calls in one step. A command waits for the writes and edits before it in the same step, so change and test can go together.
-- A command is stopped after ${DEFAULT_TIMEOUT / 1000} seconds unless you set "timeout": do so for installs, builds, renders and long tests, and wait for them.
-- Only a program that must keep running for later steps, such as a server, goes to the background: ${dialect.background}.
-- Of long output you see the beginning and the end, and the name of a file that holds all of it.`,
+- Quote paths that have spaces. ${dialect.join}; send independent ones as separate calls in one step. A command waits for the writes and edits before it in the step, and a read for the commands, so change, test and look can go together.
+- A command is stopped after ${DEFAULT_TIMEOUT / 1000} seconds unless you set "timeout", as for installs, builds, renders and long tests.
+- Only a program that later steps need, such as a server, goes to the background: ${dialect.background}.`,
     parameters: schema(
       {
-        command: { type: 'string', description: 'The command line to run.' },
+        command: { type: 'string' },
         description: {
           type: 'string',
-          description: 'What the command does, for the person, in 3 to 10 words and their language: "Run the unit tests".',
+          description: 'What it does, in 3 to 10 words of the person\'s language: "Run the unit tests".',
         },
-        timeout: { type: 'integer', description: `Time limit in milliseconds, ${DEFAULT_TIMEOUT} when left out, at most ${MAX_TIMEOUT}.` },
+        timeout: { type: 'integer', description: `In milliseconds, at most ${MAX_TIMEOUT}.` },
       },
       ['command'],
     ),

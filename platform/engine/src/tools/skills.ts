@@ -8,6 +8,8 @@ import { schema, text } from './input';
 
 export interface Skill extends WireSkill {
   file: string;
+  /** The work it is for, in the few words that each request can afford. */
+  when: string;
   text: string;
 }
 
@@ -37,9 +39,9 @@ export async function findSkills(roots: readonly string[]): Promise<Skill[]> {
         const source = await readFile(file, 'utf8').catch(() => null);
         if (source === null) return null;
         const { fields, body } = readFrontMatter(source);
-        const name = typeof fields.name === 'string' && fields.name ? fields.name : id;
-        const description = typeof fields.description === 'string' ? fields.description.replace(/\s+/g, ' ').trim() : '';
-        return { id, name, description, file, text: body.trim() };
+        const line = (field: string) => (typeof fields[field] === 'string' ? fields[field].replace(/\s+/g, ' ').trim() : '');
+        const description = line('description');
+        return { id, name: line('name') || id, description, when: line('when') || description, file, text: body.trim() };
       }),
     );
     for (const skill of found) if (skill && !skills.has(skill.id)) skills.set(skill.id, skill);
@@ -48,14 +50,12 @@ export async function findSkills(roots: readonly string[]): Promise<Skill[]> {
 }
 
 export function skillTool(skills: Skill[], roots: readonly string[]): Tool {
-  const list = skills.map((skill) => `- ${skill.id}: ${skill.description.slice(0, 500)}`).join('\n');
+  const list = skills.map((skill) => `- ${skill.id}: ${skill.when.slice(0, 500)}`).join('\n');
   return {
     name: 'skill',
     otherNames: { name: ['skill', 'id'] },
     action: 'skill',
-    description: `Loads a skill: instructions, often with scripts and samples, for one kind of work. When a skill fits the task, load it before you start that part, and follow it.
-
-Skills there are:
+    description: `Loads a skill: instructions, often with scripts and samples, for one kind of work. When one fits the task, load it before you start that part, and follow it.
 ${list}`,
     parameters: schema({ name: { type: 'string', description: 'Name of the skill, as in the list.' } }, ['name']),
     async run(input, context) {
@@ -66,7 +66,14 @@ ${list}`,
       if (!skill) throw new ToolError(`There is no skill "${name}". There are: ${known.map((each) => each.id).join(', ') || 'none'}.`, 'not_found');
       await context.permit({ action: 'skill', resources: [skill.id], save: [skill.id] });
       const folder = dirname(skill.file);
-      return { content: [{ type: 'text', text: `Skill ${skill.id}. Its folder is ${folder}: paths in the text below count from there.\n\n${skill.text}` }] };
+      return {
+        content: [
+          {
+            type: 'text',
+            text: `Skill ${skill.id}. ${skill.description}\nIts folder is ${folder}: paths in the text below count from there.\n\n${skill.text}`,
+          },
+        ],
+      };
     },
   };
 }

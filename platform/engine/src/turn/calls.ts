@@ -12,13 +12,15 @@ const REPEATS = 3;
 const LONGEST_CIRCLE = 4;
 
 /** They don't care what else the step does. */
-const INDEPENDENT = new Set(['read', 'glob', 'grep', 'list', 'skill', 'question']);
+const INDEPENDENT = new Set(['skill', 'question', 'more_tools']);
+/** They look at files, which any call before them in the step may be making. */
+const LOOKS = /^(?:read|glob|grep|list|agent-vantle-documents_document_read)$/;
 
 export type RunHelper = (parent: StoredSession, options: Parameters<ToolContext['runHelper']>[0], signal: AbortSignal) => Promise<string>;
 
 /**
  * Runs the calls of a step side by side, but for what works with files: that waits until the changes before it are made.
- * A change waits for the commands before it, too: one of them may save the old state.
+ * A change waits for the commands before it, too: one of them may save the old state. A look waits for all that came before it.
  * One for each turn: it notices an agent that repeats itself.
  */
 export function createCallRunner({ authority, requests, runHelper }: { authority: Authority; requests: Requests; runHelper: RunHelper }) {
@@ -73,12 +75,17 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
     async run(calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onConsent: () => Promise<void>) {
       const changes: Promise<void>[] = [];
       const commands: Promise<void>[] = [];
+      const makers: Promise<void>[] = [];
+      const waitsFor = ({ name, tool }: Call) => {
+        if (INDEPENDENT.has(name)) return [];
+        if (LOOKS.test(name)) return makers;
+        return tool?.action === 'edit' ? commands : changes;
+      };
       const running = calls.map((call) => {
         const repeats = circle(call);
-        const isChange = call.tool?.action === 'edit';
-        const before = isChange ? [...commands] : INDEPENDENT.has(call.name) ? [] : [...changes];
-        const done = Promise.all(before).then(() => run(call, repeats, session, agent, answer, signal, onConsent));
-        if (isChange) changes.push(done);
+        const done = Promise.all(waitsFor(call)).then(() => run(call, repeats, session, agent, answer, signal, onConsent));
+        if (call.tool?.action === 'edit') changes.push(done);
+        if (!INDEPENDENT.has(call.name) && !LOOKS.test(call.name)) makers.push(done);
         if (call.name === 'shell') commands.push(done);
         return done;
       });

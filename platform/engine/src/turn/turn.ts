@@ -18,6 +18,7 @@ import { createCallRunner, type RunHelper } from './calls';
 import { type StepChanges, watchStep } from './changes';
 import { asError } from './errors';
 import { INTERRUPTED, orInterrupted } from './interruption';
+import { describedTools } from './later-tools';
 import { environmentNote } from './surroundings';
 
 export interface TurnServices {
@@ -50,7 +51,7 @@ const TIGHT = 10_000;
 /** How long an interrupted turn waits to learn which files its last step changed. */
 const LATE_CHANGES = 250;
 /** Tools that leave the folder as it is; everything else may change it. */
-const LOOKING = new Set(['read', 'glob', 'grep', 'list', 'skill', 'question']);
+const LOOKING = new Set(['read', 'glob', 'grep', 'list', 'skill', 'question', 'more_tools']);
 
 /** They end a job: what is said along with them is the answer. */
 const CLOSING = /(?:^|_)(?:deliverables|todo_update)$/;
@@ -134,6 +135,10 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       const tools = new Map<string, Tool>();
       // A service refuses a request that has two tools of one name.
       for (const tool of known.flat()) if (isOffered(rules, tool.action) && !tools.has(tool.name)) tools.set(tool.name, tool);
+      // Who may not ask for more has all of them from the start.
+      const groups = isOffered(rules, 'more_tools') ? (configuration.raw.later_tools ?? {}) : {};
+      const described = describedTools([...tools.values()], groups, log.messages);
+      for (const tool of described) tools.set(tool.name, tool);
       signal.throwIfAborted();
 
       const messages = modelMessages(
@@ -173,7 +178,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
             model: model.id,
             messages,
             maxTokens: model.output,
-            tools: [...tools.values()].map(({ name, description, parameters }) => ({ type: 'function', function: { name, description, parameters } })),
+            tools: described.map(({ name, description, parameters }) => ({ type: 'function', function: { name, description, parameters } })),
             noCalls: last,
             sessionID,
           },

@@ -1,5 +1,6 @@
 /** Assembles what the engine is started with: models, permissions, agents and tool servers in one document. */
 
+import { LATER_TOOLS } from '@agent-vantle/contract/tools';
 import type { EngineConfig, PermissionMap } from '@agent-vantle/contract/wire';
 import type { AgentMap } from '@agent-vantle/engine-host/agents';
 import { compileConfig, EXTERNAL_SKILLS_PLUGIN, type ModelMap, REMOVED_PLUGINS, SMALL_MODEL, WORK_ROUTE_MODELS } from '@agent-vantle/engine-host/configuration';
@@ -113,6 +114,7 @@ export function buildConfig(state: HostState, relayUrl: string, memory: SessionM
     }),
     mcp: { servers: compiled.servers },
     websearch: false,
+    later_tools: LATER_TOOLS,
     // A team's agents come with the first message for them.
     agents: agentsFor(state, memory, 'single'),
     plugins: [...removed, ...(settings.externalSkills ? [] : [EXTERNAL_SKILLS_PLUGIN])].map((id) => `-${id}`),

@@ -8,6 +8,13 @@ export type ConnectorNews = 'connected' | 'reconnected' | 'disconnected' | 'fail
 const firstTools = (tools: string[] | null, count: number) =>
   tools?.length ? `${tools.slice(0, count).join(', ')}${tools.length > count ? ', ...' : ''}` : '';
 
+/** How the image app works that most people connect. */
+const MAGNIFIC =
+  "With Magnific, make one `images_generate` call: the prompt (the person's own words when they are already detailed), count 1 unless they want more, the aspect ratio they asked for, no resolution unless they ask for a size, and no mode unless they name a model, whose exact slug you look up once with `images_models_list`. " +
+  'After every generation or edit call `creations_wait` with the new identifiers before you reply, and again while they are still processing, at most four times. Never call `creations_show`, and never start a new generation for one that is queued or processing. ' +
+  "To use a file of this computer, call `creations_request_upload` with its type, then `connector_upload` with the file's path and the `proxyUploadUrl`, then `creations_finalize_upload`, and use the identifier of the new creation. " +
+  'The application shows each finished creation as a card: describe the result and its settings in one or two sentences, without its address or identifier.';
+
 export function newsNote({ id, name }: Connector, news: ConnectorNews, tools: string[] | null, reason: string | null): string {
   const own = `its tools (names beginning "${id}_")`;
   const listed = firstTools(tools, 8);
@@ -15,7 +22,7 @@ export function newsNote({ id, name }: Connector, news: ConnectorNews, tools: st
   const because = reason ? ` (${reason})` : '';
   switch (news) {
     case 'connected':
-      return `${name} is connected now: ${available}. Use them when the task needs it.`;
+      return `${name} is connected now: ${available}. Use them when the task needs it.${id === 'magnific' ? ` ${MAGNIFIC}` : ''}`;
     case 'reconnected':
       return `${name} is back: ${available}. The step that needed it can be tried again.`;
     case 'disconnected':
@@ -64,6 +71,7 @@ export function appsNote(views: ConnectorView[], connectors: Connector[], apps: 
     const aliases = connectors.find((connector) => connector.id === id)?.aliases ?? [];
     return aliases.length ? `${name} (also called ${aliases.join(', ')})` : name;
   };
+  const hasMagnific = views.some(({ id, status }) => id === 'magnific' && status === 'connected' && (!apps || apps.has(id)));
   return [
     'Connected apps, as the application checked them for this message:',
     ...views.map((view) => `- ${label(view)}: ${stateLine(view, !apps || apps.has(view.id))}`),
@@ -71,5 +79,8 @@ export function appsNote(views: ConnectorView[], connectors: Connector[], apps: 
       "what only it can do, and otherwise the application's own tools (" +
       `${[...own, 'code'].join(', ')}). Never ask the person to connect an app, ` +
       'never stop a job because one is not connected, and never say that an app is not connected when it is listed as connected.',
-  ].join('\n');
+    hasMagnific && MAGNIFIC,
+  ]
+    .filter(Boolean)
+    .join('\n');
 }

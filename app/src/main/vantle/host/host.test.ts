@@ -3,6 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { LATER_TOOLS } from '@agent-vantle/contract/tools';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { ownServers } from '../engine';
 import { MODE_TABLE, type ModeId } from '../modes';
@@ -219,14 +220,19 @@ describe("the agent's instructions", () => {
     const bench = await startBench({ builtinMcp: servers });
     await bench.host.start();
     await until('the tool servers', async () => (await bench.host.mcp.status()).every(({ status }) => status === 'connected'));
+    const groups = Object.keys(LATER_TOOLS);
+    bench.say({ calls: [{ name: 'more_tools', input: { groups } }] }, { text: 'Hello.' });
     await bench.ask(await bench.chat(), 'Hello');
-    const asked = bench.model.asked.findLast(({ tools }) => tools?.length);
+    const [first, asked] = bench.model.asked.filter(({ tools }) => tools?.length);
+    // What the agent may need at once, and no more: every request carries it.
+    expect(first?.tools?.length).toBeLessThan(16);
     const offered = asked?.tools?.map(({ function: tool }) => tool.name.replace(/^agent-vantle-[a-z]+_/, '')) ?? [];
     expect(offered).toEqual(expect.arrayContaining(servers.flatMap(({ tools }) => tools)));
 
     const named = [...String(asked?.messages[0]?.content).matchAll(/`([a-z_]+)`/g)].map(([, name]) => name);
-    // The folder is no tool.
-    expect([...new Set(named)].filter((name) => !offered.includes(name ?? ''))).toEqual(['_to_delete']);
+    // A folder, and endings of names.
+    const others = ['more_tools', '_edit', '_to_delete'];
+    expect([...new Set(named)].filter((name) => !offered.includes(name ?? '') && !others.includes(name ?? ''))).toEqual([]);
     await bench.close();
   }, 60_000);
 });

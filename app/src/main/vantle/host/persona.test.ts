@@ -19,6 +19,6 @@ test('a check whose tool is missing must not fail the work of a team', () => {
 });
 
 test('the texts keep their form', () => {
-  expect(DEFAULT_PERSONA.split('\n')).toHaveLength(26);
+  expect(DEFAULT_PERSONA.split('\n')).toHaveLength(25);
   expect(RULE_BOOK).toMatch(/^Rules for every reply: [^\n]+$/);
 });

@@ -4,6 +4,7 @@ import type { StyleSource } from './source';
 export const skillText = (styles: readonly StyleSource[]) => `---
 name: design-styles
 description: Complete design systems for websites, landing pages, slides and other visual pages, each with colours, type, spacing, components and voice. Use it when the person names one of these styles or asks for a page with a clear look and has no brand of their own.
+when: a website, page or slides in a named style or with a clear look, without an own brand
 ---
 
 # Design styles

@@ -78,6 +78,8 @@ function questionRows(id: string, part: ToolPart, options: RowOptions): ThreadRo
 function toolRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] {
   const name = toolName(part.tool);
   if (name === 'question') return questionRows(id, part, options);
+  // The agent only looks into its own toolbox.
+  if (name === 'more_tools') return [];
   const status = statusOf(part);
   const quiet: ToolRow = { kind: 'tool', id, name, status, summary: '', files: [] };
   if (TODO.test(part.tool)) return [{ ...quiet, name: 'todo_update' }];

@@ -30,7 +30,7 @@ const workOf = (messages: Message[]): ToolPart[] =>
   toolsOf(messages).filter((part) => part.status === 'completed' && !part.exit && !isTool(part, 'todo_update', 'question', 'ask_user'));
 
 /** Steps after which nothing is there that was not there before. */
-const onlyLooks = (part: ToolPart) => isTool(part, 'read', 'list', 'glob', 'grep', 'skill', 'web_search', 'web_fetch', 'document_read');
+const onlyLooks = (part: ToolPart) => isTool(part, 'read', 'list', 'glob', 'grep', 'skill', 'more_tools', 'web_search', 'web_fetch', 'document_read');
 
 const PATHS = /[^\s"'`<>|;&()]+\.[a-z]{3,6}\b/gi;
 

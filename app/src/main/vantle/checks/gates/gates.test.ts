@@ -159,7 +159,7 @@ describe('a plan', () => {
 it('a turn without a word gets two chances to end with one, after the gates before it', async () => {
   const { asks, turn } = chat();
   asks('Tidy up');
-  expect(await turn(does('edit', { path: 'p.html' }))).toContain('must pass the page check');
+  expect(await turn(does('edit', { path: 'p.html' }))).toContain('must pass `page_check`');
   expect(await turn(does('page_check', { path: 'p.html' }, 'Page check passed'))).toContain('without a final answer');
   expect([await turn(does('shell')), await turn(does('shell'))].map(Boolean)).toEqual([true, false]);
 });

@@ -43,14 +43,14 @@ export function pagesToCheck(job: Message[] | null): string[] {
 }
 
 export const pageNote = (pages: string[]): string =>
-  `Before you answer, every web page that you made or changed must pass the page check in its latest version: ${pages.join(', ')}. ` +
-  'Run the check, fix everything that it lists, and run it again. Look above all at these points, in this order: ' +
+  `Before you answer, every web page that you made or changed must pass \`page_check\` in its latest version: ${pages.join(', ')}. ` +
+  'Run it, fix everything that it lists, and run it again. Look above all at these points, in this order: ' +
   '(1) Arabic pages run right to left (`dir="rtl"`, text aligned right); ' +
   '(2) colours are readable in the light and in the dark theme, and no dark text stands on a dark background; ' +
   '(3) text sizes follow one clear scale, and nothing is tiny, huge, overlapping or cut off; ' +
   '(4) the desktop and the mobile screenshot show a designed, aligned and balanced layout; ' +
   '(5) every image loads, sharp and not stretched; ' +
-  '(6) the visual findings (ids that begin with "vqa-") are fixed at their cause, and keyboard focus shows on every control. ' +
+  '(6) keyboard focus shows on every control. ' +
   'Give one line of your answer to what you checked.';
 
 export const openSteps = (todos: Todo[]): Todo[] => todos.filter(({ status }) => status === 'pending' || status === 'in_progress');

@@ -195,7 +195,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
         messages,
         asked: askedPerson(messages),
         idled: !toolsOf(turn).length,
-        worked: toolsOf(turn).some((part) => !isTool(part, 'read', 'glob', 'grep', 'list', 'todo_update', 'question', 'ask_user')),
+        worked: toolsOf(turn).some((part) => !isTool(part, 'read', 'glob', 'grep', 'list', 'more_tools', 'todo_update', 'question', 'ask_user')),
         spends,
         costs: spends.length > 0 ? costNote(spends) : '',
       };
