@@ -12,6 +12,7 @@ const BENCHES = [
   'platform/desktop/bench.ts',
   'app/src/documents/bench.ts',
   'app/src/main/relay/bench.ts',
+  'app/src/main/vantle/bench.ts',
   'app/src/renderer-app/bench.ts',
 ];
 

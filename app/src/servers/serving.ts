@@ -11,7 +11,7 @@ export function offerOnly<T extends BuiltinTool>(tools: Record<T, RegisteredTool
 export type Content = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string };
 
 export const text = (value: string): Content => ({ type: 'text', text: value });
-export const picture = (data: string | null | undefined): Content[] => (data ? [{ type: 'image', data, mimeType: 'image/jpeg' }] : []);
+export const picture = (data: string | null | undefined, mimeType = 'image/jpeg'): Content[] => (data ? [{ type: 'image', data, mimeType }] : []);
 
 const reasonIn = ({ message, cause }: Error): string => [message, (cause as Error | undefined)?.message].filter(Boolean).join(' ');
 

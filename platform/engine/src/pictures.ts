@@ -13,6 +13,11 @@ export interface Picture {
 /** Models see no more detail than this, and every step of a chat sends its pictures again. */
 const LONGEST_SIDE = 1568;
 const SMALL = 512 * 1024;
+/** A tall picture, such as that of a whole page, would become a strip nobody can read: it goes in parts of this width. */
+const PART_WIDTH = 800;
+const MOST_PARTS = 6;
+/** Seen twice, so that no line is cut in both parts. */
+const OVERLAP = 40;
 
 /** Recognises a picture by its first bytes: one with a wrong name would make the model refuse every later step. */
 export function pictureType(bytes: Buffer): string | null {
@@ -61,5 +66,35 @@ export async function forModel(bytes: Buffer, mime: string): Promise<Picture> {
     return { ...made, ...(isLarge && { original: size }) };
   } catch {
     return same; // damaged or of a rare kind: the model service judges it
+  }
+}
+
+/** The picture in as many parts, from top to bottom, as it takes to read it. */
+export async function partsForModel(bytes: Buffer, mime: string): Promise<Picture[]> {
+  const whole = async () => [await forModel(bytes, mime)];
+  const sharp = load();
+  if (!sharp) return whole();
+  try {
+    const source = sharp(bytes, { failOn: 'none' });
+    const { autoOrient: size } = await source.metadata();
+    if (size.height <= LONGEST_SIDE || size.height < size.width * 2) return whole();
+    const scale = Math.min(1, PART_WIDTH / size.width, (LONGEST_SIDE * MOST_PARTS) / size.height);
+    const { data, info } = await source
+      .autoOrient()
+      .resize({ width: Math.max(1, Math.round(size.width * scale)) })
+      .flatten({ background: 'white' })
+      .png()
+      .toBuffer({ resolveWithObject: true });
+    const step = Math.ceil(info.height / Math.ceil(info.height / (LONGEST_SIDE - OVERLAP)));
+    const tops = Array.from({ length: Math.ceil(info.height / step) }, (_, index) => index * step);
+    return await Promise.all(
+      tops.map(async (top) => {
+        const height = Math.min(step + OVERLAP, info.height - top);
+        const part = await sharp(data).extract({ left: 0, top, width: info.width, height }).jpeg({ quality: 85 }).toBuffer();
+        return { bytes: part, mime: 'image/jpeg', original: size };
+      }),
+    );
+  } catch {
+    return whole();
   }
 }

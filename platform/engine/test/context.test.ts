@@ -191,6 +191,25 @@ describe('files that come with a message', () => {
     ]);
   });
 
+  it('come in parts that can be read when they show a whole long page', async () => {
+    const chat = await bench.newChat();
+    file(
+      'page.png',
+      await sharp({ create: { width: 1280, height: 6000, channels: 3, background: 'teal' } })
+        .png()
+        .toBuffer(),
+    );
+    bench.model.say({ calls: [{ name: 'read', input: { path: 'page.png' } }] });
+    await bench.ask(chat, 'Look');
+    const shown = bench.model.asked[1]!.messages.flatMap(({ content }) => (Array.isArray(content) ? content.flatMap((part) => part.image_url?.url ?? []) : []));
+    const sizes = await Promise.all(shown.map((url) => sharp(Buffer.from(url.split(',')[1]!, 'base64')).metadata()));
+    expect(sizes.map(({ width, height }) => [width, height])).toEqual([
+      [800, 1290],
+      [800, 1290],
+      [800, 1250],
+    ]);
+  });
+
   it('are left out when the service refuses its pictures, so that the chat lives on', async () => {
     const chat = await bench.newChat();
     const seen = (asked: Asked) => JSON.stringify(asked.messages).includes('image_url');

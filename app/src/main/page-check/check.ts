@@ -5,7 +5,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
 import { insideFolder } from '../inside';
 import { guard } from './guard';
-import { DARK_HINT, type PageScripts, type Rendering, type RenderOptions, render } from './render';
+import { CLICKS_UNKNOWN, DARK_HINT, type PageScripts, type Rendering, type RenderOptions, render } from './render';
 import type { PageCheckResult, PageProblem, WidthResult } from './results';
 
 const BUDGET_MS = 100_000;
@@ -24,11 +24,13 @@ const WIDTHS: Look[] = [
   { width: 1280, screenshot: true, audit: true, clickThrough: true },
   { width: 1920 },
 ];
+/** A menu that only a phone shows is tried there. */
+const ON_PHONE: Look = { width: 360, clickThrough: true };
 
 export interface CheckParts {
   BrowserWindow: typeof DesktopWindow;
-  /** Two stores: what clicks leave behind must not meet the other renderings. */
-  sessions: () => { looks: Session; clicks: Session };
+  /** What clicks leave behind must not meet the other renderings. */
+  sessions: () => { looks: Session; clicks: Session; phoneClicks: Session };
   scripts: () => PageScripts;
 }
 
@@ -68,8 +70,8 @@ export function createPageCheck({ BrowserWindow, sessions, scripts }: CheckParts
     if (app !== null && !LOCAL_APP.test(app)) throw new Error('Only an app running on this computer can be checked: http://localhost:PORT/...');
     const path = app === null ? pageIn(root, file) : null;
     const address = app ?? pathToFileURL(path!).href;
-    const { looks: quietStore, clicks: clickStore } = sessions();
-    for (const store of [quietStore, clickStore]) guard(store, root, app);
+    const { looks: quietStore, clicks: clickStore, phoneClicks } = sessions();
+    for (const store of [quietStore, clickStore, phoneClicks]) guard(store, root, app);
     const target = { BrowserWindow, address, app: app !== null, scripts: scripts() };
 
     const end = Date.now() + BUDGET_MS;
@@ -79,9 +81,10 @@ export function createPageCheck({ BrowserWindow, sessions, scripts }: CheckParts
       const waiting = [...looks.keys()];
       const work = async () => {
         for (let index = waiting.shift(); index !== undefined; index = waiting.shift()) {
-          const { width, ...options } = looks[index]!;
-          if (Date.now() < end)
-            found[index] = await render({ ...target, session: options.clickThrough ? clickStore : quietStore }, width, options).catch(() => null);
+          const wanted = looks[index]!;
+          const { width, ...options } = wanted;
+          const session = wanted === ON_PHONE ? phoneClicks : options.clickThrough ? clickStore : quietStore;
+          if (Date.now() < end) found[index] = await render({ ...target, session }, width, options).catch(() => null);
         }
       };
       await Promise.all(Array.from({ length: SIDE_BY_SIDE }, work));
@@ -95,7 +98,7 @@ export function createPageCheck({ BrowserWindow, sessions, scripts }: CheckParts
     const watch = [...WIDTHS.filter(({ clickThrough }) => !clickThrough), still, ...(darkFile ? darkLooks : [])];
     // Clicks change what an app's server has stored, so there they wait until the others have looked.
     const seen = new Map<Look, Rendering | null>();
-    for (const round of app === null ? [[...tryOut, ...watch]] : [watch, tryOut])
+    for (const round of app === null ? [[...tryOut, ON_PHONE, ...watch]] : [watch, tryOut, [ON_PHONE]])
       for (const [index, rendering] of (await look(round)).entries()) seen.set(round[index]!, rendering);
     const hasDarkTheme = tryOut.some((wanted) => seen.get(wanted)?.hasDarkTheme);
     const dark = darkFile ? darkLooks.map((wanted) => seen.get(wanted)) : hasDarkTheme ? await look(darkLooks) : [];
@@ -111,6 +114,13 @@ export function createPageCheck({ BrowserWindow, sessions, scripts }: CheckParts
 
     const dead = renderings.find((rendering) => rendering !== null);
     if (dead) first.problems.push(...deadFiles(dead));
+    const phone = results.find(({ width }) => width === ON_PHONE.width);
+    if (phone) {
+      const tried = seen.get(ON_PHONE)?.result;
+      phone.tested = tried?.tested;
+      phone.problems.push(...(tried?.problems ?? []).filter(({ kind }) => kind.startsWith('control-')));
+      if (tried?.tested === undefined) phone.advice = [...(phone.advice ?? []), { kind: 'not-judged', message: CLICKS_UNKNOWN }];
+    }
     const reduced = seen.get(still)?.result;
     const hidden = reduced?.problems.find(({ kind }) => kind === 'hidden-content');
     if (hidden) first.problems.push({ ...hidden, kind: 'reduced-motion', message: 'With reduced motion on, content stays invisible.' });

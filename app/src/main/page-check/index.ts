@@ -36,7 +36,11 @@ export function createPageTools(parts: PageCheckParts): Subsystem {
 
   const checkPage = createPageCheck({
     BrowserWindow,
-    sessions: () => ({ looks: fromPartition('page-check'), clicks: fromPartition('page-check-clicks') }),
+    sessions: () => ({
+      looks: fromPartition('page-check'),
+      clicks: fromPartition('page-check-clicks'),
+      phoneClicks: fromPartition('page-check-phone-clicks'),
+    }),
     scripts: readScripts,
   });
   const print = createPrinter({ BrowserWindow, session: store('page-print'), nativeImage });

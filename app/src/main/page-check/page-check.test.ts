@@ -86,7 +86,7 @@ describe('in hidden windows', () => {
       const read = (name) => readFileSync(${JSON.stringify(join(built, 'pages/'))} + name + '.js', 'utf8');
       const store = (name) => () => session.fromPartition(name);
       globalThis.tools = {
-        check: createPageCheck({ BrowserWindow, sessions: () => ({ looks: store('looks')(), clicks: store('clicks')() }), scripts: () => ({ check: read('page-check'), audit: read('visual-audit') }) }),
+        check: createPageCheck({ BrowserWindow, sessions: () => ({ looks: store('looks')(), clicks: store('clicks')(), phoneClicks: store('phone')() }), scripts: () => ({ check: read('page-check'), audit: read('visual-audit') }) }),
         print: createPrinter({ BrowserWindow, session: store('print'), nativeImage }),
         draw: createDrawer({ BrowserWindow, session: store('draw') }),
       };`);
@@ -108,6 +108,14 @@ describe('in hidden windows', () => {
     await expect(ask('check', '', folder, 'http://192.168.1.5:3000/')).rejects.toThrow('Only an app running on this computer can be checked');
   });
 
+  it('a menu that only a phone shows is tried there', async () => {
+    const css = '.menu{display:none}@media(max-width:600px){.menu{display:block}}';
+    put('d/index.html', page('<h1>Bakery</h1><button class="menu">Menu</button>', css));
+    const { widths } = (await ask('check', 'index.html', join(folder, 'd'))) as PageCheckResult;
+    const dead = widths.filter(({ problems }) => problems.some(({ kind }) => kind === 'control-dead')).map(({ width }) => width);
+    expect([dead, widths.map(({ tested }) => tested)]).toEqual([[360], [1, undefined, 0, undefined]]);
+  });
+
   it('what could not be judged is not passed as good', async () => {
     const broken = `for (const name of ['__vantleVisualAudit', '__vantleClickThrough'])
       Object.defineProperty(window, name, { get: () => () => { throw new Error('no'); }, set() {} });`;
@@ -115,7 +123,7 @@ describe('in hidden windows', () => {
     const { widths } = (await ask('check', 'index.html', join(folder, 'c'))) as PageCheckResult;
     const unknown = widths.map(({ width, advice = [] }) => [width, advice.filter(({ kind }) => kind === 'not-judged').length]);
     expect(unknown).toEqual([
-      [360, 1],
+      [360, 2],
       [768, 1],
       [1280, 2],
       [1920, 0],

@@ -9,6 +9,7 @@ const SETTLE_MS = 3000;
 const SHOT_MIN_HEIGHT = 600;
 const SHOT_MAX_HEIGHT = 6000;
 const MAX_CONTROLS = 40;
+export const CLICKS_UNKNOWN = 'The controls of the page could not be tried; nothing is known about what they do.';
 
 /** Each frame comes as a slow timer, so that an endless animation can't starve the checks. */
 const SLOW_FRAMES = `
@@ -124,7 +125,7 @@ export async function render({ BrowserWindow, session, address, app, scripts }: 
       if (clicked) {
         result.tested = clicked.tested;
         extra.push(...clicked.problems);
-      } else advise('not-judged', 'The controls of the page could not be tried; nothing is known about what they do.');
+      } else advise('not-judged', CLICKS_UNKNOWN);
     }
     result.problems.push(...extra);
     return { result, screenshot, hasDarkTheme };

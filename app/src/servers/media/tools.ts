@@ -5,7 +5,7 @@ import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { resolveWrite, writeInProject } from '../../documents/paths';
 import { askApplication } from '../door';
-import { answerSlowly, offerOnly } from '../serving';
+import { answerSlowly, offerOnly, picture, text } from '../serving';
 import { pageOf } from './layout';
 import { askPictures, type FoundPicture, type Pictures } from './relay';
 import { upload } from './upload';
@@ -97,7 +97,7 @@ export function registerMedia(server: McpServer, offered: string[]): void {
       {
         title: 'Compose a picture',
         description:
-          'Saves a picture in the project: a photo or generated picture as it is, cut to a size, or with texts and further pictures on it. All measures are in pixels of the finished picture. Sources are files of the project or https addresses.',
+          'Saves a picture in the project: a photo or generated picture as it is, cut to a size, or with texts and further pictures on it. All measures are in pixels of the finished picture. Sources are files of the project or https addresses. You see the result.',
         inputSchema: {
           save_as: z.string().min(1).max(4096).describe('Path that ends in .png or .jpg.'),
           picture: SOURCE.optional().describe('Fills the whole picture.'),
@@ -144,7 +144,7 @@ export function registerMedia(server: McpServer, offered: string[]): void {
           const page = await pageOf(composition);
           const drawn = await askApplication<string>('draw', { ...page, type: extension === '.png' ? 'png' : 'jpeg' });
           writeInProject(file, Buffer.from(drawn, 'base64'));
-          return `Saved: ${file}\n${page.width} x ${page.height} pixels`;
+          return [text(`Saved: ${file}\n${page.width} x ${page.height} pixels`), ...picture(drawn, extension === '.png' ? 'image/png' : 'image/jpeg')];
         }),
     ),
 

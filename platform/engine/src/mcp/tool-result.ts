@@ -1,6 +1,6 @@
 import type { WireToolContent } from '@agent-vantle/contract/wire';
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
-import { forModel, pictureType } from '../pictures';
+import { partsForModel, pictureType } from '../pictures';
 import { ToolError, type ToolResult } from '../tool';
 import { type ChatOutput, LIMIT } from '../tools/output';
 
@@ -34,9 +34,13 @@ export async function toolResult(answer: CallToolResult, name: string, output: C
   const addFile = async (given: string, type: string, title?: string) => {
     const bytes = Buffer.from(given, 'base64');
     const kind = pictureType(bytes);
-    const picture = kind && (await forModel(bytes, kind));
-    const data = picture ? picture.bytes.toString('base64') : given;
-    const mime = picture ? picture.mime : type;
+    const parts = kind ? await partsForModel(bytes, kind) : [];
+    if (parts.length > 1) addText(`${title ?? 'The next picture'} is tall: it comes in ${parts.length} parts from top to bottom.`);
+    for (const part of parts) await addData(part.bytes.toString('base64'), part.mime, title);
+    if (!parts.length) await addData(given, type, title);
+  };
+
+  const addData = async (data: string, mime: string, title?: string) => {
     if (inline + data.length > INLINE) {
       const file = await output.keep(Buffer.from(data, 'base64'), name, `.${mime.split('/')[1]?.replace(/\W.*/, '') || 'bin'}`);
       content.push({ type: 'text', text: `${title ?? 'A file'} (${mime}) is too large to show here. It is saved at ${file}.` });

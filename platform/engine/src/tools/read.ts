@@ -2,7 +2,7 @@
 import { createReadStream } from 'node:fs';
 import { open, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { forModel, pictureType } from '../pictures';
+import { partsForModel, pictureType } from '../pictures';
 import { type Tool, ToolError, type ToolResult } from '../tool';
 import { count, FILE, FILE_NAMES, schema, text } from './input';
 import { LIMIT } from './output';
@@ -95,13 +95,16 @@ async function look({ path, name }: Place, type: string, size: number): Promise<
       'too_large',
     );
   if (size > MAX_PICTURE_FILE) throw tooLarge(size);
-  const { bytes, mime, original } = await forModel(await readFile(path), type);
-  if (bytes.length > MAX_PICTURE) throw tooLarge(bytes.length);
-  const scaled = original ? `, ${original.width} x ${original.height} pixels, shown smaller` : '';
+  const parts = await partsForModel(await readFile(path), type);
+  const shownSize = parts.reduce((sum, { bytes }) => sum + bytes.length, 0);
+  if (shownSize > MAX_PICTURE) throw tooLarge(shownSize);
+  const { original } = parts[0]!;
+  const how = parts.length > 1 ? `in ${parts.length} parts from top to bottom` : 'smaller';
+  const scaled = original ? `, ${original.width} x ${original.height} pixels, shown ${how}` : '';
   return {
     content: [
       { type: 'text', text: `Picture ${name}, ${Math.ceil(size / 1024)} KB${scaled}.` },
-      { type: 'file', uri: `data:${mime};base64,${bytes.toString('base64')}`, mime, name: basename(path) },
+      ...parts.map(({ bytes, mime }) => ({ type: 'file' as const, uri: `data:${mime};base64,${bytes.toString('base64')}`, mime, name: basename(path) })),
     ],
   };
 }
