@@ -1,5 +1,5 @@
 /** Puts the engine together from its parts, and ends them in order. */
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type Chats, createChats, markCutOff } from './chats';
 import { type Configuration, readConfiguration } from './configuration';
 import { commandEnvironment } from './environment';
@@ -55,7 +55,7 @@ export function createEngine({ env, log, retryDelay = 1000 }: EngineOptions): En
     shell,
     skillPaths: configuration.raw.skills?.paths ?? [],
   });
-  const servers = createMcpHub({ env, servers: configuration.servers, log });
+  const servers = createMcpHub({ env, servers: configuration.servers, log, toolLists: join(dirname(env.VANTLE_DB), 'tool-lists.json') });
   const snapshots = createSnapshots({ dataRoot: dirname(env.VANTLE_DB) });
   setInterval(() => void snapshots.removeOld().catch((error: Error) => log(`folder states: ${error.message}`)), TIDY_EVERY).unref();
   const terminals = createTerminals({ env: childEnv, shell });

@@ -2,6 +2,7 @@ import type { WireMcpServer } from '@agent-vantle/contract/wire';
 import type { McpHub } from '../tool';
 import { createOutputFolder } from '../tools/output';
 import { connectServer, type Server } from './server';
+import { createToolLists } from './tool-lists';
 
 export interface McpHubOptions {
   /** The engine's whole environment: the hub itself takes out what a server must not see. */
@@ -15,13 +16,16 @@ export interface McpHubOptions {
   patience?: number;
   /** Milliseconds after which the programs of a folder where no chat works are ended. */
   restAfter?: number;
+  /** Where the lists of the application's own tools are kept between runs. */
+  toolLists?: string;
 }
 
 /** One set of connections for each folder, made when the folder is first used. */
-export function createMcpHub({ env, servers, log, startLimit = 60_000, patience = 5_000, restAfter = 30 * 60_000 }: McpHubOptions): McpHub {
+export function createMcpHub({ env, servers, log, startLimit = 60_000, patience = 5_000, restAfter = 30 * 60_000, toolLists }: McpHubOptions): McpHub {
   const folders = new Map<string, Map<string, Server>>();
   const listeners = new Set<(directory: string, server: string) => void>();
   const output = createOutputFolder();
+  const lists = createToolLists(toolLists, log);
   const used = new Map<string, number>();
   let closed = false;
 
@@ -44,6 +48,7 @@ export function createMcpHub({ env, servers, log, startLimit = 60_000, patience 
       output,
       startLimit,
       log,
+      lists,
       onChange: () => {
         for (const listener of listeners) listener(directory, name);
       },

@@ -14,6 +14,7 @@ import { createMcpHub } from './index';
 /** A tool server of a few lines, so that it can also misbehave. */
 const PROGRAM = `
 const [mode = ''] = process.argv.slice(2);
+require('fs').appendFileSync(__filename + '.starts', 'x');
 if (mode === 'early') { console.error('no key: ' + process.env.KEY); process.exit(2); }
 console.log('a banner that is no message');
 const say = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }));
@@ -137,6 +138,25 @@ describe('local tool servers', () => {
     expect(stateOf('a')).toEqual({ status: 'connected' });
     expect(JSON.parse(textOf(await tool!.run({}, trial.context))).pid).not.toBe(first);
     expect(logs).toEqual([]);
+  });
+
+  it('of the application run only while they are needed, whatever the folder, also after a restart', async () => {
+    const toolLists = join(trial.base, 'lists.json');
+    const starts = () => readFileSync(`${program}.starts`, 'utf8').length;
+    start({ 'agent-vantle-web': local() }, { toolLists });
+    const offered = await names();
+    expect(offered).toContain('agent-vantle-web_where');
+    expect((await hub.tools(trial.base)).map(({ name }) => name)).toEqual(offered);
+    await hub.close();
+    start({ 'agent-vantle-web': local() }, { toolLists });
+    expect([await names(), stateOf('agent-vantle-web'), starts()]).toEqual([offered, { status: 'connected' }, 1]);
+    expect(JSON.parse(textOf(await call('agent-vantle-web_where'))).cwd).toBe(trial.directory);
+    expect(starts()).toBe(2);
+    await hub.close();
+    // Another version may offer something else.
+    writeFileSync(program, readFileSync(program, 'utf8').replace("'fail', 'child'", "'fail', 'new'"));
+    start({ 'agent-vantle-web': local() }, { toolLists });
+    expect(await names()).toContain('agent-vantle-web_new');
   });
 
   it('change live, in one folder only, and end with what they started', async () => {

@@ -13,6 +13,7 @@ import { endProcesses, MARK } from '../tools/processes';
 import { orInterrupted } from '../turn/interruption';
 import { programTransport } from './program-transport';
 import { serverEnvironment } from './server-environment';
+import type { ToolLists } from './tool-lists';
 import { toolResult } from './tool-result';
 
 export interface Server {
@@ -37,10 +38,11 @@ interface Options {
   startLimit: number;
   log(message: string): void;
   onChange(): void;
+  lists: ToolLists;
 }
 
 type Library = typeof import('./library');
-type OfferedTool = Pick<ServerTool, 'name' | 'inputSchema'> & { description: string };
+export type OfferedTool = Pick<ServerTool, 'name' | 'inputSchema'> & { description: string };
 
 interface Connection {
   library: Library;
@@ -146,7 +148,7 @@ const isDestructive = ({ annotations: { destructiveHint, readOnlyHint } = {} }: 
 const notMessages = (rubbish: string) => `It prints something else than tool server messages (${rubbish}).`;
 
 export function connectServer(options: Options): Server {
-  const { name, config, output, startLimit, log, onChange } = options;
+  const { name, config, output, startLimit, log, onChange, lists } = options;
   let status: WireMcpStatus['status'] = { status: 'disabled' };
   let connection: Connection | null = null;
   let offered: OfferedTool[] = [];
@@ -221,7 +223,10 @@ export function connectServer(options: Options): Server {
         await reading;
       });
       offered = tools;
+      lists.keep(name, config, tools);
       set({ status: 'connected' });
+      // It was started to tell what it offers.
+      if (lists.find(name, config)) void server.rest().catch((error: Error) => log(`tool server ${name}: ${error.message}`));
     } catch (error) {
       if (mine === round && status.status === 'pending') {
         const { message } = error as Error;
@@ -322,7 +327,12 @@ export function connectServer(options: Options): Server {
     }
   }
 
-  if (!config.disabled) server.start();
+  const known = lists.find(name, config);
+  if (known && !config.disabled) {
+    offered = known;
+    resting = true;
+    status = { status: 'connected' };
+  } else if (!config.disabled) server.start();
   return server;
 }
 
