@@ -1,6 +1,6 @@
 import { closeSync, openSync, readFileSync, readSync, writeSync } from 'node:fs';
 
-const SECRET = /^(VANTLE_(SERVER_)?PASSWORD|VANTLE_RELAY_TOKEN|VANTLE_CONFIG_CONTENT|AV_MCP_\w+)$/;
+const SECRET = /^(VANTLE_(SERVER_)?PASSWORD|VANTLE_RELAY_TOKEN|VANTLE_CONFIG_CONTENT(_\d+)?|AV_MCP_\w+)$/;
 
 /** Linux shows every program of the same person what a process was started with: there the secrets are written over. */
 function blankShown(): void {
@@ -36,5 +36,11 @@ export function takeEnvironment(log: (message: string) => void): NodeJS.ProcessE
     log(`the start's secrets stay readable: ${(error as Error).message}`);
   }
   for (const name of Object.keys(env)) if (SECRET.test(name)) delete process.env[name];
-  return env;
+  // Windows takes no long text in one piece.
+  for (let number = 2; ; number++) {
+    const piece = env[`VANTLE_CONFIG_CONTENT_${number}`];
+    if (piece === undefined) return env;
+    env.VANTLE_CONFIG_CONTENT = (env.VANTLE_CONFIG_CONTENT ?? '') + piece;
+    delete env[`VANTLE_CONFIG_CONTENT_${number}`];
+  }
 }

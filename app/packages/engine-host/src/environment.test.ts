@@ -40,3 +40,11 @@ test('only secrets of tool servers and git settings can be added', () => {
   ];
   for (const [options, message] of refused) expect(() => build(options)).toThrow(message);
 });
+
+test('a long configuration reaches an engine on Windows whole, in pieces that a variable can hold', () => {
+  const configContent = `x${'😀'.repeat(50_000)}`;
+  const pieces = Object.entries(build({ platform: 'win32', configContent })).filter(([name]) => name.startsWith('VANTLE_CONFIG_CONTENT'));
+  expect(pieces.map(([, text]) => text).join('')).toBe(configContent);
+  expect(pieces.every(([, text]) => text.length < 32_767 && Buffer.from(text).toString() === text)).toBe(true);
+  expect(build({ configContent }).VANTLE_CONFIG_CONTENT).toBe(configContent);
+});

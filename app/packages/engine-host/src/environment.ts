@@ -85,6 +85,12 @@ function inherited(base: NodeJS.ProcessEnv, platform: NodeJS.Platform): Record<s
   return copy;
 }
 
+/** A variable holds at most 32,767 characters on Windows, and cuts off the rest: there a long text comes in pieces. */
+function configuration(text: string, platform: NodeJS.Platform): Record<string, string> {
+  const [first = text, ...rest] = platform === 'win32' ? (text.match(/.{1,15000}/gsu) ?? []) : [];
+  return { VANTLE_CONFIG_CONTENT: first, ...Object.fromEntries(rest.map((piece, index) => [`VANTLE_CONFIG_CONTENT_${index + 2}`, piece])) };
+}
+
 export function buildEngineEnv(options: EngineEnvOptions): Record<string, string> {
   const { line = 'v1', base = process.env, dataRoot, password, client = 'agentvantle-desktop', extra = {}, git = {}, platform = process.platform } = options;
   if (typeof dataRoot !== 'string' || !isAbsolute(dataRoot)) throw new Error('dataRoot must be absolute');
@@ -97,7 +103,7 @@ export function buildEngineEnv(options: EngineEnvOptions): Record<string, string
     VANTLE_CLIENT: client,
     VANTLE_RELAY_TOKEN: options.relayToken,
     VANTLE_AUTH_CONTENT: '{}',
-    VANTLE_CONFIG_CONTENT: options.configContent,
+    ...configuration(options.configContent, platform),
     VANTLE_DISABLE_PROJECT_CONFIG: '1',
     VANTLE_DISABLE_DEFAULT_PLUGINS: '1',
     VANTLE_DISABLE_EXTERNAL_SKILLS: '1',

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { isPosix, onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
 import type { Reporter } from '../error-reporter';
@@ -118,7 +119,7 @@ describe('downloads', () => {
     const archive = join(home, 'a.zip');
     writeFileSync(archive, await zip({ 'top/bin/run': 'x'.repeat(2_000_000), 'top/b': 'b' }));
     await unpackZip(archive, join(home, 'out'), { strip: 1 });
-    expect(statSync(join(home, 'out', 'bin', 'run')).mode & 0o111).toBe(0o111);
+    if (isPosix) expect(statSync(join(home, 'out', 'bin', 'run')).mode & 0o111).toBe(0o111);
     await expect(unpackZip(archive, join(home, 'small'), { maxBytes: 1_048_576 })).rejects.toThrow(new TooLarge('more than 1 MB'));
     await expect(unpackZip(archive, join(home, 'few'), { maxEntries: 1 })).rejects.toThrow(TooLarge);
   });
@@ -156,7 +157,7 @@ describe('media tools', () => {
     expect(asked).toEqual(['/none']);
   });
 
-  test('a program in the working folder is never taken, nor one behind a link to it', () => {
+  onPosix('a program in the working folder is never taken, nor one behind a link to it', () => {
     const project = join(home, 'project');
     program(join(project, 'ffmpeg'), '');
     program(join(home, 'system', 'ffprobe'), '');
@@ -173,7 +174,7 @@ describe('media tools', () => {
     expect(env).toMatchObject({ FFMPEG: real, HYPERFRAMES_VERSION: '1.2.3', HYPERFRAMES_SKIP_SKILLS: '1' });
   });
 
-  test("the agent's shell finds the person's python and node first, wherever ffmpeg lies", () => {
+  onPosix("the agent's shell finds the person's python and node first, wherever ffmpeg lies", () => {
     const [pyenv, system] = [join(home, 'pyenv'), join(home, 'system')];
     for (const name of ['python3', 'node']) for (const folder of [pyenv, system]) program(join(folder, name), `echo ${folder}\n`);
     program(join(system, 'ffmpeg'), '');
@@ -191,7 +192,7 @@ describe('media tools', () => {
     expect(tools.env()).toMatchObject({ Path: `${tools.shimDir};C:\\x` });
   });
 
-  test('a command runs its script whatever its folder is called', () => {
+  onPosix('a command runs its script whatever its folder is called', () => {
     const tools = media();
     const script = program(join(home, 'a $HOME `x` "b"', 'say.sh'), 'echo "$1"\n');
     tools.installShimFor('say', '/bin/sh', script);
@@ -201,7 +202,7 @@ describe('media tools', () => {
     expect(readFileSync(join(tools.shimDir, 'win.cmd'), 'utf8')).toBe('@echo off\r\n"C:\\Python\\python.exe" "D:\\a\\b.py" %*\r\n');
   });
 
-  test('a failing program is told by its last line', async () => {
+  onPosix('a failing program is told by its last line', async () => {
     const lines: string[] = [];
     await expect(media().run('/bin/sh', ['-c', 'echo one >&2; echo "the reason" >&2; exit 3'], {}, (line) => lines.push(line))).rejects.toThrow('the reason');
     await expect(media().run('/bin/sh', ['-c', 'exit 3'])).rejects.toThrow('exit 3');
@@ -215,7 +216,7 @@ test.each([
   ['freebsd', 'ia32', 'node-v22.23.3-linux-x64', 'bin/node'],
 ])('Node.js for %s on %s', (platform, arch, name, node) => {
   const dist = nodeDist(platform, arch, '/tools');
-  expect(dist).toMatchObject({ name, node: `/tools/node/${name}/${node}` });
+  expect(dist).toMatchObject({ name, node: join('/tools/node', name, node) });
   expect('sha256' in dist.source && dist.source.sha256).toMatch(/^[0-9a-f]{64}$/);
 });
 
@@ -236,7 +237,7 @@ describe('render engines and their Node.js', () => {
           .map((line) => line.replace(/^\S+\//, ''))
       : [];
 
-  test('one download serves everybody, and a version is prepared once', async () => {
+  onPosix('one download serves everybody, and a version is prepared once', async () => {
     const engines = createEngines({ media: media(), downloads, skills: {} as never, version: () => '1.2.3', plugin: null, nodeSource: nodeArchive() });
     const [first, second] = await Promise.all([engines.ensureNode(() => {}), engines.ensureNode(() => {})]);
     expect(first).toEqual(second);
@@ -249,7 +250,7 @@ describe('render engines and their Node.js', () => {
     expect(calls()).toEqual(['npx-cli.js -y hyperframes@1.2.3 browser ensure', 'npx-cli.js -y -p @remotion/cli@1.2.3 remotion browser ensure']);
   });
 
-  test('a step that fails is told, and the others still run', async () => {
+  onPosix('a step that fails is told, and the others still run', async () => {
     const engines = createEngines({
       media: media(),
       downloads,

@@ -4,6 +4,7 @@ import { mkdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { LATER_TOOLS } from '@agent-vantle/contract/tools';
+import { onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { ownServers } from '../engine';
 import { MODE_TABLE, type ModeId } from '../modes';
@@ -103,7 +104,7 @@ describe('a chat', () => {
     expect(await send('Thank you')).toEqual(['Content']);
   });
 
-  it('shows the output of its running command', async () => {
+  onPosix('shows the output of its running command', async () => {
     const { host } = bench;
     const chat = await bench.chat();
     const command = "seq -f 'line %04g' 1 2000; sleep 30";
@@ -119,7 +120,7 @@ describe('a chat', () => {
     await until('its end', async () => (await host.sessions.runOutput(chat, command)) === null);
   });
 
-  it('shows what its commands left running until it is ended', async () => {
+  onPosix('shows what its commands left running until it is ended', async () => {
     const { host } = bench;
     const chat = await bench.chat();
     const from = bench.events.length;
@@ -134,7 +135,7 @@ describe('a chat', () => {
     await bench.event('programs.running', (event) => event.sessionId === chat && event.data.programs.length === 0, from);
   });
 
-  it('gives back the files when a turn is undone, then moves and goes', async () => {
+  onPosix('gives back the files when a turn is undone, then moves and goes', async () => {
     const { host, project } = bench;
     const directory = join(project, 'undo');
     await mkdir(directory);
@@ -238,26 +239,30 @@ describe("the agent's instructions", () => {
 });
 
 describe('a terminal', () => {
-  it('takes input, shows output from the start, and ends', async () => {
-    const bench = await startBench();
-    await expect(bench.host.pty.connect('pty_1')).rejects.toMatchObject({ code: 'not_started' });
-    await bench.host.start();
-    const { id } = await bench.host.pty.create({ directory: bench.project, cols: 0, rows: 1 });
-    const terminal = await bench.host.pty.connect(id);
-    await expect(bench.host.pty.connect('pty_none')).rejects.toThrow('The terminal could not connect.');
-    let output = '';
-    let exit: number | null = null;
-    terminal.onData((text) => {
-      output += text;
-    });
-    terminal.onExit(({ code }) => {
-      exit = code;
-    });
-    terminal.write('pwd; stty size; exit\r');
-    await until('the end of the terminal', () => exit !== null);
-    expect(exit).toBe(0);
-    expect(output).toContain(bench.project);
-    expect(output).toContain('2 80');
-    await bench.close();
-  }, 30_000);
+  onPosix(
+    'takes input, shows output from the start, and ends',
+    async () => {
+      const bench = await startBench();
+      await expect(bench.host.pty.connect('pty_1')).rejects.toMatchObject({ code: 'not_started' });
+      await bench.host.start();
+      const { id } = await bench.host.pty.create({ directory: bench.project, cols: 0, rows: 1 });
+      const terminal = await bench.host.pty.connect(id);
+      await expect(bench.host.pty.connect('pty_none')).rejects.toThrow('The terminal could not connect.');
+      let output = '';
+      let exit: number | null = null;
+      terminal.onData((text) => {
+        output += text;
+      });
+      terminal.onExit(({ code }) => {
+        exit = code;
+      });
+      terminal.write('pwd; stty size; exit\r');
+      await until('the end of the terminal', () => exit !== null);
+      expect(exit).toBe(0);
+      expect(output).toContain(bench.project);
+      expect(output).toContain('2 80');
+      await bench.close();
+    },
+    30_000,
+  );
 });

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { HELPERS_DONE } from '../child-sessions';
 import { type Bench, startBench } from './testing/bench';
@@ -66,7 +67,7 @@ describe('what the person allows', () => {
     }
   });
 
-  it('asks once for what is allowed for the whole chat', async () => {
+  onPosix('asks once for what is allowed for the whole chat', async () => {
     const { host, project } = bench;
     const chat = await bench.chat();
     const from = bench.events.length;
@@ -79,7 +80,7 @@ describe('what the person allows', () => {
     expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(1);
   });
 
-  it('asks once for a folder outside the chat, and again before it changes something there', async () => {
+  onPosix('asks once for a folder outside the chat, and again before it changes something there', async () => {
     const { host } = bench;
     await host.configure({ approval: 'edit' });
     const chat = await bench.chat();
@@ -96,7 +97,7 @@ describe('what the person allows', () => {
     expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(3);
   });
 
-  it('lets the agent read a file that the person names, and asks before a change there', async () => {
+  onPosix('lets the agent read a file that the person names, and asks before a change there', async () => {
     const { host } = bench;
     const chat = await bench.chat();
     const from = bench.events.length;
@@ -194,7 +195,7 @@ describe('helper agents', () => {
   }, 60_000);
   afterAll(() => bench.close());
 
-  it('ask the person in the chat that started them', async () => {
+  onPosix('ask the person in the chat that started them', async () => {
     const { host, project } = bench;
     const chat = await bench.chat();
     const from = bench.events.length;
@@ -217,7 +218,7 @@ describe('helper agents', () => {
     expect(JSON.stringify(bench.model.asked)).not.toContain(HELPERS_DONE);
   });
 
-  it('work by what the person allows for the whole chat, also when they ask already', async () => {
+  onPosix('work by what the person allows for the whole chat, also when they ask already', async () => {
     const { host, project } = bench;
     const chat = await bench.chat();
     const from = bench.events.length;

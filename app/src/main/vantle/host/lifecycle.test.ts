@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type Bench, startBench } from './testing/bench';
 import { lastWords, shell, toolParts, until, write } from './testing/steps';
@@ -44,32 +45,36 @@ describe('an engine that goes', () => {
     await bench.ask(chat, 'And now?');
   }, 60_000);
 
-  it('carries on after the application was closed in the middle of a turn, by the same leave as before', async () => {
-    const named = realpathSync(mkdtempSync('/var/tmp/av-named-'));
-    await bench.host.configure({ approval: 'ask' });
-    const chat = await bench.chat();
-    const from = bench.events.length;
-    bench.say(shell('sleep 30'));
-    await bench.host.sessions.promptAsync(chat, { text: `Écris-moi une note pour le dossier ${named}`, acceptAll: true });
-    await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
-    await bench.host.stop();
+  onPosix(
+    'carries on after the application was closed in the middle of a turn, by the same leave as before',
+    async () => {
+      const named = realpathSync(mkdtempSync('/var/tmp/av-named-'));
+      await bench.host.configure({ approval: 'ask' });
+      const chat = await bench.chat();
+      const from = bench.events.length;
+      bench.say(shell('sleep 30'));
+      await bench.host.sessions.promptAsync(chat, { text: `Écris-moi une note pour le dossier ${named}`, acceptAll: true });
+      await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+      await bench.host.stop();
 
-    bench.say(
-      (asked) => {
-        const notes = lastWords(asked);
-        const isNote = notes.includes('The app restarted (an update) while you were working') && notes.includes('Keep writing to the person in French');
-        return isNote ? shell(`touch ${named}/carried-on`) : { text: 'Lost.' };
-      },
-      { text: 'Carried on.' },
-    );
-    const next = bench.events.length;
-    await bench.reopen({ settings: { approval: 'ask' } }).start();
-    await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, next);
-    expect((await bench.host.sessions.messages(chat)).at(-1)?.parts).toMatchObject([{ text: 'Carried on.' }]);
-    expect(existsSync(join(named, 'carried-on'))).toBe(true);
-    rmSync(named, { recursive: true });
-    await bench.host.configure({ approval: 'edit' });
-  }, 60_000);
+      bench.say(
+        (asked) => {
+          const notes = lastWords(asked);
+          const isNote = notes.includes('The app restarted (an update) while you were working') && notes.includes('Keep writing to the person in French');
+          return isNote ? shell(`touch ${named}/carried-on`) : { text: 'Lost.' };
+        },
+        { text: 'Carried on.' },
+      );
+      const next = bench.events.length;
+      await bench.reopen({ settings: { approval: 'ask' } }).start();
+      await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, next);
+      expect((await bench.host.sessions.messages(chat)).at(-1)?.parts).toMatchObject([{ text: 'Carried on.' }]);
+      expect(existsSync(join(named, 'carried-on'))).toBe(true);
+      rmSync(named, { recursive: true });
+      await bench.host.configure({ approval: 'edit' });
+    },
+    60_000,
+  );
 
   it('leaves work alone that ended with the engine', async () => {
     const chat = await bench.chat();
@@ -115,7 +120,7 @@ describe('an engine that goes', () => {
     expect(existsSync(join(project, 'after-sign-out'))).toBe(false);
   }, 30_000);
 
-  it('restarts for settings only between turns', async () => {
+  onPosix('restarts for settings only between turns', async () => {
     const { host } = bench;
     const chat = await bench.chat();
     const { pid } = host.health();
@@ -129,33 +134,37 @@ describe('an engine that goes', () => {
     await bench.event('engine.state', ({ data }) => data.state === 'ready' && data.pid !== pid, from);
   });
 
-  it('has a team answer the next message while another chat works, and one agent again after that', async () => {
-    const { host, model } = bench;
-    const { pid } = host.health();
-    const [working, asked] = [await bench.chat(), await bench.chat()];
-    const from = bench.events.length;
-    bench.say(shell('until [ -e team-is-done ]; do sleep 0.1; done'));
-    await host.sessions.promptAsync(working, { text: 'Work' });
-    await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
-    const helpers = async (agentsMode: 'single' | 'team') => {
-      expect(await host.configure({ agentsMode })).toEqual({ restarted: false });
-      const before = model.asked.length;
-      await bench.ask(asked, 'Who is there?');
-      const { tools } = model.asked.slice(before).find((request) => request.tools?.length) ?? {};
-      return /- (?:builder|explore):/.exec(tools?.find(({ function: tool }) => tool.name === 'subagent')?.function.description ?? '')?.[0];
-    };
-    expect([await helpers('team'), await helpers('single'), await helpers('team')]).toEqual(['- builder:', '- explore:', '- builder:']);
-    bench.say({ text: 'Done.' });
-    writeFileSync(join(bench.project, 'team-is-done'), '');
-    await bench.event('turn.completed', ({ sessionId }) => sessionId === working, from);
-    await host.configure({ agentsMode: 'single' });
-    expect(host.health().pid).toBe(pid);
-  }, 30_000);
+  onPosix(
+    'has a team answer the next message while another chat works, and one agent again after that',
+    async () => {
+      const { host, model } = bench;
+      const { pid } = host.health();
+      const [working, asked] = [await bench.chat(), await bench.chat()];
+      const from = bench.events.length;
+      bench.say(shell('until [ -e team-is-done ]; do sleep 0.1; done'));
+      await host.sessions.promptAsync(working, { text: 'Work' });
+      await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+      const helpers = async (agentsMode: 'single' | 'team') => {
+        expect(await host.configure({ agentsMode })).toEqual({ restarted: false });
+        const before = model.asked.length;
+        await bench.ask(asked, 'Who is there?');
+        const { tools } = model.asked.slice(before).find((request) => request.tools?.length) ?? {};
+        return /- (?:builder|explore):/.exec(tools?.find(({ function: tool }) => tool.name === 'subagent')?.function.description ?? '')?.[0];
+      };
+      expect([await helpers('team'), await helpers('single'), await helpers('team')]).toEqual(['- builder:', '- explore:', '- builder:']);
+      bench.say({ text: 'Done.' });
+      writeFileSync(join(bench.project, 'team-is-done'), '');
+      await bench.event('turn.completed', ({ sessionId }) => sessionId === working, from);
+      await host.configure({ agentsMode: 'single' });
+      expect(host.health().pid).toBe(pid);
+    },
+    30_000,
+  );
 
   it('keeps a message that is sent while new settings restart it, and answers it by them', async () => {
     const { host, project } = bench;
     const earlier = await bench.chat();
-    await host.configure({ approval: 'ask' });
+    await host.configure({ approval: 'ask', videoInput: false });
     const configured = host.configure({ approval: 'edit', videoInput: true });
     const from = bench.events.length;
     bench.say(write('by-new-settings.txt', 'a'));
@@ -231,7 +240,7 @@ describe('connectors', () => {
   }, 60_000);
   afterAll(() => bench.close());
 
-  it('come and go in the running engine, and keep their secrets', async () => {
+  onPosix('come and go in the running engine, and keep their secrets', async () => {
     const { host } = bench;
     const { pid } = host.health();
     expect(await host.configure({ mcpServers: [notes] })).toEqual({ restarted: false, live: true });
@@ -256,7 +265,7 @@ describe('connectors', () => {
     expect(bench.log.join('\n')).not.toContain(secret);
   });
 
-  it('get their secrets from a new engine, too, which shows them to nobody', async () => {
+  onPosix('get their secrets from a new engine, too, which shows them to nobody', async () => {
     const { host } = bench;
     await host.configure({ mcpServers: [notes] });
     await host.stop();

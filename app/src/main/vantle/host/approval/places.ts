@@ -37,7 +37,7 @@ export function placesNamedIn(message: string, home: string = homedir()): string
     .split('\n')
     .filter((line) => !MACHINE_LINE.test(line.replace(/(?<=\p{L})['’](?=\p{L})|[A-Za-z]:(?=[\\/])/gu, '')))
     .flatMap((line) => pathsIn(line.replace(/(?<=^|\s)~(?=\s|$)/g, ''), home))
-    .filter((path) => resolve(path) !== parse(path).root);
+    .filter((path) => resolve(path) !== parse(resolve(path)).root);
 }
 
 /** The folders behind an approval's resource patterns; that of "/*" is the whole disk. */

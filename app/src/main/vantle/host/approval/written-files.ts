@@ -1,6 +1,6 @@
 /** Which files a step would write, and what it would do to one that is there. */
 import { readFileSync, statSync } from 'node:fs';
-import { basename, dirname, extname, join, relative, resolve } from 'node:path';
+import { basename, dirname, extname, join, relative, resolve, sep } from 'node:path';
 import { toolName, type WrittenFile } from '@agent-vantle/contract';
 import { SERVER_TOOLS, type ToolServer } from '@agent-vantle/contract/tools';
 import { CUT_INPUT_TEXT } from '../../normalize';
@@ -81,7 +81,7 @@ export function writtenFile(action: string, input: Input | null, folder: string 
   const look = (path: string) => statSync(path, { throwIfNoEntry: false });
   const path = folder && writesOf(action, input, folder, (candidate) => !!look(candidate))[0];
   if (!path || !input) return undefined;
-  const name = relative(folder, path);
+  const name = relative(folder, path).replaceAll(sep, '/');
   const found = look(path);
   if (!found?.isFile()) return { path: name, how: 'create' };
   if (/_(?:edit|update)$/.test(toolName(action)) && path === resolve(folder, text(input.path))) return { path: name, how: 'change' };

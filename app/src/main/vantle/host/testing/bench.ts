@@ -1,6 +1,7 @@
 /** A whole engine host for tests: the real engine, a scripted model in place of the relay, and folders of its own. */
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdtempSync, realpathSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -100,7 +101,7 @@ export async function startBench(options: Partial<HostOptions> = {}): Promise<Be
     async close() {
       await Promise.all(hosts.map((host) => host.stop()));
       await model.close();
-      for (const folder of [home, project]) rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+      for (const folder of [home, project]) await rm(folder, { recursive: true, force: true, maxRetries: 10 });
     },
   };
   bench.reopen();
