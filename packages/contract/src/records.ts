@@ -128,7 +128,9 @@ export type Message = UserMessage | AssistantMessage | SystemMessage;
 
 export interface FileChange {
   path: string;
-  status: 'added' | 'modified' | 'deleted';
+  status: 'added' | 'modified' | 'deleted' | 'moved';
+  /** Where a moved file was. */
+  from?: string;
   additions: number;
   deletions: number;
   patch?: string;

@@ -164,7 +164,9 @@ export type WireMessage =
 
 export interface WireDiff {
   file: string;
-  status: 'added' | 'modified' | 'deleted';
+  status: 'added' | 'modified' | 'deleted' | 'moved';
+  /** Where a moved file was. */
+  from?: string;
   additions: number;
   deletions: number;
   patch: string;

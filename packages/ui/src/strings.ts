@@ -114,6 +114,7 @@ const TEXTS = {
   added: 'Added',
   deleted: 'Deleted',
   modified: 'Modified',
+  moved: 'Moved',
   noChanges: 'No changes yet.',
 
   // Composer

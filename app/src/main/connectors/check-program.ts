@@ -5,6 +5,7 @@
 import { text } from 'node:stream/consumers';
 import type { McpServerConfig } from '@agent-vantle/contract';
 import { boundedFetch } from '@agent-vantle/contract/bounded-fetch';
+import { reasonIn } from '@agent-vantle/contract/last-words';
 import { INHERIT } from '@agent-vantle/engine-host/environment';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
@@ -30,7 +31,7 @@ function transportFor({ command = '', args, cwd, env, url, headers = {} }: McpSe
 function sentenceFor(error: Error & { code?: unknown }, { command }: McpServerConfig, said: string): string {
   if (error.code === 401 || error.code === 403) return `The server refused the sign-in (${error.code}). Check its headers.`;
   if (error.code === 'ENOENT') return `${command} was not found on this computer.`;
-  const last = said.trim().split('\n').at(-1);
+  const last = reasonIn(said);
   if (/connection closed|EPIPE/i.test(error.message)) return `The program ended before it answered.${last ? ` It said: ${last}` : ''}`;
   const cause = error.cause instanceof Error ? error.cause.message : '';
   return cause && error.message === 'fetch failed'
@@ -45,7 +46,7 @@ async function check(server: McpServerConfig): Promise<ConnectionCheck> {
   try {
     await client.connect(
       transportFor(server, (part) => {
-        said = (said + part).slice(-2000);
+        said = (said + part).slice(-8000);
       }),
     );
     return { ok: true, tools: (await allTools(client)).map(({ name }) => name) };

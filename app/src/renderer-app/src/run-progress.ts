@@ -98,13 +98,17 @@ export const makesMedia = (command: string) => videoTarget(command) !== '';
 
 const VIDEO_LINK = /https:\/\/[^\s"'`<>()[\]]+?\.(?:mp4|webm|mov|m4v)(?:\?[^\s"'`<>()[\]]*[^\s"'`<>()[\].,;!?])?(?=[\s"'`<>()[\].,;!?]|$)/gi;
 const VIDEO_PATH = /(?<=^|[\s`"'(])(?:[a-z]:[\\/]|[\\/~.\w-])[^\s`"'()<>|*?]*?\.(?:mp4|webm|mov|m4v)(?=[\s`"')\].,;:!?]|$)/gim;
+/** Marked as code a name may hold blanks, unless it is one of several words of a command. */
+const MARKED_PATH = /`((?:(?!\.\w+ | -)[^`\r\n<>|*?$%{}])+\.(?:mp4|webm|mov|m4v))`/gi;
 const MENTIONS_VIDEO = /\.(?:mp4|webm|mov|m4v)/i;
 
 /** The video links and paths that a text mentions, at most 8. */
 export function videoMentions(text: string): string[] {
   if (!MENTIONS_VIDEO.test(text)) return [];
   const links = text.match(VIDEO_LINK) ?? [];
-  const paths = (text.match(VIDEO_PATH) ?? []).filter((path) => !/^https?:|:\/\/|[{}$%]/i.test(path));
+  const marked = [...text.matchAll(MARKED_PATH)].map((match) => match[1]!).filter((path) => path.includes(' ') && !path.includes('://'));
+  const rest = marked.length > 0 ? text.replace(MARKED_PATH, (whole, path) => (marked.includes(path) ? '' : whole)) : text;
+  const paths = [...marked, ...(rest.match(VIDEO_PATH) ?? [])].filter((path) => !/^https?:|:\/\/|[{}$%]/i.test(path));
   return [...new Set([...links, ...paths])].slice(0, 8);
 }
 

@@ -50,7 +50,12 @@ export function DiffList({ files, compact, onOpen }: DiffListProps) {
   const [open, setOpen] = useState<string | null>(compact && files.length === 1 ? files[0]!.path : null);
   if (!files.length) return <p className="av-muted">{strings.noChanges}</p>;
 
-  const badges = { added: [strings.added, 'is-good'], deleted: [strings.deleted, 'is-danger'], modified: [strings.modified, ''] } as const;
+  const badges = {
+    added: [strings.added, 'is-good'],
+    deleted: [strings.deleted, 'is-danger'],
+    modified: [strings.modified, ''],
+    moved: [strings.moved, ''],
+  } as const;
   return (
     <ul className={compact ? 'av-changes is-compact' : 'av-changes'}>
       {files.map((file, index) => {
@@ -65,12 +70,12 @@ export function DiffList({ files, compact, onOpen }: DiffListProps) {
                 aria-expanded={isOpen}
                 aria-controls={isOpen ? `${id}-${index}` : undefined}
                 disabled={!file.patch}
-                title={file.path}
+                title={file.from ? `${file.from} → ${file.path}` : file.path}
                 onClick={() => setOpen(isOpen ? null : file.path)}
               >
                 <Icon name="chev-right" className="av-fold" />
                 <span className="av-cut-start" dir="ltr">
-                  <bdi>{file.path}</bdi>
+                  <bdi>{file.from ? `${file.from} → ${file.path}` : file.path}</bdi>
                 </span>
               </button>
               <span className={`av-badge ${tone}`}>{word}</span>

@@ -1,4 +1,4 @@
-/** A run of the agent's steps as one line that opens into the list; afterwards only what it made stays. */
+/** A run of the agent's steps as one line that opens into the list; it stays for as long as it tells something. */
 import { type MouseEvent, memo, type ReactNode, useEffect, useRef, useState } from 'react';
 import { cleanAssistantText } from '../assistant/clean-text';
 import { firstSentence } from '../assistant/short-text';
@@ -19,6 +19,7 @@ import { baseName, isMediaFile, isVideoFile, viewerImage } from './files';
 import type { RunRow } from './runs';
 import { sameProps } from './same-props';
 import { isStep, StepList, type StepWording, type Waiting } from './step-list';
+import { hasDetails } from './tool-block';
 import { ThreadOutputs } from './turn-outputs';
 
 interface ActivityCardProps extends StepWording, FileHandlers {
@@ -140,9 +141,10 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
   const outputs = produced.length > 0 && <ThreadOutputs outs={produced} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />;
   const isOver = run.state === 'done' && !live && !waiting;
   const words = rows.findLast((row) => row.kind === 'assistant');
-  // What the agent said on the way would be gone with the card.
-  const isLeaving = useLeaving(isOver && !words);
-  if (isOver && !words && !isLeaving) return outputs || null;
+  // What the agent did and said on the way would be gone with the card.
+  const isEmpty = !words && !steps.some((step) => step.name !== APP_STEP && hasDetails(step));
+  const isLeaving = useLeaving(isOver && isEmpty);
+  if (isOver && isEmpty && !isLeaving) return outputs || null;
 
   const media = new Map<string, UiFile>();
   for (const step of steps) {

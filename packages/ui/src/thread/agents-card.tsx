@@ -11,6 +11,7 @@ export function AgentsCard({ agents }: { agents: UiAgent[] }) {
   const strings = useUiStrings();
   const running = agents.filter(({ status }) => status === 'running').length;
   const isRunning = running > 0;
+  const failed = agents.filter(({ status }) => status === 'error').length;
   const now = useNow(isRunning);
   const details = useRef<HTMLDetailsElement>(null);
   useEffect(() => {
@@ -24,9 +25,10 @@ export function AgentsCard({ agents }: { agents: UiAgent[] }) {
   return (
     <details ref={details} className="av-agents">
       <summary>
-        <Icon name={isRunning ? 'dots' : agents.every(({ status }) => status === 'error') ? 'x' : 'check'} />
+        <Icon name={isRunning ? 'dots' : failed > 0 ? 'x' : 'check'} />
         <span className="av-number">
           {isRunning ? strings.agentsWorking(running, agents.length) : strings.agentsCount(agents.length)}
+          {failed > 0 && ` · ${strings.stepsFailed(failed)}`}
           {starts.length > 0 && ` · ${clock(until - Math.min(...starts))}`}
         </span>
         <Icon name="chev-right" className="av-fold" />

@@ -69,12 +69,9 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const produced = outputs.length > 0 ? producedFiles(outputs, row.text, marked) : [];
   const shownBelow = new Set(produced.flatMap((out) => out.files.flatMap(({ name }) => [name, baseName(name)])));
   const ownVideos = row.files ?? [];
-  const named = paths
-    .map((path) => fileOfPath(path, row.id))
-    .filter((file) => {
-      if (file.kind === 'video') return !ownVideos.some(({ name }) => name === file.name);
-      return !shownBelow.has(file.name) && !shownBelow.has(baseName(file.name));
-    });
+  const named = paths.map((path) => fileOfPath(path, row.id)).filter(({ name }) => !shownBelow.has(name) && !shownBelow.has(baseName(name)));
+  // A name with blanks is whole only where it has a line of its own.
+  const otherVideos = ownVideos.filter(({ name }) => !paths.some(({ path }) => path.endsWith(name)));
 
   const quoted = text.trim().slice(0, LONGEST_QUOTE).trim();
   return (
@@ -85,7 +82,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
         draw={(shown) => <Markdown text={row.streaming || shown.length < text.length ? closeHalfWritten(shown) : shown} />}
       />
       {finished && named.map((file) => <NamedFile key={file.id} file={file} {...files} />)}
-      {finished && ownVideos.map((file) => <NamedFile key={file.id} file={file} {...files} />)}
+      {finished && otherVideos.map((file) => <NamedFile key={file.id} file={file} {...files} />)}
       {produced.length > 0 && <ThreadOutputs outs={produced} onRetryImage={onRetryImage} onDownloadAll={onDownloadAll} {...files} />}
       {finished && text && onCreateDocument && (
         <DocumentChips row={{ ...row, text }} onCreate={onCreateDocument} onOpenFile={files.onOpenFile} fileActions={files.fileActions} />

@@ -59,7 +59,8 @@ export function useClosingDetails(): RefObject<HTMLDetailsElement | null> {
   useEffect(() => {
     const close = () => details.current?.removeAttribute('open');
     const onPress = (event: MouseEvent) => {
-      if (details.current?.open && !details.current.contains(event.target as Node)) close();
+      // What was pressed may have given way to something else by now, but not its way up the page.
+      if (details.current?.open && !event.composedPath().includes(details.current)) close();
     };
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || !details.current?.open || event.isComposing) return;

@@ -147,7 +147,7 @@ export function MediaRow({ files, fileHref, onOpenFile }: { files: UiFile[] } & 
       ))}
       {shown.length < files.length && (
         <li>
-          <button type="button" className="av-tile is-wide is-more" onClick={() => setExpanded(true)}>
+          <button type="button" className="av-tile is-wide is-more" aria-expanded={false} onClick={() => setExpanded(true)}>
             {strings.moreTiles(files.length - shown.length)}
           </button>
         </li>

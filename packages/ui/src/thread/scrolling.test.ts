@@ -192,6 +192,15 @@ describe.skipIf(!existsSync(CHROMIUM))('scrolling in a browser', () => {
     expect(await summary.boundingBox()).toMatchObject({ y: before!.y });
   });
 
+  it('follows an answer that begins right after the person has pressed something else', async () => {
+    const rows = [...history(3), person('new'), says('a', 900)];
+    await show(rows, true);
+    await page.getByRole('button', { name: 'Copy message' }).last().click();
+    await show([...rows, says('b', 700, true)], true);
+    await stream(rows, 'b', 700, 1000);
+    await expect.poll(async () => (await look()).left, { timeout: 5_000 }).toBeLessThanOrEqual(1);
+  });
+
   it('shows earlier turns without a jump while the person scrolls through them', async () => {
     await show(history(100));
     await page.mouse.move(400, 300);

@@ -122,18 +122,21 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
     if (Math.abs(moved) <= 1) return; // the glide's own step
     // A view that became higher is shifted when nothing is left below it; its new size is dealt with next.
     if (following && container.clientHeight !== viewThen && performance.now() >= handUntil) return;
-    // During a glide the browser may shift the view to keep it steady; only a pull upwards is the person's, on the scroll bar.
+    // While the content changes the browser may shift the view to keep it steady; only a pull upwards is the person's, on the scroll bar.
     const isPulled = moved < 0 && container.scrollHeight >= heightThen;
-    if (frame && !isPulled && performance.now() >= handUntil) return;
+    const isGrown = following && container.scrollHeight !== heightThen;
+    if ((frame || isGrown) && !isPulled && performance.now() >= handUntil) return;
     look();
     onHand();
   }
 
   const onWheel = (event: WheelEvent) => event.deltaY < 0 && onHand();
   const onKey = (event: KeyboardEvent) => ['ArrowUp', 'PageUp', 'Home'].includes(event.key) && onHand();
-  const onPress = () => {
+  const onInput = () => {
     pressedAt = performance.now();
   };
+  /** Only what opens something to read: a sent answer or a next question also makes the thread grow, and is to be followed. */
+  const onPress = ({ target }: Event) => target instanceof Element && target.closest('summary, [aria-expanded]') && onInput();
 
   /** Growth that the person caused, such as a list they opened, must not push away what they want to read. */
   function onResize(): void {
@@ -153,7 +156,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   container.addEventListener('touchmove', onHand, passive);
   container.addEventListener('keydown', onKey);
   content.addEventListener('click', onPress, true);
-  content.addEventListener('input', onPress, true);
+  content.addEventListener('input', onInput, true);
 
   return {
     show(items, sent) {
@@ -168,6 +171,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
         pinned = true;
         following = true;
         handUntil = 0;
+        pressedAt = Number.NEGATIVE_INFINITY;
         sizeRoom();
         tell(false, false);
         follow();
@@ -193,7 +197,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
       container.removeEventListener('touchmove', onHand);
       container.removeEventListener('keydown', onKey);
       content.removeEventListener('click', onPress, true);
-      content.removeEventListener('input', onPress, true);
+      content.removeEventListener('input', onInput, true);
     },
   };
 }

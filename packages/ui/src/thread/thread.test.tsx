@@ -203,6 +203,15 @@ describe('the work', () => {
     window.removeEventListener('keydown', outer);
   });
 
+  it('stays to be looked at when it is over, also a single step, whose command opens without closing the list', async () => {
+    const { container } = render(thread([person('1'), tool('a', { summary: 'Counts lines', command: 'wc -l notes.txt' }), says('b')]));
+    const list = container.querySelector('details')!;
+    await userEvent.click(list.querySelector('summary')!);
+    await userEvent.click(within(list).getByText('Counts lines'));
+    expect(list.open).toBe(true);
+    expect(within(list).getByText('wc -l notes.txt')).toBeTruthy();
+  });
+
   it('opens a thumbnail without opening the list under it', async () => {
     render(thread([running({ files: [file('/a/shot.png')] })], { busy: true }));
     await press('Open shot.png');
@@ -220,6 +229,7 @@ describe('the work', () => {
     expect(within(card).getByText('Working')).toBeTruthy();
     rerender(thread([agent('a', 'ok'), agent('b', 'error')], { busy: true }));
     expect(card.open).toBe(false);
+    expect(card.querySelector('summary')!.textContent).toMatch(/^2 agents · 1 failed/);
   });
 
   it('tells that a picture will not come when the work is over', () => {

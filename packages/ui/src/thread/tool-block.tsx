@@ -9,6 +9,9 @@ import { ImageGenRow } from './image-gen-card';
 
 const toolIconOf = (name: string): IconName => (Object.hasOwn(TOOL_ICONS, name) ? TOOL_ICONS[name as keyof typeof TOOL_ICONS] : 'check');
 
+/** Whether there is more to a step than its name. */
+export const hasDetails = ({ summary, command, output }: ToolRow): boolean => Boolean(summary || command || output);
+
 interface ToolBlockProps extends FileHandlers {
   row: ToolRow;
   label: string;
@@ -27,7 +30,6 @@ function Head({ row, label, waits, icon }: Pick<ToolBlockProps, 'row' | 'label' 
   const id = useId();
   const [open, setOpen] = useState(false);
   const { summary, command, output, status } = row;
-  const hasDetails = Boolean(summary || command || output);
   const line = (
     <>
       <Icon name={icon ?? toolIconOf(row.name)} />
@@ -42,7 +44,7 @@ function Head({ row, label, waits, icon }: Pick<ToolBlockProps, 'row' | 'label' 
       {status === 'error' && !row.refused && row.name !== APP_STEP && <span className="av-step__state is-error">{strings.failed}</span>}
     </>
   );
-  if (!hasDetails) return <div className="av-step__head">{line}</div>;
+  if (!hasDetails(row)) return <div className="av-step__head">{line}</div>;
   return (
     <>
       <button type="button" className="av-step__head" aria-expanded={open} aria-controls={open ? id : undefined} onClick={() => setOpen(!open)}>

@@ -3,6 +3,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { boundedFetch, MessageTooLong } from '@agent-vantle/contract/bounded-fetch';
+import { reasonIn } from '@agent-vantle/contract/last-words';
 import type { WireMcpServer, WireMcpStatus } from '@agent-vantle/contract/wire';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
@@ -56,7 +57,7 @@ interface Connection {
 /** Generating media takes minutes; servers that report progress may take longer still. */
 const CALL_LIMIT = 600_000;
 const LONGEST_CALL = 3_600_000;
-const SAID = 1500;
+const SAID = 8_000;
 /** Unreadable lines within a second after which a server is ended: reading them would leave no time for the chats. */
 const NOISE = 500;
 const MOST_PAGES = 100;
@@ -172,8 +173,8 @@ export function connectServer(options: Options): Server {
   };
 
   const fail = (reason: string, said = '') => {
-    const lines = said.trim().split('\n').slice(-3).join(' ').trim();
-    const error = withoutSecrets([reason, lines && `It said: ${lines}`].filter(Boolean).join(' ')).slice(0, 600);
+    const why = reasonIn(said);
+    const error = withoutSecrets([reason, why && `It said: ${why}`].filter(Boolean).join(' ')).slice(0, 600);
     offered = [];
     log(`tool server ${name}: ${error}`);
     set({ status: 'failed', error });

@@ -100,7 +100,7 @@ export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: str
     }
     for (const { to, now } of plan.moves) after.push([to, now]);
     const [from, to] = await Promise.all([trees.treeOf(before), trees.treeOf(after)]);
-    const rows = await trees.diffTrees(from, to, false);
+    const rows = await trees.diffTrees(from, to);
     const seen = new Set(rows.map(({ file }) => file));
     const rights = plan.rights.filter(({ file }) => !seen.has(file));
     return [...rows, ...rights.map(({ file }) => ({ file, status: 'modified' as const, additions: 0, deletions: 0, patch: '' }))];
@@ -170,16 +170,20 @@ export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: str
       const folder = await folderOf(directory);
       const former = new Map<string, Entry>();
       const shown: string[] = [];
+      let gone: Error | undefined;
       for (const { from, files } of spans) {
         const entries = await folder.trees.entries(from, files).catch((error) => {
-          if (error instanceof StateGone) return null; // the other changes are still worth showing
-          throw error;
+          if (!(error instanceof StateGone)) throw error;
+          gone = error;
+          return null;
         });
         for (const [file, entry] of entries ?? []) former.set(file, entry);
         if (entries) shown.push(...files);
       }
+      // As long as any can be told, the other changes are worth showing.
+      if (gone && shown.length === 0) throw gone;
       const [from, to] = await Promise.all([folder.trees.treeOf(former), present(folder, shown)]);
-      return folder.trees.diffTrees(from, to, withPatches);
+      return folder.trees.diffTrees(from, to, { withPatches, withMoves: true });
     },
 
     takeBack: (directory, steps) => withFolder(directory, (folder) => takeBack(folder, steps, false)),

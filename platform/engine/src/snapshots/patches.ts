@@ -7,6 +7,8 @@ const PATCH_LIMIT = 400_000;
 export interface RawChange {
   status: string;
   file: string;
+  /** Names the content before and after. */
+  ids: [string, string];
   /** Sides that stand for a file whose content was not stored. */
   unstored: { before: boolean; after: boolean };
   /** A folder that programs made, known as a whole. */
@@ -34,7 +36,7 @@ function rowsOf(output: string): Row[] {
 export const readRaw = (output: string): RawChange[] =>
   rowsOf(output).map(({ modes, ids, status, file }) => {
     const unstored = { before: modes[0] === MARKER, after: modes[1] === MARKER };
-    return { status, file, unstored, made: [0, 1].some((side) => modes[side] === MARKER && isFolder(readMark(ids[side]!))) };
+    return { status, file, ids, unstored, made: [0, 1].some((side) => modes[side] === MARKER && isFolder(readMark(ids[side]!))) };
   });
 
 /** From the same for two trees of marks: folders that came, went or changed their rights, and files that only did the last. */
@@ -69,4 +71,18 @@ export function readDiff(changes: readonly RawChange[], numbers: string, patchTe
     const patch = start < 0 ? '' : block.slice(start);
     return { ...row, additions, deletions, patch: patch.length > PATCH_LIMIT ? '' : patch };
   });
+}
+
+/** A file that went from one place and came whole to another was moved. The rows stand for the changes, one for one. */
+export function joinMoves(rows: readonly WireDiff[], changes: readonly RawChange[]): WireDiff[] {
+  const gone = new Map<string, string[]>();
+  for (const { status, ids, file } of changes) if (status === 'D') gone.set(ids[0], [...(gone.get(ids[0]) ?? []), file]);
+  const moved = new Set<string>();
+  const joined = rows.map((row, index): WireDiff => {
+    const from = changes[index]!.status === 'A' ? gone.get(changes[index]!.ids[1])?.shift() : undefined;
+    if (!from) return row;
+    moved.add(from);
+    return { ...row, status: 'moved', from, additions: 0, deletions: 0, patch: '' };
+  });
+  return joined.filter(({ file, status }) => status !== 'deleted' || !moved.has(file));
 }

@@ -279,6 +279,20 @@ describe('snapshots', GIT_HEAVY, () => {
     expect(readdirSync(folder).sort()).toEqual(['node_modules', 'one.mov', 'three', 'two.mov']);
   });
 
+  it('tells a file that was only moved as one', async () => {
+    for (const file of ['a.txt', 'b.txt', 'c.txt']) put(file, file === 'c.txt' ? 'other' : 'same');
+    const before = await take();
+    mkdirSync(join(folder, 'old'));
+    for (const file of ['a.txt', 'c.txt']) renameSync(join(folder, file), join(folder, 'old', file));
+    put('old/c.txt', 'edited since');
+    const rows = (await diff(before)).map(({ file, status, from }) => [status, from, file]);
+    expect(rows).toEqual([
+      ['deleted', undefined, 'c.txt'],
+      ['moved', 'a.txt', 'old/a.txt'],
+      ['added', undefined, 'old/c.txt'],
+    ]);
+  });
+
   it('records at least what the agent names in a folder of too many files', async () => {
     snapshots = createSnapshots({ dataRoot: base, most: 20 });
     for (let index = 0; index < 30; index++) put(`many/${index}`, 'same');

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import type { Git } from './git';
 import { MARKER } from './marks';
-import { type RawChange, readDiff, readMarks, readRaw } from './patches';
+import { joinMoves, type RawChange, readDiff, readMarks, readRaw } from './patches';
 import { filesOf, marksOf } from './record';
 
 export class StateGone extends Error {}
@@ -85,14 +85,16 @@ export function createTrees({ git, gitDir }: { git: Git; gitDir: string }) {
       return (await git.run(['write-tree'], { index })).trim();
     });
 
-  async function diffTrees(from: string, to: string, withPatches: boolean): Promise<WireDiff[]> {
+  async function diffTrees(from: string, to: string, { withPatches = false, withMoves = false } = {}): Promise<WireDiff[]> {
     const patch = ['-p', '--no-ext-diff', '--no-textconv', '--no-color', '--ignore-submodules=all', '--diff-filter=AMD'];
     const [raw, numbers, patches] = await Promise.all([
       compare(from, to, ['--raw']),
       compare(from, to, ['--numstat']),
       withPatches ? known(git.run(['diff-tree', '-r', '--no-renames', ...patch, from, to])) : '',
     ]);
-    return readDiff(readRaw(raw), numbers, patches);
+    const changes = readRaw(raw);
+    const rows = readDiff(changes, numbers, patches);
+    return withMoves ? joinMoves(rows, changes) : rows;
   }
 
   return {
@@ -120,7 +122,7 @@ export function createTrees({ git, gitDir }: { git: Git; gitDir: string }) {
       const files: Change[] = readRaw(raw);
       const seen = new Set(files.map(({ file }) => file));
       const { folders, rights } = readMarks(marks);
-      const plain = { status: 'M', unstored: { before: false, after: false }, made: false, rightsOnly: true } as const;
+      const plain = { status: 'M', ids: ['', ''] as [string, string], unstored: { before: false, after: false }, made: false, rightsOnly: true } as const;
       return { files: [...files, ...rights.flatMap((file) => (seen.has(file) ? [] : { ...plain, file }))], folders };
     },
   };

@@ -94,7 +94,8 @@ export function normaliseDiff(changes: unknown): FileChange[] {
     .filter((change) => str(change.file))
     .map((change) => ({
       path: str(change.file, PATH),
-      status: change.status === 'added' || change.status === 'deleted' ? change.status : 'modified',
+      status: change.status === 'added' || change.status === 'deleted' || change.status === 'moved' ? change.status : 'modified',
+      ...(change.status === 'moved' && { from: str(change.from, PATH) }),
       additions: count(change.additions),
       deletions: count(change.deletions),
       patch: str(change.patch, 400_000),

@@ -3,6 +3,8 @@
 /** Looked up like the others. A catalog may translate them; until it does, they show in English. */
 export const ADDED: readonly string[] = [
   ', ',
+  'The changes could not be read.',
+  'Moved',
   'Your settings file was damaged. The last good copy of it is used now.',
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.',
   '{n} chats could not be deleted from this computer.',

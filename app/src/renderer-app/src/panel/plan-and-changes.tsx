@@ -23,12 +23,13 @@ export function PlanPanel({ chat }: { chat: Session }) {
 }
 
 export function ChangesPanel({ chat: { id, directory } }: { chat: Session }) {
-  const changes = useChat(id, (chat) => chat.changes);
+  const { changes, isUnread } = useChat(id, (chat) => ({ changes: chat.changes, isUnread: chat.changesUnread }));
   useEffect(() => void loadChanges(id), [id]);
   return (
     <PanelFrame title={t('Changes')} icon="code" onClose={close}>
       <p className="av-hint">{t('Files this conversation changed in {folder}.', { folder: basename(directory) })}</p>
-      <DiffList files={changes} onOpen={({ path }) => openPreview({ directory, path, name: basename(path) })} />
+      {isUnread && <p role="alert">{t('The changes could not be read.')}</p>}
+      {(changes.length > 0 || !isUnread) && <DiffList files={changes} onOpen={({ path }) => openPreview({ directory, path, name: basename(path) })} />}
     </PanelFrame>
   );
 }

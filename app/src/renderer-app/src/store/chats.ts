@@ -122,9 +122,10 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
     });
 
   const loadChanges = (chatId: string) =>
-    quietly(async () => {
-      setChat(chatId, { changes: await ask((engine) => engine.diff(chatId)) });
-    });
+    ask((engine) => engine.diff(chatId)).then(
+      (changes) => setChat(chatId, { changes, changesUnread: false }),
+      () => setChat(chatId, { changesUnread: true }),
+    );
 
   const loadSteps = (chatId: string) =>
     quietly(async () => {

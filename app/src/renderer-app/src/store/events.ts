@@ -146,7 +146,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
       setChat(chatId, ({ questions }) => ({ questions: questions.filter((card) => card.questionId !== data.questionId) })),
     'plan.updated': (chatId, { data }) => setChat(chatId, { plan: data?.todos ?? [] }),
     'files.changed': (chatId, { data }) => {
-      if (data?.files?.length) setChat(chatId, { changes: data.files });
+      if (data?.files?.length) setChat(chatId, { changes: data.files, changesUnread: false });
       else void chats.loadChanges(chatId);
     },
     'context.compacting': (chatId) => setChat(chatId, { compacting: true }),

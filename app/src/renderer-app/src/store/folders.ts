@@ -12,7 +12,8 @@ const placement = savedValue('av-new-chat-folder', (stored) => (stored === 'new'
 
 export type Folders = ReturnType<typeof createFolders>;
 
-export function createFolders(page: Page, refreshes: Refreshes) {
+/** `openNewChat` because an open chat stays in its own folder. */
+export function createFolders(page: Page, refreshes: Refreshes, openNewChat: () => void) {
   const { getState, setState, ask, toast, fail } = page;
   const { quietly, refreshFolders, refreshSessions, warmFolder } = refreshes;
   let pendingAnswer: ((answer: FolderChoiceAnswer | null) => void) | undefined;
@@ -62,6 +63,7 @@ export function createFolders(page: Page, refreshes: Refreshes) {
         const folder = await ask((engine) => engine.pickFolder());
         if (!folder) return null;
         useFolder(folder);
+        openNewChat();
         void refreshFolders();
         return folder;
       } catch (error) {

@@ -241,6 +241,8 @@ interface OneChat {
   begun: Readonly<Record<string, BegunAnswer>>;
   plan: Todo[];
   changes: FileChange[];
+  /** What is listed may be old, or nothing. */
+  changesUnread: boolean;
   steps: StepLine[];
   runProgress: number | null;
   /** How a turn ended that the person has not looked at yet. */
@@ -265,6 +267,7 @@ const CHAT: OneChat = {
   begun: {},
   plan: [],
   changes: [],
+  changesUnread: false,
   steps: [],
   runProgress: null,
   unseen: null,

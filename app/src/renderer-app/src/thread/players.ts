@@ -1,23 +1,14 @@
-/** One player per video: of all the steps and answers of a turn that show a video, the last one plays it. */
+/** One player per video: of all the steps and answers of a turn that show it, the last one plays it. */
 import type { AssistantRow, ThreadRow, ToolRow, UiFile } from '@agent-vantle/ui/rows';
+import { isVideoFile } from '@agent-vantle/ui/thread-files';
 
 type FileRow = AssistantRow | ToolRow;
 
-const isVideo = (file: UiFile) => file.kind === 'video';
-const hasVideo = (row: ThreadRow): row is FileRow => (row.kind === 'tool' || row.kind === 'assistant') && (row.files?.some(isVideo) ?? false);
+const hasVideo = (row: ThreadRow): row is FileRow => (row.kind === 'tool' || row.kind === 'assistant') && (row.files?.some(isVideoFile) ?? false);
 const isRemote = (file: UiFile) => /^https?:/i.test(file.url || file.name);
 const videoName = (file: UiFile) => (file.url || file.name).replaceAll('\\', '/').split('/').at(-1)!.toLowerCase();
-
-function thinned(files: UiFile[]): UiFile[] {
-  const local = files.some((file) => isVideo(file) && !isRemote(file));
-  const seen = new Set<string>();
-  return files.filter((file) => {
-    if (!isVideo(file)) return true;
-    if ((local && isRemote(file)) || seen.has(videoName(file))) return false;
-    seen.add(videoName(file));
-    return true;
-  });
-}
+/** The agent says here what it made; any other step may only have made a piece of it. */
+const handsOver = (row: FileRow) => row.kind === 'assistant' || row.name === 'deliverables';
 
 function withFiles(row: FileRow, files: UiFile[]): FileRow {
   if (files.length === row.files?.length) return row;
@@ -29,23 +20,23 @@ function withFiles(row: FileRow, files: UiFile[]): FileRow {
 export function onePlayerPerVideo(rows: ThreadRow[]): ThreadRow[] {
   if (!rows.some(hasVideo)) return rows;
   const result = [...rows];
-  for (let end = rows.length - 1; end >= 0; ) {
-    const start = rows.findLastIndex((row, index) => index <= end && row.kind === 'user');
-    const player = rows.findLastIndex((row, index) => index <= end && hasVideo(row));
-    for (let index = start + 1; player > start && index <= end; index++) {
-      const row = rows[index]!;
-      if (index === player) result[index] = withFiles(row as FileRow, thinned((row as FileRow).files!));
-      else if (row.kind === 'tool' || row.kind === 'assistant') {
-        const kept = row.files?.some(isVideo)
-          ? withFiles(
-              row,
-              row.files.filter((file) => !isVideo(file)),
-            )
-          : row;
-        result[index] = kept.kind === 'tool' && index < player ? { ...kept, noPicture: true } : kept;
-      }
+  let played = new Set<string>();
+  for (let index = rows.length - 1; index >= 0; index--) {
+    const row = rows[index]!;
+    if (row.kind === 'user') played = new Set();
+    if (row.kind !== 'tool' && row.kind !== 'assistant') continue;
+    const isLast = played.size === 0;
+    if (hasVideo(row)) {
+      const hasLocal = row.files!.some((file) => isVideoFile(file) && !isRemote(file));
+      const files = row.files!.filter((file) => {
+        if (!isVideoFile(file)) return true;
+        if (played.has(videoName(file)) || !(isLast || handsOver(row)) || (hasLocal && isRemote(file))) return false;
+        played.add(videoName(file));
+        return true;
+      });
+      result[index] = withFiles(row, files);
     }
-    end = start - 1;
+    if (!isLast && row.kind === 'tool') result[index] = { ...(result[index] as ToolRow), noPicture: true };
   }
   return result;
 }

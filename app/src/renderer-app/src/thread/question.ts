@@ -4,7 +4,7 @@ import type { AskedQuestion } from '@agent-vantle/ui/rows';
 
 /** How a step tells that a question was left open. */
 const NOBODY = /^\(no answer\)$/;
-const RECOMMENDED = /\s*\(recommended\)\s*$/i;
+const RECOMMENDED = /\s*\(\s*recommended\s*\)\s*$/i;
 
 function optionsOf(list: unknown): AskedQuestion['options'] {
   if (!Array.isArray(list)) return [];
@@ -39,6 +39,12 @@ function toldAnswers(output: string, asked: AskedQuestion[]): string[] {
   return starts.map(({ at, end }, index) => (at < 0 ? '' : output.slice(end, starts.slice(index + 1).find((next) => next.at >= 0)?.at)));
 }
 
+/** The agent's word for an option, as the card showed it. */
+function shownLabel(line: string, { options }: AskedQuestion): string {
+  const label = line.replace(RECOMMENDED, '');
+  return options.some((option) => option.label === label) ? label : line;
+}
+
 /** For each question the words given on this computer, else the labels that the step's output names for it. */
 export function answerWords(part: ToolPart, asked: AskedQuestion[], answers: Readonly<Record<string, string>> = {}): string[] {
   const [first] = asked;
@@ -46,10 +52,14 @@ export function answerWords(part: ToolPart, asked: AskedQuestion[], answers: Rea
   const known = answers[part.id] ?? answers[first.question];
   if (known && asked.length === 1) return [known];
   const told = toldAnswers(part.output ?? '', asked);
-  const words = asked.map(({ options }, index) => {
+  const words = asked.map((question, index) => {
     const text = told[index]!;
-    if (text.startsWith('\n')) return text.trim().split('\n\n')[0]!.replace(NOBODY, '').split('\n').join(', ');
-    return options.flatMap(({ label }) => (text.includes(label) ? [label] : [])).join(', ');
+    const lines = () => text.trim().split('\n\n')[0]!.replace(NOBODY, '').split('\n');
+    if (text.startsWith('\n'))
+      return lines()
+        .map((line) => shownLabel(line, question))
+        .join(', ');
+    return question.options.flatMap(({ label }) => (text.includes(label) ? [label] : [])).join(', ');
   });
   return known && !words.some(Boolean) ? [known] : words;
 }

@@ -114,12 +114,13 @@ describe('a step', () => {
   it('shows each answer of a form with its own question', () => {
     const options = [{ label: 'Yes' }, { label: 'Yes, all' }];
     const questions = [
-      { question: 'Sort?', options },
+      { question: 'Sort?', options: [{ label: 'Yes (Recommended)' }, { label: 'No' }] },
       { question: 'Rename?', options },
       { question: 'Which names?', options: [] },
       { question: 'Else?', options },
     ];
-    const output = 'Sort?\nYes\n\nRename?\nYes, all\n\nWhich names?\nBy date\n\nElse?\n(no answer)';
+    // The agent may mark the option it advises in its name, which the card doesn't repeat.
+    const output = 'Sort?\nYes (Recommended)\n\nRename?\nYes, all\n\nWhich names?\nBy date\n\nElse?\n(no answer)';
     const asked = step('question', { questions }, output, { startedAt: 10, endedAt: 20 });
     const rows = build([answer(asked)], { answers: { [asked.id]: 'Yes; Yes, all; By date' } }).slice(1);
     expect(rows.map((row) => row.kind === 'user' && [row.answer?.question, row.text])).toEqual([
@@ -150,6 +151,23 @@ describe('a video', () => {
     expect(rows[0]).toMatchObject({ files: [], noPicture: true });
     expect(rows[1]).toMatchObject({ files: [{ name: 'out.mp4', url: '' }] });
     expect(rows[3]).toMatchObject({ files: [{ name: 'out.mp4' }] });
+  });
+
+  it('plays once when the agent also hands it over, beside another one', () => {
+    const handOver = step('deliverables', { files: ['out/film.mp4', 'out/short.mp4'] }, 'ok');
+    const render = step('shell', { command: 'ffmpeg -i a.mov out/film.mp4' }, '');
+    const videos = (...parts: Parameters<typeof answer>) =>
+      build([answer(...parts)]).flatMap((row) =>
+        row.kind === 'tool' || row.kind === 'assistant' ? (row.files ?? []).map(({ name }) => [row.kind, name]) : [],
+      );
+    expect(videos(render, handOver, says('The film is `out/film.mp4`.'))).toEqual([
+      ['tool', 'out/short.mp4'],
+      ['assistant', 'out/film.mp4'],
+    ]);
+    expect(videos(render, says('The film is `out/film.mp4`.'), handOver)).toEqual([
+      ['tool', 'out/film.mp4'],
+      ['tool', 'out/short.mp4'],
+    ]);
   });
 });
 

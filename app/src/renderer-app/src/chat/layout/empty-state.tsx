@@ -12,9 +12,9 @@ const MOST_RECENT = 6;
 
 /** Each writes the start of a message, for the person to finish. */
 const STARTING_POINTS: readonly { icon: IconName; label: string; text: string }[] = [
-  { icon: 'search', label: msg('Explain how this project is organised'), text: msg('Explain how this project is organised') },
   { icon: 'slides', label: msg('Create a presentation'), text: msg('Create a presentation about ') },
   { icon: 'globe', label: msg('Create a website'), text: msg('Create a one-page website for ') },
+  { icon: 'image', label: msg('Generate an image'), text: msg('Create an image of ') },
 ];
 
 const STUDIES: readonly { side: StudySide; icon: IconName; label: string }[] = [

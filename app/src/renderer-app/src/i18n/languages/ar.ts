@@ -515,6 +515,8 @@ export default {
   'Next file': 'الملف التالي',
   'No archived chats.': 'لا توجد محادثات مؤرشفة.',
   'No audio captured. Check your microphone and retry.': 'لم يُلتقط أي صوت. تحقّق من الميكروفون ثم أعد المحاولة.',
+  'The changes could not be read.': 'تعذرت قراءة التغييرات.',
+  Moved: 'نُقل',
   'No changes yet.': 'لا توجد تغييرات بعد.',
   'No chats match your search.': 'لا توجد محادثات تطابق بحثك.',
   'No connections yet.': 'لا توجد اتصالات بعد.',

@@ -527,6 +527,8 @@ const fr: Catalog = {
   'Next file': 'Fichier suivant',
   'No archived chats.': 'Aucune discussion archivée.',
   'No audio captured. Check your microphone and retry.': 'Aucun son capté. Vérifiez votre micro et réessayez.',
+  'The changes could not be read.': 'Les modifications n’ont pas pu être lues.',
+  Moved: 'Déplacé',
   'No changes yet.': 'Aucune modification pour l’instant.',
   'No chats match your search.': 'Aucune discussion ne correspond à votre recherche.',
   'No connections yet.': 'Aucune connexion pour l’instant.',
