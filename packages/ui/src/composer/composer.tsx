@@ -92,8 +92,11 @@ export function Composer<Content>(props: ComposerProps<Content>) {
 
   async function send(): Promise<void> {
     if (completing.current) return;
+    const underWay = props.complete?.();
+    // At once, as the next words may be typed already.
+    if (!underWay) return sendWritten();
     completing.current = true;
-    const isComplete = await (props.complete?.() ?? Promise.resolve(true)).finally(() => {
+    const isComplete = await underWay.finally(() => {
       completing.current = false;
     });
     if (isComplete && onScreen.current) await sendWritten();

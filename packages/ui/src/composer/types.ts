@@ -53,8 +53,8 @@ export interface ComposerProps<Content> extends AttachmentRules {
   attachmentNote?: string;
   quote?: { text: string } | null;
   onQuoteRemove?(): void;
-  /** Waits for words that are still on their way into the box; false when some of them will not come, and the message had better stay. */
-  complete?(): Promise<boolean>;
+  /** Waits for words that are still on their way into the box; false when some of them will not come, and the message had better stay. Null when there are none. */
+  complete?(): Promise<boolean> | null;
   /** False when the message was not taken, null when the person thought better of it: it then comes back into the box. */
   onSend(content: Content): Promise<boolean | null>;
   onStop(): void;

@@ -16,8 +16,8 @@ function labelOf(phase: Phase): string {
 }
 
 export interface DictationHandle {
-  /** Settles when all that was said stands in the message; false when some of it could not be recognised. */
-  finish(): Promise<boolean>;
+  /** Settles when all that was said stands in the message; false when some of it could not be recognised. Null when nobody speaks. */
+  finish(): Promise<boolean> | null;
 }
 
 export function DictationButton({ ref, ...props }: DictationCallbacks & { ref: Ref<DictationHandle> }) {
@@ -28,7 +28,7 @@ export function DictationButton({ ref, ...props }: DictationCallbacks & { ref: R
   const [dictating] = useState(() => createDictating({ bridge: host, callbacks: () => callbacks.current, openCapture, toWav: wavFromChunks, toast }));
   const { phase, elapsed, status } = useSyncExternalStore(dictating.subscribe, dictating.getState);
   useEffect(() => dictating.attend(), [dictating]);
-  useImperativeHandle(ref, () => ({ finish: dictating.finish }), [dictating]);
+  useImperativeHandle(ref, () => ({ finish: () => (dictating.getState().phase === 'idle' ? null : dictating.finish()) }), [dictating]);
   const isBusy = phase === 'preparing' || phase === 'transcribing';
 
   return (

@@ -97,7 +97,7 @@ function useDictation(composer: RefObject<ComposerHandle | null>, key: string) {
       onText={(spoken) => show(spoken, true)}
     />
   );
-  return { dictating, button, finish: async () => (await handle.current?.finish()) ?? true };
+  return { dictating, button, finish: () => handle.current?.finish() ?? null };
 }
 
 function usePlaceholder(busy: boolean, hasPlace: boolean, hasSlashList: boolean): string {
