@@ -7,7 +7,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const STAMPS = join(root, 'node_modules', '.cache', 'build-stamps');
 
-/** Each folder's build.config.mjs exports { inputs: folders, outputs: files, run({ root }) }. */
+/** Each folder's build.config.mjs exports { inputs: folders, outputs: files, run({ root }) }. Bundlers are loaded in `run`: mostly there is nothing to build. */
 const TARGETS = {
   engine: 'platform/engine',
   desktop: 'platform/desktop',

@@ -9,7 +9,7 @@ for (const stream of [process.stdout, process.stderr]) stream.on('error', () => 
 async function main() {
   ensureAll({ display: true });
   const { build } = await import('./build.mjs');
-  await build();
+  await build(['service']);
   const { virtualDisplay } = await import('./display.mjs');
   const { homeFolder, runningService, startApp, startService } = await import('./launch.mjs');
 
@@ -21,6 +21,7 @@ async function main() {
     });
   const other = await runningService(data);
   if (other) {
+    await build();
     process.exitCode = await ended(startApp({ service: other, args: process.argv.slice(2) }));
     if (!process.exitCode) console.log('Agent Vantle was running already; its window is in front now.');
     return;
@@ -35,8 +36,8 @@ async function main() {
   };
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end);
 
-  const display = await virtualDisplay();
-  const service = await startService({ data });
+  // Side by side: the service and the display take longer than finding that nothing has to be built.
+  const [service, display] = await Promise.all([startService({ data }), virtualDisplay(), build()]);
   if (display) {
     console.log(`There is no display here, so the window is on a virtual one (:${display.number}).`);
     console.log(

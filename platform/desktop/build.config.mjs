@@ -1,6 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
-import { build } from 'esbuild';
 
 const folder = 'platform/desktop';
 /** Applications that find the layer as a package beside their code start without a hook for it; see src/run.ts. */
@@ -21,6 +20,7 @@ export default {
     ...GUESTS.map((guest) => `${guest}/package.json`),
   ],
   async run({ root }) {
+    const { build } = await import('esbuild');
     const source = join(root, folder, 'src');
     const outdir = join(root, folder, 'build');
     for (const guest of GUESTS) offerPackage(root, guest);

@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto';
 import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { rgPath } from '@vscode/ripgrep';
-import { build } from 'esbuild';
 
 const folder = `app/build/engine-vantle/${process.platform}-${process.arch}`;
 const program = process.platform === 'win32' ? 'vantle-engine.exe' : 'vantle-engine';
@@ -21,6 +20,7 @@ export default {
   ],
   outputs: [`${folder}/${program}`, `${folder}/manifest.json`, search],
   async run({ root }) {
+    const { build } = await import('esbuild');
     const target = join(root, folder);
     mkdirSync(target, { recursive: true });
     const { vantleEngine } = JSON.parse(readFileSync(join(root, 'app/package.json'), 'utf8'));

@@ -1,9 +1,8 @@
-import { build } from 'esbuild';
-
 export default {
   inputs: ['platform/service/src', 'platform/service/package.json', 'packages/system/src'],
   outputs: ['platform/service/build/service.mjs'],
   async run({ root }) {
+    const { build } = await import('esbuild');
     await build({
       absWorkingDir: root,
       entryPoints: ['platform/service/src/service.ts'],

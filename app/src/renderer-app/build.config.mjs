@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { build } from 'vite';
 
 export default {
   inputs: [
@@ -11,5 +10,8 @@ export default {
     'app/src/renderer-app/vite.config.ts',
   ],
   outputs: ['app/src/renderer-app/dist/index.html'],
-  run: ({ root }) => build({ configFile: join(root, 'app/src/renderer-app/vite.config.ts'), logLevel: 'warn' }),
+  async run({ root }) {
+    const { build } = await import('vite');
+    await build({ configFile: join(root, 'app/src/renderer-app/vite.config.ts'), logLevel: 'warn' });
+  },
 };

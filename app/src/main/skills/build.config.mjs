@@ -2,7 +2,6 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { tsImport } from 'tsx/esm/api';
 
 const repository = fileURLToPath(new URL('../../../..', import.meta.url));
 const SKILLS = 'resources/skills';
@@ -21,6 +20,7 @@ export default {
   async run({ root }) {
     const ids = shipped(root);
     if (ids.length === 0) return;
+    const { tsImport } = await import('tsx/esm/api');
     const { inspectBuiltin, parseManifest } = await tsImport('./builtin.ts', import.meta.url);
     const items = ids.map((id) => {
       try {
