@@ -49,7 +49,7 @@ export default {
         '**/*.{d.mts,test.ts,test.tsx}',
         '**/testing/*.mjs',
       ],
-      project: ['{src,browser-extension}/**/*.{ts,tsx,mjs,mts,css}', '!src/renderer-app/{build,dist}/**'],
+      project: ['*.mjs', '{src,browser-extension}/**/*.{ts,tsx,mjs,mts,css}', '!src/renderer-app/{build,dist}/**'],
       typescript: { config: ['{.,browser-extension}/tsconfig.json'] },
       ignoreDependencies: [
         ...fontsOf('app/src/documents/font-files.json'),
