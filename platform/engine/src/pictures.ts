@@ -69,6 +69,10 @@ export async function forModel(bytes: Buffer, mime: string): Promise<Picture> {
   }
 }
 
+/** What the model is told of a part, so that it doesn't take the cuts for faults. */
+export const partName = <T extends string | undefined>(name: T, index: number, count: number): T | string =>
+  count > 1 ? `${name ?? 'tall picture'}, part ${index + 1} of ${count} from the top` : name;
+
 /** The picture in as many parts, from top to bottom, as it takes to read it. */
 export async function partsForModel(bytes: Buffer, mime: string): Promise<Picture[]> {
   const whole = async () => [await forModel(bytes, mime)];

@@ -208,6 +208,7 @@ describe('files that come with a message', () => {
       [800, 1290],
       [800, 1250],
     ]);
+    expect(JSON.stringify(bench.model.asked[1]!.messages.at(-1))).toContain('part 3 of 3 from the top');
   });
 
   it('are left out when the service refuses its pictures, so that the chat lives on', async () => {

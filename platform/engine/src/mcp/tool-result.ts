@@ -1,6 +1,6 @@
 import type { WireToolContent } from '@agent-vantle/contract/wire';
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
-import { partsForModel, pictureType } from '../pictures';
+import { partName, partsForModel, pictureType } from '../pictures';
 import { ToolError, type ToolResult } from '../tool';
 import { type ChatOutput, LIMIT } from '../tools/output';
 
@@ -35,8 +35,7 @@ export async function toolResult(answer: CallToolResult, name: string, output: C
     const bytes = Buffer.from(given, 'base64');
     const kind = pictureType(bytes);
     const parts = kind ? await partsForModel(bytes, kind) : [];
-    if (parts.length > 1) addText(`${title ?? 'The next picture'} is tall: it comes in ${parts.length} parts from top to bottom.`);
-    for (const part of parts) await addData(part.bytes.toString('base64'), part.mime, title);
+    for (const [index, part] of parts.entries()) await addData(part.bytes.toString('base64'), part.mime, partName(title, index, parts.length));
     if (!parts.length) await addData(given, type, title);
   };
 

@@ -2,7 +2,7 @@
 import { createReadStream } from 'node:fs';
 import { open, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { partsForModel, pictureType } from '../pictures';
+import { partName, partsForModel, pictureType } from '../pictures';
 import { type Tool, ToolError, type ToolResult } from '../tool';
 import { count, FILE, FILE_NAMES, schema, text } from './input';
 import { LIMIT } from './output';
@@ -104,7 +104,12 @@ async function look({ path, name }: Place, type: string, size: number): Promise<
   return {
     content: [
       { type: 'text', text: `Picture ${name}, ${Math.ceil(size / 1024)} KB${scaled}.` },
-      ...parts.map(({ bytes, mime }) => ({ type: 'file' as const, uri: `data:${mime};base64,${bytes.toString('base64')}`, mime, name: basename(path) })),
+      ...parts.map(({ bytes, mime }, index) => ({
+        type: 'file' as const,
+        uri: `data:${mime};base64,${bytes.toString('base64')}`,
+        mime,
+        name: partName(basename(path), index, parts.length),
+      })),
     ],
   };
 }

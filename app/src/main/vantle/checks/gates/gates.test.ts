@@ -120,6 +120,7 @@ describe('a page', () => {
     ['checked before its last edit', [does('write', { path: 'i.html' }), check({ path: 'i.html' }), does('edit', { path: 'i.html' })], ['i.html']],
     ['with faults', [does('write', { path: 'i.html' }), check({ path: 'i.html' }, false)], ['i.html']],
     ['that passed', [does('write', { path: 'i.html' }), check({ path: 'i.html' })], []],
+    ['that is a document, seen as it prints', [does('write', { path: 'work/i.html' }), does('render_pdf', { html: 'work/i.html', out: 'i.pdf' })], []],
     ['with styles of its own', [does('write', { path: 'i.html' }), does('write', { path: 'a.css' }), check({ path: 'i.html' })], []],
     ['of an app', [does('edit', { path: 'App.tsx' })], [APP_SCREENS]],
     ['of an app that passed at its address', [does('edit', { path: 'a.scss' }), check({ url: 'http://localhost:3000' })], []],

@@ -31,6 +31,9 @@ export function pagesToCheck(job: Message[] | null): string[] {
     if (isTool(part, 'page_check')) {
       if (part.input.url) screens = { at, passed: passed(part) };
       else if (PAGE.test(file)) checks.set(file, { at, passed: passed(part) });
+    } else if (isTool(part, 'render_pdf')) {
+      // Made to be printed, and seen as it prints.
+      checks.set(fileOf({ ...part, input: { path: part.input.html } }), { at, passed: true });
     } else if (isWriting(part)) {
       if (APP_FILE.test(file)) last.app = at;
       else if (STYLES.test(file)) last.styles = at;
