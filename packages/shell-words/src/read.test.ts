@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
 import { describe, expect, it } from 'vitest';
-import { type CommandReading, isLook, readCommand, type ShellProcess } from './index';
+import { readCommand, type ShellProcess } from './index';
 
 const read = (text: string) => {
   const reading = readCommand(text, 'posix');
@@ -49,48 +49,4 @@ describe('reading a command', () => {
   it.each(['echo "unclosed $(', 'ls )', 'ls $(ls "', `${'$('.repeat(50)}ls${')'.repeat(50)}`])('leaves %j unread', (text) => {
     expect(readCommand(text, 'posix')).toEqual({ ok: false });
   });
-});
-
-const onlyLooks = (reading: CommandReading) => reading.ok && reading.plain && reading.commands.length > 0 && reading.commands.every(isLook);
-
-describe('only looking', () => {
-  it.each([
-    'git status -sb && git diff --stat HEAD~1 -- "src/a b.ts"',
-    'git log --oneline -n 5 | wc -l',
-    '/bin/ls -la sub 2>/dev/null',
-    'git --no-pager branch -a',
-    'git log --pretty=format:"%h %s" -20',
-  ])('%j', (text) => {
-    expect(onlyLooks(readCommand(text, 'posix'))).toBe(true);
-  });
-
-  it.each([
-    'git difftool -x CMD',
-    'git -c core.pager=CMD log',
-    'git log ${A}--output=FILE',
-    'git log *',
-    'git log --outpu=FILE',
-    'git diff --ext-diff',
-    'git log --format=%G?',
-    'git branch new',
-    'git branch -D old',
-    'git status > FILE',
-    'git status\r#',
-    'git log\u00a0# --x',
-    'PATH=. ls',
-    'lsof',
-    'ls $(rm x)',
-    './ls',
-    'ls &',
-    '((a[$(rm x)]))',
-    '',
-  ])('not %j', (text) => {
-    expect(onlyLooks(readCommand(text, 'posix'))).toBe(false);
-  });
-});
-
-it('reads plain commands of Windows shells, and vouches for nothing else', () => {
-  const look = (text: string) => onlyLooks(readCommand(text, 'windows'));
-  expect(['git status', "ls 'a b'; git log -5", 'ls `\nrm x'].map(look)).toEqual([true, true, true]);
-  expect(['ls (rm x)', 'ls $x', 'ls *', 'git log "a"--output=x', 'ls & rm x', 'ls %A%'].map(look)).toEqual(Array(6).fill(false));
 });

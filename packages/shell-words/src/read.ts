@@ -40,7 +40,7 @@ export type CommandReading =
       ok: true;
       /** Every command anywhere in the text, in the order in which they start; also those in text for "sh -c", "eval" and the like. */
       commands: ShellCommand[];
-      /** Nothing but commands joined by line breaks, ";", "&&", "||" and "|": no loop, function, test, substitution or "&". */
+      /** It does what its commands do and no more: nothing in it works out a text as code, sets what programs go by, or goes on behind it. */
       plain: boolean;
     }
   | { ok: false };
@@ -49,12 +49,41 @@ const SHELLS = new Set(['sh', 'bash', 'zsh', 'dash', 'ksh', 'eval']);
 const DEEPEST = 4;
 const HARMLESS_TARGET = /^\/dev\/(?:null|tty|stdin|stdout|stderr|fd\/\d+)$/;
 const SUBSTITUTIONS = new Set(['CommandExpansion', 'ProcessSubstitution', 'ArithmeticCommandExpansion']);
-/** What makes a text more than a row of commands. */
-const COMPOUND = new Set(
-  'If For ArithmeticFor Select While Case Function Coproc Subshell BraceGroup Redirected TestCommand ArithmeticCommand CommandExpansion ProcessSubstitution ArithmeticExpansion'.split(
-    ' ',
-  ),
-);
+/** The shell runs the commands that stand in the value of a variable when it calculates with it. */
+const CALCULATES = /^-(?:eq|ne|lt|le|gt|ge|v|R)$/;
+/** Programs go by names such as PATH. */
+const OWN_NAME = /^[a-z_][a-z\d_]*$/;
+
+function doesMore(node: SyntaxNode): boolean {
+  switch (node.type) {
+    case 'ArithmeticFor':
+    case 'ArithmeticCommand':
+    case 'Select':
+    case 'Coproc':
+    case 'ArrayValue':
+      return true;
+    case 'ArithmeticExpansion':
+      return !/^\$\(\([\d\s()+*/%-]*\)\)$/.test(node.text);
+    case 'ParameterExpansion':
+      return (
+        !!node.prefix ||
+        !!node.index ||
+        !/^(?:Remove|Default|undefined)$/.test(`${node.operation?.type}`) ||
+        /^:?=/.test(node.operation?.type === 'Default' ? node.operation.operator : '')
+      );
+    case 'TestUnary':
+    case 'TestBinary':
+      return CALCULATES.test(node.operator);
+    case 'Assignment':
+      return !!node.index || !OWN_NAME.test(node.name);
+    case 'For':
+      return !OWN_NAME.test(node.name.value);
+    case 'Statement':
+      return !!node.background;
+    default:
+      return false;
+  }
+}
 
 /** Characters that some shells take for a blank and others don't. */
 const ODD_BLANK = /[\0-\x08\x0b-\x1f\x7f-\xa0\u1680\u2000-\u200f\u2028-\u202f\u205f\u3000\ufeff]/;
@@ -137,15 +166,21 @@ function readPosixCommand(text: string): CommandReading {
 
   /** The commands inside a word or a redirection. */
   const readWithin = (node: SyntaxNode, source: string, shell: ShellProcess, depth: number): void =>
-    forEachChild(node, (child) => (SUBSTITUTIONS.has(child.type) ? visit : readWithin)(child, source, shell, depth));
+    forEachChild(node, (child) => {
+      if (doesMore(child)) plain = false;
+      (SUBSTITUTIONS.has(child.type) ? visit : readWithin)(child, source, shell, depth);
+    });
 
   const visit = (node: SyntaxNode, source: string, shell: ShellProcess, depth: number): void => {
     const inner = (child: SyntaxNode, where = shell) => visit(child, source, where, depth);
     const own = (): ShellProcess => ({ parent: shell });
-    if (COMPOUND.has(node.type)) plain = false;
+    if (doesMore(node)) plain = false;
     switch (node.type) {
       case 'Command': {
-        for (const word of [...node.prefix, ...(node.name ? [node.name] : []), ...node.suffix]) readWithin(word, source, shell, depth);
+        for (const word of [...node.prefix, ...(node.name ? [node.name] : []), ...node.suffix]) {
+          if (doesMore(word)) plain = false;
+          readWithin(word, source, shell, depth);
+        }
         const words = node.name ? [node.name, ...node.args] : [];
         const set = node.prefix.filter((each) => each.type === 'Assignment');
         const command = add({
@@ -182,7 +217,6 @@ function readPosixCommand(text: string): CommandReading {
         readScript(node.script, source, own(), depth + 1);
         return;
       case 'Statement':
-        if (node.background) plain = false;
         inner(node.command, node.background ? own() : shell);
         return;
       case 'Pipeline':

@@ -6,7 +6,7 @@ import { execFile } from 'node:child_process';
 import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { promisify } from 'node:util';
-import { programName, readCommand, type Step, UNKNOWN } from '@agent-vantle/shell-words';
+import { isLook, programName, readCommand, type Step, UNKNOWN } from '@agent-vantle/shell-words';
 import { needProgram, pathFolders } from '@agent-vantle/system/programs';
 import { isWithin } from './places';
 
@@ -46,18 +46,10 @@ export function lookingOnly(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   };
 }
 
-const LOOKING = new Set('basename cat cd cut dirname echo file grep head ls pwd sort tail test uniq wc which'.split(' '));
-const GIT_LOOKING = new Set('blame branch describe diff grep log ls-files rev-parse shortlog show status'.split(' '));
-
-/** Whether a text has git look and starts nothing else that could need the network or the settings. */
+/** Whether nothing in a text needs the network or the settings. What it prints may go to a file. */
 export function isLookingOnly(command: string): boolean {
   const reading = readCommand(command);
-  if (!reading.ok) return false;
-  return reading.commands.every(({ words: [program, ...rest] }) => {
-    if (program === undefined) return true;
-    if (program === null) return false;
-    return programName(program) === 'git' ? GIT_LOOKING.has(rest.find((word) => !word?.startsWith('-')) ?? '') : LOOKING.has(programName(program));
-  });
+  return reading.ok && reading.commands.every((each) => isLook({ ...each, redirects: [] }));
 }
 
 const MOST_REPOSITORIES = 200;

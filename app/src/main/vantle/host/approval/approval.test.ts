@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { onPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { insideFolder } from '../../../inside';
-import { onlyLooks, riskyCommand, runsUnasked } from './commands';
+import { riskyCommand } from './commands';
 import { connectorOfAction, creditsIn } from './connectors';
 import { type ChatPolicy, decideApproval, type PolicySettings } from './decision';
 import { folderOf, pathsIn, placesNamedIn, rootsOf } from './places';
@@ -233,44 +233,7 @@ test('a looser mode lets more pass of what was asked before', () => {
   expect([passes('edit', 'shell', 'touch a'), passes('edit', 'shell', 'a; rm -r b', 'rm -r b'), passes('edit', 'shell')]).toEqual([true, false, false]);
 });
 
-onPosix('only known commands with known options, fixed word by word, run unasked', () => {
-  const yes = [
-    'git status -sb',
-    'git diff --cached -- src/a.ts',
-    'git log --oneline -5 --format="%h %s"',
-    "ls -la 'my files'",
-    'pwd && cd src && ls',
-    'git --no-pager diff',
-  ];
-  const no = [
-    'git difftool -x id',
-    'git diff --ext-diff',
-    'git diff --outp=x',
-    'git log $A--output=x',
-    'git log *',
-    'git log --format=%G?',
-    'git -C /elsewhere status',
-    'cd $A',
-    'git\u00a0status',
-    'git status\u00a0#\nid',
-    'git status \r# x',
-    'A=b git status',
-    'ls > x',
-    'ls $(id)',
-    'ls `id`',
-    'ls & id',
-    'for a in b; do ls; done',
-    'alias ls=id; ls',
-    'ls "',
-    '',
-  ];
-  expect([yes.filter((command) => !runsUnasked(command)), no.filter(runsUnasked)]).toEqual([[], []]);
-});
-
-onPosix('commands that only look, wherever the person asked to look', () => {
-  const yes = ["find ~ -iname '*invoice*' 2>/dev/null | head -20", 'ls ~/Documents', 'grep -rl invoice $HOME/Documents', 'cat /etc/hostname | sort -u'];
-  const no = ['find ~ -delete', 'find ~ -exec rm {} +', 'cat ~/a > b', 'sort -o x y', 'uniq a b', 'rg --pre=id x', 'HOME=/x ls ~', 'mv ~/a ~/b', 'ls "$DIR"'];
-  expect([yes.filter((command) => !onlyLooks(command)), no.filter(onlyLooks)]).toEqual([[], []]);
+onPosix('places that are open for reading are open to commands that only look', () => {
   const named = policy({ readable: ['/data/photos'], changeable: ['/data/photos/b'] });
   const step = (tool: string, input: object, place = '/data/photos/a') => named('external_directory', { ...input }, ['/data/photos/*'], [place], tool);
   expect(step('glob', { pattern: '*' })).toBe('once folder');

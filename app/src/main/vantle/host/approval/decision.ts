@@ -1,9 +1,10 @@
 /** The answer that the person's settings and words already give to what the agent asks leave for. */
 import type { Approval } from '@agent-vantle/contract';
+import { onlyLooks } from '@agent-vantle/shell-words';
 import { insideFolder } from '../../../inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
 import type { HostSettings } from '../options';
-import { onlyLooks, riskyCommand, runsUnasked } from './commands';
+import { riskyCommand } from './commands';
 import { acceptsAutomatically, choiceFor, connectorOfAction, type PolicyConnector } from './connectors';
 import { folderOf, siteOf } from './places';
 import { modeAllows } from './rules';
@@ -95,7 +96,7 @@ function decideFolder({ resources, metadata }: Request, { settings, chat, input,
 /** The engine asks by itself about the folders that a command would leave the chat's for. */
 function decideCommand(command: string, risky: boolean, { metadata }: Request, { settings }: PolicyContext, answer: Answer): PolicyDecision | null {
   if (settings.approval === 'edit' || settings.approval === 'full') return risky ? null : answer('once', 'mode');
-  return runsUnasked(command) && !metadata?.starts?.length ? answer('once', 'mode') : null;
+  return onlyLooks(command) && !metadata?.starts?.length ? answer('once', 'mode') : null;
 }
 
 /** The answer that the person's settings and words already give, or null to ask them. */

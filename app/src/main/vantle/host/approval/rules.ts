@@ -41,7 +41,7 @@ interface ModePermission extends PermissionMap {
 
 /**
  * The engine's permission entries for an approval mode. Order matters: a later match wins. Patterns can't tell which
- * commands only look, so where commands are asked for, the host answers for those (`runsUnasked`).
+ * commands only look, so where commands are asked for, the host answers for those (`onlyLooks`).
  */
 export function approvalPermission(mode: unknown): ModePermission {
   const effects = toolEffects(mode);
