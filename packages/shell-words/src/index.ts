@@ -5,5 +5,5 @@
 export { TOKEN, UNKNOWN } from './expand';
 export { followCommand, type Step } from './follow';
 export { isLook, onlyLooks } from './looks';
-export { type CommandReading, programName, readCommand, type ShellCommand, type ShellProcess } from './read';
+export { programName, readCommand, type ShellCommand, type ShellProcess } from './read';
 export { followWindowsCommand, plainWindowsName } from './windows';
