@@ -25,8 +25,10 @@ it('tells a broken style from a sound one', () => {
     short: { ...style!.short, fg: '#cccccc' },
     guide: style!.guide.replace('## Motion', '## Movement').replace('`--ease`', '`--easy`'),
     dont: ['Nothing'],
+    category: 'Finance',
+    fonts: { ...style!.fonts, body: "system-ui, 'Inter', sans-serif" },
   };
-  expect(faultsOf(broken).join('\n')).toMatch(/rules to avoid[\s\S]*contrast[\s\S]*Movement[\s\S]*--easy/);
+  expect(faultsOf(broken).join('\n')).toMatch(/hides its web font[\s\S]*rules to avoid[\s\S]*contrast[\s\S]*Movement[\s\S]*--easy/);
 });
 
 it('writes tokens, guide and catalog row from one source', () => {

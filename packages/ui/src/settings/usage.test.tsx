@@ -31,7 +31,7 @@ it.each([
   [0, []],
 ])('names the days below %i bars', (count, marks) => {
   const days = Array.from({ length: count }, (_, at) => ({ label: String(at + 1), percent: at }));
-  const { container } = render(<DailyUsage title="Daily" caption="May" days={days} />);
+  const { container } = render(<DailyUsage title="Daily" caption="May" columns={['Day', 'Share']} days={days} />);
   expect([...container.querySelectorAll('.av-daily__axis span')].map(({ textContent }) => textContent)).toEqual(marks);
   expect(within(screen.getByRole('table', { name: 'Daily, May' })).queryAllByRole('cell')).toHaveLength(Math.max(0, count - 1) * 2);
 });
@@ -41,7 +41,7 @@ it('leaves open what is not known of a model', () => {
     { key: 'a', label: 'Flash', percent: 40, requests: 1234 },
     { key: 'b', label: 'Ultra', percent: null, requests: null, note: 'Not in your plan' },
   ];
-  render(<ModelShare rows={rows} />);
+  render(<ModelShare columns={['Model', 'Share of usage', 'Requests']} rows={rows} />);
   expect(screen.getAllByRole('row').map((row) => [...row.children].map(({ textContent }) => textContent))).toEqual([
     ['Model', 'Share of usage', 'Requests'],
     ['Flash', '40%', '1,234'],

@@ -66,10 +66,12 @@ export function AllowanceSummary({ leftPercent, caption, reset, actions, segment
 interface DailyProps {
   title: string;
   caption: string;
+  /** Heads of the table that screen readers get: the day, and its share. */
+  columns: readonly [string, string];
   days: readonly { label: string; percent: number }[];
 }
 
-export function DailyUsage({ title, caption, days }: DailyProps) {
+export function DailyUsage({ title, caption, columns, days }: DailyProps) {
   const id = useId();
   const peak = Math.max(1, ...days.map(({ percent }) => percent));
   const marks = [...new Set([0, Math.floor((days.length - 1) / 2), days.length - 1])].flatMap((at) => days[at]?.label ?? []);
@@ -99,8 +101,11 @@ export function DailyUsage({ title, caption, days }: DailyProps) {
           <caption>{`${title}, ${caption}`}</caption>
           <thead>
             <tr>
-              <th scope="col">Day</th>
-              <th scope="col">Share of monthly allowance</th>
+              {columns.map((column) => (
+                <th key={column} scope="col">
+                  {column}
+                </th>
+              ))}
             </tr>
           </thead>
           <tbody>
@@ -128,14 +133,16 @@ export interface ModelShareRow {
   note?: ReactNode;
 }
 
-export function ModelShare({ rows }: { rows: readonly ModelShareRow[] }) {
+export function ModelShare({ columns, rows }: { columns: readonly [string, string, string]; rows: readonly ModelShareRow[] }) {
   return (
     <table className="av-setcard av-modelshare">
       <thead>
         <tr>
-          <th scope="col">Model</th>
-          <th scope="col">Share of usage</th>
-          <th scope="col">Requests</th>
+          {columns.map((column) => (
+            <th key={column} scope="col">
+              {column}
+            </th>
+          ))}
         </tr>
       </thead>
       <tbody>

@@ -26,6 +26,10 @@ function catalogFaults(style: StyleSource): (string | false)[] {
   return [
     !within(style.summary, 54, 115) && `The summary has ${style.summary.length} characters, not 54 to 115.`,
     row.fonts.length === 0 && 'It names no web font.',
+    // Featured stacks begin with theirs.
+    style.category !== FEATURED &&
+      Object.values(style.fonts).some((stack) => /\b(?:system-ui|serif)\b.*'/.test(stack)) &&
+      'A system typeface hides its web font.',
     ![0, rules].includes(style.do.length) && `It has ${style.do.length} rules to follow.`,
     ![0, rules].includes(style.dont.length) && `It has ${style.dont.length} rules to avoid.`,
     ...style.do.map((rule) => !within(rule, featured ? 36 : 45, featured ? 80 : 219) && `"${rule}" has the wrong length.`),

@@ -3,6 +3,10 @@
 /** Looked up like the others. A catalog may translate them; until it does, they show in English. */
 export const ADDED: readonly string[] = [
   ', ',
+  'Day',
+  'Share of monthly allowance',
+  'Share of usage',
+  'Requests',
   'The changes could not be read.',
   'Moved',
   'Your settings file was damaged. The last good copy of it is used now.',
@@ -196,11 +200,6 @@ export const FIXED: readonly string[] = [
   'Aa',
   'build a landing page',
   '&gt;',
-  'Day',
-  'Share of monthly allowance',
-  'Model',
-  'Share of usage',
-  'Requests',
   'Monthly allowance: …',
   'npx -y @modelcontextprotocol/server-memory',
   'https://example.com/mcp',

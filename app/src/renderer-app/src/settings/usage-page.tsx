@@ -126,6 +126,7 @@ function Daily({ title, caption, days }: { title: string; caption(month: string)
     <DailyUsage
       title={title}
       caption={caption(utcDate(days[0]!.day, { month: 'long' }))}
+      columns={[t('Day'), t('Share of monthly allowance')]}
       days={days.map(({ day, percent }) => ({ label: utcDate(day, { month: 'short', day: 'numeric' }), percent }))}
     />
   );
@@ -148,7 +149,7 @@ function ByModel({ account, settled, groups }: { account: AccountStatus; settled
   }
   return (
     <SettingsBlock title={t('By model')} hint={t('Share of this period’s usage. Automatic mode picks the model per step.')}>
-      <ModelShare rows={rows} />
+      <ModelShare columns={[t('Model'), t('Share of usage'), t('Requests')]} rows={rows} />
     </SettingsBlock>
   );
 }
