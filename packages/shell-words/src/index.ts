@@ -4,6 +4,6 @@
  */
 export { TOKEN, UNKNOWN } from './expand';
 export { followCommand, type Step } from './follow';
-export { isLook, onlyLooks } from './looks';
+export { isLook, onlyLooks, patternIn } from './looks';
 export { programName, readCommand, type ShellCommand, type ShellProcess } from './read';
 export { followWindowsCommand, plainWindowsName } from './windows';

@@ -94,7 +94,7 @@ function awkLooks(args: readonly string[]): boolean {
   let at = 0;
   while (/^-[Fv]/.test(args[at] ?? '')) at += args[at]!.length > 2 ? 1 : 2;
   const program = args[at] ?? '-';
-  return !isOption(program) && !/\bsystem\b|getline|@|print[\s\S]*>/.test(program) && !program.replaceAll('||', '').includes('|');
+  return !isOption(program) && !/\bsystem\b|getline|ARG[CV]|@|print[\s\S]*>/.test(program) && !program.replaceAll('||', '').includes('|');
 }
 
 const isReader = (program: string | undefined) => program !== undefined && READERS.has(programName(program));
@@ -171,6 +171,25 @@ export function isLook({ words, written, sets, redirects }: ShellCommand, isWind
   // After the first word that is no option, these take none.
   if (unknown >= 0 && name !== 'awk' && name !== 'printf') return false;
   return LOOKERS[name]!((unknown < 0 ? args : args.slice(0, unknown)) as string[]);
+}
+
+/** Options that take the next word, for programs that look for a pattern. */
+const SEARCHERS: Record<string, RegExp> = {
+  ...Object.fromEntries(['grep', 'egrep', 'fgrep'].map((program) => [program, /^-\w*[ABCdDm]$/])),
+  rg: /^-\w*[ABCdEgjmMrtT]$/,
+};
+
+/** Which of a command's words is a pattern or a small program that names no file, however much it looks like a path; -1 for none. */
+export function patternIn([program = '', ...args]: readonly string[]): number {
+  const name = programName(program);
+  if (name === 'sed' || name === 'awk') {
+    const at = args.findIndex((word, index) => !isOption(word) && !/^-[Fv]$/.test(args[index - 1] ?? ''));
+    return at >= 0 && LOOKERS[name]!(args) ? at + 1 : -1;
+  }
+  const takes = Object.hasOwn(SEARCHERS, name) ? SEARCHERS[name]! : null;
+  // Given by an option, or from a file: then every other word may be a place.
+  if (!takes || args.some((word) => /^-\w*[ef]|^--(?:$|reg|file|type-list)/.test(word))) return -1;
+  return args.findIndex((word, index) => !isOption(word) && !takes.test(args[index - 1] ?? '')) + 1 || -1;
 }
 
 /** Whether a whole text only looks: known programs with known options, and nothing that could make others of them. */

@@ -146,6 +146,9 @@ inPosixShell('what people do every day stays unasked', () => {
     'diff <(sort a.txt) <(sort list)',
     'jq -r \'.[] | "\\(.a)/\\(.b)"\' package.json',
     "cat > src/x.ts <<'EOF'\nimport a from '../a';\nconst b = `${c}/d`;\nEOF",
+    "grep -rn '/home' src; rg /etc/passwd",
+    "sed -n '/tmp/,/end/p' a.txt; awk '/home/ {print $1}' a.txt",
+    `python3 -c "print('a/b'.split('/'), '/'.join(['a']))"`,
     'TOKEN=$(cat token.txt); curl -H "Authorization: Bearer $TOKEN" https://api.example.com/v1',
   ])('%j', async (command) => {
     const plain = join(base, 'plain');
@@ -222,6 +225,12 @@ inPosixShell('ways out of the folder', () => {
     "printf '%s\\n' .. | xargs ls",
     'X="../x y"; X=$(tr a a <<< ..); echo "ls $X" | sh',
     'grep -R x .',
+    'grep -f ../outside.txt a.txt',
+    'grep -- -x ../outside.txt',
+    'grep ../a ../outside.txt',
+    'rg --files ..',
+    "sed 'r ../outside.txt' a.txt",
+    `awk 'BEGIN { ARGV[1] = "../outside.txt"; ARGC = 2 } 1'`,
     'cat "unclosed',
   ])('%j', async (command) => {
     expect(await find(command)).not.toEqual([]);

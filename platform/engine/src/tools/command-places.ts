@@ -2,7 +2,7 @@
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { followCommand, followWindowsCommand, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
+import { followCommand, followWindowsCommand, patternIn, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
 import picomatch from 'picomatch';
 import { ToolError } from '../tool';
 import { holdsKeys, keepFromKeys, type Outside, OWN_FOLDER, real, written } from './places';
@@ -66,8 +66,13 @@ const OWN_DISK: Disk = {
 const withVariables = (text: string, env: NodeJS.ProcessEnv, base: string) =>
   text.replace(/\$(?:env:)?\{?(\w+)\}?|%(\w+)%/gi, (all, plain, percent) => ((plain ?? percent) === 'PWD' ? base : (env[plain ?? percent] ?? all)));
 
+/** A "/" by which a program takes texts apart or joins them. */
+const DIVIDING =
+  /(?<=\.(?:r?split|r?partition|[lr]?strip|replace(?:All)?|join|starts_?with|ends_?with|includes|(?:last)?indexOf|count)\()(["'])\/\1|(["'])\/\2(?=\.join\b)/gi;
+
 /** The words of a text in no matter which language: also what stands in quotes there, as a whole. */
-function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
+function* piecesOf(whole: string): Generator<{ text: string; quoted: boolean }> {
+  const text = whole.replace(DIVIDING, '');
   for (const [, double, single] of text.matchAll(/"([^"\n]*)"|'([^'\n]*)'/g)) yield { text: double ?? single ?? '', quoted: true };
   for (const [piece] of text.matchAll(/[^\s'"`()<>;|&,]+/g)) yield { text: piece, quoted: false };
 }
@@ -278,7 +283,9 @@ export async function outsideFolders(
         isOpen = true;
         continue;
       }
+      const pattern = patternIn(words);
       for (const [index, text] of words.entries()) {
+        if (index === pattern && !text.includes(UNKNOWN)) continue;
         if (index && isMere(program, words[index - 1]!, text, isAlone)) continue;
         await judgeWord(text, base, { isProgram: index < programs, isProse, isDeaf: DEAF.has(program) });
       }

@@ -26,6 +26,9 @@ describe.runIf(isPosix)('naming a command for rules', () => {
     ['git difftool -x y', ['git difftool -x y', '(git difftool -x y)']],
     ['git log *', ['git log *', '(git log *)']],
     ['ls "', ['ls "', '(ls ")']],
+    // What a message says isn't done; what is done is named all the same.
+    ['git commit -m "Fix; open x"', ['git commit -m "…"', 'git commit -m …', '(git commit -m …)']],
+    ['git tag -m "rm -r x"; rm -r x', ['git tag -m "…"; rm -r x', 'git tag -m "…"', 'rm -r x', 'git tag -m …', '(git tag -m …)']],
   ])('%j must pass as %j', (text, expected) => {
     expect(resourcesOf(text, commandsIn(text))).toEqual(expected);
   });

@@ -43,9 +43,20 @@ const isDoubtful = (command: ShellCommand) => /^(?:git|ls|pwd|wc|which)/.test(na
 const madeOf = (steps: readonly Step[]) =>
   steps.flatMap(({ words, programs }) => Array.from({ length: programs }, (_, index) => plainForm({ text: '', written: words.slice(index) })));
 
+/** A message to git is for people: it says "rm -r is gone; open the door" and does nothing of the kind. */
+function withoutMessage(command: ShellCommand): ShellCommand {
+  if (nameOf(command) !== 'git') return command;
+  const isMessage = (word: string, index: number) => /\s/.test(word) && /^(?:-\w*m|--message)$/.test(command.written[index - 1] ?? '');
+  const text = command.written.filter(isMessage).reduce((rest, message) => rest.replace(message, () => '…'), command.text);
+  return { ...command, text, written: command.written.map((word, index) => (isMessage(word, index) ? '…' : word)) };
+}
+
 /** Everything that the rules must let pass for a text to run. */
-export function resourcesOf(text: string, commands: readonly ShellCommand[] | null, steps: readonly Step[] = []): string[] {
-  if (!commands) return [text, `(${text})`];
+export function resourcesOf(whole: string, all: readonly ShellCommand[] | null, steps: readonly Step[] = []): string[] {
+  if (!all) return [whole, `(${whole})`];
+  const commands = all.map(withoutMessage);
+  // Each command is named by itself, too: what is left out here is left out of messages only.
+  const text = all.reduce((rest, command, index) => rest.replace(command.text, () => commands[index]!.text), whole);
   const single = commands.length > 1 ? commands.map((command) => command.text) : [];
   const doubtful = commands.filter(isDoubtful).map((command) => `(${plainForm(command)})`);
   const isMade = commands.some(({ words }) => words.includes(null));

@@ -35,6 +35,7 @@ test('commands run by the mode, but for those that can not be undone', () => {
     ['rm -rf /home/site/build', null],
     ['rm -rf build', null, { acceptAll: true }],
     ['npm test && rm -r build', null, { acceptAll: true }],
+    ['grep -rn "drop table" src; cat reboot.md', 'once mode'],
     ['rm -rf build', null, { grants: new Set(['shell']) }],
     ['git diff --stat src', 'once mode', {}, { approval: 'ask' }],
     ['npm test', null, {}, { approval: 'ask' }],

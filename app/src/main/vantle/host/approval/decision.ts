@@ -95,8 +95,8 @@ function decideFolder({ resources, metadata }: Request, { settings, chat, input,
 
 /** The engine asks by itself about the folders that a command would leave the chat's for. */
 function decideCommand(command: string, risky: boolean, { metadata }: Request, { settings }: PolicyContext, answer: Answer): PolicyDecision | null {
-  if (settings.approval === 'edit' || settings.approval === 'full') return risky ? null : answer('once', 'mode');
-  return onlyLooks(command) && !metadata?.starts?.length ? answer('once', 'mode') : null;
+  if (onlyLooks(command) && !metadata?.starts?.length) return answer('once', 'mode');
+  return (settings.approval === 'edit' || settings.approval === 'full') && !risky ? answer('once', 'mode') : null;
 }
 
 /** The answer that the person's settings and words already give, or null to ask them. */
@@ -118,8 +118,8 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
 
   const command = isShell(action) ? commandOf(input, resources) : '';
   if (command === null) return null;
-  // The engine names the single commands, too: the second line of a script is as risky as the first.
-  const risky = isShell(action) && [command, ...resources].some(riskyCommand);
+  // The engine names the single commands, without what they only say: the second line of a script is as risky as the first.
+  const risky = isShell(action) && (resources.length ? resources : [command]).some(riskyCommand);
   const decided = isShell(action) ? decideCommand(command, risky, request, context, answer) : null;
   if (decided) return decided;
   if (modeAllows(settings.approval, action, resources) || makesOnlyNew(action, input, chat.roots?.[0], context.exists)) return answer('once', 'mode');
