@@ -82,8 +82,6 @@ test('a question is answered on its card and the agent gets the words', async ()
     .or(page.getByRole('radio', { name: /Green/ }))
     .first()
     .click();
-  const confirm = page.getByRole('button', { name: /^(Confirm|Submit|Send answer)$/ });
-  if (await confirm.count()) await confirm.first().click();
   await answered('Green it is.');
   expect(await lastRequest()).toContain('Green');
 });

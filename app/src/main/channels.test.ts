@@ -89,6 +89,21 @@ test('a failure becomes one sentence of at most 500 characters', async () => {
   }
 });
 
+test('a fault of the program is noted with its place, and told in a sentence', async () => {
+  const noted: string[] = [];
+  const { handle, handleRuntime } = createRequests({ ipcMain, getWindow: () => window, warn: (text) => noted.push(text) });
+  const faulty = () => (undefined as unknown as () => never)();
+  handlers.clear();
+  handleRuntime('vantle:state', faulty);
+  handle('attachment:prepare', faulty, (error) => ({ error: (error as Error).message }));
+  expect(await ask('vantle:state')).toEqual({ ok: false, error: 'Something went wrong.' });
+  expect(await ask('attachment:prepare')).toEqual({ error: 'Something went wrong.' });
+  expect(noted).toEqual([
+    expect.stringMatching(/^vantle:state failed: TypeError[^]*channels\.test/),
+    expect.stringMatching(/^attachment:prepare failed: TypeError/),
+  ]);
+});
+
 test('a disk that takes no settings signs nobody out', async () => {
   handlers.clear();
   const full = () => {

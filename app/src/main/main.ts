@@ -115,7 +115,7 @@ const getWindow = () => mainWindow?.get() ?? null;
 
 const openOutside = (address: string) => void shell.openExternal(address).catch((error) => log(`The browser did not open: ${messageOf(error)}`));
 
-const requests = createRequests({ ipcMain, getWindow });
+const requests = createRequests({ ipcMain, getWindow, warn });
 const pushEvent = (event: EngineEvent) => requests.push('vantle:event', event);
 const notifications = createNotifications({ Notification, icon: join(appRoot, 'assets', 'icon.png'), openOutside });
 const pages = createAppProtocol({ root: join(appRoot, 'src', 'renderer-app', 'dist'), textSize: () => config.read().textSize, site: SITE });

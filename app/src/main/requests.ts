@@ -28,9 +28,23 @@ export interface TrustedPages {
   shows(frame: WebFrameMain): boolean;
 }
 
+const WENT_WRONG = 'Something went wrong.';
+
 export type Requests = ReturnType<typeof createRequests>;
 
-export function createRequests({ ipcMain, getWindow }: { ipcMain: IpcMain; getWindow: () => BrowserWindow | null }) {
+/** A mistake in the program, not an answer that somebody meant: its words help no person, and its place helps whoever mends it. */
+const isFault = (error: unknown): boolean =>
+  (error instanceof TypeError || error instanceof ReferenceError || error instanceof RangeError) && !('code' in error) && error.cause === undefined;
+
+interface Parts {
+  ipcMain: IpcMain;
+  getWindow: () => BrowserWindow | null;
+  warn?: (text: string) => void;
+}
+
+export function createRequests({ ipcMain, getWindow, warn = () => {} }: Parts) {
+  const note = (channel: string, error: unknown) => warn(`${channel} failed: ${(error instanceof Error && error.stack) || messageOf(error)}`);
+
   let noteFirst = () => {};
   /** The page subscribes to pushes before it asks for anything; what is pushed earlier is lost. */
   const pageListens = new Promise<void>((resolve) => {
@@ -86,7 +100,9 @@ export function createRequests({ ipcMain, getWindow }: { ipcMain: IpcMain; getWi
         try {
           return await handler(...(args as never));
         } catch (error) {
-          return failed ? failed(error) : row.refused;
+          const fault = isFault(error);
+          if (fault || !failed) note(channel, error);
+          return failed ? failed(fault ? new Error(WENT_WRONG) : error) : row.refused;
         }
       },
     );
@@ -98,8 +114,12 @@ export function createRequests({ ipcMain, getWindow }: { ipcMain: IpcMain; getWi
       try {
         return { ok: true, value: await handler(...(args as never)) };
       } catch (error) {
+        if (isFault(error)) {
+          note(channel, error);
+          return { ok: false, error: WENT_WRONG };
+        }
         const code = (error as { code?: unknown } | null)?.code;
-        return { ok: false, error: messageOf(error).slice(0, 500) || 'Something went wrong.', ...(code !== undefined && { code: String(code) }) };
+        return { ok: false, error: messageOf(error).slice(0, 500) || WENT_WRONG, ...(code !== undefined && { code: String(code) }) };
       }
     });
   }

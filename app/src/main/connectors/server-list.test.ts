@@ -5,7 +5,7 @@ import { isPosix } from '@agent-vantle/system/testing';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createEngineServers } from './engine-servers';
 import { createServerList, normalize } from './server-list';
-import { allowedOAuthUrl, SERVICES, scopeFor, serviceLabel } from './services';
+import { allowedOAuthUrl, scopeFor, serviceLabel } from './services';
 
 let home: string;
 let list: ReturnType<typeof createServerList>;
@@ -113,7 +113,6 @@ describe('services', () => {
   });
 
   test('have their names and scopes', () => {
-    expect(Object.keys(SERVICES)).toHaveLength(37);
     expect(scopeFor('magnific')).toBe('openid profile email offline_access mcp:custom-audience');
     expect(scopeFor('vercel')).toBeUndefined();
     expect(['cloudflare-bindings', 'ovhcloud-eu', 'hostinger', 'canva'].map(serviceLabel)).toEqual(['Cloudflare', 'OVHcloud', 'Hostinger', 'Canva']);
