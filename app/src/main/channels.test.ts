@@ -99,7 +99,7 @@ test('a fault of the program is noted with its place, and told in a sentence', a
   expect(await ask('vantle:state')).toEqual({ ok: false, error: 'Something went wrong.' });
   expect(await ask('attachment:prepare')).toEqual({ error: 'Something went wrong.' });
   expect(noted).toEqual([
-    expect.stringMatching(/^vantle:state failed: TypeError[^]*channels\.test/),
+    expect.stringMatching(/^vantle:state failed: TypeError[\s\S]*channels\.test/),
     expect.stringMatching(/^attachment:prepare failed: TypeError/),
   ]);
 });
