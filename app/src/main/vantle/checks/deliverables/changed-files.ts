@@ -8,6 +8,8 @@ const DEEPEST = 5;
 const MOST_FILES = 120;
 const MOST_FOLDERS = 5000;
 const TOO_LARGE = 60 * 1024 * 1024;
+/** One after the other, tens of thousands of files would take seconds. */
+const TOGETHER = 64;
 /** File systems keep coarser times than the clock. */
 const SLACK_MS = 1000;
 
@@ -31,12 +33,10 @@ export async function changedFiles(root: string, since: number, { named = [], ma
   async function walk(folder: string, depth: number): Promise<void> {
     folders += 1;
     if (depth > DEEPEST || folders > MOST_FOLDERS || found.size >= 4 * max) return;
-    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-      if (entry.name.startsWith('.')) continue;
-      const path = join(folder, entry.name);
-      if (entry.isDirectory() && !BUILT.has(entry.name)) await walk(path, depth + 1);
-      else if (entry.isFile() && kind.test(entry.name)) await note(path);
-    }
+    const entries = (await readdir(folder, { withFileTypes: true }).catch(() => [])).filter(({ name }) => !name.startsWith('.'));
+    const files = entries.filter((entry) => entry.isFile() && kind.test(entry.name)).map(({ name }) => join(folder, name));
+    for (let from = 0; from < files.length && found.size < 4 * max; from += TOGETHER) await Promise.all(files.slice(from, from + TOGETHER).map(note));
+    for (const entry of entries) if (entry.isDirectory() && !BUILT.has(entry.name)) await walk(join(folder, entry.name), depth + 1);
   }
 
   await walk(root, 0);

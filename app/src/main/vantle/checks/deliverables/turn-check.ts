@@ -10,7 +10,8 @@ export interface TurnCheckInput {
   reply: string;
   /** The chat's folder. */
   root: string;
-  since: number;
+  /** When the agent began to act; null when it only looked and talked. */
+  since: number | null;
   /** Paths that the agent's steps name: work may be saved outside the folder. */
   named: string[];
   /** Files that the person handed over, which prove nothing. */
@@ -48,7 +49,7 @@ function inventedIn({ name, text }: ManifestEntry, known: string, written: strin
 }
 
 export async function turnCheck({ reply, root, since, named, given, known, written }: TurnCheckInput): Promise<TurnCheckResult> {
-  const paths = (await changedFiles(root, since, { named })).filter((path) => !given.includes(path));
+  const paths = (since === null ? [] : await changedFiles(root, since, { named })).filter((path) => !given.includes(path));
   const manifest = await measure(paths, root);
   const findings = [
     ...faultsIn(manifest, written),

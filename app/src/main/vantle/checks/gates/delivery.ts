@@ -88,11 +88,21 @@ export async function checkDelivery(host: CheckHost, chat: string, delivery: Del
   const latest = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
   const work = workOf(messages);
   const reply = textOf(latest);
-  const idle = !work.some(isWriting) && !(await changedFiles(root, since, { max: 1, kind: /./ })).length;
+  // Whatever changed in the folder while the agent only looked and talked is not its work.
+  const hasActed = !work.every(onlyLooks);
+  const idle = !work.some(isWriting) && !(hasActed && (await changedFiles(root, since, { max: 1, kind: /./ })).length);
   const missing = await missingFiles({ reply, request, root, work, before, given, idle });
   const hasIdled = !missing.length && idle && work.every(onlyLooks) && ordersFile(request) && reportsDone(reply);
   const written = textsIn(work.map(({ input }) => input)).join('\n');
-  const { manifest, findings } = await turnCheck({ reply, root, since, named: pathsIn(work), given, known: knownTexts(before, messages), written });
+  const { manifest, findings } = await turnCheck({
+    reply,
+    root,
+    since: hasActed ? since : null,
+    named: pathsIn(work),
+    given,
+    known: knownTexts(before, messages),
+    written,
+  });
   const open = [...missing, ...(hasIdled ? ['the reply says that the work is done, but nothing was made'] : []), ...findings];
   if (!open.length) return null;
   if (delivery.followUps >= MOST_FOLLOW_UPS) {
