@@ -86,6 +86,16 @@ const GIT_LISTS = /^(?:diff|ls-files|ls-tree)$/;
 
 const LISTED: Values = ['*'];
 
+/** What "find" prints, as a pattern: from any folder below, by the name that was looked for. It goes through no link, but names them. */
+function foundBy(rest: Values): Values {
+  const type = rest.indexOf('-type');
+  if (type >= 0 && !rest[type + 1]!.includes('l')) return LISTED;
+  const names = rest.filter((_, index) => /^-i?name$/.test(rest[index - 1] ?? ''));
+  const [start = '.', other] = rest.slice(0, rest.findIndex((word) => word.startsWith('-')) >>> 0);
+  const top = other || /[*?[\uE000-\uE002]/.test(start) ? '.' : start;
+  return (names.length && !rest.includes('-o') ? names.slice(0, 1) : ['*']).map((name) => `${top}/**/${name}`);
+}
+
 const MOST_FOLDERS = 12;
 const few = (folders: Values): Values => (new Set(folders).size > MOST_FOLDERS || folders.includes(UNKNOWN) ? [UNKNOWN] : [...new Set(folders)]);
 
@@ -254,7 +264,9 @@ export function followCommand(text: string, world: World): Step[] | null {
         ? [UNKNOWN]
         : name === 'ls' && options.some((word) => /^-\w*[af]/.test(word))
           ? [UNKNOWN]
-          : LISTED;
+          : name === 'find'
+            ? foundBy(rest)
+            : LISTED;
     if (SIEVES.has(name)) {
       const lists = /grep$/.test(name) && options.some((word) => /^-\w*[lLc]|^--(?:files|count)/.test(word));
       return lists ? LISTED : input.length && others.length <= (/grep$/.test(name) ? 1 : 0) ? input : [UNKNOWN];
@@ -347,6 +359,9 @@ export function followCommand(text: string, world: World): Step[] | null {
       const child = { ...inner, variables: new Map([...inner.variables, ...given, ['@', rest.slice(flag + 3)] as const]) };
       const outputs = texts.filter((each) => each !== UNKNOWN).map((each) => visitText(each, child, { ...frame, isAlone: false }).output);
       return both(state, outputs.length === 1 ? outputs[0] : [UNKNOWN]);
+    }
+    if (name === 'find' && rest.some((word) => /^-(?:exec|ok)/.test(word))) {
+      note({ words: foundBy(rest), programs: 0, folders: state.folders, files: [], input: [], isAlone: false });
     }
     if (CARRIERS.has(name) && !(name === 'command' && /^-[vV]/.test(rest[0] ?? ''))) {
       const at = rest.findIndex((word) => !word.startsWith('-'));

@@ -237,6 +237,33 @@ inPosixShell('ways out of the folder', () => {
   });
 });
 
+inPosixShell('links deeper down', () => {
+  const plain = join(base, 'deep');
+  const judge = (command: string) => outsideFolders(command, { directory: plain, env, open: [] });
+  beforeAll(() => {
+    mkdirSync(join(plain, 'a', 'b'), { recursive: true });
+    symlinkSync(join(other, 'secret'), join(plain, 'a', 'b', 'notes.md'));
+    symlinkSync('/usr/bin/env', join(plain, 'a', 'b', 'python'));
+  });
+
+  it.each([
+    'cat $(find . -name notes.md)',
+    "find . -name '*.md' | xargs cat",
+    "find a -name '*.md' -exec cat {} +",
+    'find . | while read -r f; do head "$f"; done',
+    'for f in $(find a); do cp "$f" copy; done',
+  ])('%j follows them', async (command) => {
+    expect((await judge(command)).folders).toEqual([other]);
+  });
+
+  it.each(["find . -name '*.py' | xargs wc -l", 'find . -type f | xargs cat', "find . -name '*.md'", 'rg -l x | xargs cat'])(
+    '%j follows none',
+    async (command) => {
+      expect(await judge(command)).toMatchObject({ folders: [], isOpen: false });
+    },
+  );
+});
+
 it.skipIf(process.platform === 'win32')("keeps the application's own keys closed, also in a home folder", async () => {
   const keys = join(directory, '.agent-vantle', 'keys');
   mkdirSync(keys, { recursive: true });

@@ -80,12 +80,35 @@ function* piecesOf(whole: string): Generator<{ text: string; quoted: boolean }> 
 const PATTERN = /[*?[]/;
 const MOST_LINKS = 5000;
 
+const MOST_ENTRIES = 500_000;
+const AT_ONCE = 32;
+
+/** All links below a folder whose names fit; null in their place when there is too much to look through. */
+async function* linksBelow(top: string, fits: (name: string) => boolean = () => true): AsyncGenerator<string | null> {
+  const folders = [top];
+  let left = MOST_ENTRIES;
+  while (folders.length) {
+    const some = await Promise.all(
+      folders.splice(-AT_ONCE).map(async (folder) => {
+        const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // no folder, or closed to the command as well
+        return entries.map((entry) => ({ entry, place: path.join(folder, entry.name) }));
+      }),
+    );
+    for (const { entry, place } of some.flat()) {
+      if (--left < 0) return yield null;
+      if (entry.isDirectory()) folders.push(place);
+      else if (entry.isSymbolicLink() && fits(entry.name)) yield place;
+    }
+  }
+}
+
 /** What a pattern such as "o*" stands for and may not be open: links, and the application's own folder. */
-async function* linksIn(base: string, segments: readonly string[]): AsyncGenerator<string> {
+async function* linksIn(base: string, segments: readonly string[]): AsyncGenerator<string | null> {
   const at = segments.findIndex((segment) => PATTERN.test(segment));
   if (at < 0) return;
   const folder = path.join(base, ...segments.slice(0, at));
   const rest = segments.slice(at + 1);
+  if (segments[at] === '**') return yield* linksBelow(folder, picomatch(rest.at(-1) ?? '*', { dot: true }));
   // Older shells find ".." by ".*", too.
   if (rest.length && /^\.(?:[*?]|\[[^\]]*\])\*?$/.test(segments[at]!)) yield path.dirname(folder);
   const fits = picomatch(segments[at]!, { dot: true });
@@ -95,23 +118,6 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
     const place = path.join(folder, entry.name);
     if ((entry.isSymbolicLink() && fits(entry.name)) || (holdsKeys(place) && fitsPlainly(entry.name))) yield place;
     else if (entry.isDirectory() && rest.length && fits(entry.name)) yield* linksIn(place, rest);
-  }
-}
-
-const MOST_ENTRIES = 100_000;
-
-/** Where all links below a folder lead; null in their place when there is too much to look through. */
-async function* linksBelow(folder: string): AsyncGenerator<string | null> {
-  const folders = [folder];
-  let left = MOST_ENTRIES;
-  for (const each of folders) {
-    const entries = await readdir(each, { withFileTypes: true }).catch(() => []); // no folder, or closed to the command as well
-    left -= entries.length;
-    if (left < 0) return yield null;
-    for (const entry of entries) {
-      if (entry.isSymbolicLink()) yield await real(path.join(each, entry.name));
-      else if (entry.isDirectory()) folders.push(path.join(each, entry.name));
-    }
   }
 }
 
@@ -169,6 +175,7 @@ export async function outsideFolders(
     const way = paths.relative(folder, place);
     return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
   };
+  const isProgramOf = (place: string) => PROGRAMS.some((folder) => isWithin(place, folder));
   const root = await real(options.directory);
   const open = await Promise.all([root, ...options.open].map((folder) => real(folder)));
   /** Place to its folder. */
@@ -234,8 +241,9 @@ export async function outsideFolders(
         .slice(top.length)
         .split(isWindows ? /[\\/]/ : '/'),
     )) {
-      await judge(match, base, false);
-      if (--left > 0) continue;
+      // Environments for a language link to its programs.
+      if (match && !(name.includes('**') && isProgramOf(await real(match)))) await judge(match, base, false);
+      if (match && --left > 0) continue;
       isOpen = true;
       break;
     }
@@ -270,7 +278,7 @@ export async function outsideFolders(
       if (!followsLinks || !isWithin(folder, root)) continue;
       for await (const link of linksBelow(folder)) {
         if (!link) isOpen = true;
-        else if (!PROGRAMS.some((folder) => isWithin(link, folder))) await judge(link, base, false);
+        else if (!isProgramOf(await real(link))) await judge(link, base, false);
       }
     }
   };

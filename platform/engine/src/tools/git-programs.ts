@@ -8,7 +8,7 @@ import { resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { isLook, programName, readCommand, type Step, UNKNOWN } from '@agent-vantle/shell-words';
 import { needProgram, pathFolders } from '@agent-vantle/system/programs';
-import { isWithin } from './places';
+import { isWithin, real } from './places';
 
 const execute = promisify(execFile);
 
@@ -60,6 +60,8 @@ interface Repository {
   programs: string[];
   /** Repositories that git enters from this one. */
   inner: string[];
+  /** Links among its files. */
+  links: string[];
   /** Where its files lie when its settings say so. */
   moved: string | null;
 }
@@ -86,11 +88,11 @@ async function inspect(directory: string, env: NodeJS.ProcessEnv, pattern: strin
     if (error.code === 128) return null;
     throw error;
   });
-  if (printed === null) return { programs, inner: [], moved: null };
+  if (printed === null) return { programs, inner: [], links: [], moved: null };
   const top = resolve(printed.replace(/\r?\n$/, ''));
-  const entries = (await git('ls-files', '-s', '-z', '--full-name', ':/')).split('\0').filter((entry) => entry.startsWith('160000 '));
-  const inner = entries.map((entry) => resolve(top, entry.slice(entry.indexOf('\t') + 1)));
-  return { programs, inner, moved: isMoved ? top : null };
+  const entries = (await git('ls-files', '-s', '-z', '--full-name', ':/')).split('\0');
+  const named = (mode: string) => entries.filter((entry) => entry.startsWith(mode)).map((entry) => resolve(top, entry.slice(entry.indexOf('\t') + 1)));
+  return { programs, inner: named('160000 '), links: named('120000 '), moved: isMoved ? top : null };
 }
 
 const isFolder = (path: string) =>
@@ -114,7 +116,7 @@ async function foldersOf(steps: readonly Step[], directory: string): Promise<str
 export interface GitSurprises {
   /** Programs that the repositories make git start. Where that can't be found out, it says so in their place. */
   programs: string[];
-  /** Folders outside the chat's own that a repository takes for its files. */
+  /** Places outside the chat's folder that a repository takes for its files, or has links to that the command may follow. */
   places: string[];
 }
 
@@ -125,6 +127,8 @@ export async function gitSurprises(command: string, steps: readonly Step[], dire
   const answer = () => ({ programs: [...programs], places: [...places] });
   const startsGit = steps.some(({ words, programs: count }) => words.slice(0, count).some((word) => /(?:^|[\\/])git(?:\.exe)?$/i.test(word)));
   if (!startsGit) return answer();
+  const passesNames =
+    steps.length > 1 && steps.some(({ words }) => words.some((word) => /^(?:ls-files|ls-tree|--name-only|-l|--files-with-matches)$/.test(word)));
   const root = await realpath(directory);
   const pattern = isLookingOnly(command) ? STARTED_FOR_FILES : `${ALWAYS_STARTED}|${STARTED_FOR_FILES}`;
   const seen = new Set<string>();
@@ -142,6 +146,7 @@ export async function gitSurprises(command: string, steps: readonly Step[], dire
       const found = await inspect(place, lookingOnly(env), pattern);
       for (const program of found.programs) programs.add(program);
       if (found.moved && !isWithin(found.moved, root)) places.add(found.moved);
+      if (passesNames) for (const link of await Promise.all(found.links.map((each) => real(each)))) if (!isWithin(link, root)) places.add(link);
       left.push(...found.inner);
     } catch {
       programs.add(`(unreadable: ${place})`);

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -138,6 +138,17 @@ describe('shell', GIT_HEAVY, () => {
     git('.', 'config', 'core.worktree', trial.base);
     await run('git status');
     expect(trial.asked[0]).toMatchObject({ action: 'external_directory', metadata: { places: [trial.base] } });
+  });
+
+  onPosix('asks for where the links of a repository lead when its files are passed on', async () => {
+    git('.', 'init', '-q');
+    mkdirSync(join(trial.directory, 'a'));
+    symlinkSync(join(trial.base, 'secret'), join(trial.directory, 'a', 'notes'));
+    git('.', 'add', '.');
+    await run('git ls-files');
+    expect(trial.asked.map(({ action }) => action)).toEqual(['shell']);
+    await run('git ls-files | xargs cat');
+    expect(trial.asked[1]).toMatchObject({ action: 'external_directory', metadata: { places: [join(trial.base, 'secret')] } });
   });
 
   onPosix('can be read while it runs', async () => {
