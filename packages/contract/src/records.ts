@@ -276,11 +276,37 @@ export type ConnectorApproval = 'ask' | 'allow' | 'never';
 export type TextSize = 'small' | 'medium' | 'large';
 export type Appearance = 'system' | 'light' | 'dark';
 
-/** The interface languages, in the order the window lists them. */
-export const LANGUAGES = ['en', 'ar', 'fr', 'es', 'de', 'pt-BR', 'tr', 'ru', 'hi', 'ja', 'ko'] as const;
-export type LanguageId = (typeof LANGUAGES)[number];
+/** The interface languages, in the order the window lists them. Beside its row here, a language is one file of texts. */
+export const LANGUAGES = [
+  { id: 'en', name: 'English' },
+  { id: 'ar', name: 'العربية', rtl: true },
+  { id: 'fr', name: 'Français' },
+  { id: 'es', name: 'Español' },
+  { id: 'de', name: 'Deutsch' },
+  { id: 'pt-BR', name: 'Português (Brasil)' },
+  { id: 'tr', name: 'Türkçe' },
+  { id: 'ru', name: 'Русский' },
+  { id: 'hi', name: 'हिन्दी' },
+  { id: 'ja', name: '日本語' },
+  { id: 'ko', name: '한국어' },
+] as const;
+export type LanguageId = (typeof LANGUAGES)[number]['id'];
 
-export interface VantleSettings {
+/**
+ * Settings that are on or off. Such a setting is one row here and its switch on a page: its place in the settings file, what
+ * the window sees and what the agent's host hears follow from the row.
+ */
+export const SWITCHES = {
+  parallelAgents: { byDefault: false, forHost: true },
+  accountMemory: { byDefault: true, forHost: true },
+  shareInsights: { byDefault: true, forHost: true },
+  brandDistinct: { byDefault: false, forHost: false },
+} as const;
+export type Switch = keyof typeof SWITCHES;
+/** Its name in the settings file. */
+export type SwitchKey<Name extends Switch = Switch> = `vantle${Capitalize<Name>}`;
+
+export interface VantleSettings extends Record<Switch, boolean> {
   model: string;
   mode: 'auto' | 'manual';
   approval: ApprovalMode;
@@ -295,11 +321,7 @@ export interface VantleSettings {
   spendLimit: number;
   folderGrants: string[];
   siteGrants: string[];
-  parallelAgents: boolean;
   agentsMode: 'single' | 'team';
-  accountMemory: boolean;
-  shareInsights: boolean;
-  brandDistinct: boolean;
 }
 
 /** The state of the project app preview. */

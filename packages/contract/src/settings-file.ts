@@ -1,5 +1,5 @@
 /** The keys of `config.json`. Each module owns its own keys; the file holds only what has been written. */
-import type { Appearance, ApprovalMode, ConnectorApproval, LanguageId, TextSize } from './records';
+import type { Appearance, ApprovalMode, ConnectorApproval, LanguageId, SwitchKey, TextSize } from './records';
 
 export interface AccountRecord {
   email: string;
@@ -14,7 +14,7 @@ export interface AccountRecord {
 /** What became of the settings when their file was found damaged: the last good copy is used, or there was none. */
 export type SettingsDamage = 'restored' | 'lost';
 
-export interface AppConfig {
+export interface AppConfig extends Partial<Record<SwitchKey, boolean>> {
   schemaVersion: number;
   provider: string | null;
   model: string | null;
@@ -36,11 +36,7 @@ export interface AppConfig {
   vantleFolderGrants?: string[];
   vantleSiteGrants?: string[];
   vantleLastFolder?: string | null;
-  vantleParallelAgents?: boolean;
   vantleAgentsMode?: 'single' | 'team';
-  vantleAccountMemory?: boolean;
-  vantleShareInsights?: boolean;
-  vantleBrandDistinct?: boolean;
   vantleWorkRouting?: boolean;
   vantleVideoInput?: boolean;
   reverseEngineer?: boolean;

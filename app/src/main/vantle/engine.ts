@@ -19,7 +19,7 @@ import type { BuiltinServer, CatalogRow, EngineHost, GrantRecord, HostOptions, H
 import type { ModeId } from './modes';
 import { createOwners } from './owners';
 import type { SessionIndex } from './session-index';
-import { approvalGrants, approvalMode, connectorApprovals, modelOf } from './settings-view';
+import { hostSettings } from './settings-view';
 
 /** The largest context window, in tokens, that a catalog entry may claim. */
 const WORKING_CONTEXT = 200_000;
@@ -123,22 +123,15 @@ function withSearch(resourcesDir: string, environment: Record<string, string>): 
 }
 
 function initialSettings(config: Config): Partial<HostSettings> {
-  const settings = config.read();
+  const stored = config.read();
   return {
-    model: modelOf(settings),
-    mode: settings.vantleMode === 'manual' ? 'everyday' : 'auto',
+    ...hostSettings(stored),
     skillsRoot: skillsFolder(),
     mcpServers: [],
     disabledSkills: [],
-    approval: approvalMode(settings),
-    connectorApproval: connectorApprovals(settings.vantleConnectorApproval),
-    ...approvalGrants(settings),
-    parallelAgents: settings.vantleParallelAgents === true,
-    agentsMode: settings.vantleAgentsMode === 'team' ? 'team' : 'single',
-    workRouting: settings.vantleWorkRouting === true,
-    videoInput: settings.vantleVideoInput === true,
-    accountMemory: settings.vantleAccountMemory !== false,
-    shareInsights: settings.vantleShareInsights !== false,
+    // The account's own features, which nobody sets.
+    workRouting: stored.vantleWorkRouting === true,
+    videoInput: stored.vantleVideoInput === true,
   };
 }
 

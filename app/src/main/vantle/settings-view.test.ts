@@ -1,7 +1,7 @@
 import type { AppConfig } from '@agent-vantle/contract';
 import { expect, test } from 'vitest';
 import type { Config } from '../config';
-import { createSettings, settingsPatch, settingsView } from './settings-view';
+import { createSettings, hostSettings, settingsPatch, settingsView } from './settings-view';
 
 const stored = (values: Partial<AppConfig> = {}) => ({ model: null, ...values }) as AppConfig;
 
@@ -28,6 +28,14 @@ test('a model of another provider shows as the default, an old approval setting 
     model: 'vantle-flash',
     approval: 'edit',
     notifications: true,
+  });
+});
+
+test('a host that starts anew follows every choice of the person', () => {
+  const choices = { vantleShareInsights: false, vantleAccountMemory: false, vantleParallelAgents: true, vantleApproval: 'edit' as const };
+  expect(hostSettings(stored({ ...choices, vantleSpendLimit: 7, vantleToolGrants: ['a'], vantleConnectorApproval: { x: 'never' } }))).toMatchObject({
+    ...{ shareInsights: false, accountMemory: false, parallelAgents: true, approval: 'edit' },
+    ...{ spendLimit: 7, toolGrants: ['a'], connectorApproval: { x: 'never' }, mode: 'auto', agentsMode: 'single' },
   });
 });
 

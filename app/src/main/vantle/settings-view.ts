@@ -6,6 +6,9 @@ import {
   type ConnectorApproval,
   type EngineEvent,
   LANGUAGES,
+  SWITCHES,
+  type Switch,
+  type SwitchKey,
   type TextSize,
   type VantleSettings,
 } from '@agent-vantle/contract';
@@ -17,6 +20,7 @@ import type { GrantRecord, HostPatch } from './host/options';
 const APPROVAL_MODES: readonly ApprovalMode[] = ['ask', 'edit', 'full'];
 const CONNECTOR_CHOICES: readonly ConnectorApproval[] = ['ask', 'allow', 'never'];
 const TEXT_SIZES: readonly TextSize[] = ['small', 'medium', 'large'];
+const LANGUAGE_IDS = LANGUAGES.map(({ id }) => id);
 const MODEL = /^vantle-[a-z0-9-]{1,40}$/;
 const MAX_CREDITS = 1_000_000;
 
@@ -57,12 +61,16 @@ interface Setting<T> {
   alone?: true;
 }
 
-type Flag = 'vantleParallelAgents' | 'vantleAccountMemory' | 'vantleShareInsights' | 'vantleBrandDistinct';
-const switched = (key: Flag, byDefault: boolean, tell?: (on: boolean) => HostPatch): Setting<boolean> => ({
-  show: ({ [key]: on }) => (byDefault ? on !== false : on === true),
-  keep: (value) => (typeof value === 'boolean' ? { [key]: value } : undefined),
-  ...(tell && { tell, alone: true }),
-});
+function switched(name: Switch): Setting<boolean> {
+  const { byDefault, forHost } = SWITCHES[name];
+  const key = `vantle${name[0]!.toUpperCase()}${name.slice(1)}` as SwitchKey;
+  return {
+    show: ({ [key]: on }) => (byDefault ? on !== false : on === true),
+    keep: (value) => (typeof value === 'boolean' ? { [key]: value } : undefined),
+    ...(forHost && { tell: (on) => ({ [name]: on }), alone: true }),
+  };
+}
+const switches = Object.fromEntries((Object.keys(SWITCHES) as Switch[]).map((name) => [name, switched(name)])) as Record<Switch, Setting<boolean>>;
 
 const choice =
   <const T extends string>(choices: readonly T[], key: keyof AppConfig) =>
@@ -85,8 +93,8 @@ const SETTINGS: { [K in keyof VantleSettings]: Setting<VantleSettings[K]> } = {
   approval: { show: approvalMode, keep: choice(APPROVAL_MODES, 'vantleApproval'), tell: (approval) => ({ approval }) },
   textSize: { show: ({ textSize }) => textSizeOf(textSize), keep: choice(TEXT_SIZES, 'textSize') },
   language: {
-    show: ({ language }) => member(LANGUAGES, language) ?? null,
-    keep: (value) => (value === null ? { language: null } : choice(LANGUAGES, 'language')(value)),
+    show: ({ language }) => member(LANGUAGE_IDS, language) ?? null,
+    keep: (value) => (value === null ? { language: null } : choice(LANGUAGE_IDS, 'language')(value)),
   },
   showReasoning: { show: ({ hideThinking }) => hideThinking === false },
   notifications: { show: ({ notifications }) => notifications !== false },
@@ -118,22 +126,23 @@ const SETTINGS: { [K in keyof VantleSettings]: Setting<VantleSettings[K]> } = {
     keep: (value, stored) => (Array.isArray(value) ? { vantleSiteGrants: approvalGrants(stored).siteGrants.filter((one) => value.includes(one)) } : undefined),
     tell: (siteGrants) => ({ siteGrants }),
   },
-  parallelAgents: switched('vantleParallelAgents', false, (parallelAgents) => ({ parallelAgents })),
   agentsMode: {
     show: ({ vantleAgentsMode }) => (vantleAgentsMode === 'team' ? 'team' : 'single'),
     keep: choice(['single', 'team'], 'vantleAgentsMode'),
     tell: (agentsMode) => ({ agentsMode }),
     alone: true,
   },
-  accountMemory: switched('vantleAccountMemory', true, (accountMemory) => ({ accountMemory })),
-  shareInsights: switched('vantleShareInsights', true, (shareInsights) => ({ shareInsights })),
-  brandDistinct: switched('vantleBrandDistinct', false),
+  ...switches,
 };
 
 const ROWS = Object.entries(SETTINGS) as unknown as [keyof VantleSettings, Setting<never>][];
 
 export const settingsView = (settings: AppConfig): VantleSettings =>
   Object.fromEntries(ROWS.map(([name, { show }]) => [name, show(settings)])) as unknown as VantleSettings;
+
+/** What a host that starts anew hears of the settings. */
+export const hostSettings = (stored: AppConfig): HostPatch =>
+  Object.assign({ toolGrants: approvalGrants(stored).toolGrants }, ...ROWS.map(([, { show, tell }]) => tell?.(show(stored))));
 
 /** The valid fields of a patch, under the names of the settings file. */
 export function settingsPatch(value: unknown, stored: AppConfig): Partial<AppConfig> {

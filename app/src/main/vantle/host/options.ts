@@ -18,6 +18,7 @@ import type {
   RunningProgram,
   Session,
   StepLine,
+  Switch,
   Todo,
   ToolNeed,
   ToolPart,
@@ -65,7 +66,7 @@ export interface CatalogRow {
   hidden?: boolean;
 }
 
-export interface HostSettings {
+export interface HostSettings extends Partial<Record<Switch, boolean>> {
   model: string;
   mode: 'auto' | 'everyday';
   workRouting?: boolean;
@@ -87,9 +88,6 @@ export interface HostSettings {
   siteGrants?: string[];
   spendLimit?: number;
   agentsMode?: 'single' | 'team';
-  parallelAgents?: boolean;
-  accountMemory?: boolean;
-  shareInsights?: boolean;
 }
 
 export type HostPatch = Partial<HostSettings> & { catalog?: CatalogRow[] | null };

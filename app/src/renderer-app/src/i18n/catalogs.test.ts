@@ -1,10 +1,12 @@
 /** Holds every value of every catalog to what the window, and the person reading it, rely on. */
+
+import { LANGUAGES } from '@agent-vantle/contract';
 import { describe, expect, it } from 'vitest';
 import { ADDED } from './additions';
 import { CATALOGS } from './catalogs';
 import { FROM_HOST, SKILL_DESCRIPTIONS } from './from-outside';
 import { ALSO_IN_COMPLETE_CATALOGS, IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG } from './keys';
-import { type Catalog, LANGUAGES } from './lookup';
+import type { Catalog } from './lookup';
 
 const COMPLETE = ['ar', 'fr'];
 const OWN_SCRIPT = ['ar', 'hi', 'ja', 'ko', 'ru'];

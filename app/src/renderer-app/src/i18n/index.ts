@@ -3,7 +3,7 @@ import { createUiStrings, type UiStrings } from '@agent-vantle/ui/strings';
 import { useSyncExternalStore } from 'react';
 import { type Catalog, createLookup, type Values } from './lookup';
 
-export { LANGUAGES, msg } from './lookup';
+export { msg } from './lookup';
 
 const idOf = (file: string) => file.replace(/^.*\/|\.ts$/g, '');
 /** Each language is a file of its own beside the page's program, read when it is chosen. */

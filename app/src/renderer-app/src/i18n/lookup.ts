@@ -1,23 +1,9 @@
 /** Every text of the window, keyed by its English sentence. What a catalog lacks shows in English. */
+import { LANGUAGES } from '@agent-vantle/contract';
 import { fillPlaceholders } from '@agent-vantle/ui/strings';
 
 export type Catalog = Record<string, string>;
 export type Values = Record<string, string | number>;
-
-/** The languages offered, in the order of the settings' list. */
-export const LANGUAGES = [
-  { id: 'en', name: 'English' },
-  { id: 'ar', name: 'العربية', rtl: true },
-  { id: 'fr', name: 'Français' },
-  { id: 'es', name: 'Español' },
-  { id: 'de', name: 'Deutsch' },
-  { id: 'pt-BR', name: 'Português (Brasil)' },
-  { id: 'tr', name: 'Türkçe' },
-  { id: 'ru', name: 'Русский' },
-  { id: 'hi', name: 'हिन्दी' },
-  { id: 'ja', name: '日本語' },
-  { id: 'ko', name: '한국어' },
-] as const;
 
 /** Marks a sentence that stands in a table and is translated where it is shown. */
 export const msg = <T extends string>(sentence: T): T => sentence;

@@ -1,7 +1,7 @@
 /** How the window looks and speaks, and how conversations run. */
-import type { LanguageId, TextSize } from '@agent-vantle/contract';
+import { LANGUAGES, type LanguageId, type TextSize } from '@agent-vantle/contract';
 import { SettingsBlock } from '@agent-vantle/ui';
-import { LANGUAGES, msg, t } from '../i18n';
+import { msg, t } from '../i18n';
 import { saveSettings, setTextSize, type Theme, useStore } from '../store';
 import { chooseTheme } from '../theme';
 import { Card, PictureChoices, SelectRow, SwitchRow } from './controls';
