@@ -68,7 +68,14 @@ export interface Hello {
   pressed: boolean;
 }
 
-export type FromExtension = { hello: Hello } | { id: number; value?: unknown; needs?: Needs; error?: string } | { released: number };
+/** A fault of the extension itself, for its makers. */
+export interface Failure {
+  kind: 'extension_error' | 'extension_exception';
+  message: string;
+  detail: string;
+}
+
+export type FromExtension = { hello: Hello } | { id: number; value?: unknown; needs?: Needs; error?: string } | { released: number } | { failure: Failure };
 
 export type FromApplication = { welcome: true } | { refused: true } | { id: number; command: Command };
 

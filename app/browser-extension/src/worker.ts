@@ -2,13 +2,23 @@
 import { createCommands } from './commands';
 import { createHeldTabs } from './held-tabs';
 import { Ask, askPage } from './pages';
-import { BRIDGE_NAME, type FromApplication, type FromExtension } from './protocol';
+import { BRIDGE_NAME, type Failure, type FromApplication, type FromExtension } from './protocol';
 
 const RETRY = 'retry';
 
 let port: chrome.runtime.Port | null = null;
 
 const tell = (message: FromExtension) => port?.postMessage(message);
+
+/** What it says to the agent in plain sentences is no fault. */
+const isFault = (error: unknown): error is Error => error instanceof Error && error.constructor !== Error && !(error instanceof Ask);
+
+function report(kind: Failure['kind'], error: unknown): void {
+  const { message = String(error), stack = '' } = error instanceof Error ? error : {};
+  tell({ failure: { kind, message: message.slice(0, 300), detail: stack.slice(0, 500) } });
+}
+self.addEventListener('error', ({ error, message }) => report('extension_exception', error ?? message));
+self.addEventListener('unhandledrejection', ({ reason }) => report('extension_exception', reason));
 
 const held = createHeldTabs({
   // A page that can't be reached, such as the browser's own, is marked in the tab strip alone.
@@ -38,6 +48,7 @@ async function hear(message: FromApplication): Promise<void> {
   try {
     tell({ id, value: await carryOut(command) });
   } catch (error) {
+    if (isFault(error)) report('extension_error', error);
     tell(error instanceof Ask ? { id, needs: error.needs } : { id, error: (error as Error).message });
   }
 }

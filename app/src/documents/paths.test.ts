@@ -70,6 +70,14 @@ test('an edit goes beside the original under a free name, unless something else 
   expect(editOutput(source, { output: 'b.docx', overwrite: true })).toBe(at('b.docx'));
 });
 
+test('an attached file is changed as a copy in the project, under its own name', () => {
+  process.env.AV_DOC_READ_ROOTS = outside;
+  const attached = join(outside, 'original-letter.docx');
+  expect(editOutput(attached, { overwrite: true })).toBe(at('letter.docx'));
+  put('letter.docx');
+  expect(editOutput(attached)).toBe(at('letter-2.docx'));
+});
+
 test('extensions are compared in lower case', () => {
   expect(checkExt('/a/Report.DOCX', ['.docx', '.pdf'], 'A document')).toBe('.docx');
   expect(() => checkExt('/a/b.rtf', ['.docx', '.pdf'], 'A document')).toThrow('A document must end in .docx or .pdf.');

@@ -75,15 +75,24 @@ export function resolveWrite(given: unknown): string {
   return path;
 }
 
-/** Where an edit goes: where the agent says, over the original when asked, else beside it under a free name. */
-export function editOutput(input: string, { output, overwrite }: { output?: unknown; overwrite?: unknown } = {}): string {
-  if (output) return resolveWrite(output);
-  if (overwrite === true) return resolveWrite(input);
-  const extension = extname(input);
-  const stem = join(dirname(input), `${basename(input, extension)}-edited`);
+/** The person's own name of a file that was attached. */
+const attachedName = (path: string) => basename(path).replace(/^original-/, '');
+
+function freeName(folder: string, name: string): string {
+  const extension = extname(name);
+  const stem = join(folder, basename(name, extension));
   let free = `${stem}${extension}`;
   for (let count = 2; existsSync(free); count++) free = `${stem}-${count}${extension}`;
-  return resolveWrite(free);
+  return free;
+}
+
+/** Where an edit goes: where the agent says, over the original when asked, else beside it under a free name. An attached file is never changed itself. */
+export function editOutput(input: string, { output, overwrite }: { output?: unknown; overwrite?: unknown } = {}): string {
+  if (output) return resolveWrite(output);
+  if (!writeRoots().some((root) => inside(root, input))) return resolveWrite(freeName(project(), attachedName(input)));
+  if (overwrite === true) return resolveWrite(input);
+  const extension = extname(input);
+  return resolveWrite(freeName(dirname(input), `${basename(input, extension)}-edited${extension}`));
 }
 
 export const writeInProject = (file: string, data: string | Uint8Array): void => void writeInto(writeRoots(), file, data);

@@ -67,6 +67,7 @@ import type { Parts, Subsystem } from './subsystem';
 import { within } from './time-limit';
 import { createTools } from './tools';
 import { createUpdates } from './update';
+import { offerMove } from './update/applications-folder';
 import { createUsage } from './usage';
 import { createUsageAlerts } from './usage-alerts';
 import { createUsagePoll } from './usage-poll';
@@ -334,7 +335,10 @@ async function boot(pageLoaded: Promise<void>): Promise<void> {
     if (!SMOKE) orphans.reap(log);
     await runtime.start();
     if (SMOKE) await smoke.probe();
-    else browser.offerOnce();
+    else {
+      browser.offerOnce();
+      void offerMove({ app, dialog, log }).catch(() => undefined); // it asks again at the next start
+    }
   } catch (error) {
     const message = messageOf(error);
     if (SMOKE) return smoke.end(1, `engine: ${message}`);

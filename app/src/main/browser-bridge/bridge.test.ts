@@ -15,6 +15,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 function open({ approve = async () => true, now = Date.now }: { approve?: () => Promise<boolean>; now?: () => number } = {}) {
   const asked: string[] = [];
+  const faults: unknown[] = [];
   const bridge = createBridge({
     file: join(folder, 'approved.json'),
     latest: '1.10.0',
@@ -23,6 +24,7 @@ function open({ approve = async () => true, now = Date.now }: { approve?: () => 
       return approve();
     },
     onReleased: () => {},
+    onClientError: (failure) => void faults.push(failure),
     log: () => {},
     now,
   });
@@ -40,7 +42,7 @@ function open({ approve = async () => true, now = Date.now }: { approve?: () => 
     await new Promise((done) => setImmediate(done));
     return { heard, ends, closed: () => closed };
   }
-  return { bridge, asked, enter };
+  return { bridge, asked, faults, enter };
 }
 
 test('a browser is approved once and known after a restart; forgotten, it is cut off and only its button asks again', async () => {
@@ -72,6 +74,13 @@ test('a refused stranger can not press the person with questions', async () => {
   }
   expect(asked).toHaveLength(2);
   expect(bridge.isConnected()).toBe(false);
+});
+
+test('faults of an approved extension are handed on, with its version', async () => {
+  const { enter, faults } = open();
+  const { ends } = await enter('a');
+  ends.hear({ failure: { kind: 'extension_error', message: 'x is undefined', detail: '' } });
+  expect(faults).toEqual([{ kind: 'extension_error', message: 'x is undefined', detail: '', version: '1.9.0' }]);
 });
 
 test('who waits for a browser that is closed hears it, and a browser answers only for itself', async () => {

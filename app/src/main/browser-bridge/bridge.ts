@@ -1,6 +1,6 @@
 /** The approved browser: which extensions may connect, and what the connected one is asked to do. */
 
-import type { Answers, Command, FromApplication, FromExtension, Hello, Needs } from '../../../browser-extension/src/protocol';
+import type { Answers, Command, Failure, FromApplication, FromExtension, Hello, Needs } from '../../../browser-extension/src/protocol';
 import { sha256 } from '../digest';
 import { createStateFile } from '../vantle/state-file';
 import type { Connection, Ends } from './listener';
@@ -23,6 +23,8 @@ export interface BridgeParts {
   latest: string;
   requestApproval(): Promise<boolean>;
   onReleased(tab: number): void;
+  /** The extension has met a fault of its own. */
+  onClientError(failure: Failure & { version: string }): void;
   log(text: string): void;
   now?(): number;
 }
@@ -41,7 +43,7 @@ const isHello = (value: Partial<Hello> | undefined): value is Hello =>
 
 export type Bridge = ReturnType<typeof createBridge>;
 
-export function createBridge({ file, latest, requestApproval, onReleased, log, now = Date.now }: BridgeParts) {
+export function createBridge({ file, latest, requestApproval, onReleased, onClientError, log, now = Date.now }: BridgeParts) {
   const known = createStateFile<string[]>(file, {
     parse: (stored) => (Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string') : null),
     empty: () => [],
@@ -75,6 +77,7 @@ export function createBridge({ file, latest, requestApproval, onReleased, log, n
   function connected(connection: Connection): Ends {
     const say = (message: FromApplication) => connection.send(message);
     let greeted = false;
+    let version = '';
     let open = true;
 
     async function greet(hello: Hello): Promise<void> {
@@ -96,10 +99,12 @@ export function createBridge({ file, latest, requestApproval, onReleased, log, n
         if (!greeted) {
           greeted = true;
           const hello = (said as { hello?: Partial<Hello> } | null)?.hello;
-          if (isHello(hello)) void greet(hello);
-          else connection.close();
+          if (!isHello(hello)) return connection.close();
+          version = hello.version;
+          void greet(hello);
         } else if (!live.some((one) => one.connection === connection)) return;
         else if ('released' in said) onReleased(said.released);
+        else if ('failure' in said) onClientError({ ...said.failure, version });
         else if ('id' in said) {
           const call = waiting.get(said.id);
           if (call?.by === connection) call.settle(said);

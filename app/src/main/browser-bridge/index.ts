@@ -72,6 +72,7 @@ export function createBrowserBridge(parts: Parts & { clipboard: Pick<Clipboard, 
     latest: manifest.version,
     requestApproval: () => dialogs.promptBrowserApproval(extension),
     onReleased: (tab) => steps.released(tab),
+    onClientError: ({ kind, ...failure }) => (kind === 'extension_error' || kind === 'extension_exception') && parts.reporter.report({ kind, ...failure }),
     log,
   });
   const sites = createSites({

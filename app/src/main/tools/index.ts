@@ -9,7 +9,7 @@ import type { Orphans } from '../orphans';
 import type { Skills } from '../skills';
 import { createApprover, createRequirementDeps } from '../skills/requirements/desktop';
 import { ensure } from '../skills/requirements/ensure';
-import { loadAll, type RequirementEntry } from '../skills/requirements/load';
+import { loadAll } from '../skills/requirements/load';
 import { toolsFor } from '../skills/requirements/rules';
 import type { Parts, Subsystem } from '../subsystem';
 import type { McpServerEntry, SkillRequirements } from '../vantle/host/options';
@@ -22,7 +22,6 @@ import { createVersions, type VersionedTool } from './versions';
 import { createVideoKit } from './video-kit';
 
 const BACKGROUND_MS = 30_000;
-const RELOAD_MS = 60_000;
 
 export type ToolParts = Parts & { orphans: Pick<Orphans, 'adopt'>; skills: Pick<Skills, 'folder'> };
 
@@ -65,17 +64,14 @@ export function createTools(parts: ToolParts) {
 
   const deps = createRequirementDeps({ media, engines, downloads });
   const approve = createApprover(dialog, getWindow);
-  let loaded: { at: number; entries: Map<string, RequirementEntry> } | null = null;
   const skillRequirements: SkillRequirements = {
     async ensure(skill, onLine) {
-      if (!loaded || Date.now() - loaded.at > RELOAD_MS) {
-        const roots = [
-          { folder: join(resourcesDir, 'skills'), builtin: true },
-          { folder: skills.folder.home(), builtin: false },
-        ];
-        loaded = { at: Date.now(), entries: loadAll(roots, log) };
-      }
-      const entry = loaded.entries.get(skill);
+      // Read each time: a skill may have come in the same turn.
+      const roots = [
+        { folder: join(resourcesDir, 'skills'), builtin: true },
+        { folder: skills.folder.home(), builtin: false },
+      ];
+      const entry = loadAll(roots, log).get(skill);
       return entry && toolsFor(entry.manifest).length > 0 ? ensure(entry, { deps, approve, onLine }) : null;
     },
   };

@@ -57,7 +57,9 @@ export async function prepareAttachments(files: PromptInput['files'], folder: st
   for (const entry of (files ?? []).slice(0, MOST_FILES)) {
     const { path, name } = typeof entry === 'string' ? { path: entry, name: undefined } : entry;
     if (typeof path !== 'string' || !isAbsolute(path)) continue;
-    const placed = await placeAttachment(folder, path);
+    // A text taken from a document stands for it under the document's name; the folder is no place for it.
+    const isExtract = name !== undefined && extname(String(name)) !== extname(path);
+    const placed = isExtract ? path : await placeAttachment(folder, path);
     prepared.push({ uri: fileUri(placed), name: name ? String(name).slice(0, 200) : basename(placed), path: placed, original: path });
   }
   return prepared;

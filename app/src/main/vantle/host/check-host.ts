@@ -36,11 +36,9 @@ export function createCheckHost({ state, events, chats, connectors, steer, prepa
     relay: () => state.relay,
     setModel: chats.setModel,
     prepareSkill: (chat, skill) => void prepareSkill(chat, skill),
-    needTool(chat, id) {
+    needTool(chat, id, words) {
       const kit = state.options.toolKits?.get(id);
-      if (!kit) return;
-      const { title, purpose, size } = kit;
-      events.emit({ type: 'tool.needed', sessionId: chat, at: Date.now(), data: { id, title, purpose, size } });
+      if (kit) events.emit({ type: 'tool.needed', sessionId: chat, at: Date.now(), data: { id, size: kit.size, ...words } });
     },
     async connectors(folder) {
       await connectors.syncFolder(folder);

@@ -157,7 +157,8 @@ export interface CheckHost {
   /** Installs what a skill needs, once for each chat; not waited for. */
   prepareSkill(chat: string, skill: string): void;
   /** Offers the person a tool kit that the work lacks. */
-  needTool(chat: string, kit: string): void;
+  /** Offers a kit for a reason that `words` tell. */
+  needTool(chat: string, kit: string, words: Pick<ToolNeed, 'title' | 'purpose'>): void;
   /** The person's connectors as they are now in the folder. */
   connectors(folder: string): Promise<ConnectorView[]>;
 }

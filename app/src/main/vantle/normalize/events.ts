@@ -30,7 +30,7 @@ const runningPart = (id: string, call: RunningCall): ToolPart => ({
 });
 
 function finishedPart(data: Fields, call: RunningCall, at: number, failed: boolean): ToolPart {
-  const { output, files } = toolContent(data.content);
+  const { output, files } = toolContent(data.content, call.name);
   const exit = num(fields(data.metadata).exit);
   return {
     kind: 'tool',

@@ -1,7 +1,7 @@
 /** Tool calls as the window shows them, and what their names say. */
 import type { StepError, ToolFile, ToolPart } from '@agent-vantle/contract';
 import { normaliseTodos, TODO_TOOL } from './plan';
-import { count, type Fields, fields, ID, list, num, str } from './values';
+import { count, type Fields, fields, ID, LONGEST_TEXT, list, num, str } from './values';
 
 export const EDIT_TOOLS = ['write', 'edit', 'apply_patch', 'patch', 'multiedit'];
 
@@ -9,6 +9,8 @@ export const EDIT_TOOLS = ['write', 'edit', 'apply_patch', 'patch', 'multiedit']
 export const CUT_INPUT_TEXT = 2000;
 const INPUT_JSON = 20_000;
 const OUTPUT = 20_000;
+/** A card is read from the whole answer of these tools; each holds to a limit of its own. */
+const CARD_TOOLS = /(?:^|_)(?:skill_propose|skill_import|show_images)$/;
 
 export function boundedInput(input: unknown, tool: string): Fields {
   const whole = fields(input);
@@ -23,14 +25,14 @@ export function boundedInput(input: unknown, tool: string): Fields {
   return flat;
 }
 
-export function toolContent(content: unknown): { output: string; files: ToolFile[] } {
+export function toolContent(content: unknown, tool = ''): { output: string; files: ToolFile[] } {
   const texts: string[] = [];
   const files: ToolFile[] = [];
   for (const item of list(content).map(fields)) {
     if (item.type === 'text' && typeof item.text === 'string') texts.push(item.text);
     if (item.type === 'file' && typeof item.uri === 'string') files.push({ uri: item.uri, mime: str(item.mime, 200), name: str(item.name, 300) || null });
   }
-  return { output: str(texts.join('\n'), OUTPUT), files };
+  return { output: str(texts.join('\n'), CARD_TOOLS.test(tool) ? LONGEST_TEXT : OUTPUT), files };
 }
 
 export function errorOf(error: unknown): StepError {
@@ -49,7 +51,7 @@ export function toolPart(record: unknown): ToolPart {
   const metadata = fields(state.metadata);
   const status = state.status === 'completed' || state.status === 'error' ? state.status : 'running';
   const running = status === 'running';
-  const { output, files } = toolContent(state.content);
+  const { output, files } = toolContent(state.content, str(item.name, 200));
   const startedAt = num(time.ran) ?? num(time.created);
   const endedAt = running ? null : num(time.completed);
   const exit = num(metadata.exit);

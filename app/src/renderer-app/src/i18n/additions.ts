@@ -9,6 +9,8 @@ export const ADDED: readonly string[] = [
   'Requests',
   'The changes could not be read.',
   'Moved',
+  'Your film is ready. Check it too?',
+  'With the video tools, Agent Vantle can measure this film for faults. The film is complete without them.',
   'Your settings file was damaged. The last good copy of it is used now.',
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.',
   '{n} chats could not be deleted from this computer.',

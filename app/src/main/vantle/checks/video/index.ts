@@ -25,6 +25,7 @@ import {
   fixNote,
   HANDOVER,
   MAX_FIX_LOOPS,
+  OPTIONAL_CHECK,
   overrunNote,
   planGivenUp,
   planNote,
@@ -269,7 +270,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       if (verdict === 'no tools') {
         job.judged = { ...job.judged!, unmeasured: true };
         setRole(job, 'escalated', 'video tools missing');
-        host.needTool(job.chat, 'video');
+        host.needTool(job.chat, 'video', OPTIONAL_CHECK);
         return { note: SETUP_NOTE };
       }
       if (verdict.pass) {

@@ -56,9 +56,14 @@ export const BUILD_NUDGE =
 export const stagesNote = (skill: string, problems: string[]): string =>
   `The ${skill} skill is not complete yet, so the app has not judged the video. Do these stages now, in this order, and render again to the same file.\n${list(problems, 12)}\n`;
 
+export const OPTIONAL_CHECK = {
+  title: 'Your film is ready. Check it too?',
+  purpose: 'With the video tools, Agent Vantle can measure this film for faults. The film is complete without them.',
+};
+
 export const SETUP_NOTE = toTell(
   'The QA could not run, because the video tools are not installed on this computer. The application has opened an installer in the window. ' +
-    'Your answer stands: without repeating it, tell the person in one line to press Install there (or to use Settings > Connectors > Video tools) and that the check runs again once the tools are ready. Deliver what there is meanwhile.',
+    'Your answer stands: without repeating it, tell the person in one line that the film is finished, and that this check is optional: it runs once they press Install there (or in Settings > Connectors > Video tools).',
 );
 
 const toMend = ({ fixes }: VideoVerdict) => fixes.filter((fix) => fix !== NO_CRITIC);

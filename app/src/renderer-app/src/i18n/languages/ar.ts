@@ -521,6 +521,9 @@ export default {
   'No audio captured. Check your microphone and retry.': 'لم يُلتقط أي صوت. تحقّق من الميكروفون ثم أعد المحاولة.',
   'The changes could not be read.': 'تعذرت قراءة التغييرات.',
   Moved: 'نُقل',
+  'Your film is ready. Check it too?': 'فيلمك جاهز. هل تريد فحصه أيضًا؟',
+  'With the video tools, Agent Vantle can measure this film for faults. The film is complete without them.':
+    'بأدوات الفيديو يستطيع Agent Vantle فحص هذا الفيلم بحثًا عن العيوب. الفيلم مكتمل من دونها.',
   'No changes yet.': 'لا توجد تغييرات بعد.',
   'No chats match your search.': 'لا توجد محادثات تطابق بحثك.',
   'No connections yet.': 'لا توجد اتصالات بعد.',
