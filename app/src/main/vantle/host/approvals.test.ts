@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { createChildRouter } from '../child-sessions';
 import { createApprovals } from './approvals';
 import { onOwnChats } from './own-chats';
+import { callKey } from './state';
 import { fakeParts } from './testing/fake-engine';
 
 it('answers what waits once everything is allowed, but never the first step that can not be taken back', async () => {
@@ -24,6 +25,31 @@ it('answers what waits once everything is allowed, but never the first step that
   // The window answers the card that was clicked, too.
   await approvals.reply('chat', 'p1', 'once');
   expect(sent()).toEqual(['p1', 'p4'].map((id) => `POST /api/session/chat/permission/${id}/reply`));
+});
+
+it('asks once for a command that needs a folder outside, and again for what can not be undone', async () => {
+  const parts = fakeParts({ settings: { approval: 'ask' } });
+  const { state, events, calls, steps } = parts;
+  const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
+  const ask = (toolCallId: string, action: string, command: string, metadata = {}) => {
+    state.toolCalls.set(callKey('chat', toolCallId), { tool: 'shell', input: { command } });
+    const resources = [action === 'shell' ? command : `/${toolCallId}/*`];
+    const data = { requestId: `${action}-${toolCallId}`, sessionId: 'chat', toolCallId, action, resources, save: [], title: '', metadata };
+    const shown = approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data } as EventOf<'approval.requested'>);
+    if (shown) events.emit(shown);
+    return shown !== null;
+  };
+  const cards: [command: string, second: boolean, metadata?: object][] = [
+    ['touch /other/a', false],
+    ['rm -r /other/a', true],
+    ['cd /other; git add a', true, { starts: ['./run'] }],
+  ];
+  for (const [index, [command, second, metadata]] of cards.entries()) {
+    expect(ask(`c${index}`, 'external_directory', command)).toBe(true);
+    await approvals.reply('chat', `external_directory-c${index}`, 'once');
+    expect([command, ask(`c${index}`, 'shell', command, metadata)]).toEqual([command, second]);
+  }
+  expect(ask('other', 'shell', 'touch /other/a')).toBe(true);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

@@ -71,6 +71,11 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
   /** Requests that were allowed while their card stood there: the person's yes may still be on its way. */
   const settled = new RecentMap<string, true>(200);
 
+  /** Calls whose exact command the person has allowed already, with the folder that it needs. */
+  const seen = new RecentMap<string, true>(200);
+  const keyOf = ({ fromSessionId, sessionId, toolCallId }: Pick<Approval, 'sessionId' | 'fromSessionId' | 'toolCallId'>) =>
+    callKey(fromSessionId ?? sessionId, toolCallId ?? '');
+
   /** A helper works for the chat that started it, and by the same leave. */
   function memoryOf(chat: string): ChatMemory {
     const root = router.rootOf(chat);
@@ -84,7 +89,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
   /** The tool call that asks, which may be a helper's. */
   function callOf(request: Pick<Approval, 'sessionId' | 'fromSessionId' | 'toolCallId'> | undefined): ToolCall | null {
     if (!request?.toolCallId) return null;
-    return state.toolCalls.get(callKey(request.fromSessionId ?? request.sessionId, request.toolCallId)) ?? null;
+    return state.toolCalls.get(keyOf(request)) ?? null;
   }
 
   function decide(chat: string, request: EventOf<'approval.requested'>['data'], memory = memoryOf(chat)): PolicyDecision | null {
@@ -98,6 +103,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
     return decideApproval(request, {
+      isSeen: seen.has(keyOf(request)),
       settings: state.settings,
       connectors: connectorsOf(state),
       chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable) },
@@ -243,7 +249,10 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       if (denied && note) await explain(chat, note);
       await send(chat, requestId, plan.answer, note);
       state.recentApprovals.delete(requestId);
-      if (request?.action === 'external_directory' && !denied) openFor(memory, request);
+      if (request?.action === 'external_directory' && !denied) {
+        openFor(memory, request);
+        if (request.toolCallId) seen.set(keyOf(request), true);
+      }
       if (decision === 'always') reconsider();
       if (!request) return;
 

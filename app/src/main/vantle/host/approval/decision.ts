@@ -36,6 +36,8 @@ export interface PolicyContext {
   tool?: string;
   input: Record<string, unknown> | null;
   exists(path: string): boolean;
+  /** The person has just allowed this very call, for the folder that it needs. */
+  isSeen?: boolean;
 }
 
 export interface PolicyDecision {
@@ -94,8 +96,8 @@ function decideFolder({ resources, metadata }: Request, { settings, chat, input,
 }
 
 /** The engine asks by itself about the folders that a command would leave the chat's for. */
-function decideCommand(command: string, risky: boolean, { metadata }: Request, { settings }: PolicyContext, answer: Answer): PolicyDecision | null {
-  if (onlyLooks(command) && !metadata?.starts?.length) return answer('once', 'mode');
+function decideCommand(command: string, risky: boolean, { metadata }: Request, { settings, isSeen }: PolicyContext, answer: Answer): PolicyDecision | null {
+  if ((onlyLooks(command) || (isSeen && !risky && command.length < CUT_INPUT_TEXT)) && !metadata?.starts?.length) return answer('once', 'mode');
   return (settings.approval === 'edit' || settings.approval === 'full') && !risky ? answer('once', 'mode') : null;
 }
 
