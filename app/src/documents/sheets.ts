@@ -192,6 +192,7 @@ function csvField(cell: unknown): unknown {
 export async function createCsv(output: string, { rows, sheets }: { rows?: unknown; sheets?: unknown }): Promise<string> {
   const given = Array.isArray(rows) ? rows : Array.isArray(sheets) ? sheets[0]?.rows : undefined;
   if (!Array.isArray(given)) throw new DocError('Give rows: [[...], ...].');
+  if (!rows && Array.isArray(sheets) && sheets.length > 1) throw new DocError('A CSV file holds one sheet. Make one file for each, or an .xlsx workbook.');
   const { default: papa } = await import('papaparse');
   const fields = given.map((row: unknown[]) => row.map(csvField));
   const text = papa.unparse(fields, { delimiter: extname(output).toLowerCase() === '.tsv' ? '\t' : ',', newline: '\r\n' });

@@ -19,7 +19,7 @@ export function exactWords({ action, resources, metadata }: Approval, input?: Re
     case 'external_directory':
       return command || (metadata.places ?? resources).join('\n');
     default:
-      // A document's content is no command: the card names its file.
-      return command || (action.startsWith('agent-vantle-documents_') ? '' : (metadata.input ?? ''));
+      // A new document's content is no command: the card names its file.
+      return command || (/^agent-vantle-documents_(?:document|spreadsheet|presentation)_create$/.test(action) ? '' : (metadata.input ?? ''));
   }
 }

@@ -286,7 +286,7 @@ const templates = (t: Translate) => ({
   replaces: ({ before, after }: NonNullable<WrittenFile['lines']>) =>
     after === undefined
       ? t('It replaces a file that has {n} lines.', { n: before })
-      : t('It replaces a file: {n} lines now, {m} afterwards.', { n: before, m: after }),
+      : t('It replaces a file. Lines now: {n}, afterwards: {m}.', { n: before, m: after }),
   answeredAlone: (answer: string) => t('Answered automatically: {answer}', { answer }),
   lines: (added: number, deleted: number) => `+${added} -${deleted}`,
   moreFor: (name: string) => t('More for {name}', { name }),

@@ -84,6 +84,8 @@ test('every kind of file is written and read back', async () => {
     expect(await use('document_create', { path, blocks })).toBe(`Saved: ${at(path)}\n${kind}`);
     expect(await use('document_read', { path })).toContain('Plan');
   }
+  const sheets = [{ rows: [['x', 1]] }, { rows: [['y', 2]] }];
+  expect(await use('spreadsheet_create', { path: 'a.csv', sheets })).toContain('A CSV file holds one sheet.');
   expect(await use('spreadsheet_create', { path: 'a.csv', sheets: [{ rows: [['x', 1]] }] })).toBe(`Saved: ${at('a.csv')}\nCSV: 1 row(s)`);
   expect(await use('document_create', { path: 'a.rtf', markdown: 'x' })).toBe('A document must end in .docx or .pdf or .md or .txt.');
   expect(existsSync(at('a.rtf'))).toBe(false);

@@ -27,6 +27,12 @@ test.each([
   [describe('edit', { filePath: 'src\\a.ts' }), 'Change a.ts (changing files in this project)'],
   [describe('agent-vantle-documents_document_create', { path: 'letters/notice.pdf' }), 'Create notice.pdf (changing files in this project)'],
   [describe('agent-vantle-documents_presentation_create', { outline: {} }), 'Allow presentation create for this step'],
+  [describe('agent-vantle-documents_archive_extract', { path: 'in/a.zip' }), 'Unpack a.zip (changing files in this project)'],
+  [
+    describe('agent-vantle-documents_archive_extract', { path: 'a.zip', overwrite: true }),
+    'Unpack a.zip and replace files that are there already (changing files in this project)',
+  ],
+  [describe('agent-vantle-media_connector_upload', { path: 'out/a.png', url: 'https://up.example/x?y' }), 'Send a.png to up.example'],
   [describe('bash', { description: 'list  files' }, ['git push *', 'make *']), 'List files (running make commands)'],
   [describe('shell', {}, ['*']), 'Run a command in the project folder'],
   [describe('external_directory', {}, [], { resources: ['', '/srv/data/*'] }), 'Use files in /srv/data, outside the project folder'],

@@ -180,7 +180,11 @@ function exactWords(name: string, input: Input, save: readonly string[], resourc
     case 'doom_loop':
       return worded(null, 'Repeat the same step again');
   }
-  if (name === 'archive_extract' && file) return worded('changing files in this project', 'Unpack {name}', { name: file });
+  if (name === 'archive_extract' && file) {
+    const template = input.overwrite === true ? 'Unpack {name} and replace files that are there already' : 'Unpack {name}';
+    return worded('changing files in this project', template, { name: file });
+  }
+  if (name === 'connector_upload' && file) return worded(null, 'Send {name} to {site}', { name: file, site: urlHost(input.url) });
   // Who allows a document sees which one.
   const change = file && /^(?:document|spreadsheet|presentation|archive)_(create|edit|update)$/.exec(name)?.[1];
   if (change) return worded('changing files in this project', change === 'create' ? 'Create {name}' : 'Change {name}', { name: file });

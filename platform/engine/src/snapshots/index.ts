@@ -90,7 +90,7 @@ export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: str
       return (await git.run(['write-tree'], { index })).trim();
     });
 
-  /** The rows of a plan: a file that is only moved back counts once. */
+  /** The rows of a plan. */
   async function rowsOf({ trees }: Folder, plan: Plan): Promise<WireDiff[]> {
     const before: [string, Entry][] = plan.removals.map(({ file, now }) => [file, now]);
     const after: [string, Entry][] = [];
@@ -98,12 +98,13 @@ export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: str
       if (now) before.push([file, now]);
       after.push([file, entry]);
     }
-    for (const { to, now } of plan.moves) after.push([to, now]);
     const [from, to] = await Promise.all([trees.treeOf(before), trees.treeOf(after)]);
     const rows = await trees.diffTrees(from, to);
     const seen = new Set(rows.map(({ file }) => file));
-    const rights = plan.rights.filter(({ file }) => !seen.has(file));
-    return [...rows, ...rights.map(({ file }) => ({ file, status: 'modified' as const, additions: 0, deletions: 0, patch: '' }))];
+    const plain = { additions: 0, deletions: 0, patch: '' };
+    const moved = plan.moves.map(({ from: left, to: file }) => ({ ...plain, file, from: left, status: 'moved' as const }));
+    const rights = plan.rights.flatMap(({ file }) => (seen.has(file) ? [] : { ...plain, file, status: 'modified' as const }));
+    return [...rows, ...moved, ...rights].sort((a, b) => (a.file < b.file ? -1 : 1));
   }
 
   async function takeBack(folder: Folder, steps: readonly Step[], isPreview: boolean) {

@@ -39,13 +39,17 @@ export const readRaw = (output: string): RawChange[] =>
     return { status, file, ids, unstored, made: [0, 1].some((side) => modes[side] === MARKER && isFolder(readMark(ids[side]!))) };
   });
 
-/** From the same for two trees of marks: folders that came, went or changed their rights, and files that only did the last. */
-export function readMarks(output: string): { folders: string[]; rights: string[] } {
-  const rows = rowsOf(output).filter(({ status, ids }) => status !== 'M' || rights(readMark(ids[0])) !== rights(readMark(ids[1])));
+const looksOf = (mark: string) => Object.values({ ...readMark(mark), mode: 0 }).join();
+
+/** From the same for two trees of marks: folders that came, went or changed their rights, files that only did the last, and those that look changed. */
+export function readMarks(output: string): { folders: string[]; rights: string[]; changed: Set<string> } {
+  const all = rowsOf(output);
+  const rows = all.filter(({ status, ids }) => status !== 'M' || rights(readMark(ids[0])) !== rights(readMark(ids[1])));
   const suffix = `/${FOLDER_ENTRY}`;
   return {
     folders: rows.flatMap(({ file }) => (file.endsWith(suffix) ? file.slice(0, -suffix.length) : [])),
     rights: rows.flatMap(({ status, file }) => (status === 'M' && !file.endsWith(suffix) ? file : [])),
+    changed: new Set(all.flatMap(({ status, ids, file }) => (status !== 'M' || looksOf(ids[0]) !== looksOf(ids[1]) ? file : []))),
   };
 }
 

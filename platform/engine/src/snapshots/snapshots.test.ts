@@ -322,6 +322,23 @@ describe('snapshots', GIT_HEAVY, () => {
     expect(existsSync(join(folder, 'new.mov'))).toBe(true);
   });
 
+  it('takes a large file that was stored only later for the same one', async () => {
+    const large = (file: string) => truncateSync(join(folder, file), 30 * 1024 * 1024);
+    for (const file of ['trip.mov', 'film.mov']) {
+      put(file, '');
+      large(file);
+    }
+    const before = await take();
+    mkdirSync(join(folder, 'old'));
+    renameSync(join(folder, 'trip.mov'), join(folder, 'old/trip.mov'));
+    const after = await take();
+    await snapshots.cover(folder, ['old/trip.mov', 'film.mov']);
+    expect(await snapshots.changed(folder, after, await take())).toEqual([]);
+    const taken = await snapshots.takeBack(folder, [{ from: before, to: after, files: ['trip.mov', 'old/trip.mov'] }]);
+    expect(taken).toMatchObject({ files: [{ file: 'trip.mov', from: 'old/trip.mov', status: 'moved' }], stayed: [], lost: [], asides: [] });
+    expect([existsSync(join(folder, 'old')), statSync(join(folder, 'trip.mov')).size]).toEqual([false, 30 * 1024 * 1024]);
+  });
+
   it('serves many callers at once, and a folder that holds its own data', async () => {
     snapshots = createSnapshots({ dataRoot: join(folder, 'home') });
     mkdirSync(join(folder, 'home'));

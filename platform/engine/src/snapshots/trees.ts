@@ -115,13 +115,15 @@ export function createTrees({ git, gitDir }: { git: Git; gitDir: string }) {
 
     async changes(from: string, to: string): Promise<{ files: Change[]; folders: string[] }> {
       const looks = [marksOf(from), marksOf(to)];
+      const hasLooks = looks[0] && looks[1];
       const [raw, marks] = await Promise.all([
         compare(filesOf(from), filesOf(to), ['--raw']),
-        looks[0] && looks[1] ? compare(looks[0], looks[1], ['--raw']) : '',
+        hasLooks ? compare(looks[0]!, looks[1]!, ['--raw']) : '',
       ]);
-      const files: Change[] = readRaw(raw);
+      const { folders, rights, changed } = readMarks(marks);
+      // The content of a large file may be stored later than its mark: that is no change of the file.
+      const files: Change[] = readRaw(raw).filter(({ file, unstored }) => !hasLooks || !(unstored.before || unstored.after) || changed.has(file));
       const seen = new Set(files.map(({ file }) => file));
-      const { folders, rights } = readMarks(marks);
       const plain = { status: 'M', ids: ['', ''] as [string, string], unstored: { before: false, after: false }, made: false, rightsOnly: true } as const;
       return { files: [...files, ...rights.flatMap((file) => (seen.has(file) ? [] : { ...plain, file }))], folders };
     },

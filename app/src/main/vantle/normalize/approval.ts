@@ -18,11 +18,12 @@ const APPROVAL_TITLES: Record<string, string> = {
 
 const LONGEST_INPUT = 100_000;
 
-/** One value a line. A longer text is set in, so that no line of it reads like another value. */
+/** One value a line. A longer text or list is set in, so that no line of it reads like another value. */
 function inputText(input: Fields): string {
   const whole = Object.entries(input)
     .map(([key, value]) => {
       const name = /^[\w.-]+$/.test(key) ? key : JSON.stringify(key);
+      if (Array.isArray(value) && value.length > 1) return [`${name}:`, ...value.map((item) => `  ${JSON.stringify(item)}`)].join('\n');
       if (typeof value !== 'string') return `${name}: ${JSON.stringify(value)}`;
       return /[\n\r]/.test(value) ? `${name}:\n${value.replace(/^/gm, '  ')}` : `${name}: ${value}`;
     })
