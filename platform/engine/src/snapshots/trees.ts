@@ -116,10 +116,7 @@ export function createTrees({ git, gitDir }: { git: Git; gitDir: string }) {
     async changes(from: string, to: string): Promise<{ files: Change[]; folders: string[] }> {
       const looks = [marksOf(from), marksOf(to)];
       const hasLooks = looks[0] && looks[1];
-      const [raw, marks] = await Promise.all([
-        compare(filesOf(from), filesOf(to), ['--raw']),
-        hasLooks ? compare(looks[0]!, looks[1]!, ['--raw']) : '',
-      ]);
+      const [raw, marks] = await Promise.all([compare(filesOf(from), filesOf(to), ['--raw']), hasLooks ? compare(looks[0]!, looks[1]!, ['--raw']) : '']);
       const { folders, rights, changed } = readMarks(marks);
       // The content of a large file may be stored later than its mark: that is no change of the file.
       const files: Change[] = readRaw(raw).filter(({ file, unstored }) => !hasLooks || !(unstored.before || unstored.after) || changed.has(file));
