@@ -26,7 +26,7 @@ export default defineConfig({
             'platform/**/*.test.ts',
           ],
           // The desktop layer is for Linux; elsewhere Electron's own program takes its place.
-          exclude: ['**/node_modules/**', '**/build/**', ...(process.platform === 'linux' ? [] : ['platform/desktop/**'])],
+          exclude: ['**/node_modules/**', '**/build/**', ...(process.platform === 'linux' ? [] : ['platform/desktop/**', '**/previews/thumbnails.test.ts'])],
           // The search program, as the application gives it to the agent.
           env: { PATH: [join(import.meta.dirname, 'resources/rg'), process.env.PATH].join(delimiter) },
           ...PATIENT,

@@ -156,7 +156,8 @@ test('a computer that allows it is used from the other one, until its person end
   await shown.getByRole('button', { name: 'Stop control' }).click();
   await watched.startChat('remote words');
   await shown.getByRole('heading', { name: 'Needs you' }).waitFor();
-  await shown.getByRole('button', { name: /^Allow: / }).click();
+  // What is pressed before it can have been read doesn't count.
+  await shown.getByRole('button', { name: /^Allow: / }).click({ delay: 700 });
   await watched.page.getByText('Made it.').waitFor();
 
   await shown.getByRole('button', { name: 'Control' }).click();

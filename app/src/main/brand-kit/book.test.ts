@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium } from 'playwright-core';
@@ -120,7 +120,9 @@ describe('the pages', () => {
   });
 });
 
-describe('a book in a project', () => {
+const program = process.env.CHROMIUM_PATH || '/usr/bin/chromium';
+
+describe.runIf(existsSync(program))('a book in a project', () => {
   let folder: string;
   let project: string;
   let browser: Browser;
@@ -140,7 +142,7 @@ describe('a book in a project', () => {
     symlinkSync(folder, join(project, 'outside'));
     process.env.AV_DOC_PROJECT = project;
     await buildBrandFonts(join(folder, 'fonts'));
-    browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH || '/usr/bin/chromium', args: ['--no-sandbox'] });
+    browser = await chromium.launch({ executablePath: program, args: ['--no-sandbox'] });
   });
   afterAll(async () => {
     delete process.env.AV_DOC_PROJECT;

@@ -1,5 +1,5 @@
 /** The page scripts on pages with a known fault each, and on sound ones that look suspicious: a false alarm costs the agent a turn. */
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -14,20 +14,23 @@ interface Item {
   id: number;
 }
 
+const program = '/usr/bin/chromium';
+const hasBrowser = existsSync(program);
 let browser: Browser;
 let folder: string;
 let scripts: { check: string; audit: string };
 
 beforeAll(async () => {
+  if (!hasBrowser) return;
   folder = mkdtempSync(join(tmpdir(), 'av-looking-'));
   await buildPages(folder, { logLevel: 'error', bundle: true, platform: 'node', external: ['electron'] });
   const read = (name: string) => readFile(join(folder, 'pages', `${name}.js`), 'utf8');
   scripts = { check: await read('page-check'), audit: await read('visual-audit') };
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
+  browser = await chromium.launch({ executablePath: program, args: ['--no-sandbox'] });
 });
 afterAll(async () => {
   await browser?.close();
-  rmSync(folder, { recursive: true, force: true });
+  if (folder) rmSync(folder, { recursive: true, force: true });
 });
 
 async function look(name: string, html: string, width: number, { dark = false, still = false } = {}): Promise<string[]> {
@@ -71,13 +74,13 @@ const everyLook = async (name: string, html: string): Promise<string[]> => {
 /** Told by the application itself: errors in the console and files that are not there. */
 const OUTSIDE = new Set(['console', 'link-file']);
 
-describe.concurrent('a page with', () => {
+describe.concurrent.runIf(hasBrowser)('a page with', () => {
   it.each(Object.entries(FAULTY))('%s', async (name, { html, finds }) => {
     expect(await everyLook(name, html)).toEqual(finds.filter((kind) => !OUTSIDE.has(kind)).sort());
   });
 });
 
-describe.concurrent('no fault is found on', () => {
+describe.concurrent.runIf(hasBrowser)('no fault is found on', () => {
   it.each(Object.entries(SOUND))('%s', async (name, html) => {
     expect(await everyLook(name, html)).toEqual([]);
   });

@@ -70,7 +70,8 @@ test('the agent reads each fault once, with the widths at which it shows', () =>
   expect(checkText({ widths: widths.slice(1), screenshots: {} })).toMatch(/^Page check passed \(1280 px wide, 3 controls clicked\)\.\n\nWorth knowing/);
 });
 
-describe('in hidden windows', () => {
+/** The desktop layer has them on Linux. */
+describe.runIf(process.platform === 'linux')('in hidden windows', () => {
   let app: Driver;
   beforeAll(async () => {
     execFileSync(process.execPath, [fileURLToPath(new URL('../../../../scripts/build.mjs', import.meta.url)), 'desktop']);
