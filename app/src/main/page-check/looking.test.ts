@@ -74,13 +74,13 @@ const everyLook = async (name: string, html: string): Promise<string[]> => {
 /** Told by the application itself: errors in the console and files that are not there. */
 const OUTSIDE = new Set(['console', 'link-file']);
 
-describe.concurrent.runIf(hasBrowser)('a page with', () => {
+describe('a page with', { concurrent: true, skip: !hasBrowser }, () => {
   it.each(Object.entries(FAULTY))('%s', async (name, { html, finds }) => {
     expect(await everyLook(name, html)).toEqual(finds.filter((kind) => !OUTSIDE.has(kind)).sort());
   });
 });
 
-describe.concurrent.runIf(hasBrowser)('no fault is found on', () => {
+describe('no fault is found on', { concurrent: true, skip: !hasBrowser }, () => {
   it.each(Object.entries(SOUND))('%s', async (name, html) => {
     expect(await everyLook(name, html)).toEqual([]);
   });
