@@ -18,6 +18,9 @@ const LOOKS = /^(?:read|glob|grep|list|agent-vantle-documents_document_read)$/;
 
 export type RunHelper = (parent: StoredSession, options: Parameters<ToolContext['runHelper']>[0], signal: AbortSignal) => Promise<string>;
 
+/** Runs before an allowed call does anything; `wasAsked`: the person took their time to decide about it. */
+type OnLeave = (wasAsked: boolean) => Promise<void>;
+
 /**
  * Runs the calls of a step side by side, but for what works with files: that waits until the changes before it are made.
  * A change waits for the commands before it, too: one of them may save the old state. A look waits for all that came before it.
@@ -36,9 +39,9 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
     return 0;
   }
 
-  async function run(call: Call, repeats: number, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onConsent: () => Promise<void>) {
+  async function run(call: Call, repeats: number, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onLeave: OnLeave) {
     const permit: ToolContext['permit'] = async (request) => {
-      if ((await authority.permit(session, agent, request, call.id, signal)) === 'asked') await onConsent();
+      await onLeave((await authority.permit(session, agent, request, call.id, signal)) === 'asked');
     };
     let result: ToolResult;
     try {
@@ -71,8 +74,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
   }
 
   return {
-    /** `onConsent` runs when the person allowed something, before it is done. */
-    async run(calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onConsent: () => Promise<void>) {
+    async run(calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onLeave: OnLeave) {
       const changes: Promise<void>[] = [];
       const commands: Promise<void>[] = [];
       const makers: Promise<void>[] = [];
@@ -83,7 +85,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
       };
       const running = calls.map((call) => {
         const repeats = circle(call);
-        const done = Promise.all(waitsFor(call)).then(() => run(call, repeats, session, agent, answer, signal, onConsent));
+        const done = Promise.all(waitsFor(call)).then(() => run(call, repeats, session, agent, answer, signal, onLeave));
         if (call.tool?.action === 'edit') changes.push(done);
         if (!INDEPENDENT.has(call.name) && !LOOKS.test(call.name)) makers.push(done);
         if (call.name === 'shell') commands.push(done);

@@ -255,10 +255,16 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       // Should the engine be killed now, this is what an undo goes back to.
       if (states) log.update(answer.id, { kept: { states } });
     };
-    if (mayChange) await record(changes.before(written, others));
-    // With several calls another may have begun to change files by then.
-    const onConsent = mayChange && calls.length === 1 ? () => record(changes.again()) : async () => {};
-    if (calls.length) await runner.run(calls, session, agent, answer, signal, onConsent);
+    const recorded = mayChange ? record(changes.before(written, others)) : Promise.resolve();
+    // With several calls another may change files while the person is asked about one.
+    const isAlone = calls.length === 1;
+    if (!isAlone) await recorded;
+    const onLeave = async (wasAsked: boolean) => {
+      await recorded;
+      if (wasAsked && mayChange && isAlone) await record(changes.again());
+    };
+    if (calls.length) await runner.run(calls, session, agent, answer, signal, onLeave);
+    await recorded;
 
     finish(answer, signal.aborted ? 'interrupted' : reason, tokens);
     addUsage(tokens);
