@@ -88,10 +88,13 @@ test.each<[string, PopoverSide, { top: number; left: number; height: number; dir
   panel.remove();
 });
 
-test('the panel follows its trigger while the page scrolls', async () => {
+test('the panel follows its trigger while the page scrolls, and scrolls by itself', async () => {
   render(<Menu />);
   await userEvent.click(screen.getByText('Open'));
   screen.getByText('Open').getBoundingClientRect = () => new DOMRect(50, 40, 80, 30);
   act(() => void fireEvent.scroll(document.body));
+  expect(screen.getByRole('menu').style.top).toBe('76px');
+  screen.getByText('Open').getBoundingClientRect = () => new DOMRect(50, 90, 80, 30);
+  act(() => void fireEvent.scroll(screen.getByRole('menu')));
   expect(screen.getByRole('menu').style.top).toBe('76px');
 });

@@ -13,9 +13,10 @@ const LEAST_HEIGHT = 96;
 /** Puts the panel on the side with room for it, inside the window. */
 export function placePopover(trigger: HTMLElement, panel: HTMLElement, side: PopoverSide): void {
   panel.style.position = 'fixed';
-  panel.style.maxHeight = '';
   panel.style.right = 'auto';
   panel.style.bottom = 'auto';
+  const { scrollTop } = panel;
+  panel.style.maxHeight = '';
   const anchor = trigger.getBoundingClientRect();
   const { width, height } = panel.getBoundingClientRect();
   const below = window.innerHeight - anchor.bottom - GAP - MARGIN;
@@ -29,6 +30,7 @@ export function placePopover(trigger: HTMLElement, panel: HTMLElement, side: Pop
   const scrolls = height > (up ? above : below);
   panel.classList.toggle('is-scrollable', scrolls);
   if (scrolls) panel.style.maxHeight = `${room}px`;
+  panel.scrollTop = scrollTop;
   panel.dataset.side = up ? 'up' : 'down';
   const top = up ? anchor.top - GAP - Math.min(height, room) : anchor.bottom + GAP;
   const start = getComputedStyle(trigger).direction === 'rtl' ? anchor.right - width : anchor.left;
@@ -46,11 +48,33 @@ function moveFocus(panel: HTMLElement, key: string): boolean {
   return true;
 }
 
+/** Keeps a panel at its trigger for as long as it is open. */
+export function usePlaced(open: boolean, trigger: RefObject<HTMLElement | null>, panel: RefObject<HTMLElement | null>, side: PopoverSide): void {
+  useLayoutEffect(() => {
+    if (!open) return;
+    const place = () => trigger.current && panel.current && placePopover(trigger.current, panel.current, side);
+    place();
+    window.addEventListener('resize', place);
+    // The menu's own scrolling moves nothing.
+    const onScroll = ({ target }: Event) => panel.current?.contains(target as Node) || place();
+    window.addEventListener('scroll', onScroll, true);
+    // The panel may grow while open, by a note for instance.
+    const size = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(place);
+    if (panel.current) size?.observe(panel.current);
+    return () => {
+      size?.disconnect();
+      window.removeEventListener('resize', place);
+      window.removeEventListener('scroll', onScroll, true);
+    };
+  }, [open, trigger, panel, side]);
+}
+
 export interface Popover<T extends HTMLElement, P extends HTMLElement> {
   open: boolean;
   setOpen(open: boolean): void;
   toggle(): void;
-  close(returnFocus?: boolean): void;
+  /** Gives the focus back to the trigger first, so that whatever the choice opens returns it there. */
+  close(): void;
   trigger: RefObject<T | null>;
   panel: RefObject<P | null>;
 }
@@ -60,36 +84,14 @@ export function usePopover<T extends HTMLElement = HTMLButtonElement, P extends 
   const [open, setOpen] = useState(false);
   const trigger = useRef<T>(null);
   const panel = useRef<P>(null);
-  const returnsFocus = useRef(false);
 
-  const close = useCallback((returnFocus = true) => {
-    returnsFocus.current = returnFocus;
+  const close = useCallback(() => {
+    trigger.current?.focus({ preventScroll: true });
     setOpen(false);
   }, []);
   const toggle = useCallback(() => setOpen((now) => !now), []);
 
-  // Before a dialog that the same choice opens: that one gives the focus back to where it was.
-  useLayoutEffect(() => {
-    if (open || !returnsFocus.current) return;
-    returnsFocus.current = false;
-    trigger.current?.focus();
-  }, [open]);
-
-  useLayoutEffect(() => {
-    if (!open) return;
-    const place = () => trigger.current && panel.current && placePopover(trigger.current, panel.current, side);
-    place();
-    window.addEventListener('resize', place);
-    window.addEventListener('scroll', place, true);
-    // The panel may grow while open, by a note for instance.
-    const size = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(place);
-    if (panel.current) size?.observe(panel.current);
-    return () => {
-      size?.disconnect();
-      window.removeEventListener('resize', place);
-      window.removeEventListener('scroll', place, true);
-    };
-  }, [open, side]);
+  usePlaced(open, trigger, panel, side);
 
   useEffect(() => {
     if (!open) return;
@@ -97,7 +99,7 @@ export function usePopover<T extends HTMLElement = HTMLButtonElement, P extends 
     first?.focus();
     const onPress = (event: MouseEvent) => {
       const target = event.target as Node;
-      if (!panel.current?.contains(target) && !trigger.current?.contains(target)) close(false);
+      if (!panel.current?.contains(target) && !trigger.current?.contains(target)) setOpen(false);
     };
     const onKey = (event: KeyboardEvent) => {
       if (event.key === 'Escape') {
@@ -105,7 +107,7 @@ export function usePopover<T extends HTMLElement = HTMLButtonElement, P extends 
         event.stopImmediatePropagation();
         close();
       } else if (event.key === 'Tab') {
-        close(false);
+        close(); // The key itself then goes on from the trigger.
       } else if (['ArrowDown', 'ArrowUp', 'Home', 'End'].includes(event.key) && panel.current && moveFocus(panel.current, event.key)) {
         event.preventDefault();
       }

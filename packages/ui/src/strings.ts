@@ -17,6 +17,7 @@ const TEXTS = {
   tryAgain: 'Try again',
 
   // The person's own message
+  yourMessage: 'Your message',
   copyMessage: 'Copy message',
   copied: 'Copied',
   editMessage: 'Edit message',

@@ -62,7 +62,8 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
   const [picks, setPicks] = useState<string[][]>(begun?.picks ?? []);
   const [typed, setTyped] = useState<string[]>(begun?.typed ?? []);
   const [sent, setSent] = useState(false);
-  const [tabStop, setTabStop] = useState(0);
+  const firstStop = (index: number) => Math.max(0, questions[index]?.options.findIndex(({ label }) => picks[index]?.includes(label)) ?? 0);
+  const [tabStop, setTabStop] = useState(() => firstStop(step));
   const goOn = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(goOn.current), []);
   const leave = useRef(() => {});
@@ -129,8 +130,9 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
   const goTo = (next: number) => {
     clearTimeout(goOn.current);
     setStep(next);
-    setTabStop(0);
-    requestAnimationFrame(() => card.current?.querySelector<HTMLElement>('.av-option, .av-own-answer input, .av-btn.is-accent')?.focus());
+    // On the answer that is there, so that Enter keeps it.
+    setTabStop(firstStop(next));
+    requestAnimationFrame(() => card.current?.querySelector<HTMLElement>('.av-option[tabindex="0"], .av-own-answer input, .av-btn.is-accent')?.focus());
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {

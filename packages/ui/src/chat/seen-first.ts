@@ -1,9 +1,8 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { takeFocus } from '../focus';
 
 /** What is pressed in this time was aimed at whatever stood there before. */
 export const UNSEEN_MS = 500;
-
-const isWriting = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;
 
 /**
  * For a card that gives leave: nobody answers it before they can have seen it. It takes the focus itself, unless the
@@ -12,8 +11,8 @@ const isWriting = () => document.activeElement?.matches('input, textarea, [conte
 export function useSeenFirst<T extends HTMLElement>(): { card: RefObject<T | null>; unseen: boolean } {
   const card = useRef<T>(null);
   const [unseen, setUnseen] = useState(true);
+  useLayoutEffect(() => takeFocus(card.current), []);
   useEffect(() => {
-    if (!isWriting()) card.current?.focus({ preventScroll: true });
     const timer = setTimeout(setUnseen, UNSEEN_MS, false);
     return () => clearTimeout(timer);
   }, []);

@@ -6,6 +6,7 @@ import { isLongMessage, linkify } from './message-text';
 import { useCopied } from './use-copied';
 
 export const userBubbleCopy = (strings: UiStrings) => ({
+  label: strings.yourMessage,
   showMore: strings.showMore,
   showLess: strings.showLess,
   copy: strings.copyMessage,
@@ -185,7 +186,7 @@ export function UserBubble({ text, images, copy, onEdit, onEditing, meta, childr
   };
 
   return (
-    <div className="av-user">
+    <div role="group" aria-label={copy.label} className="av-user">
       {images.length > 0 && <Pictures images={images} copy={copy} />}
       {children}
       {editing && onEdit && <EditForm text={text} copy={copy} onEdit={onEdit} onEditing={onEditing} onDone={endEditing} />}

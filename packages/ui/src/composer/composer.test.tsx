@@ -294,3 +294,18 @@ it.each([
   open({ quote: { text } });
   expect(screen.queryByRole('button', { name: 'Show more' }) !== null).toBe(folds);
 });
+
+it('works the list of skills from the text field', async () => {
+  const onStop = vi.fn();
+  const { user } = open({ busy: true, onStop, slashItems: [{ key: 'slides' }, { key: 'sheets' }, { key: 'letters' }] });
+  const box = () => screen.getByLabelText<HTMLTextAreaElement>('Message Agent Vantle');
+  const marked = () => document.getElementById(box().getAttribute('aria-activedescendant') ?? '')?.textContent;
+  await user.type(box(), '/s');
+  expect([box().getAttribute('role'), marked()]).toEqual(['combobox', '/slides']);
+  await user.keyboard('{ArrowUp}');
+  expect(marked()).toBe('/letters');
+  await user.keyboard('{Escape}');
+  expect([screen.queryByRole('listbox'), box().value, onStop.mock.calls.length]).toEqual([null, '/s', 0]);
+  await user.keyboard('h{Enter}');
+  expect([box().value, screen.queryByRole('listbox')]).toEqual(['/sheets ', null]);
+});

@@ -1,5 +1,6 @@
 /** The message box. It knows no chats: its host checks and keeps attachments, packs the message and sends it. */
 import { type ClipboardEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { isWriting } from '../focus';
 import { Icon } from '../icon';
 import { IconButton } from '../icon-button';
 import { usePopover } from '../popover';
@@ -9,7 +10,7 @@ import { messageOf, savedAttachment, useAttachments } from './attachments';
 import { useLiveState } from './live-state';
 import { QuoteChip } from './quote-chip';
 import { joinMessages, useSavedDraft, type WrittenMessage } from './saved-draft';
-import { matchingSlashItems, SlashList } from './slash-list';
+import { useSlashList } from './slash-list';
 import type { ComposerProps, SlashItem } from './types';
 
 /** The host takes a little more. Far beyond it a message box no longer answers its keys. */
@@ -18,9 +19,6 @@ const LONGEST_TEXT = 300_000;
 /** The name of a picture that comes from the clipboard and from no file. */
 const DRAWN = /^(?:image\.\w+)?$/i;
 
-/** Whether the person is at another field, whose keys must not land here. */
-const writesElsewhere = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;
-
 export function Composer<Content>(props: ComposerProps<Content>) {
   const { busy = false, queueWhileBusy = false, disabled = false, maxFiles, quote } = props;
   const strings = useUiStrings();
@@ -28,6 +26,7 @@ export function Composer<Content>(props: ComposerProps<Content>) {
   const attachments = useAttachments(props);
   const [sending, setSending, liveSending] = useLiveState<readonly WrittenMessage[]>([]);
   const [problem, setProblem] = useState('');
+  const form = useRef<HTMLFormElement>(null);
   const textBox = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
   const onScreen = useRef(false);
@@ -67,7 +66,7 @@ export function Composer<Content>(props: ComposerProps<Content>) {
 
   const focusAtEnd = () =>
     requestAnimationFrame(() => {
-      if (!writesElsewhere()) textBox.current?.focus();
+      if (!isWriting()) textBox.current?.focus();
       textBox.current?.setSelectionRange(liveText.current.length, liveText.current.length);
     });
 
@@ -139,7 +138,10 @@ export function Composer<Content>(props: ComposerProps<Content>) {
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Escape' && busy) {
+    if (slash.takesKey(event)) {
+      event.preventDefault();
+      event.stopPropagation();
+    } else if (event.key === 'Escape' && busy) {
       event.preventDefault();
       event.stopPropagation();
       props.onStop();
@@ -173,9 +175,9 @@ export function Composer<Content>(props: ComposerProps<Content>) {
     focusAtEnd();
   }
 
-  const slashItems = matchingSlashItems(text, props.slashItems);
+  const slash = useSlashList({ text, items: props.slashItems, box: form, onPick: pickSlashItem });
   return (
-    <form className={`av-composer${props.large ? ' is-large' : ''}${busy ? ' is-streaming' : ''}`} onSubmit={onSubmit}>
+    <form ref={form} className={`av-composer${props.large ? ' is-large' : ''}${busy ? ' is-streaming' : ''}`} onSubmit={onSubmit}>
       {files.length > 0 && (
         <AttachmentList
           files={files}
@@ -188,7 +190,7 @@ export function Composer<Content>(props: ComposerProps<Content>) {
           }}
         />
       )}
-      {slashItems.length > 0 && <SlashList items={slashItems} onPick={pickSlashItem} />}
+      {slash.list}
       {quote?.text && <QuoteChip key={quote.text} text={quote.text} onRemove={props.onQuoteRemove} />}
       <label className="av-hidden" htmlFor="av-prompt">
         {strings.messageLabel}
@@ -201,6 +203,7 @@ export function Composer<Content>(props: ComposerProps<Content>) {
         rows={1}
         enterKeyHint="send"
         placeholder={props.placeholder}
+        {...slash.field}
         disabled={disabled}
         value={text}
         onChange={(event) => onWrite(event.target.value)}
@@ -241,7 +244,7 @@ export function Composer<Content>(props: ComposerProps<Content>) {
               <Icon name="clip" />
               {strings.uploadFiles}
             </button>
-            {props.menuItems?.(() => menu.close(false))}
+            {props.menuItems?.(menu.close)}
           </div>
         )}
         {props.picker}

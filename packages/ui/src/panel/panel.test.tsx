@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { keepFocus } from '../focus';
 import { currentSlide, DeckCard } from './deck-card';
 import { PreviewPanel } from './preview-panel';
 import { VideoCard, videoTime } from './video-card';
@@ -26,6 +27,7 @@ describe('the preview panel', () => {
   const closeButton = () => screen.getByRole('button', { name: 'Close preview' });
 
   it('takes the focus from a button and gives it back, but never from somebody who is typing', () => {
+    const stop = keepFocus();
     render(
       <>
         <button type="button">Open</button>
@@ -42,6 +44,7 @@ describe('the preview panel', () => {
     box.focus();
     render(panel()).unmount();
     expect(document.activeElement).toBe(box);
+    stop();
   });
 
   it('closes with Escape, unless the key was taken or a dialog is open; the key goes no further', () => {

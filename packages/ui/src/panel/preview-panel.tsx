@@ -1,5 +1,6 @@
 /** The frame of what is shown beside the conversation: a name, actions, and a width of the person's choice. */
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useFocusWhileOpen } from '../focus';
 import { Icon } from '../icon';
 import { IconButton } from '../icon-button';
 import { useUiStrings } from '../strings';
@@ -12,8 +13,6 @@ const USUAL = 480;
 
 const widest = () => Math.round(innerWidth * WIDEST_SHARE);
 const clamped = (width: number) => Math.max(NARROWEST, Math.min(widest(), Math.round(width)));
-
-const isWriting = (element: Element | null) => element?.matches('input, textarea, [contenteditable]:not([contenteditable="false"])') ?? false;
 
 interface PreviewPanelProps {
   title: string;
@@ -32,18 +31,8 @@ export function PreviewPanel({ title, meta, onClose, actions, children }: Previe
   const [ownWidth, setOwnWidth] = useState(USUAL);
   const close = useEffectEvent(onClose);
 
-  useLayoutEffect(() => {
-    const before = document.activeElement;
-    setOwnWidth(panel.current!.offsetWidth || USUAL);
-    // A preview that opens by itself must not swallow what the person is typing.
-    if (!isWriting(before)) closeButton.current!.focus({ preventScroll: true });
-    const own = panel.current!;
-    return () => {
-      const { activeElement: now, body } = document;
-      // Whoever has gone on to something else stays there.
-      if (before instanceof HTMLElement && before.isConnected && (now === body || own.contains(now))) before.focus({ preventScroll: true });
-    };
-  }, []);
+  useLayoutEffect(() => setOwnWidth(panel.current!.offsetWidth || USUAL), []);
+  useFocusWhileOpen(panel, closeButton);
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {

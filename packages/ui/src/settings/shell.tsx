@@ -22,7 +22,7 @@ export function SettingsShell({ back, nav, account, title, description, children
       </a>
       <aside className="av-settings__side" aria-label={strings.settings}>
         {back}
-        <h2 className="av-settings__heading">{strings.settings}</h2>
+        <p className="av-settings__heading">{strings.settings}</p>
         {nav}
         {account && (
           <footer className="av-settings__account">
@@ -66,7 +66,7 @@ export function SettingsBlock({ title, hint, action, id, children }: BlockProps)
     <section id={id} className="av-setblock" aria-labelledby={titleId}>
       <div className="av-setblock__head">
         <div className="av-grow">
-          <h3 id={titleId}>{title}</h3>
+          <h2 id={titleId}>{title}</h2>
           {hint && <p>{hint}</p>}
         </div>
         {action}

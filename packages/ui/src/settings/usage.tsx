@@ -78,7 +78,7 @@ export function DailyUsage({ title, caption, columns, days }: DailyProps) {
   return (
     <section className="av-setcard av-daily" aria-labelledby={id}>
       <div className="av-daily__top">
-        <h4 id={id}>{title}</h4>
+        <h3 id={id}>{title}</h3>
         <span className="av-hint">{caption}</span>
       </div>
       <div className="av-daily__bars" aria-hidden>

@@ -69,7 +69,7 @@ export function AccountMenu({ name, email, planName, collapsed, links, theme, ..
   const left = props.percentLeft === null ? null : whole(props.percentLeft);
   const told = left === null ? strings.checkingAllowance : strings.allowanceLeft(left);
   const leaveFor = (act: () => void) => () => {
-    menu.close(false);
+    menu.close();
     act();
   };
   return (

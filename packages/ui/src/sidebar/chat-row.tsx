@@ -74,13 +74,13 @@ interface ChatMenuProps extends ChatRowActions {
 function ChatMenu({ row, title, archived, onStartRename, onPin, onArchive, onDelete, rowMenuExtra }: ChatMenuProps) {
   const strings = useUiStrings();
   const menu = usePopover();
-  const item = (icon: IconName, label: string, act: () => void, { returnFocus = true, danger = false } = {}) => (
+  const item = (icon: IconName, label: string, act: () => void, danger = false) => (
     <button
       type="button"
       role="menuitem"
       className={danger ? 'av-menu__item is-danger' : 'av-menu__item'}
       onClick={() => {
-        menu.close(returnFocus);
+        menu.close();
         act();
       }}
     >
@@ -102,11 +102,11 @@ function ChatMenu({ row, title, archived, onStartRename, onPin, onArchive, onDel
       {menu.open && (
         <div ref={menu.panel} role="menu" aria-label={strings.chatActions} className="av-menu">
           {!archived && item('pin', row.pinned ? strings.unpin : strings.pin, () => onPin(row.id, !row.pinned))}
-          {item('pencil', strings.rename, onStartRename, { returnFocus: false })}
+          {item('pencil', strings.rename, onStartRename)}
           {item('archive', archived ? strings.restore : strings.archive, () => onArchive(row.id))}
           {rowMenuExtra?.(row.id, menu.close)}
           <hr />
-          {item('trash', strings.delete, () => onDelete(row.id), { danger: true })}
+          {item('trash', strings.delete, () => onDelete(row.id), true)}
         </div>
       )}
     </>

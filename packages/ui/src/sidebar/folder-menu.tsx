@@ -6,8 +6,7 @@ interface FolderMenuProps {
   missing: boolean;
   actions: FolderActions;
   labels: FolderLabels;
-  /** With false the focus does not go back to the button that opened the menu. */
-  close(returnFocus?: boolean): void;
+  close(): void;
 }
 
 type Item = [action: keyof FolderActions, icon: IconName, label: keyof FolderLabels];
@@ -31,11 +30,7 @@ const MISSING: readonly Item[] = [
 export function FolderChipMenu({ missing, actions, labels, close }: FolderMenuProps) {
   return (
     <>
-      {missing && (
-        <p role="status" className="av-menu__label">
-          {labels.missing}
-        </p>
-      )}
+      {missing && <p className="av-menu__label">{labels.missing}</p>}
       {(missing ? MISSING : PRESENT).map(([action, icon, label]) => {
         const run = actions[action];
         if (!run) return null;
@@ -46,7 +41,7 @@ export function FolderChipMenu({ missing, actions, labels, close }: FolderMenuPr
             role="menuitem"
             className="av-menu__item"
             onClick={() => {
-              close(action !== 'newChat'); // a new chat puts the cursor into its message box
+              close();
               run();
             }}
           >

@@ -81,13 +81,15 @@ export function Sidebar({ groups, activeId, query, collapsed, archived, homeHref
         <button
           type="button"
           className="av-btn av-sidebar__new"
-          aria-label={strings.newChat}
+          aria-label={collapsed ? strings.newChat : undefined}
           title={`${strings.newChat} (${newChatShortcut})`}
           onClick={props.onNew}
         >
           <Icon name="plus" />
           <span className="av-grow">{strings.newChat}</span>
-          <kbd className="av-kbd">{newChatShortcut}</kbd>
+          <kbd aria-hidden className="av-kbd">
+            {newChatShortcut}
+          </kbd>
         </button>
         {props.actionsExtra}
         <div className="av-sidebar__search">

@@ -26,7 +26,7 @@ export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | nu
   const drawer = useDrawer();
   const [toDelete, setToDelete] = useState<string | null>(null);
   return (
-    <div className="av-chat" data-drawer={drawer.open || undefined} onKeyDown={drawer.onKeyDown}>
+    <div className="av-chat" data-drawer={drawer.open || undefined} onKeyDown={drawer.onKeyDown} onFocus={drawer.onFocus}>
       {canWrite && (
         <a href="#av-prompt" className="av-skip">
           {t('Skip to the message box')}

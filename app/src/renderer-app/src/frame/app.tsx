@@ -1,6 +1,6 @@
 /** The root view: which screen shows, and everything that lies over it. */
-import { Toast, UiStringsProvider } from '@agent-vantle/ui';
-import { lazy, type RefObject, Suspense, useEffect, useMemo, useRef } from 'react';
+import { keepFocus, returnFocus, Toast, UiStringsProvider } from '@agent-vantle/ui';
+import { lazy, type RefObject, Suspense, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { host } from '../bridge';
 import { ChatLayout } from '../chat';
 import { detectLanguage, setLanguage, uiStrings, useLanguage } from '../i18n';
@@ -70,6 +70,10 @@ export function App() {
     design: () => <DesignView />,
   };
   const screen = !ready ? <Splash /> : signedOut ? <SignIn /> : screens[view.name]();
+  const shown = !ready ? 'start' : signedOut ? 'sign-in' : view.name;
+  useEffect(keepFocus, []);
+  // Another screen has taken away what had the focus.
+  useLayoutEffect(returnFocus, [shown]);
   return (
     <UiStringsProvider strings={strings}>
       {ready && <UpdateBanner />}

@@ -239,12 +239,26 @@ describe('a long command', () => {
     expect([spoken(), asked('runOutput')]).toEqual(['', []]);
     await act(async () => live({ command: 'ffmpeg -i a.mov b.mp4' }));
     expect([spoken(), chatOf(getState(), session.id).runProgress]).toEqual(['Rendering video', 50]);
-    await act(async () => setChat(session.id, { approvals: [{}] as never }));
-    expect(spoken()).toBe('');
-    await act(async () => setChat(session.id, { approvals: [] }));
+    const approval = {
+      sessionId: session.id,
+      requestId: 'r',
+      action: 'shell',
+      resources: [],
+      save: [],
+      metadata: {},
+      step: { tool: 'shell', input: { command: 'rm a.mov' } },
+    };
+    await act(async () => setChat(session.id, { approvals: [approval] as never }));
+    expect(spoken()).toMatch(/^Needs your approval: ./);
+    await act(async () => setChat(session.id, { approvals: [], questions: [{ questions: [{ question: 'Which size?' }] }] as never }));
+    expect(spoken()).toBe('Needs your input: Which size?');
+    await act(async () => setChat(session.id, { questions: [] }));
     expect(spoken()).toBe('Rendering video');
     await act(async () => setChat(session.id, { live: [{ ...answer(says('Done')), streaming: true }] as never }));
     expect([spoken(), chatOf(getState(), session.id).runProgress]).toEqual(['Rendered in 0:00', null]);
+    await act(async () => setChat(session.id, { busy: true }));
+    await act(async () => setChat(session.id, { busy: false }));
+    expect(spoken()).toBe('The answer is there.');
   });
 
   it.each([

@@ -1,10 +1,11 @@
-/** Follows a long step: how far along it is goes to the chat's activity line, its begin and end to screen readers. */
+/** Follows a chat's turn for screen readers, and tells its activity line how far along a long step is. */
 import type { Session } from '@agent-vantle/contract';
 import { useEffect, useRef, useState } from 'react';
 import { call, host } from '../bridge';
+import { approvalTitle } from '../chat/conversation/cards';
 import { t } from '../i18n';
 import { currentRun, formatElapsed, parseProgress, RUN_LABELS, type RunKind, runKind } from '../run-progress';
-import { type ChatState, setChat, useChat, useStore } from '../store';
+import { type ChatState, chatOf, getState, isImageApproval, setChat, useChat, useStore } from '../store';
 
 const OUTPUT_MS = 1500;
 const NOTED_AFTER_MS = 2000;
@@ -36,20 +37,37 @@ function useOutput(chatId: string, command: string | null, key: string): { head:
   return output?.key === key ? output : null;
 }
 
-/** Says each step once: that it has begun, or else that the one before is done. */
-function useSpoken(step: Step | null, key: string): string {
-  const [spoken, setSpoken] = useState('');
+/** What the chat waits for, as its card says it. */
+function askedOf({ approvals: [approval], questions: [question] }: ChatState): string {
+  if (approval) return `${t('Needs your approval')}${t(': ')}${isImageApproval(approval) ? t('How would you like the image?') : approvalTitle(approval)}`;
+  return question ? `${t('Needs your input')}${t(': ')}${question.questions.map((one) => one.question).join(' ')}` : '';
+}
+
+const hasAnswer = ({ live }: ChatState) => live.at(-1)?.parts.some((part) => part.kind === 'text' && part.text.trim() !== '') ?? false;
+
+/** Says once what waits for the person, that a step has begun or is done, and that the answer is there. */
+function useSpoken(id: string, step: Step | null, key: string): { text: string; count: number } {
+  const [spoken, setSpoken] = useState({ text: '', count: 0 });
+  const asked = useChat(id, askedOf);
+  const busy = useChat(id, (chat) => chat.busy);
   const told = useRef<Step | null>(null);
+  const wasBusy = useRef(busy);
   const current = useRef(step);
   current.current = step;
   const isShown = step !== null;
   useEffect(() => {
+    const say = (text: string) => setSpoken((before) => (text || before.text ? { text, count: before.count + 1 } : before));
     const before = told.current;
-    const now = isShown ? current.current : null;
-    if (now && now.key !== before?.key) setSpoken(t(RUN_LABELS[now.kind].running));
-    else if (before && before.key !== key) setSpoken(t(RUN_LABELS[before.kind].finished, { time: formatElapsed(Date.now() - before.startedAt) }));
-    told.current = now ?? (before?.key === key ? before : null);
-  }, [key, isShown]);
+    const now = isShown && !asked ? current.current : null;
+    const hasEnded = wasBusy.current && !busy;
+    wasBusy.current = busy;
+    told.current = now ?? (before?.key === key && !asked ? before : null);
+    if (asked) say(asked);
+    else if (hasEnded) say(hasAnswer(chatOf(getState(), id)) ? t('The answer is there.') : '');
+    else if (now && now.key !== before?.key) say(t(RUN_LABELS[now.kind].running));
+    else if (before && before.key !== key) say(t(RUN_LABELS[before.kind].finished, { time: formatElapsed(Date.now() - before.startedAt) }));
+    else if (!before) say('');
+  }, [id, asked, busy, key, isShown]);
   return spoken;
 }
 
@@ -94,11 +112,10 @@ export function RunBar({ chat: { id } }: { chat: Session }) {
   const percent = isShown && output ? parseProgress(output.head, output.tail).percent : null;
   useEffect(() => setChat(id, { runProgress: percent }), [id, percent]);
   useEffect(() => () => setChat(id, { runProgress: null }), [id]);
-  const spoken = useSpoken(isShown ? { key, kind, startedAt } : null, key);
-  // A command is there before the request to run it: nothing runs while the person is asked.
+  const spoken = useSpoken(id, isShown ? { key, kind, startedAt } : null, key);
   return (
     <p aria-live="polite" className="av-hidden">
-      {waits && key ? '' : spoken}
+      <span key={spoken.count}>{spoken.text}</span>
     </p>
   );
 }

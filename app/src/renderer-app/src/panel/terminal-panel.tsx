@@ -1,9 +1,9 @@
 /** A command line in the chat's folder, below the conversation. The engine runs the shell. */
-import { Icon, IconButton, Separator } from '@agent-vantle/ui';
+import { Icon, IconButton, leave, Separator, useFocusWhileOpen } from '@agent-vantle/ui';
 import { useEffect, useRef, useState } from 'react';
 import { t } from '../i18n';
 import { setState, useStore } from '../store';
-import { createScreen } from './terminal-screen';
+import { createScreen, LEAVE_KEY } from './terminal-screen';
 import { openTerminal } from './terminal-session';
 
 const FIRST_HEIGHT = 280;
@@ -18,7 +18,10 @@ export function TerminalPanel() {
     const open = [...sessions, ...(archived ?? [])].find(({ id }) => id === activeId);
     return open?.directory || folder;
   });
+  const panel = useRef<HTMLElement>(null);
+  const closeButton = useRef<HTMLButtonElement>(null);
   const box = useRef<HTMLDivElement>(null);
+  useFocusWhileOpen(panel, closeButton);
   const [height, setHeight] = useState(FIRST_HEIGHT);
   const [exited, setExited] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -32,7 +35,19 @@ export function TerminalPanel() {
 
   const resize = (next: number) => setHeight(Math.max(LOWEST, Math.min(tallest(), Math.round(next))));
   return (
-    <section className="av-terminal" aria-label={t('Terminal')} style={{ blockSize: height }}>
+    <section
+      ref={panel}
+      className="av-terminal"
+      aria-label={t('Terminal')}
+      style={{ blockSize: height }}
+      onKeyDownCapture={(event) => {
+        // Every other key belongs to the programs that run here.
+        if (event.key !== 'Tab' || !event.ctrlKey) return;
+        event.preventDefault();
+        event.stopPropagation();
+        leave(event.currentTarget);
+      }}
+    >
       <Separator
         label={t('Resize terminal')}
         orientation="horizontal"
@@ -54,7 +69,8 @@ export function TerminalPanel() {
           </span>
         )}
         {exited && <span className="av-badge">{t('Closed')}</span>}
-        <IconButton icon="x" label={t('Close terminal')} className="is-small" onClick={() => setState({ terminalOpen: false })} />
+        <span className="av-hint">{t('{key} leaves the terminal', { key: LEAVE_KEY })}</span>
+        <IconButton ref={closeButton} icon="x" label={t('Close terminal')} className="is-small" onClick={() => setState({ terminalOpen: false })} />
       </header>
       {error === null ? (
         <div ref={box} className="av-terminal__screen" dir="ltr" />

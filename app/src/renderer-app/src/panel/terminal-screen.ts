@@ -6,6 +6,8 @@ import { Terminal } from '@xterm/xterm';
 import { t } from '../i18n';
 import '@xterm/xterm/css/xterm.css';
 
+export const LEAVE_KEY = 'Ctrl+Tab';
+
 export interface TerminalScreen {
   write(text: string, drawn?: () => void): void;
   size(): { cols: number; rows: number };
@@ -18,7 +20,7 @@ export interface TerminalScreen {
 export function createScreen(box: HTMLElement): TerminalScreen {
   const style = getComputedStyle(box);
   const colour = (name: string, otherwise: string) => style.getPropertyValue(name).trim() || otherwise;
-  Terminal.strings.promptLabel = t('Terminal');
+  Terminal.strings.promptLabel = `${t('Terminal')}${t(', ')}${t('{key} leaves the terminal', { key: LEAVE_KEY })}`;
   const terminal = new Terminal({
     fontFamily: '"JetBrains Mono Variable", "JetBrains Mono", Consolas, monospace',
     fontSize: 15,

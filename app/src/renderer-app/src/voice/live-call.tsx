@@ -140,7 +140,7 @@ export function LiveCall(props: LiveCallProps) {
     );
   }
   return (
-    <FullForm onEscape={() => setChoosing(false)}>
+    <FullForm onEscape={() => (choosing ? setChoosing(false) : hasEnded && leave())}>
       {sound}
       <header className="av-call__bar">
         <strong className="av-call__brand">

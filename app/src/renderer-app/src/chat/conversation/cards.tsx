@@ -50,6 +50,18 @@ function askedAs({ action, metadata }: Approval, step: AskingStep | undefined): 
   return step && !OWN_WORDS.has(action) ? step.tool : action;
 }
 
+function wordsOf(approval: Approval) {
+  const { action, save, resources, metadata } = approval;
+  const step = stepOf(approval);
+  return describeStep(askedAs(approval, step), step?.input ?? {}, save, {
+    connectors: knownApps(getState().connectors),
+    resources,
+    ...(step && !OWN_WORDS.has(action) && { file: metadata.file }),
+  });
+}
+
+export const approvalTitle = (approval: Approval): string => legible(stepTitle(wordsOf(approval)));
+
 interface WaitingProps {
   approval: Approval;
   place?: { index: number; total: number };
@@ -58,18 +70,8 @@ interface WaitingProps {
 }
 
 function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
-  const { sessionId, requestId, action, save, resources, metadata } = approval;
-  const { words, command } = useMemo(() => {
-    const step = stepOf(approval);
-    return {
-      words: describeStep(askedAs(approval, step), step?.input ?? {}, save, {
-        connectors: knownApps(getState().connectors),
-        resources,
-        ...(step && !OWN_WORDS.has(action) && { file: metadata.file }),
-      }),
-      command: legible(exactWords(approval, step?.input)),
-    };
-  }, [approval, action, save, resources]);
+  const { sessionId, requestId, action, metadata } = approval;
+  const { words, command } = useMemo(() => ({ words: wordsOf(approval), command: legible(exactWords(approval, stepOf(approval)?.input)) }), [approval]);
   useEffect(() => {
     if (words.fallback) console.warn('[approval] no description for', action);
   }, [words.fallback, action]);

@@ -2,7 +2,7 @@
 import type { Message, Session } from '@agent-vantle/contract';
 import { type ComposerHandle, connectorFor, IconButton, Thread, type ThreadProps } from '@agent-vantle/ui';
 import type { ThreadRow, UiRow } from '@agent-vantle/ui/rows';
-import { type RefObject, useEffect, useMemo, useRef } from 'react';
+import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import { knownApps } from '../../connect/connections';
 import { t } from '../../i18n';
 import { stepLabel, toolLabel } from '../../step-words';
@@ -134,7 +134,7 @@ function ChatThread({ session }: { session: Session }) {
 function useFocusAfterCards(chatId: string, composer: RefObject<ComposerHandle | null>): void {
   const waits = useChat(chatId, (chat) => chat.approvals.length + chat.questions.length > 0);
   const waited = useRef(waits);
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (waited.current && !waits && document.activeElement === document.body) composer.current?.focus();
     waited.current = waits;
   }, [waits, composer]);

@@ -72,7 +72,9 @@ it('goes on with what is typed while the first message opens its chat', async ()
     return createSession!(request);
   };
   const user = await open();
-  await user.type(box(), 'First{Enter}and then');
+  await user.type(box(), 'First{Enter}');
+  await waitFor(() => expect(box().value).toBe(''));
+  await user.keyboard('and then');
   await act(async () => create());
   await waitFor(() => expect(getState().activeId).not.toBeNull());
   expect(document.activeElement).toBe(box());

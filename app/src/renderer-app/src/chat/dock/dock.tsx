@@ -1,5 +1,5 @@
 /** The foot of the chat screen: where the person writes, and what belongs to the next message. */
-import { Composer, type ComposerHandle, Icon, IconButton, type SlashItem } from '@agent-vantle/ui';
+import { Composer, type ComposerHandle, Icon, IconButton, returnFocus, type SlashItem } from '@agent-vantle/ui';
 import { readDraft, writeDraft } from '@agent-vantle/ui/drafts';
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { host } from '../../bridge';
@@ -123,9 +123,7 @@ function ChatDock({ composer, large = false }: DockProps) {
   const dictation = useDictation(composer, key);
 
   // A first message replaces the box that the person may still be typing in; the typing goes on in this one.
-  useLayoutEffect(() => {
-    if (document.activeElement === document.body) composer.current?.focus();
-  }, [composer]);
+  useLayoutEffect(returnFocus, []);
 
   return (
     <section

@@ -1,14 +1,19 @@
 /** In narrow windows the chats stand in a drawer over the page. */
-import { type KeyboardEvent, useCallback, useMemo, useState } from 'react';
+import { leave } from '@agent-vantle/ui';
+import { type FocusEvent, type KeyboardEvent, useCallback, useLayoutEffect, useMemo, useState } from 'react';
+
+const sidebar = () => document.getElementById('av-sidebar');
 
 export function useDrawer() {
   const [open, setOpen] = useState(false);
-  const show = useCallback(() => {
-    setOpen(true);
-    // It can take the focus only once it shows.
-    requestAnimationFrame(() => document.querySelector<HTMLElement>('.av-sb-close')?.focus());
-  }, []);
+  const show = useCallback(() => setOpen(true), []);
   const close = useCallback(() => setOpen(false), []);
+  useLayoutEffect(() => {
+    if (!open) return;
+    const drawer = sidebar();
+    drawer?.querySelector<HTMLElement>('.av-sb-close')?.focus();
+    return () => void (drawer && leave(drawer));
+  }, [open]);
   return useMemo(
     () => ({
       open,
@@ -18,7 +23,10 @@ export function useDrawer() {
         if (!open || event.key !== 'Escape') return;
         event.stopPropagation();
         close();
-        document.querySelector<HTMLElement>('.av-topbar__menu')?.focus();
+      },
+      /** What it covers can't be worked with: whoever goes on there has left it. */
+      onFocus({ target }: FocusEvent) {
+        if (open && target.closest('.av-main, .av-panel')) close();
       },
     }),
     [open, show, close],

@@ -37,22 +37,13 @@ function Item({ icon, onSelect, children }: { icon: IconName; onSelect(): void; 
   );
 }
 
-function Computers({ devices, onOpen }: { devices: RemoteDevice[] | null; onOpen(device: RemoteDevice): void }) {
-  const online = devices?.filter((device) => device.online);
-  if (!online?.length)
-    return (
-      <p role="status" className="av-remotemenu__note">
-        {devices ? t('No other computer allows viewing right now. On the other computer, open Settings, Remote access and turn on viewing.') : t('Looking...')}
-      </p>
-    );
-  return online.map((device) => (
-    <Item key={device.agentId} icon="monitor" onSelect={() => onOpen(device)}>
-      <span className="av-cut" dir="auto">
-        {device.name}
-      </span>
-      <span className="av-hint">{t('Open')}</span>
-    </Item>
-  ));
+const isOnline = ({ online }: RemoteDevice) => online;
+
+function noteOn(devices: RemoteDevice[] | null): string {
+  if (!devices) return t('Looking...');
+  return devices.some(isOnline)
+    ? t('Each computer opens in its own window, so you can connect to several at once.')
+    : t('No other computer allows viewing right now. On the other computer, open Settings, Remote access and turn on viewing.');
 }
 
 function RemoteMenu() {
@@ -84,7 +75,7 @@ function RemoteMenu() {
     menu.toggle();
   }
   const leaveFor = (act: () => void) => () => {
-    menu.close(false);
+    menu.close();
     act();
   };
   return (
@@ -109,22 +100,33 @@ function RemoteMenu() {
         </div>
       )}
       {menu.open && (
-        <div ref={menu.panel} role="menu" aria-label={t('Remote access')} className="av-menu av-remotemenu">
-          {unfinished && (
-            <Item icon="alert" onSelect={leaveFor(openSettings)}>
-              {t('Finish setup so your other computers can see this Mac')}
+        <div ref={menu.panel} className="av-menu av-remotemenu">
+          <p className="av-menu__label">{t('Your other computers')}</p>
+          <p role="status" className="av-remotemenu__note">
+            {noteOn(devices)}
+          </p>
+          <div role="menu" aria-label={t('Remote access')}>
+            {devices?.filter(isOnline).map(({ agentId, name }) => (
+              <Item key={agentId} icon="monitor" onSelect={leaveFor(() => void host().remoteConnect(agentId, name))}>
+                <span className="av-cut" dir="auto">
+                  {name}
+                </span>
+                <span className="av-hint">{t('Open')}</span>
+              </Item>
+            ))}
+            <hr />
+            {unfinished && (
+              <Item icon="alert" onSelect={leaveFor(openSettings)}>
+                {t('Finish setup so your other computers can see this Mac')}
+              </Item>
+            )}
+            <Item icon="refresh" onSelect={() => void load()}>
+              {t('Refresh')}
             </Item>
-          )}
-          <h2 className="av-menu__label">{t('Your other computers')}</h2>
-          <Computers devices={devices} onOpen={({ agentId, name }) => leaveFor(() => void host().remoteConnect(agentId, name))()} />
-          <p className="av-remotemenu__note">{t('Each computer opens in its own window, so you can connect to several at once.')}</p>
-          <hr />
-          <Item icon="refresh" onSelect={() => void load()}>
-            {t('Refresh')}
-          </Item>
-          <Item icon="settings" onSelect={leaveFor(openSettings)}>
-            {t('Remote access settings')}
-          </Item>
+            <Item icon="settings" onSelect={leaveFor(openSettings)}>
+              {t('Remote access settings')}
+            </Item>
+          </div>
         </div>
       )}
     </span>

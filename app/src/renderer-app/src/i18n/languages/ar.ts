@@ -1392,6 +1392,9 @@ export default {
   'This chat now uses {name}.': 'تستخدم هذه المحادثة الآن {name}.',
   '{n} chat(s) now use {name}.': 'عدد المحادثات التي تستخدم الآن {name} هو {n}.',
   // This program's own sentences
+  'The answer is there.': 'وصلت الإجابة.',
+  'Your message': 'رسالتك',
+  '{key} leaves the terminal': '{key} للخروج من الطرفية',
   ', ': '، ',
   'Your settings file was damaged. The last good copy of it is used now.': 'كان ملف إعداداتك تالفًا. تُستخدم الآن آخر نسخة سليمة منه.',
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':

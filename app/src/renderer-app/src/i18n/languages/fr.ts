@@ -1426,6 +1426,9 @@ const fr: Catalog = {
   'This chat now uses {name}.': 'Cette discussion utilise maintenant {name}.',
   '{n} chat(s) now use {name}.': 'Discussions qui utilisent maintenant {name} : {n}.',
   // Additions
+  'The answer is there.': 'La réponse est là.',
+  'Your message': 'Votre message',
+  '{key} leaves the terminal': '{key} quitte le terminal',
   ', ': ', ',
   'Your settings file was damaged. The last good copy of it is used now.':
     'Votre fichier de réglages était endommagé. Sa dernière bonne copie est utilisée à présent.',

@@ -41,9 +41,9 @@ export const Connection = ({ id, name, meta, about, side, children }: Connection
   <li className="av-connection">
     <ServiceMark id={id} name={name} />
     <div className="av-connection__text">
-      <h5>
+      <h3>
         <bdi>{name}</bdi> <small>{meta}</small>
-      </h5>
+      </h3>
       {about}
     </div>
     {side && <div className="av-connection__side">{side}</div>}

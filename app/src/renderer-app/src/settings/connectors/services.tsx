@@ -54,7 +54,7 @@ export function Services({ id, page }: { id: string; page: ConnectorsState }) {
         return (
           rows.length > 0 && (
             <div key={one} className="av-connectorgroup">
-              <h4>{t(CATEGORY_LABELS[one])}</h4>
+              <h3>{t(CATEGORY_LABELS[one])}</h3>
               <ul className="av-setcard">
                 {rows.map((service) => (
                   <ServiceCard key={service.id} service={service} page={page} onConsent={() => setConsent(service)} />
