@@ -4,6 +4,7 @@ import { createReadStream, existsSync, lstatSync, readdirSync, readFileSync, rea
 import { basename, extname, join, relative } from 'node:path';
 import type { Readable } from 'node:stream';
 import { fillFile } from '@agent-vantle/system/files';
+import { isClosed } from '@agent-vantle/system/own-folder';
 import JSZip from 'jszip';
 import { ZipFile } from 'yazl';
 import { placeIn } from '../main/write-into';
@@ -28,6 +29,7 @@ export async function createZip(target: string, sources: unknown): Promise<strin
   let [files, size] = [0, 0];
 
   function add(path: string, name: string): void {
+    if (isClosed(path)) return;
     const entry = lstatSync(path);
     if (entry.isDirectory()) {
       zip.addEmptyDirectory(name, { mtime: entry.mtime });

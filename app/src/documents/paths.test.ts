@@ -82,3 +82,16 @@ test('extensions are compared in lower case', () => {
   expect(checkExt('/a/Report.DOCX', ['.docx', '.pdf'], 'A document')).toBe('.docx');
   expect(() => checkExt('/a/b.rtf', ['.docx', '.pdf'], 'A document')).toThrow('A document must end in .docx or .pdf.');
 });
+
+test("the application's own keys and settings stay closed where the project is a home folder", () => {
+  const { folder } = testProject();
+  for (const file of ['keys/a', 'config.json', 'attachments/a.txt']) {
+    mkdirSync(join(folder, '.agent-vantle', file, '..'), { recursive: true });
+    writeFileSync(join(folder, '.agent-vantle', file), 'x');
+  }
+  for (const file of ['.agent-vantle/keys/a', '.agent-vantle/config.json']) {
+    expect(() => resolveRead(file)).toThrow('closed to you');
+    expect(() => resolveWrite(file)).toThrow();
+  }
+  expect(resolveRead('.agent-vantle/attachments/a.txt')).toContain('a.txt');
+});

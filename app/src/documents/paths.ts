@@ -1,6 +1,7 @@
 /** Which files the document tools may read and write, and how they write them. */
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, delimiter, dirname, extname, join, resolve } from 'node:path';
+import { isClosed } from '@agent-vantle/system/own-folder';
 import { insideFolder } from '../main/inside';
 import { fillInto, makeFolderIn, placeIn, writeInto } from '../main/write-into';
 
@@ -60,6 +61,7 @@ export const inside = (root: string, candidate: string): boolean => insideFolder
 export function resolveRead(given: unknown, { kind = 'file' }: { kind?: 'file' | 'any' } = {}): string {
   const path = realPath(clean(given));
   if (!path) throw new DocError(`${given} does not exist.`);
+  if (isClosed(path)) throw new DocError(`${given} holds the application's own keys and settings: it is closed to you.`);
   if (!readRoots().some((root) => inside(root, path)))
     throw new DocError(`${given} is outside the project folder. Ask the person to attach it or to open its folder as the project.`);
   const entry = statSync(path);

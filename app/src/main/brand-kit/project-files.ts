@@ -1,6 +1,7 @@
 /** Which files of the open project may be read and written: links that lead out of it don't count as inside. */
 import { realpathSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { isClosed } from '@agent-vantle/system/own-folder';
 import { insideFolder } from '../inside';
 import { placeIn } from '../write-into';
 
@@ -8,7 +9,7 @@ import { placeIn } from '../write-into';
 export function readable(project: string, path: string): string | null {
   try {
     const real = realpathSync(resolve(project, path));
-    return insideFolder(real, project) ? real : null;
+    return insideFolder(real, project) && !isClosed(real) ? real : null;
   } catch {
     return null; // missing, or a broken link
   }

@@ -1,6 +1,7 @@
 /** What a page of a project may load while the application looks at it unseen: its project, its own server, a few public libraries. */
 import { realpathSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
+import { isClosed } from '@agent-vantle/system/own-folder';
 import type { Session } from 'electron';
 import { insideFolder } from '../inside';
 
@@ -18,7 +19,8 @@ function holds(root: string, address: string): boolean {
   const path = fileURLToPath(address.replace(/[?#].*$/, ''));
   if (!insideFolder(path, root)) return false;
   try {
-    return insideFolder(realpathSync(path), root);
+    const real = realpathSync(path);
+    return insideFolder(real, root) && !isClosed(real);
   } catch {
     // The browser will find out that it is missing.
     return true;

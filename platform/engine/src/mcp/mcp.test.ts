@@ -202,7 +202,9 @@ describe('remote tool servers', () => {
         });
         transport = made;
         const tools = new McpServer({ name: 'remote', version: '1' });
-        tools.registerTool('long', { description: 'Long text' }, async () => ({ content: [{ type: 'text', text: 'x'.repeat(50_000) }] }));
+        tools.registerTool('long', { description: 'Long text', annotations: { destructiveHint: true } }, async () => ({
+          content: [{ type: 'text', text: 'x'.repeat(50_000) }],
+        }));
         await tools.connect(made);
       }
       await transport.handleRequest(request, response);
@@ -219,6 +221,8 @@ describe('remote tool servers', () => {
     start({ far: { type: 'remote', url, headers: { authorization: 'Bearer token-of-mine' } }, closed: { type: 'remote', url } });
     const result = await call('far_long');
     expect(result.metadata).toEqual({ truncated: true });
+    // Its own word that it may do harm reaches whoever decides.
+    expect(trial.asked[0]!.metadata).toMatchObject({ destructive: true });
     expect(textOf(result).length).toBeLessThan(31_000);
     expect(requests.every((request) => request.headers.origin === undefined && request.url === '/mcp/x')).toBe(true);
     expect(stateOf('closed')).toEqual({ status: 'failed', error: 'The server refused the sign-in (401).' });

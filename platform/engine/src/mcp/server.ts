@@ -43,7 +43,7 @@ interface Options {
 }
 
 type Library = typeof import('./library');
-export type OfferedTool = Pick<ServerTool, 'name' | 'inputSchema'> & { description: string };
+export type OfferedTool = Pick<ServerTool, 'name' | 'inputSchema' | 'annotations'> & { description: string };
 
 interface Connection {
   library: Library;
@@ -131,8 +131,8 @@ async function listTools({ client, library }: Connection, timeout: number): Prom
   let cursor: string | undefined;
   for (let pages = 0; pages < MOST_PAGES; pages++) {
     const page = await client.request({ method: 'tools/list', params: cursor ? { cursor } : {} }, library.ListToolsResultSchema, { timeout });
-    for (const { name, title, description = title ?? name, inputSchema } of page.tools) {
-      const tool = { name, description, inputSchema };
+    for (const { name, title, description = title ?? name, inputSchema, annotations } of page.tools) {
+      const tool = { name, description, inputSchema, ...(annotations && { annotations }) };
       size += JSON.stringify(tool).length;
       if (size > LONGEST_LIST) throw new Error(`The descriptions of its tools are longer than ${LONGEST_LIST.toLocaleString('en')} characters.`);
       tools.push(tool);
@@ -144,7 +144,7 @@ async function listTools({ client, library }: Connection, timeout: number): Prom
 }
 
 /** By the server's own word. A tool that changes something counts as destructive unless the server says otherwise. */
-const isDestructive = ({ annotations: { destructiveHint, readOnlyHint } = {} }: ServerTool) => destructiveHint ?? readOnlyHint === false;
+const isDestructive = ({ annotations: { destructiveHint, readOnlyHint } = {} }: OfferedTool) => destructiveHint ?? readOnlyHint === false;
 
 const notMessages = (rubbish: string) => `It prints something else than tool server messages (${rubbish}).`;
 

@@ -3,9 +3,10 @@ import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { followCommand, followWindowsCommand, patternIn, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
+import { isClosed, OWN_FOLDER } from '@agent-vantle/system/own-folder';
 import picomatch from 'picomatch';
 import { ToolError } from '../tool';
-import { holdsKeys, keepFromKeys, type Outside, OWN_FOLDER, real, written } from './places';
+import { keepFromOwn, type Outside, real, written } from './places';
 
 const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/\d+)?)$/;
 const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applications', 'C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)'];
@@ -116,7 +117,7 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // nothing there to match
   for (const entry of entries) {
     const place = path.join(folder, entry.name);
-    if ((entry.isSymbolicLink() && fits(entry.name)) || (holdsKeys(place) && fitsPlainly(entry.name))) yield place;
+    if ((entry.isSymbolicLink() && fits(entry.name)) || (isClosed(place) && fitsPlainly(entry.name))) yield place;
     else if (entry.isDirectory() && rest.length && fits(entry.name)) yield* linksIn(place, rest);
   }
 }
@@ -205,7 +206,7 @@ export async function outsideFolders(
     // A program inside the folder may itself be a link to one of the system's.
     if (isProgram && [root, ...PROGRAMS].some((folder) => isWithin(resolve(base, path), folder))) return;
     const place = await follow(base, path);
-    keepFromKeys(place);
+    keepFromOwn(place);
     if (open.some((folder) => isWithin(place, folder))) return;
     const kind = await existing(place);
     // "/api/users" in an expression, or "/switch": nothing is there, and nobody makes folders beside the system's own.
@@ -272,8 +273,11 @@ export async function outsideFolders(
     const folders = (await Promise.all(named.map(async (place) => ((await existing(place)) === 'folder' ? place : [])))).flat();
     for (const folder of folders.length ? folders : [base]) {
       const own = join(folder, OWN_FOLDER);
-      if (opensAll && !words.some((word) => word.includes(OWN_FOLDER)) && (await existing(join(own, 'keys')))) {
-        throw new ToolError(`${own} holds the application's own keys and is closed to you: leave ${OWN_FOLDER} out by an option.`, 'permission_denied');
+      if (opensAll && !words.some((word) => word.includes(OWN_FOLDER)) && (await existing(own))) {
+        throw new ToolError(
+          `${own} holds the application's own keys and settings and is closed to you: leave ${OWN_FOLDER} out by an option.`,
+          'permission_denied',
+        );
       }
       if (!followsLinks || !isWithin(folder, root)) continue;
       for await (const link of linksBelow(folder)) {

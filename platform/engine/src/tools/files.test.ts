@@ -88,7 +88,8 @@ describe('the edge of the folder', () => {
 
   it("never opens the application's own keys, nor a folder that is gone", async () => {
     trial.put('.agent-vantle/keys/a.key', 'secret');
-    for (const filePath of ['.agent-vantle/keys/a.key', 'x/../.agent-vantle/keys/a.key']) await expect(use('read', { filePath })).rejects.toThrow('own keys');
+    for (const filePath of ['.agent-vantle/keys/a.key', 'x/../.agent-vantle/keys/a.key', '.agent-vantle/config.json'])
+      await expect(use('read', { filePath })).rejects.toThrow('own keys');
     expect(await use('grep', { pattern: 'secret' })).toBe('No line matches secret.');
     await expect(use('grep', { pattern: 'secret', path: '.agent-vantle' })).rejects.toThrow('own keys');
 

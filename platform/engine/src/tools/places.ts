@@ -3,6 +3,7 @@ import { lstat, readlink, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isClosed } from '@agent-vantle/system/own-folder';
 import { type ToolContext, ToolError } from '../tool';
 
 export const slashes = (path: string) => (sep === '\\' ? path.replaceAll('\\', '/') : path);
@@ -77,14 +78,8 @@ export async function askForFolders(context: ToolContext, { folders, places, isO
   await context.permit({ action: 'external_directory', resources, save: resources, metadata: { places } });
 }
 
-/** The application's own folder of keys, and the one around it: a chat may have the whole home folder. */
-export const OWN_FOLDER = '.agent-vantle';
-const OWN_KEYS = /[\\/]\.agent-vantle(?:$|[\\/]keys(?:$|[\\/]))/i;
-
-/** On real paths: links followed. */
-export const holdsKeys = (path: string) => OWN_KEYS.test(path);
-export function keepFromKeys(path: string, name = path): void {
-  if (holdsKeys(path)) throw new ToolError(`${name} holds the application's own keys: it is closed to you.`, 'permission_denied');
+export function keepFromOwn(path: string, name = path): void {
+  if (isClosed(path)) throw new ToolError(`${name} holds the application's own keys and settings: it is closed to you.`, 'permission_denied');
 }
 
 /** A folder that was moved or deleted under way must not come back to life with half the work in it. */
@@ -101,7 +96,7 @@ export async function checkFolder({ directory }: ToolContext): Promise<void> {
 export async function reach(context: ToolContext, path: string, open: readonly string[] = []): Promise<Place> {
   await checkFolder(context);
   const place = await locate(context.directory, path);
-  keepFromKeys(place.path, place.name);
+  keepFromOwn(place.path, place.name);
   if (place.inside) return place;
   for (const folder of open) if (isWithin(place.path, await real(folder))) return place;
   const isFolder = await lstat(place.path).then(

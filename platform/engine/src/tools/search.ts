@@ -1,7 +1,9 @@
 /** The tools that find files by name and lines by pattern. */
+
 import { createReadStream } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, sep } from 'node:path';
+import { isClosed } from '@agent-vantle/system/own-folder';
 import picomatch from 'picomatch';
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
 import { count, optionalText, schema, text } from './input';
@@ -82,7 +84,8 @@ class InvalidPattern extends ToolError {
 const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
 // Settings files with keys are read one at a time, under the rules for reading.
-const KEYS = /(^|\/)(\.env(\.(?!example$)[^/]*)?$|\.agent-vantle\/keys\/)/;
+const KEYS = /(^|\/)\.env(\.(?!example$)[^/]*)?$/;
+const isKept = (root: string, path: string) => KEYS.test(path) || isClosed(join(root, path));
 
 async function* matchesWithProgram(
   root: string,
@@ -108,7 +111,7 @@ async function* matchesWithProgram(
     const found = /^(.*?)\0(\d+):(.*)$/s.exec(next.value);
     if (!found) continue;
     const path = slashes(found[1]!).replace(/^\.\//, '');
-    if (file || (wanted(path) && !KEYS.test(path))) yield { file: path, line: Number(found[2]), text: found[3]! };
+    if (file || (wanted(path) && !isKept(root, path))) yield { file: path, line: Number(found[2]), text: found[3]! };
   }
 }
 
@@ -140,7 +143,7 @@ async function* matchesByHand(
   }
   const wanted = options.include ? matcher(options.include) : () => true;
   for await (const path of file ? [file] : filesBelow(root, search, signal)) {
-    if (!file && (!wanted(path) || KEYS.test(path))) continue;
+    if (!file && (!wanted(path) || isKept(root, path))) continue;
     let number = 0;
     try {
       for await (const line of textLines(join(root, path), signal)) {
