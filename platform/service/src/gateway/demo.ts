@@ -150,9 +150,10 @@ function afterNote({ messages, tools }: ChatRequest, asked: number): Turn | null
   const next = checker && pages[resultsSince(messages, note).length];
   if (next) return [{ do: 'call', tool: checker.name, input: JSON.stringify({ path: next }) }];
   // Asked to write its reply whole: what it said before is not read any more.
-  const before = messages.slice(0, note).findLast(({ role }) => role === 'assistant');
-  const end = pages.length > 0 ? 'The page has been looked at in a browser.' : 'That is all this demonstration can do.';
-  return [{ do: 'say', text: [contentText(before?.content ?? ''), end].filter(Boolean).join('\n\n') }];
+  const before = contentText(messages.slice(0, note).findLast(({ role }) => role === 'assistant')?.content);
+  const looked = 'The page has been looked at in a browser.';
+  const news = pages.length > 0 && !before.includes(looked) ? looked : '';
+  return [{ do: 'say', text: [before, news].filter(Boolean).join('\n\n') || 'That is all this demonstration can do.' }];
 }
 
 export function demoTurn(request: ChatRequest, purpose: string | null): Turn {

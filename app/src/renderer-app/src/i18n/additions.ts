@@ -9,6 +9,7 @@ export const ADDED: readonly string[] = [
   'Requests',
   'The changes could not be read.',
   'Moved',
+  'No style matches your search.',
   'Your film is ready. Check it too?',
   'With the video tools, Agent Vantle can measure this film for faults. The film is complete without them.',
   'The answer is there.',

@@ -48,6 +48,8 @@ it('finds styles by category and by words of their name, summary and category', 
   }
   await user.click(screen.getByRole('button', { name: 'Finance' }));
   expect(screen.queryAllByRole('heading', { level: 2 })).toEqual([]);
+  fireEvent.change(search, { target: { value: 'bakery' } });
+  expect(screen.getByText('No style matches your search.')).toBeTruthy();
   fireEvent.change(search, { target: { value: '' } });
   expect(cards()).toEqual(['Stripe', 'Revolut', 'Mercury', 'Coinbase']);
 });

@@ -96,6 +96,7 @@ export function DesignView() {
   const [query, setQuery] = useState('');
   const [category, setCategory] = useState(ALL);
   const [open, setOpen] = useState<DesignStyle | null>(null);
+  const found = matching(query, category);
   return (
     <main id="av-main" className="av-styles">
       <header className="av-styles__head">
@@ -127,8 +128,11 @@ export function DesignView() {
         ))}
       </div>
       <p className="av-hint av-styles__note">{t(BRAND_NOTE)}</p>
+      <p role="status" className="av-muted">
+        {found.length === 0 && t('No style matches your search.')}
+      </p>
       <ul className="av-styles__grid">
-        {matching(query, category).map((style) => (
+        {found.map((style) => (
           <Card key={style.id} style={style} onUse={() => use(style)} onDetails={() => setOpen(style)} />
         ))}
       </ul>

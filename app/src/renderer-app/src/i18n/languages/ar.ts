@@ -521,6 +521,7 @@ export default {
   'No audio captured. Check your microphone and retry.': 'لم يُلتقط أي صوت. تحقّق من الميكروفون ثم أعد المحاولة.',
   'The changes could not be read.': 'تعذرت قراءة التغييرات.',
   Moved: 'نُقل',
+  'No style matches your search.': 'لا يوجد نمط يطابق بحثك.',
   'Your film is ready. Check it too?': 'فيلمك جاهز. هل تريد فحصه أيضًا؟',
   'With the video tools, Agent Vantle can measure this film for faults. The film is complete without them.':
     'بأدوات الفيديو يستطيع Agent Vantle فحص هذا الفيلم بحثًا عن العيوب. الفيلم مكتمل من دونها.',

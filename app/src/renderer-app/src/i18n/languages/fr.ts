@@ -533,6 +533,7 @@ const fr: Catalog = {
   'No audio captured. Check your microphone and retry.': 'Aucun son capté. Vérifiez votre micro et réessayez.',
   'The changes could not be read.': 'Les modifications n’ont pas pu être lues.',
   Moved: 'Déplacé',
+  'No style matches your search.': 'Aucun style ne correspond à votre recherche.',
   'Your film is ready. Check it too?': 'Votre film est prêt. Le vérifier aussi ?',
   'With the video tools, Agent Vantle can measure this film for faults. The film is complete without them.':
     'Avec les outils vidéo, Agent Vantle peut rechercher des défauts dans ce film. Il est complet sans eux.',
