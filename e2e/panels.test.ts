@@ -16,7 +16,8 @@ beforeAll(async () => {
 afterAll(() => app.close());
 
 const call = (tool: string, input: object) => `call ${tool} ${JSON.stringify(input)}`;
-const said = (text: string) => page.locator('.av-thread').getByText(text).first().waitFor({ timeout: 30_000 });
+// A page's answer stands only after the page was looked at, at several widths: that alone takes 20 seconds and more.
+const said = (text: string) => page.locator('.av-thread').getByText(text).first().waitFor({ timeout: 90_000 });
 const allow = () => page.getByRole('button', { name: 'Allow once' }).click();
 
 test('a page opens when it is written; what the person points at becomes a request, and the change shows by itself', async () => {
