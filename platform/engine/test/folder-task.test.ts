@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { GIT_HEAVY, onPosix } from '@agent-vantle/system/testing';
@@ -197,6 +197,30 @@ describe('turns that were taken back', GIT_HEAVY, () => {
     expect(await history(chat)).toEqual(['user Make many']);
     expect(await back(chat, first!.id)).toHaveLength(count + 1);
     expect([many(), read('kept.txt')]).toEqual([0, 'original']);
+  });
+
+  onPosix('leave nothing half put back when the engine was killed in the middle', async () => {
+    const count = 1500;
+    mkdirSync(at('many'));
+    for (let index = 0; index < count; index++) writeFileSync(at(`many/${index}`), `original ${index}`);
+    const command = 'cd many; for file in *; do echo changed > $file; done; rm *1; mkdir moved; mv *2 moved';
+    bench.model.say({ calls: [{ name: 'shell', input: { command } }] }, { text: 'Done.' });
+    const chat = await bench.newChat();
+    await bench.ask(chat, 'Sort them');
+    const look = () => {
+      const names = readdirSync(at('many'), { recursive: true, encoding: 'utf8' }).filter((name) => name !== 'moved');
+      return { names: names.sort(), changed: names.filter((name) => read(`many/${name}`) === 'changed\n').length };
+    };
+    const before = look();
+    const [first] = await bench.messages(chat);
+    const undoing = bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: first!.id }).catch(() => null);
+    while (!existsSync(at('many/1001')) && !read('many/1003').startsWith('original')) await new Promise((resolve) => setImmediate(resolve));
+    await bench.restart('SIGKILL');
+    expect(await undoing).toBeNull();
+    await bench.call('POST', `/api/session/${chat}/revert/preview`, { messageID: first!.id });
+    expect(look()).toEqual(before);
+    await back(chat, first!.id);
+    expect([look().names.length, look().changed]).toEqual([count, 0]);
   });
 
   it('leave their files when the person wants to keep them, and these stay among the chat’s changes', async () => {

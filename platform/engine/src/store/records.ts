@@ -30,6 +30,11 @@ export interface PutBack {
   files: readonly string[];
 }
 
+export interface BegunUndo extends Omit<PutBack, 'to'> {
+  /** Where the files were to go back to. */
+  goal?: { from: string; files: string[] }[];
+}
+
 /** What the engine remembers beside a record; never sent out. */
 export interface Kept {
   files?: KeptFile[];
@@ -57,7 +62,7 @@ export interface StoredSession extends WireSession {
   /** The set of agents that works in this chat; the engine's first set when left out. */
   agentSet?: string;
   /** Files are being put back. Should that be cut off, they return to this state. */
-  undoing?: Omit<PutBack, 'to'>[];
+  undoing?: BegunUndo[];
   /** What the staged undo has put back. */
   putBack?: PutBack[];
   /** What "always" answers allowed, in this chat and its helpers. */

@@ -1,7 +1,7 @@
 /** Which files the steps of a chat have changed, and the way back. */
 import { existsSync } from 'node:fs';
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import type { FolderStates, PutBack, StoredMessage } from '../store/records';
+import type { BegunUndo, FolderStates, PutBack, StoredMessage } from '../store/records';
 import type { Store } from '../store/store';
 import { versionsAt } from '../store/undone';
 import type { Snapshots, Step, TakenBack } from '../tool';
@@ -84,7 +84,6 @@ export interface UndoneChanges extends TakenBack {
 }
 
 type FolderStep = Step & { directory: string };
-type Begun = Pick<PutBack, 'directory' | 'from' | 'files'>;
 
 /** The steps of a history whose changes still stand, the earliest first. */
 function stepsOf(messages: readonly StoredMessage[]): FolderStep[] {
@@ -176,13 +175,13 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
      */
     async undo(sessionID: string, id: string, keep: boolean): Promise<UndoneChanges & { putBack?: PutBack[] }> {
       const { since, putBack } = wayBack(store.log(sessionID).messages, id);
-      const begun: Begun[] = [];
+      const begun: BegunUndo[] = [];
       const done: PutBack[] = [];
       const takeBack = async (directory: string, steps: FolderStep[]) => {
         const files = [...new Set(steps.flatMap((step) => step.files))];
         const from = await stateWith(sessionID, directory, files);
         if (from) {
-          begun.push({ directory, from, files });
+          begun.push({ directory, from, files, goal: firstStates(steps).get(directory) });
           store.save({ ...store.session(sessionID)!, undoing: begun });
         }
         const taken = await snapshots.takeBack(directory, steps);
@@ -210,13 +209,21 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
 
     /** Files that the end of the engine left half put back return to how they were before. */
     async mendUndo(sessionID: string): Promise<void> {
-      for (const { directory, from, files } of store.session(sessionID)?.undoing?.toReversed() ?? []) {
-        const to = existsSync(directory) && (await stateWith(sessionID, directory, files));
-        if (!to) continue;
-        const own = new Set(files);
-        const changed = (await snapshots.changed(directory, from, to, files)).filter((file) => own.has(file));
-        // The person may have gone on with them since.
-        if (changed.length) await snapshots.takeBack(directory, [{ from, to, files: changed, cutOff: true }]);
+      for (const { directory, from, files, goal = [] } of store.session(sessionID)?.undoing?.toReversed() ?? []) {
+        const changedSince = async () => {
+          const to = existsSync(directory) && (await stateWith(sessionID, directory, files));
+          const own = new Set(files);
+          return to ? { from, to, files: (await snapshots.changed(directory, from, to, files)).filter((file) => own.has(file)) } : null;
+        };
+        const step = await changedSince();
+        if (!step?.files.length) continue;
+        const putBack = new Set(goal.flatMap((part) => part.files));
+        for (const part of goal) for (const file of await snapshots.changed(directory, part.from, step.to, part.files)) putBack.delete(file);
+        const own = step.files.filter((file) => putBack.has(file));
+        if (own.length) await snapshots.takeBack(directory, [{ ...step, files: own, named: true }]);
+        // The person may have gone on with the others since.
+        const rest = own.length ? await changedSince() : step;
+        if (rest?.files.length) await snapshots.takeBack(directory, [{ ...rest, cutOff: true }]);
       }
       store.save({ ...store.session(sessionID)!, undoing: undefined });
     },
