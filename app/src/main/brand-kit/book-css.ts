@@ -18,8 +18,15 @@ ul,ol{list-style:none}
 img{display:block;max-width:100%}
 img.white,div.white{filter:brightness(0) invert(1)}
 img.black,div.black{filter:brightness(0)}
+img.white-edge{--edge:#fff}
+img.black-edge{--edge:#0a0a0a}
+img:is(.white-edge,.black-edge){filter:drop-shadow(.4mm 0 var(--edge)) drop-shadow(-.4mm 0 var(--edge)) drop-shadow(0 .4mm var(--edge)) drop-shadow(0 -.4mm var(--edge))}
 [dir=rtl] :is(p,h1,h2,h3,h4,li,span,b,small,figcaption){unicode-bidi:plaintext}
 [dir=rtl] .page:not(.cover){text-align:right}
+[dir=rtl] .cover-text h1{line-height:1.45}
+/* Arabic display faces have hardly a gap between words, and reach far above and below the line. */
+[dir=rtl] .page :is(h1,h2,h4,.display,.big,.halves li,.contents li,.swatch b,.row:nth-child(-n+3) p){letter-spacing:0;word-spacing:.2em}
+[dir=rtl] .page :is(h4,.display,.big,.halves li){line-height:1.5}
 /* Covers are composed for one side; only their lines run the other way. */
 [dir=rtl] .cover{direction:ltr;text-align:left}
 
@@ -44,7 +51,7 @@ li{padding:.6mm 0}
 
 .cover{padding:0;color:inherit}
 .cover .pattern{position:absolute;inset:0;opacity:.08}
-.pattern{position:absolute;inset:0;background:url('__SYM__') 0 0/22mm 22mm;opacity:.08;filter:brightness(0) invert(1)}
+.pattern{position:absolute;inset:0;background:url('__SYM__') 0 0/22mm 22mm;opacity:.08}
 .cover .kicker{margin-bottom:4mm;font-size:10pt;color:inherit}
 .cover h1,.cover h2{font-family:var(--disp),sans-serif;font-weight:800;line-height:1.02;letter-spacing:-1.2pt;text-wrap:balance}
 .cover h2{font-size:34pt}
@@ -93,6 +100,8 @@ li{padding:.6mm 0}
 .tile{position:relative;display:flex;align-items:center;justify-content:center;height:calc((var(--tall) - 21mm)/2);overflow:hidden;border-radius:var(--corner);box-shadow:inset 0 0 0 .3mm var(--edge)}
 .tile img{width:64%;height:36%;object-fit:contain}
 .held{position:absolute;inset:0;display:flex;align-items:center;justify-content:center}
+.tall{grid-template-columns:none;grid-auto-columns:1fr;grid-auto-flow:column}
+.tiles:has(>:nth-child(4):last-child){grid-template-columns:1fr 1fr}
 .tall .tile{height:calc(var(--tall) - 26mm)}
 figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .wrong{position:absolute;right:3mm;top:3mm;display:flex;align-items:center;justify-content:center;width:6.5mm;height:6.5mm;border-radius:50%;background:#b3261e;color:#fff;font-size:8pt;line-height:1}
@@ -116,9 +125,9 @@ figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .matrix tr:first-child th{height:9mm;font:500 8pt var(--mono),monospace;color:var(--mute)}
 .matrix small{margin-inline-start:2mm;font-family:var(--mono),monospace;color:var(--mute)}
 .matrix b{margin-inline-start:2mm}
-.matrix .sample{display:inline-flex;align-items:center;justify-content:center;width:17mm;height:9.5mm;margin-inline-end:3mm;border-radius:1mm;box-shadow:inset 0 0 0 .3mm rgb(0 0 0/8%);font:700 12pt/1 var(--disp),sans-serif}
+.matrix .sample{display:inline-flex;align-items:center;justify-content:center;width:17mm;height:9.5mm;margin-inline-end:3mm;border-radius:1mm;box-shadow:inset 0 0 0 .3mm var(--edge);font:700 12pt/1 var(--disp),sans-serif}
 .good{color:#1d6b3a}.middling{color:#7a5200}.bad{color:#a32219}.same{color:var(--mute)}
-.dot{display:inline-block;width:4mm;height:4mm;margin-inline-end:2.5mm;border-radius:50%;vertical-align:-.8mm;box-shadow:inset 0 0 0 .3mm rgb(0 0 0/15%)}
+.dot{display:inline-block;width:4mm;height:4mm;margin-inline-end:2.5mm;border-radius:50%;vertical-align:-.8mm;box-shadow:inset 0 0 0 .3mm var(--edge)}
 
 .aa{font-family:var(--disp),sans-serif;font-weight:800;line-height:.9;color:var(--prim-text)}
 .alphabet{margin-top:5mm;font:500 13pt/1.5 var(--disp),sans-serif;overflow-wrap:anywhere}
@@ -156,11 +165,14 @@ figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 
 .screens>figure{min-width:0}
 .screens{display:grid;grid-template-columns:80fr 66fr 99fr;align-items:end;gap:8mm}
-.post{position:relative;aspect-ratio:1;overflow:hidden;border-radius:var(--corner);color:#fff}
+.post{position:relative;aspect-ratio:1;overflow:hidden;border-radius:var(--corner);box-shadow:0 0 0 .3mm var(--edge);color:#fff}
 .post .photo{height:60%;border-radius:0}
 .post .words{position:absolute;left:5mm;right:5mm;bottom:5mm;padding-inline-end:13mm}
 .post .words b{display:block}
 .post .words span{font-size:7.5pt;color:var(--acc-text)}
+.drawn .held{bottom:36%}
+.drawn .held img{height:24mm;max-width:70%;object-fit:contain}
+.drawn .words span{color:inherit}
 .post>img{position:absolute;inset-inline-end:5mm;bottom:5mm;max-width:15mm;object-fit:contain}
 .story{display:flex;flex-direction:column;justify-content:space-between;aspect-ratio:9/16;padding:7mm 6mm;border-radius:var(--corner)}
 .story img{height:22mm;object-fit:contain;object-position:left}

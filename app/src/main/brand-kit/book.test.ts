@@ -8,6 +8,7 @@ import { makeBrandBook } from './brand-book';
 import { buildBrandFonts } from './build-fonts.mjs';
 import { FAMILIES, SECTOR_APPS } from './direction';
 import { readLayoutMeta } from './distinct';
+import { lookAtLogo } from './logo-check';
 import { type BrandRecord, checkBrand } from './record';
 
 const BRAND: BrandRecord = {
@@ -85,8 +86,9 @@ describe('the pages', () => {
 
   it('shows a dark logo on dark pages as a white shape, and writes in no colour that is pale on white', () => {
     const palette = { ...BRAND.palette, primary: [{ hex: '#D8FF1F' }] };
-    const back = (logoColours: string[]) => buildGuidelinesHtml(BRAND, { css: '', logoColours }).split('cover back')[1];
-    expect([back(['#7A2C10']), back(['#F2B84B'])]).toEqual([expect.stringContaining('<img class="white"'), expect.not.stringContaining('class="white"')]);
+    const look = { filled: false, silhouette: true, shape: 1 };
+    const back = (colour: string) => buildGuidelinesHtml(BRAND, { css: '', logoLook: { ...look, outline: [colour] } }).split('cover back')[1];
+    expect([back('#7A2C10'), back('#F2B84B')]).toEqual([expect.stringContaining('<img class="white"'), expect.not.stringContaining('class="white"')]);
     expect(buildGuidelinesHtml({ ...BRAND, palette }, { css: 'text:__PRIMTEXT__ label:__ONPRIM__' })).toContain('text:#2A1610 label:#0A0A0A');
   });
 
@@ -111,6 +113,15 @@ describe('the pages', () => {
       readLayoutMeta(html)!.brandKey,
     );
     expect(kickers(buildGuidelinesHtml(brand, { css: '', directions: true, preview: true }))).toEqual(['01 · Applications', '02 · Imagery']);
+  });
+
+  it('gives each page a picture of its own, and closes without an empty line', () => {
+    const images = ['1.jpg', '2.jpg', '3.jpg', '4.jpg', '5.jpg', '6.jpg'];
+    const brand: BrandRecord = { ...BRAND, imagery: { images }, direction: { family: 'magazine', cover: 'masthead' } };
+    const html = buildGuidelinesHtml(brand, { css: '', directions: true });
+    expect([...html.matchAll(/url\('(\d\.jpg)'\)/g)].map(([, image]) => image)).toEqual(images);
+    expect(html.split('cover back')[1]).toMatch(/<h2>Slow mornings<\/h2><\/div>/);
+    expect(buildGuidelinesHtml({ ...brand, website: 'nord.example' }, { css: '', directions: true }).split('cover back')[1]).toContain('>nord.example</p>');
   });
 
   it('runs from right to left only in Arabic', () => {
@@ -158,6 +169,23 @@ describe.runIf(existsSync(program))('a book in a project', () => {
     save(complete);
     expect(await make({ out: 'outside/book.html' })).toMatchObject({ ok: false });
     expect((await make()).text).toContain('are empty: contact or website, applications.social_headline, applications.web_headline, voice.we_are,');
+  });
+
+  it.each([
+    ['letters on a background of their own', '<rect width="100" height="100" fill="#fff"/><path d="M20 20h20v60H20z"/>', { filled: true, silhouette: false }],
+    [
+      'a badge with a drawing inside',
+      '<circle cx="50" cy="50" r="45"/><path d="M30 30h8v40h-8zM46 30h8v40h-8zM62 30h8v40h-8z" fill="#fff"/>',
+      { filled: false, silhouette: false },
+    ],
+    ['a flat sign', '<path d="M10 10h30v80H10zM60 10h30v80H60z" fill="#7A2C10"/>', { filled: false, silhouette: true, outline: ['#7A2C10'] }],
+  ])('sees by its pixels how a logo can be shown: %s', async (_name, drawing, look) => {
+    writeFileSync(join(project, 'sign.svg'), `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">${drawing}</svg>`);
+    expect(await lookAtLogo(join(project, 'sign.svg'))).toMatchObject(look);
+    save({ ...complete, logo: { primary: 'sign.svg' }, direction: { ...direction, family: 'swiss', cover: 'symbol-crop' } });
+    const { text } = await make({ out: 'book/sign.html' });
+    expect(/<img class="(?:white|black)"/.test(readFileSync(join(project, 'book/sign.html'), 'utf8'))).toBe(look.silhouette);
+    expect([text.includes('brings its own background'), text.includes('needs logo.symbol')]).toEqual([look.filled, !look.silhouette]);
   });
 
   it('has no page that holds more than it can, in any family and sector, also with a long name', async () => {

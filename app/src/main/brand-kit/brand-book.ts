@@ -6,7 +6,7 @@ import { writeInto } from '../write-into';
 import { buildGuidelinesHtml } from './book';
 import { BOOK_CSS } from './book-css';
 import { SERIF } from './directed-context';
-import { checkDirection, directionPlan, FAMILIES, isArabic } from './direction';
+import { checkDirection, coversFor, directionPlan, isArabic } from './direction';
 import { bookFonts, readShelf } from './fonts';
 import { lookAtLogo } from './logo-check';
 import { isFile, readable, writable } from './project-files';
@@ -83,8 +83,8 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
     directions: true,
     preview,
     textWidth: fonts.textWidth,
-    ...(logo && { logoColours: logo.colours }),
-    ...(symbol && { symbolColours: symbol.colours }),
+    logoLook: logo,
+    symbolLook: symbol,
   });
   for (const font of fonts.shipped()) writeInto(project, join(folder, 'fonts', basename(font)), readFileSync(font));
   writeInto(project, target, html);
@@ -94,11 +94,19 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
   const gaps = preview ? [] : gapsIn(brand);
   if (gaps.length > 0)
     notes.push(`Their places in the book are empty: ${gaps.join(', ')}. Draft the words yourself, ask the person for the facts, and make the book again.`);
-  if (symbol?.boxed)
-    notes.push('The symbol has a background, so its white and black versions are plain boxes: make a copy without one and name it in logo.symbol.');
+  if (logo!.filled)
+    notes.push(
+      'The logo brings its own background, which shows as a box on every other colour. Ask the person for the original as SVG, or as PNG without a background, name it in logo.primary and make the book again.',
+    );
+  if (!symbol!.silhouette)
+    notes.push(
+      'The symbol would be a plain blot in one colour, so the book has no black and white versions and no pattern. It needs logo.symbol: the sign alone as SVG or PNG, flat, without a background, with its inner lines cut out.',
+    );
   if (brand.direction) {
-    const { family, name, cover, sector, seq, ranked } = directionPlan(brand, { preview });
-    const others = FAMILIES[family].covers.filter((one) => one !== cover).join(' or ');
+    const { family, name, cover, sector, seq, ranked } = directionPlan(brand, { preview, silhouette: symbol!.silhouette });
+    const others = coversFor(family, symbol!.silhouette)
+      .filter((one) => one !== cover)
+      .join(' or ');
     notes.push(
       `Design family ${family} (${name}), cover ${cover}, sector ${sector}, ${seq.length} pages: ${seq.join(', ')}.`,
       `For another look set direction.cover to ${others}, or direction.family; the next closest are ${ranked

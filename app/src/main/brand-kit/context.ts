@@ -1,5 +1,6 @@
 /** What every page of a brand book draws from: the record's colours, typefaces and pictures, ready to stand in the page's text. */
 import { contrast, e, lum, on, readable, WHITE } from './colour';
+import type { LogoLook } from './logo-check';
 import { type BrandApplications, type BrandRecord, type ColourEntry, type FontEntry, list } from './record';
 
 export interface BookOptions {
@@ -10,15 +11,15 @@ export interface BookOptions {
   /** Lets a record with a design direction have its own kind of book. */
   directions?: boolean;
   preview?: boolean;
-  /** The colours that the main logo is made of; where one of them would vanish, the logo is shown in one colour. */
-  logoColours?: string[];
-  symbolColours?: string[];
+  /** What the pictures' pixels say; without it they count as shapes that can be seen everywhere. */
+  logoLook?: LogoLook;
+  symbolLook?: LogoLook;
   /** How wide a text is in ems of a typeface; estimated when absent. */
   textWidth?: (family: string, text: string) => number | undefined;
 }
 
-/** A way to show a logo: as it is, or as a silhouette. */
-export type Tone = '' | 'white' | 'black';
+/** A way to show a logo: as it is, as a silhouette, or with a line around it. */
+export type Tone = '' | 'white' | 'black' | 'white-edge' | 'black-edge';
 
 export interface BookContext {
   P: NonNullable<BrandRecord['palette']>;
@@ -40,17 +41,26 @@ export interface BookContext {
   logo: string;
   sym: string;
   imgs: string[];
-  img0: string;
+  /** Each call gives the next picture, so that the pages of a book share them out; empty for a brand without any. */
+  nextPhoto: () => string;
   name: string;
   style: string;
   /** The main logo at a height in millimetres, so shown that it can be seen on the background. */
   logoOn: (background: string, height?: number) => string;
   /** The symbol in its own colours, or the logo of a brand without one: for places that say the name themselves. */
   markOn: (background: string, height: number) => string;
-  /** The silhouette that can be seen on a background. */
-  toneOf: (background: string) => Tone;
-  /** The symbol as a white silhouette, or a black one where white would vanish. */
+  /** The symbol in the colour of the text on a background, or as it is when one colour would spoil it. */
   symbolOn: (background: string, style?: string) => string;
+  /** Whether the symbol can stand in one colour. */
+  silhouette: boolean;
+  /** An area filled with the symbol, for a brand whose symbol can be a silhouette. */
+  pattern: (background: string, kind?: string) => string;
+  /** How the logo can hardly be seen: its style and its background. */
+  faintLogo: [style: string, background: string];
+  /** The accent as it is seen on dark things. */
+  button: string;
+  /** The brand's name beside its mark, unless the mark is a logo that already says it. */
+  besideMark: (html: string) => string;
   /** The greatest type size, up to `size`, at which the text fits into a box of millimetres. */
   fitted: (family: string, text: string, size: number, box: TextBox) => number;
 }
@@ -94,9 +104,12 @@ const LETTER_WIDTHS: [RegExp, number][] = [
 
 const estimatedWidth = (text: string) => [...text].reduce((sum, sign) => sum + (LETTER_WIDTHS.find(([signs]) => signs.test(sign))?.[1] ?? 0.6), 0);
 
+/** A picture this much wider than high is taken for a logo with the name in it. */
+const HAS_NAME = 2;
+
 /** A shape with less contrast than this is hard to see; between dark colours the figure promises more than the eye finds. */
 const VANISHES = 1.7;
-const VANISHES_IN_THE_DARK = 2.6;
+const VANISHES_IN_THE_DARK = 3;
 
 const vanishes = (hex: string, background: string) => contrast(hex, background) < (on(background) === WHITE ? VANISHES_IN_THE_DARK : VANISHES);
 
@@ -120,9 +133,11 @@ function createFitted(textWidth: BookOptions['textWidth']): BookContext['fitted'
   return (family, given, size, { width, lines = 1, spacing = 0, capitals = false }) => {
     const text = capitals ? given.toUpperCase() : given;
     const words = text.split(/\s+/).filter(Boolean);
+    // The style sheet parts Arabic words further.
+    const space = /\p{Script=Arabic}/u.test(text) ? 0.48 : 0.28;
     const fits = (points: number) => {
       const ems = words.map((word) => (textWidth?.(family, word) ?? estimatedWidth(word)) + ([...word].length * spacing) / size);
-      return linesFor(ems, 0.28 + spacing / size, width / (points * POINT)) <= lines;
+      return linesFor(ems, space + spacing / size, width / (points * POINT)) <= lines;
     };
     let points = size;
     while (points > 10 && !fits(points)) points -= 1;
@@ -134,7 +149,7 @@ const lastBy = (entries: ColourEntry[], isBetter: (one: number, best: number) =>
   entries.length === 0 ? otherwise : entries.reduce((best, entry) => (isBetter(lum(entry.hex), lum(best.hex)) ? entry : best)).hex;
 
 export function bookContext(brand: BrandRecord, options: BookOptions): BookContext {
-  const { css, fontUrl = (file) => `fonts/${file}`, assetUrl = (path) => path, logoColours = [], symbolColours = [], textWidth } = options;
+  const { css, fontUrl = (file) => `fonts/${file}`, assetUrl = (path) => path, logoLook, symbolLook, textWidth } = options;
   const asset = (path: unknown) => address(assetUrl(String(path)));
   const { palette: P = {}, fonts: F = {}, logo: L = {}, applications } = brand;
   const prim = P.primary![0]!.hex;
@@ -163,11 +178,16 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
     MONO: mono,
     SYM: sym,
   };
-  const toneOf = (background: string): Tone => (contrast(background, WHITE) < VANISHES ? 'black' : 'white');
-  const toneOn = (background: string, colours = logoColours): Tone => {
-    if (!colours.some((hex) => vanishes(hex, background))) return '';
-    return on(background) === WHITE ? 'white' : 'black';
+  const silhouetteOn = (background: string): Tone => (on(background) === WHITE ? 'white' : 'black');
+  const toneOn = (background: string, look: LogoLook | undefined): Tone => {
+    if (!look || look.filled || !look.outline.some((hex) => vanishes(hex, background))) return '';
+    if (look.silhouette) return silhouetteOn(background);
+    return look.outline.some((hex) => vanishes(hex, WHITE)) ? 'black-edge' : 'white-edge';
   };
+  const silhouette = symbolLook?.silhouette ?? true;
+  const symbolTone = (background: string) => (silhouette ? silhouetteOn(background) : toneOn(background, symbolLook));
+  const hasName = !L.symbol && (logoLook?.shape ?? 1) > HAS_NAME;
+  let photos = 0;
   return {
     P,
     F,
@@ -187,13 +207,17 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
     logo,
     sym,
     imgs,
-    img0: imgs[0] ?? '',
+    nextPhoto: () => (imgs.length > 0 ? imgs[photos++ % imgs.length]! : ''),
     name: e(brand.name),
     style: Object.entries(values).reduce((text, [name, value]) => text.replaceAll(`__${name}__`, () => value), css),
-    logoOn: (background, height) => picture(logo, toneOn(background), height === undefined ? '' : `height:${height}mm`),
-    markOn: (background, height) => picture(sym, toneOn(background, symbolColours), `height:${height}mm`),
-    toneOf,
-    symbolOn: (background, style) => picture(sym, toneOf(background), style),
+    logoOn: (background, height) => picture(logo, toneOn(background, logoLook), height === undefined ? '' : `height:${height}mm`),
+    markOn: (background, height) => picture(sym, toneOn(background, symbolLook), `height:${height}mm`),
+    symbolOn: (background, style) => picture(sym, symbolTone(background), style),
+    silhouette,
+    pattern: (background, kind = '') => (silhouette ? `<div class="pattern ${silhouetteOn(background)} ${kind}"></div>` : ''),
+    faintLogo: logoLook?.filled ? ['opacity:.12', WHITE] : ['', `color-mix(in srgb,${logoLook?.outline[0] ?? prim} 82%,#888)`],
+    button: readable(acc, dark, VANISHES),
+    besideMark: (html) => (hasName ? '' : html),
     fitted: createFitted(textWidth),
   };
 }

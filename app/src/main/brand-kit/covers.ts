@@ -118,9 +118,7 @@ const geometric: Record<string, Cover> = {
       block('inset:0;display:flex', band(first, 2) + band(second, 1) + band(third, 1)) +
         block(
           `left:18mm;bottom:24mm;max-width:124mm;color:${text}`,
-          picture(c.sym, text === WHITE ? 'white' : 'black', 'height:22mm;margin-bottom:8mm') +
-            title(c, { width: 122, lines: 3 }) +
-            tagline(c, `color:${text}`),
+          c.symbolOn(first, 'height:22mm;margin-bottom:8mm') + title(c, { width: 122, lines: 3 }) + tagline(c, `color:${text}`),
         ),
     ];
   },
@@ -204,7 +202,7 @@ const playful: Record<string, Cover> = {
   },
   'symbol-pattern': (c) => [
     page(c.prim, on(c.prim)),
-    `<div class="${c.toneOf(c.prim)}" style="inset:0;background:url('${c.sym}') 0 0/30mm 30mm;opacity:${c.toneOf(c.prim) === 'white' ? 0.35 : 0.12};transform:rotate(-8deg) scale(1.3)"></div>` +
+    `<div class="${on(c.prim) === WHITE ? 'white' : 'black'}" style="inset:0;background:url('${c.sym}') 0 0/30mm 30mm;opacity:${on(c.prim) === WHITE ? 0.35 : 0.12};transform:rotate(-8deg) scale(1.3)"></div>` +
       block(
         `left:50mm;right:50mm;top:55mm;bottom:55mm;border-radius:14mm;padding:0 12mm;background:#fff;color:${c.dark};${centred}`,
         c.markOn(WHITE, 22).replace('style="', 'style="margin-bottom:5mm;') + title(c, { size: 46, width: 180, lines: 2 }) + tagline(c),
@@ -214,7 +212,7 @@ const playful: Record<string, Cover> = {
     page(c.light, c.dark),
     block(`left:-20mm;right:-20mm;bottom:-60mm;height:150mm;border-radius:50% 50% 0 0;background:${c.prim}`) +
       block(`left:120mm;right:-40mm;bottom:-90mm;height:150mm;border-radius:50%;background:${c.acc}`) +
-      block('right:24mm;top:20mm;transform:rotate(14deg)', picture(c.sym, '', 'height:46mm')) +
+      block('right:24mm;top:20mm;transform:rotate(14deg)', c.markOn(c.light, 46)) +
       block('left:18mm;top:26mm;max-width:170mm', title(c, { size: 70, width: 166 }) + tagline(c)),
   ],
 };
@@ -223,7 +221,7 @@ const heritage: Record<string, Cover> = {
   arch: (c) => [
     page(c.light, c.dark),
     block(
-      `right:24mm;top:16mm;bottom:16mm;width:110mm;box-sizing:border-box;border:1.4mm solid ${c.prim};border-radius:55mm 55mm 0 0;background-size:cover;background-position:center;${c.cell(0)}`,
+      `right:24mm;top:16mm;bottom:16mm;width:110mm;box-sizing:border-box;border:1.4mm solid ${c.prim};border-radius:55mm 55mm 0 0;background-size:cover;background-position:center;${c.cell(c.prim)}`,
     ) +
       block(
         'left:20mm;bottom:28mm;max-width:140mm',
@@ -248,7 +246,7 @@ const heritage: Record<string, Cover> = {
       ) +
         block(
           'left:18mm;right:18mm;bottom:20mm;display:flex;align-items:center;justify-content:space-between;direction:ltr',
-          picture(c.sym, text === WHITE ? 'white' : 'black', 'height:16mm') + tagline(c, `color:${text}`),
+          c.symbolOn(c.prim, 'height:16mm') + tagline(c, `color:${text}`),
         ),
     ];
   },
@@ -261,7 +259,7 @@ const magazine: Record<string, Cover> = {
       `left:14mm;right:14mm;top:10mm;padding-bottom:3mm;text-align:center;border-bottom:2.2pt double ${c.dark}`,
       title(c, { size: 84, face: 'serif', width: 262, lines: 1, tall: 1.1, style: 'font-weight:400;line-height:1' }),
     ) +
-      block(`left:14mm;right:14mm;top:52mm;bottom:14mm;background-size:cover;background-position:center;${c.cell(0)}`) +
+      block(`left:14mm;right:14mm;top:52mm;bottom:14mm;background-size:cover;background-position:center;${c.cell(c.prim)}`) +
       block('left:22mm;bottom:22mm;width:120mm;padding:6mm;background:#fff;box-sizing:border-box', kicker(c) + block(`font:20pt/1.15 ${FACES.serif}`, c.tag)),
   ],
   'story-quote': (c) => {
@@ -280,7 +278,7 @@ const magazine: Record<string, Cover> = {
   },
   'full-bleed': (c) => [
     page(c.dark, WHITE),
-    block(`inset:0;background-size:cover;background-position:center;${c.cell(0)}`) +
+    block(`inset:0;background-size:cover;background-position:center;${c.cell(c.prim)}`) +
       block('inset:0;background:linear-gradient(90deg,rgb(0 0 0/72%),transparent 70%),linear-gradient(0deg,rgb(0 0 0/45%),transparent 60%)') +
       block(
         'left:20mm;bottom:24mm;max-width:150mm',

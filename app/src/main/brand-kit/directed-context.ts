@@ -3,7 +3,7 @@
 import { twoDigits } from './chapters/page';
 import { e } from './colour';
 import { type BookContext, familyName } from './context';
-import type { DirectionPlan } from './direction';
+import type { DirectionPlan, Sector } from './direction';
 import { type BrandRecord, list } from './record';
 
 export interface DirectedContext extends BookContext {
@@ -14,9 +14,10 @@ export interface DirectedContext extends BookContext {
   initial: string;
   arname: string;
   specs: string;
-  /** The style of a picture area: a picture of the brand, or one of its colours. */
-  cell: (index: number) => string;
+  /** The style of a picture area: the brand's next picture, or a colour. */
+  cell: (colour: string) => string;
   index: string;
+  sector: Sector;
   /** Texts as they were given, to be measured. */
   plain: { name: string; arname: string; mission: string };
   families: { disp: string; serif: string; mono: string; arabic: string };
@@ -42,8 +43,8 @@ const PAGE_TITLES: Record<string, string> = {
 
 export const SERIF = 'DM Serif Display';
 
-export function directedContext(brand: BrandRecord, context: BookContext, { seq }: DirectionPlan): DirectedContext {
-  const { P, F, prim, acc, dark, disp, body, mono, imgs } = context;
+export function directedContext(brand: BrandRecord, context: BookContext, { seq, sector }: DirectionPlan): DirectedContext {
+  const { P, F, acc, dark, disp, body, mono, nextPhoto } = context;
   const given = [P.primary, P.secondary, P.neutrals].flatMap((entries) => list(entries)).map(({ hex }) => hex);
   const swatches = given.length <= 2 ? [...given, acc, dark] : given;
   const name = String(brand.name ?? '');
@@ -52,13 +53,17 @@ export function directedContext(brand: BrandRecord, context: BookContext, { seq 
   return {
     ...context,
     swatches,
+    sector,
     kick: `Brand guidelines · v${e(brand.version || '1.0')}`,
     tag: e(brand.tagline),
     mission: e(brand.story?.mission),
     initial: e([...name][0]),
     arname: e(arname),
     specs: [...swatches.slice(0, 4), `${e(disp)} / ${e(body)}`].join('<br>'),
-    cell: (index) => (imgs.length > 0 ? `background-image:url('${imgs[index % imgs.length]}')` : `background-color:${[prim, acc, dark][index % 3]}`),
+    cell: (colour) => {
+      const photo = nextPhoto();
+      return photo ? `background-image:url('${photo}')` : `background-color:${colour}`;
+    },
     index: titles.map((text, at) => `${twoDigits(at + 1)} ${text}`).join('<br>'),
     plain: { name, arname, mission: String(brand.story?.mission ?? '') },
     families: { disp, mono, serif: familyName(F.serif?.family) || SERIF, arabic: familyName(F.arabic_display?.family || F.arabic?.family) || disp },

@@ -3,7 +3,7 @@ import { FAMILY_BACKGROUNDS } from './backgrounds';
 import { bookParts, type ClassicPage } from './chapters';
 import { components } from './chapters/look';
 import { type BookPage, doAndAvoid, figure, twoDigits } from './chapters/page';
-import { type ContentsEntry, contentsBody, footer, pageInner } from './classic';
+import { type ContentsEntry, closing, contentsBody, footer, pageInner } from './classic';
 import { e, on, readable, WHITE } from './colour';
 import { type BookOptions, bookContext } from './context';
 import { COVERS } from './covers';
@@ -27,16 +27,18 @@ const PLATES: Record<FamilyId, { count: number; caption?: string }> = {
 };
 
 function imageryInner(family: FamilyId, { imgs, cell, prim, acc, dark, symbolOn }: DirectedContext, imagery: NonNullable<BrandRecord['imagery']>): string {
-  const { count, caption } = PLATES[family];
+  const { caption, ...usual } = PLATES[family];
+  const count = family === 'magazine' && imgs.length > 4 ? 3 : usual.count;
   const plates = Array.from({ length: count }, (_, index) => {
-    // A repeated picture is shown as a carrier of the symbol.
-    const ground = imgs.length > 0 ? '#000000' : [prim, acc, dark][index % 3]!;
-    const symbol = index >= imgs.length ? symbolOn(ground) : '';
-    return `<div class="plate" style="${cell(index)}">${symbol}${caption ? `<small>${caption}${twoDigits(index + 1)}</small>` : ''}</div>`;
+    // A brand with fewer pictures shows its colours and symbol beside them.
+    const colour = [prim, acc, dark][index % 3]!;
+    const [look, symbol] = index < imgs.length ? [cell(colour), ''] : [`background-color:${colour}`, symbolOn(colour)];
+    return `<div class="plate" style="${look}">${symbol}${caption ? `<small>${caption}${twoDigits(index + 1)}</small>` : ''}</div>`;
   }).join('');
   const [good, bad] = [list(imagery.do), list(imagery.dont)];
   const advice = doAndAvoid(good, bad);
-  if (family === 'magazine') return `<div class="spread">${plates}<div><p class="big">${e(imagery.statement || good[0])}</p>${advice}</div></div>`;
+  if (family === 'magazine')
+    return `<div class="spread"><div class="plates">${plates}</div><div><p class="big">${e(imagery.statement || good[0])}</p>${advice}</div></div>`;
   return `<div class="plates">${plates}</div>${advice}`;
 }
 
@@ -47,16 +49,18 @@ function devicesInner(family: FamilyId, context: DirectedContext): string {
       `<div class="tile" style="${FAMILY_BACKGROUNDS[family](context)}"></div>`,
       `<b>Signature device.</b> ${e(devices)}: used on covers, section openers and one element per page at most.`,
     ),
-    figure(
-      `<div class="tile" style="background:${context.prim}"><div class="pattern soft"></div></div>`,
-      '<b>Pattern.</b> Built from the symbol itself, on the brand colour, for backgrounds and packaging.',
-    ),
+    context.silhouette
+      ? figure(
+          `<div class="tile" style="background:${context.prim}">${context.pattern(context.prim, 'soft')}</div>`,
+          '<b>Pattern.</b> Built from the symbol itself, on the brand colour, for backgrounds and packaging.',
+        )
+      : '',
     figure(components(context), `<b>Components.</b> ${e(grid)}; one accent colour per page.`),
   ];
   return `<div class="tiles tall">${tiles.join('')}</div>`;
 }
 
-function backPage(family: FamilyId, { contact, website }: BrandRecord, context: DirectedContext): string {
+function backPage(family: FamilyId, brand: BrandRecord, context: DirectedContext): string {
   const { prim, acc, dark, light, logoOn } = context;
   const grounds: Partial<Record<FamilyId, string>> = { swiss: WHITE, luxury: light, brutalist: light, playful: acc, geometric: prim, heritage: light };
   const ground = grounds[family] ?? dark;
@@ -70,12 +74,12 @@ function backPage(family: FamilyId, { contact, website }: BrandRecord, context: 
   return `<section class="page cover back fam-${family}" style="${background};color:${text}"><div style="display:flex;flex-direction:column;justify-content:center;gap:6mm;box-sizing:border-box;${place}${frame}">${logoOn(
     panel ? light : ground,
     16,
-  )}<h2>Questions about the brand?</h2><p class="lead" style="color:${text};opacity:.85">${e(contact)} · ${e(website)}</p></div></section>`;
+  )}${closing(brand, `color:${text};opacity:.85`)}</div></section>`;
 }
 
 export function buildDirectedHtml(brand: BrandRecord, options: BookOptions): string {
   const preview = options.preview === true;
-  const plan = directionPlan(brand, { preview });
+  const plan = directionPlan(brand, { preview, silhouette: options.symbolLook?.silhouette });
   const { family, cover, seq } = plan;
   const context = directedContext(brand, bookContext(brand, options), plan);
   const classic = bookParts(brand, context);

@@ -123,6 +123,12 @@ const SECTOR_PATTERNS: [Sector, RegExp][] = [
   ['retail', /retail|\bshop|store|boutique|fashion|beauty|cosmetic|e-?commerce|متجر|أزياء/i],
 ];
 
+/** They show the symbol larger than the page or many times, which only a flat shape can bear. */
+const DRAWN_FROM_SYMBOL = ['symbol-crop', 'symbol-giant', 'shape-field', 'symbol-pattern'];
+
+/** The covers that a book can have. */
+export const coversFor = (id: FamilyId, silhouette = true): string[] => FAMILIES[id].covers.filter((cover) => silhouette || !DRAWN_FROM_SYMBOL.includes(cover));
+
 export interface DirectionPlan {
   family: FamilyId;
   name: string;
@@ -183,17 +189,18 @@ function pagesOf(id: FamilyId, sector: Sector, density: number): string[] {
   return pages;
 }
 
-export function directionPlan(brand: BrandRecord, { preview = false } = {}): DirectionPlan {
+export function directionPlan(brand: BrandRecord, { preview = false, silhouette = true }: { preview?: boolean; silhouette?: boolean } = {}): DirectionPlan {
   const { family: wanted, cover, sector: named, taste, avoid, rtl } = brand.direction ?? {};
   const arabic = isArabic(brand) || rtl === true;
   const ranked = rankFamilies(taste ?? {}, { arabic, avoid: list(avoid) });
   const id = isOneOf(FAMILIES, wanted) ? wanted : ranked[0]!;
   const chosen: Family = FAMILIES[id];
+  const covers = coversFor(id, silhouette);
   const sector = isOneOf(SECTOR_APPS, named) ? named : sectorOf(brand.brief?.sector, brand.brief?.what, brand.tagline);
   return {
     family: id,
     name: chosen.name,
-    cover: chosen.covers.find((one) => one === cover) ?? chosen.covers[hashStr(String(brand.name ?? '')) % 3]!,
+    cover: covers.find((one) => one === cover) ?? covers[hashStr(String(brand.name ?? '')) % covers.length]!,
     sector,
     seq: preview ? ['cover', SECTOR_APPS[sector][0]!, 'imagery'] : pagesOf(id, sector, dial(taste?.density)),
     ranked,

@@ -3,7 +3,6 @@
 const SHARED = `
 .ph h2{margin-bottom:5mm}
 .cover>*{position:absolute}
-[dir=rtl] .page :is(h1,h2){letter-spacing:0;word-spacing:.12em}
 .cover h1{font-size:64pt}
 .plate{position:relative;display:flex;align-items:center;justify-content:center;background-position:center;background-size:cover}
 .plate>img{width:34%;max-height:60%;object-fit:contain;opacity:.9}
@@ -20,24 +19,30 @@ const SHARED = `
 
 const MOCK_UPS = `
 .mocks{display:flex;align-items:flex-end;justify-content:space-around;gap:8mm;height:120mm;margin-top:max(0mm,calc((var(--tall) - 130mm)/2))}
-.wear{height:132mm;margin-top:max(0mm,calc((var(--tall) - 142mm)/2))}
 .mocks figcaption{margin-top:3mm;font-size:8.5pt;text-align:center;color:var(--mute)}
-.mocks :is(.cup,.box,.bag,.blade,.shirt,.cap){position:relative;display:flex;align-items:center;justify-content:center;margin:0 auto}
+.mocks :is(.cup,.tag,.box,.bag,.blade,.shirt,.cap){position:relative;display:flex;align-items:center;justify-content:center;margin:0 auto}
 .mocks img{object-fit:contain}
 .cup{width:52mm;height:74mm;clip-path:polygon(0 0,100% 0,86% 100%,14% 100%)}
+.tag{width:46mm;height:72mm;border-radius:12mm 12mm 2mm 2mm}
+.tag::before{position:absolute;top:6mm;width:6mm;height:6mm;border-radius:50%;background:#fff;box-shadow:inset 0 0 0 .3mm rgb(0 0 0/20%);content:''}
+.tag img{width:24mm;max-height:34mm}
 .cup img{width:24mm;max-height:36mm}
 .box{width:70mm;height:56mm;box-shadow:0 3mm 7mm rgb(0 0 0/18%)}
 .box img{width:22mm;max-height:34mm}
 .mocks .bag{align-items:flex-end;width:58mm;height:82mm;padding:0 4mm 10mm;text-align:center}
-.bag::before{position:absolute;left:16mm;right:16mm;top:-12mm;height:12mm;border:2mm solid color-mix(in srgb,currentColor 60%,transparent);border-bottom:0;border-radius:13mm 13mm 0 0;content:''}
-.signs,.vans{display:grid;grid-template-columns:2.2fr 1fr;align-items:start}
+.bag::before{position:absolute;left:16mm;right:16mm;top:-12mm;height:12mm;border:2mm solid #8d8982;border-bottom:0;border-radius:13mm 13mm 0 0;content:''}
+.signs,.vans{display:grid;grid-template-columns:2.2fr 1fr}
+.signs{align-items:stretch;height:auto;margin-top:0}
+.signs>div:last-child{display:flex;flex-direction:column;justify-content:space-between}
+.wear{height:132mm;margin-top:max(0mm,calc((var(--tall) - 142mm)/2))}
+.mocks.vans{align-items:center;height:calc(var(--tall) - 8mm);margin-top:0}
 .fascia{display:flex;align-items:center;gap:5mm;height:24mm;padding:0 8mm}
 .fascia img{height:14mm;max-width:30mm}
-.shopfront{display:grid;grid-template-columns:2fr 1fr 2fr;gap:3mm;height:70mm;padding:3mm 3mm 0;background:#e4e4e1}
+.shopfront{display:grid;grid-template-columns:2fr 1fr 2fr;gap:3mm;height:calc(var(--tall) - 40mm);padding:3mm 3mm 0;background:#e4e4e1}
 .shopfront i{background:linear-gradient(115deg,#dbe7ea 0 34%,#e9f1f2 34% 46%,#d3e1e5 46%)}
-.blade{width:46mm;height:46mm;border-radius:50%}
-.blade img{width:24mm;max-height:26mm}
-.wayfinding{width:60mm;margin:8mm auto 0;padding:5mm;border-left:3mm solid;font-size:13pt}
+.blade{width:60mm;height:60mm;border-radius:50%}
+.blade img{width:32mm;max-height:34mm}
+.wayfinding{width:60mm;margin:0 auto;padding:7mm 5mm;border-left:3mm solid;box-shadow:0 0 0 .3mm var(--edge);font-size:13pt}
 .phone{width:62mm;height:118mm;padding-bottom:4mm;overflow:hidden;border:2.5mm solid #141414;border-radius:8mm;background:#fff;color:#222}
 .phone header{padding:8mm 5mm 5mm;font-size:11pt;font-weight:800;line-height:1.2}
 .phone p{margin:2mm 3mm 0;padding:3.2mm;border-radius:2mm;background:#f1f1ef;font-size:8pt;line-height:1.3}
@@ -57,15 +62,14 @@ const MOCK_UPS = `
 .badge{display:flex;flex-direction:column;align-items:center;justify-content:space-between;width:54mm;height:80mm;margin:8mm auto 0;padding:5mm;border:.3mm solid var(--line);border-radius:3mm;background:#fff}
 .badge i{width:30mm;height:30mm;border-radius:2mm}
 .badge b{color:var(--prim-text)}
-.mocks.vans{align-items:center}
-.van{position:relative;display:flex;align-items:center;gap:5mm;height:64mm;padding:0 10mm 12mm;border:.3mm solid var(--line);border-radius:4mm 18mm 4mm 4mm;background:#fff;color:#222}
+.van{position:relative;display:flex;align-items:center;gap:5mm;height:78mm;padding:0 10mm 12mm;border:.3mm solid var(--line);border-radius:4mm 18mm 4mm 4mm;background:#fff;color:#222}
 .van img{max-width:44mm}
 .van span{margin-inline-start:auto;font-size:10pt}
 .stripe{position:absolute;left:0;right:0;bottom:12mm;height:5mm}
 .wheel{position:absolute;bottom:-9mm;left:16mm;width:20mm;height:20mm;border:5mm solid #1a1a1a;border-radius:50%;background:#b9b9b6}
 .wheel+.wheel{left:auto;right:22mm}
 .mocks .van+figcaption{margin-top:12mm}
-.doors{display:grid;grid-template-columns:1fr 1fr;gap:1mm;width:70mm;height:64mm;margin:0 auto;background:#b6b6b3}
+.doors{display:grid;grid-template-columns:1fr 1fr;gap:1mm;max-width:70mm;height:78mm;margin:0 auto;background:#b6b6b3}
 .doors i{display:flex;align-items:center;justify-content:center}
 .doors img{width:18mm}`;
 
@@ -77,7 +81,7 @@ const FAMILIES = `
 .fam-swiss :is(.phone,.dashboard){border-radius:0}
 .fam-swiss .foot{left:16mm;right:16mm}
 .fam-swiss .plates{grid-template:1fr 1fr/repeat(3,1fr)}
-.fam-swiss .mocks{zoom:.88}
+.fam-swiss .mocks{zoom:.88;--tall:176mm}
 .fam-swiss .desk{gap:12mm;padding:3mm 6mm}
 .fam-swiss .screens{grid-template-columns:76mm 46mm 1fr;gap:6mm}
 .fam-swiss .web nav{font-size:5.6pt}
@@ -141,9 +145,12 @@ const FAMILIES = `
 
 .fam-magazine .ph{margin-bottom:5mm;border-bottom:2.2pt double var(--dark)}
 .fam-magazine .ph h2{font:400 34pt/1.05 var(--serif),'__DISP__';letter-spacing:-.5pt}
+.fam-magazine .plates{grid-template:2fr 1fr/1fr 1fr;height:100%}
+.fam-magazine .plate:first-child{grid-column:span 2}
+.fam-magazine .plate:only-child{grid-row:span 2}
 .fam-magazine .card{padding:3mm 0;border:0;border-top:1pt solid var(--dark)}
 .fam-magazine{--tall:140mm;--corner:0}
-:root:not([dir=rtl]) .fam-magazine.t-story .big::first-letter{float:left;padding:1mm 2mm 0 0;font-size:46pt;line-height:.8;color:var(--prim-text)}
+:root:not([dir=rtl]) .fam-magazine.t-story .big::first-letter{float:left;padding:1mm .8mm 0 0;font-size:46pt;line-height:.8;color:var(--prim-text)}
 
 .fam-brutalist:not(.cover){padding:12mm 14mm;--tall:150mm;--corner:0}
 .fam-brutalist .foot{left:14mm;right:14mm}

@@ -8,19 +8,21 @@ type Drawing = (brand: BrandRecord, context: DirectedContext) => string;
 
 const display = (text: unknown, style: string) => `<b class="display" style="${style}">${e(text)}</b>`;
 
-const packaging: Drawing = ({ tagline }, { A, prim, dark, acc, disp, plain, symbolOn, fitted }) => {
+const packaging: Drawing = ({ tagline }, { A, prim, dark, acc, disp, plain, sector, symbolOn, fitted }) => {
   const { cup, box, bag, line } = A.packaging ?? {};
+  // Only who serves drinks has cups; other goods carry a label.
+  const small = cup || sector === 'cafe' ? ['cup', cup || 'Cup'] : ['tag', 'Label'];
   const name = display(plain.name, `font-size:${fitted(disp, plain.name, 14, { width: 50, lines: 2 })}pt`);
-  return `<div class="mocks">${figure(`<div class="cup" style="background:${prim}">${symbolOn(prim)}</div>`, e(cup || 'Cup'))}${figure(
+  return `<div class="mocks">${figure(`<div class="${small[0]}" style="background:${prim}">${symbolOn(prim)}</div>`, e(small[1]))}${figure(
     `<div class="box" style="background:${dark}">${symbolOn(dark)}</div>`,
     e(box || 'Box'),
   )}${figure(`<div class="bag" style="background:${acc};color:${on(acc)}">${name}</div>`, e(bag || 'Bag'))}</div><p class="lead under">${e(line || tagline)}</p>`;
 };
 
-const signage: Drawing = ({ tagline }, { A, prim, dark, light, disp, plain, symbolOn, fitted }) => {
+const signage: Drawing = ({ tagline }, { A, prim, dark, light, disp, plain, besideMark, symbolOn, fitted }) => {
   const { front, blade, wayfinding, line } = A.signage ?? {};
   const name = display(plain.name, `font-size:${fitted(disp, plain.name, 22, { width: 120 })}pt`);
-  const shop = `<div class="fascia" style="background:${dark};color:#fff">${symbolOn(dark)}${name}</div><div class="shopfront"><i></i><i style="background:${prim}"></i><i></i></div>`;
+  const shop = `<div class="fascia" style="background:${dark};color:#fff">${symbolOn(dark)}${besideMark(name)}</div><div class="shopfront"><i></i><i style="background:${prim}"></i><i></i></div>`;
   return `<div class="mocks signs"><div class="main">${figure(shop, e(front || 'Shop front'))}</div><div>${figure(
     `<div class="blade" style="background:${prim}">${symbolOn(prim)}</div>`,
     e(blade || 'Blade sign'),
@@ -54,10 +56,10 @@ const uniforms: Drawing = (_brand, { A, prim, dark, light, symbolOn, logoOn }) =
   )}${figure(badge, 'ID badge')}</div></div>`;
 };
 
-const vehicles: Drawing = ({ website }, { A, prim, dark, disp, plain, symbolOn, logoOn, fitted }) => {
+const vehicles: Drawing = ({ website }, { A, prim, dark, disp, plain, besideMark, symbolOn, logoOn, fitted }) => {
   const { line, side, rear } = A.vehicle ?? {};
   const name = display(plain.name, `font-size:${fitted(disp, plain.name, 18, { width: 62, lines: 2 })}pt`);
-  const van = `<div class="van">${logoOn(WHITE, 18)}${name}<span>${e(line || website)}</span><i class="stripe" style="background:${prim}"></i><i class="wheel"></i><i class="wheel"></i></div>`;
+  const van = `<div class="van">${logoOn(WHITE, 18)}${besideMark(name)}<span>${e(line || website)}</span><i class="stripe" style="background:${prim}"></i><i class="wheel"></i><i class="wheel"></i></div>`;
   const doors = `<div class="doors"><i style="background:${dark}">${symbolOn(dark)}</i><i style="background:${prim}"></i></div>`;
   return `<div class="mocks vans"><div class="main">${figure(van, e(side || 'Van, side'))}</div>${figure(doors, e(rear || 'Rear doors'))}</div>`;
 };
@@ -65,7 +67,7 @@ const vehicles: Drawing = ({ website }, { A, prim, dark, disp, plain, symbolOn, 
 const photography: Drawing = ({ story, imagery }, { A, imgs, cell, symbolOn, acc }) => {
   const { statement, direction } = A.photography ?? {};
   const directions = list(direction).length > 0 ? list(direction) : list(imagery?.do);
-  return `<div class="spread photography"><div class="plate" style="${cell(1)}">${imgs.length < 2 ? symbolOn(imgs.length ? '#000000' : acc) : ''}</div><div><p class="big">${e(
+  return `<div class="spread photography"><div class="plate" style="${cell(acc)}">${imgs.length > 0 ? '' : symbolOn(acc)}</div><div><p class="big">${e(
     statement || story?.mission,
   )}</p>${bullets(directions, 'ticks')}</div></div>`;
 };

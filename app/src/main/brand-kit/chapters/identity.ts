@@ -1,16 +1,17 @@
 /** The pages on who the brand is and how its logo is used. */
 import { e, WHITE } from '../colour';
-import { type BookContext, picture, type Tone } from '../context';
+import { type BookContext, picture } from '../context';
 import { type BrandRecord, list } from '../record';
 import { type BookPage, figure, label, lead, note, split } from './page';
 
-export function storyPage({ story = {} }: BrandRecord, { img0, prim, symbolOn }: BookContext): BookPage {
+export function storyPage({ story = {} }: BrandRecord, { nextPhoto, prim, symbolOn }: BookContext): BookPage {
   const values = list(story.values).map(
     ({ name, text }, index) => `<div class="card"><b class="number">${index + 1}</b><h4>${e(name)}</h4><p>${e(text)}</p></div>`,
   );
   const vision = story.vision ? label('Vision') + lead(e(story.vision)) : '';
-  const photo = img0
-    ? `<div class="photo" style="background-image:url('${img0}')"></div>`
+  const image = nextPhoto();
+  const photo = image
+    ? `<div class="photo" style="background-image:url('${image}')"></div>`
     : `<div class="stage" style="background:${prim}">${symbolOn(prim, 'width:45%')}</div>`;
   return {
     title: 'Who we are',
@@ -20,11 +21,11 @@ export function storyPage({ story = {} }: BrandRecord, { img0, prim, symbolOn }:
   };
 }
 
-export function logoPage(_brand: BrandRecord, { L, dark, light, disp, name, logoOn, markOn, fitted }: BookContext): BookPage {
+export function logoPage(_brand: BrandRecord, { L, dark, light, disp, name, logoOn, markOn, besideMark, fitted }: BookContext): BookPage {
   const wordmark = L.wordmark ? e(L.wordmark) : name;
   const size = fitted(disp, String(L.wordmark || name), 20, { width: 62 });
   const lockup = (background: string, colour: string) =>
-    `<div class="lockup" style="background:${background};color:${colour}">${markOn(background, 13)}<span class="display" style="font-size:${size}pt">${wordmark}</span></div>`;
+    `<div class="lockup" style="background:${background};color:${colour}">${markOn(background, 13)}${besideMark(`<span class="display" style="font-size:${size}pt">${wordmark}</span>`)}</div>`;
   return {
     title: 'The logo',
     kicker: '02 · Logo',
@@ -57,26 +58,27 @@ export function clearspacePage(_brand: BrandRecord, { L, light, logoOn }: BookCo
 
 const tile = (caption: string, background: string, content: string) => figure(`<div class="tile" style="background:${background}">${content}</div>`, caption);
 
-export function variationsPage(_brand: BrandRecord, { sym, prim, dark, soft, logoOn, symbolOn }: BookContext): BookPage {
-  const symbol = (tone: Tone) => picture(sym, tone);
+export function variationsPage(_brand: BrandRecord, { sym, prim, dark, soft, silhouette, logoOn, symbolOn }: BookContext): BookPage {
   const tiles = [
     tile('Primary', WHITE, logoOn(WHITE)),
     tile('On dark', dark, logoOn(dark)),
     tile('On brand colour', prim, symbolOn(prim)),
-    tile('Mono black', WHITE, symbol('black')),
-    tile('Mono white', dark, symbol('white')),
+    ...(silhouette ? [tile('Mono black', WHITE, picture(sym, 'black')), tile('Mono white', dark, picture(sym, 'white'))] : []),
     tile('On soft tint', soft, logoOn(soft)),
   ];
   return { title: 'Logo variations', kicker: '02 · Logo', body: `<div class="tiles">${tiles.join('')}</div>` };
 }
 
-export function misusePage(_brand: BrandRecord, { logo, soft }: BookContext): BookPage {
+/** Black takes a colour as well, and white stays white. */
+const RECOLOURED = 'filter:invert(1) brightness(.6) sepia(1) saturate(6) hue-rotate(70deg) invert(1)';
+
+export function misusePage(_brand: BrandRecord, { logo, faintLogo }: BookContext): BookPage {
   const wrong: [caption: string, distortion: string, background: string][] = [
     ['Do not stretch', 'transform:scaleX(1.45)', WHITE],
     ['Do not rotate', 'transform:rotate(-18deg)', WHITE],
-    ['Do not recolour', 'filter:hue-rotate(150deg) saturate(2)', WHITE],
+    ['Do not recolour', RECOLOURED, WHITE],
     ['No effects or shadows', 'filter:drop-shadow(6px 8px 6px rgb(0 0 0/.6)) blur(.4px)', WHITE],
-    ['No low-contrast backgrounds', 'opacity:.9', soft],
+    ['No low-contrast backgrounds', ...faintLogo],
     ['Do not crop', 'transform:translateX(45%) scale(1.3)', WHITE],
   ];
   const tiles = wrong.map(([caption, distortion, background]) =>

@@ -101,16 +101,18 @@ export function imageryPage({ imagery = {} }: BrandRecord, { imgs }: BookContext
   };
 }
 
-export const components = ({ acc, dark }: BookContext) =>
-  `<div class="tile components" style="background:${dark}"><span class="pill" style="background:${acc};color:${on(acc)}">Button</span><span class="pill outlined">Secondary</span></div>`;
+export const components = ({ button, dark }: BookContext) =>
+  `<div class="tile components" style="background:${dark}"><span class="pill" style="background:${button};color:${on(button)}">Button</span><span class="pill outlined">Secondary</span></div>`;
 
 export function devicesPage(_brand: BrandRecord, context: BookContext): BookPage {
-  const { prim, acc } = context;
+  const { prim, acc, silhouette, pattern } = context;
   const tiles = [
-    figure(
-      `<div class="tile" style="background:${prim}"><div class="pattern"></div></div>`,
-      '<b>Pattern.</b> The symbol repeated at 8 % opacity on the brand colour, for covers and backgrounds.',
-    ),
+    silhouette
+      ? figure(
+          `<div class="tile" style="background:${prim}">${pattern(prim)}</div>`,
+          '<b>Pattern.</b> The symbol repeated at 8 % opacity on the brand colour, for covers and backgrounds.',
+        )
+      : '',
     figure(
       `<div class="tile gradient display" style="background:linear-gradient(135deg,${prim},${acc});color:${on(prim)}">Gradient ${prim} → ${acc}</div>`,
       '<b>Gradient.</b> Only between the two brand colours, at 135°, and never on text.',

@@ -28,4 +28,6 @@ export const figure = (content: string, caption: string, kind = '') =>
 export const doAndAvoid = (good: unknown[], bad: unknown[]) =>
   `<div class="advice"><div>${label('Do')}${bullets(good, 'ticks')}</div><div>${label('Avoid')}${bullets(bad, 'crosses')}</div></div>`;
 
+export const joined = (...texts: unknown[]) => texts.filter(Boolean).map(e).join(' · ');
+
 export const twoDigits = (value: number) => String(value).padStart(2, '0');

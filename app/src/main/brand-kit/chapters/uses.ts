@@ -2,9 +2,9 @@
 import { e, on, WHITE } from '../colour';
 import type { BookContext } from '../context';
 import { type BrandRecord, list } from '../record';
-import { type BookPage, bullets, figure, label, note } from './page';
+import { type BookPage, bullets, figure, joined, label, note } from './page';
 
-export function stationeryPage({ website, contact }: BrandRecord, { A, prim, name, logoOn, markOn, symbolOn }: BookContext): BookPage {
+export function stationeryPage({ website, contact }: BrandRecord, { A, prim, name, logoOn, markOn, besideMark, symbolOn }: BookContext): BookPage {
   const { name: person, title, email, phone } = A.person ?? {};
   const lines = [100, 96, 98, 60, 100, 75].map((width) => `<i style="width:${width}%"></i>`).join('');
   return {
@@ -13,26 +13,34 @@ export function stationeryPage({ website, contact }: BrandRecord, { A, prim, nam
     label: 'Applications',
     body: `<div class="desk"><div class="cards-printed">
 <div class="business-card" style="background:${prim}">${symbolOn(prim)}</div>
-<div class="business-card back">${logoOn(WHITE)}<div><b class="display">${e(person)}</b><span class="role">${e(title)}</span><small>${[email, phone, website]
+<div class="business-card back">${logoOn(WHITE)}<div><b class="display">${person ? e(person) : name}</b><span class="role">${e(title)}</span><small>${[
+      email,
+      phone,
+      website,
+    ]
       .filter(Boolean)
       .map(e)
       .join('<br>')}</small></div></div>${note('Business card 85 × 55 mm, front and back.')}</div>
-<div class="letterhead"><header>${markOn(WHITE, 12)}<b class="display">${name}</b></header><div class="lines">${lines}</div><footer>${e(website)} · ${e(contact)}</footer></div></div>`,
+<div class="letterhead"><header>${markOn(WHITE, 12)}${besideMark(`<b class="display">${name}</b>`)}</header><div class="lines">${lines}</div><footer>${joined(website, contact)}</footer></div></div>`,
   };
 }
 
-export function socialPage({ website }: BrandRecord, { A, prim, acc, dark, disp, img0, name, markOn, symbolOn, fitted }: BookContext): BookPage {
+export function socialPage(
+  { website }: BrandRecord,
+  { A, prim, acc, dark, button: ground, disp, nextPhoto, name, markOn, besideMark, symbolOn, fitted }: BookContext,
+): BookPage {
   const headline = A.social_headline ?? '';
   const sized = (text: string, size: number, width: number, lines: number) => `style="font-size:${fitted(disp, text, size, { width, lines })}pt"`;
-  const button = (text: string) => `<span class="pill" style="background:${acc};color:${on(acc)}">${text}</span>`;
-  const photo = img0 ? `<div class="photo" style="background-image:url('${img0}')"></div>` : '';
-  const post = `<div class="post" style="background:${dark}">${photo}<div class="words"><b class="display" ${sized(headline, 17, 66, 2)}>${e(headline)}</b><span>${e(
-    A.social_sub,
-  )}</span></div>${markOn(dark, 10)}</div>`;
+  const button = (text: string) => `<span class="pill" style="background:${ground};color:${on(ground)}">${text}</span>`;
+  const photo = nextPhoto();
+  const words = `<div class="words"><b class="display" ${sized(headline, 17, 66, 2)}>${e(headline)}</b><span>${e(A.social_sub)}</span></div>`;
+  const post = photo
+    ? `<div class="post" style="background:${dark}"><div class="photo" style="background-image:url('${photo}')"></div>${words}${markOn(dark, 10)}</div>`
+    : `<div class="post drawn" style="background:${acc};color:${on(acc)}"><div class="held">${symbolOn(acc)}</div>${words}</div>`;
   const story = `<div class="story" style="background:${prim};color:${on(prim)}">${symbolOn(prim)}<b class="display" ${sized(headline, 16, 42, 5)}>${e(headline)}</b></div>`;
   const links = list(A.web_nav).map((item) => `<span>${e(item)}</span>`);
   const web = `<div class="web"><div class="bar"><i></i><i></i><i></i><span>${e(website)}</span></div>
-<nav style="background:${dark}">${markOn(dark, 6)}<b>${name}</b><div class="links">${links.join('')}</div>${button('Start')}</nav>
+<nav style="background:${dark}">${markOn(dark, 6)}${besideMark(`<b>${name}</b>`)}<div class="links">${links.join('')}</div>${button('Start')}</nav>
 <div class="hero" style="background:${dark}"><b class="display" ${sized(A.web_headline ?? '', 26, 80, 3)}>${e(A.web_headline)}</b>${button('Get started')}</div></div>`;
   return {
     title: 'Social and web',
