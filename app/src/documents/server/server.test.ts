@@ -127,12 +127,26 @@ test('a thread in which something unforeseen happened is left for a new one', as
     'thread.mjs',
     `import { parentPort } from 'node:worker_threads';
     let calls = 0;
-    parentPort.on('message', ({ id, name }) => parentPort.postMessage({ id, result: { text: String(++calls), isUnforeseen: name === 'broken' } }));`,
+    parentPort.on('message', ({ name, given }) => {
+      while (given.isEndless);
+      parentPort.postMessage({ text: String(++calls), isUnforeseen: name === 'broken' });
+    });`,
   );
   const { callTool, stop } = createToolThread(pathToFileURL(program));
   const texts = async (...names: string[]) => (await Promise.all(names.map((name) => callTool(name, {})))).map((given) => given.text);
-  expect([await texts('a'), await texts('broken', 'b'), await texts('c'), await texts('d')]).toEqual([['1'], ['2', '3'], ['1'], ['2']]);
+  expect([await texts('a'), await texts('broken', 'b'), await texts('c'), await texts('d')]).toEqual([['1'], ['2', '1'], ['2'], ['3']]);
   await stop();
+
+  // One that never ends costs the others a moment, and those that write nothing.
+  const limited = createToolThread(pathToFileURL(program), { reading: 1000, writing: 60_000 });
+  const read = (given = {}) => limited.callTool('document_read', given).then((found) => found.text);
+  expect(await Promise.all([read(), read({ isEndless: true }), read(), limited.callTool('b', {})])).toEqual([
+    '1',
+    expect.stringContaining('takes too long'),
+    '1',
+    { text: '1', isUnforeseen: false },
+  ]);
+  await limited.stop();
 });
 
 test('an archive goes into a folder named after it', async () => {

@@ -1,69 +1,94 @@
 /** Documents are worked on in a thread of their own: one that needs too much memory ends that thread and nothing else. */
 import { parentPort, Worker } from 'node:worker_threads';
+import { within } from '../../main/time-limit';
 import { type Answer, answer } from './call';
+import { READ_ONLY } from './tools';
 
 const MAX_HEAP_MB = 2048;
 const TOO_MUCH: Answer = { text: 'This document needs more memory than the document tools may use. Work with a smaller part of it.', isError: true };
 const STOPPED: Answer = { text: 'The document tool stopped unexpectedly. Try again.', isError: true };
 
+const TOO_LONG: Answer = { text: 'This document takes too long to work on: it may be damaged, or built to be. Work with a smaller part of it.', isError: true };
+
+/** A document of some kilobytes may be built to keep a program busy for hours. */
+const LIMITS_MS = { reading: 60_000, writing: 480_000 };
+
 interface Call {
-  id: number;
   name: unknown;
   given: unknown;
   chat?: string;
 }
 
-/** Calls tools in a thread that runs `program`; it starts with the first call and stays. */
-export function createToolThread(program: URL) {
-  const pending = new Map<number, (answer: Answer) => void>();
+/** Does one call after the other: so it is known which document ended the thread, and the others lose nothing. */
+function createLine(program: URL, limit: number) {
   let worker: Worker | undefined;
-  let calls = 0;
+  let settle: (answer: Answer) => void = () => {};
+  let last: Promise<unknown> = Promise.resolve();
+
+  /** The next call gets a thread that no document has been in. */
+  function leave(): void {
+    void worker?.terminate();
+    worker = undefined;
+  }
 
   function start(): Worker {
     const started = new Worker(program, { stdout: true, resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB } });
     // Standard output belongs to the protocol.
     started.stdout.pipe(process.stderr, { end: false });
-    let failure = STOPPED;
-    let isSound = true;
-    started.on('message', ({ id, result }: { id: number; result: Answer }) => {
-      pending.get(id)?.(result);
-      pending.delete(id);
-      if (result.isUnforeseen) isSound = false;
-      if (isSound || pending.size > 0) return;
-      // The next call gets a thread that no document has been in.
+    const end = (answer: Answer) => {
+      if (worker !== started) return;
       worker = undefined;
-      started.removeAllListeners('exit');
-      void started.terminate();
+      settle(answer);
+    };
+    started.on('message', (answer: Answer) => {
+      if (worker !== started) return;
+      if (answer.isUnforeseen) leave();
+      settle(answer);
     });
     started.on('error', (error: NodeJS.ErrnoException) => {
       process.stderr.write(`[documents] ${error.stack ?? error}\n`);
-      if (error.code === 'ERR_WORKER_OUT_OF_MEMORY') failure = TOO_MUCH;
+      end(error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? TOO_MUCH : STOPPED);
     });
-    started.on('exit', () => {
-      if (worker === started) worker = undefined;
-      for (const settle of pending.values()) settle(failure);
-      pending.clear();
-    });
+    started.on('exit', () => end(STOPPED));
     return started;
   }
 
+  async function run(call: Call): Promise<Answer> {
+    worker ??= start();
+    const answered = new Promise<Answer>((resolve) => {
+      settle = resolve;
+    });
+    worker.postMessage(call);
+    return within(limit, answered, () => {
+      leave();
+      return TOO_LONG;
+    });
+  }
+
   return {
-    callTool(name: unknown, given: unknown, chat?: string): Promise<Answer> {
-      worker ??= start();
-      const id = ++calls;
-      return new Promise((resolve) => {
-        pending.set(id, resolve);
-        worker!.postMessage({ id, name, given, chat } satisfies Call);
-      });
+    call(name: unknown, given: unknown, chat?: string): Promise<Answer> {
+      const result = last.then(() => run({ name, given, chat }));
+      last = result;
+      return result;
     },
+    stop: () => worker?.terminate(),
+  };
+}
+
+/** Calls tools in threads that run `program`; each starts with its first call and stays. Reading doesn't wait for writing. */
+export function createToolThread(program: URL, limits = LIMITS_MS) {
+  const reading = createLine(program, limits.reading);
+  const writing = createLine(program, limits.writing);
+  return {
+    callTool: (name: unknown, given: unknown, chat?: string): Promise<Answer> => (READ_ONLY.includes(String(name)) ? reading : writing).call(name, given, chat),
     stop: async () => {
-      await worker?.terminate();
+      await Promise.all([reading.stop(), writing.stop()]);
     },
   };
 }
 
-/** The other side: answers calls in the order in which they are done. */
+/** The other side. */
 export function answerCalls(): void {
   const port = parentPort!;
-  port.on('message', async ({ id, name, given, chat }: Call) => port.postMessage({ id, result: await answer(name, given, chat) }));
+  port.on('message', async ({ name, given, chat }: Call) => port.postMessage(await answer(name, given, chat)));
 }
