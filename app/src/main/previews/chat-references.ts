@@ -4,10 +4,11 @@ import { type Dirent, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { endsIn, PICTURES, SOUNDS, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import { insideFolder } from '../inside';
 import { isFile } from '../on-disk';
 
-const MEDIA = /\.(?:png|jpe?g|gif|webp|bmp|ico|avif|mp4|webm|mov|m4v|ogv|mkv|mp3|wav|m4a|ogg|flac|aac)$/i;
+const MEDIA = endsIn(PICTURES, VIDEOS, SOUNDS);
 const SKIPPED = new Set(['node_modules', 'vendor', 'venv']);
 const MAX_NAMES = 12;
 const MAX_DEPTH = 6;

@@ -1,11 +1,13 @@
 /** What a running command is making: its output file, or the newest picture beside it. */
+
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import type { RunPicture } from '@agent-vantle/contract';
+import { endsIn, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
 
-const PICTURE = /\.(?:png|jpe?g|webp|gif|bmp)$/i;
-const MEDIA = /\.(?:mp4|webm|mov|m4v|mkv|png|jpe?g|webp|gif|bmp)$/i;
+const PICTURE = endsIn(PICTURES);
+const MEDIA = endsIn(PICTURES, VIDEOS);
 const OUTPUT_FLAGS = new Set(['-o', '--output', '--out', '--output-file', '--outfile']);
 const INPUT_FLAGS = new Set(['-i', '--input', '--props']);
 const MAX_NAMES = 2000;

@@ -1,8 +1,10 @@
 /** Small pictures of local images and videos, made one at a time. */
+
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
+import { endsIn, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import type { Orphans } from '../orphans';
 import { HEIGHT, type Shrink, WIDTH } from './picture-page';
 
@@ -11,8 +13,8 @@ const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 const FRAME_MS = 15_000;
 const KEPT = 100;
 
-const IMAGE = /\.(?:png|jpe?g|gif|webp|bmp|ico|avif)$/i;
-const VIDEO = /\.(?:mp4|webm|mov|m4v|ogv|mkv)$/i;
+const IMAGE = endsIn(PICTURES);
+const VIDEO = endsIn(VIDEOS);
 
 export interface ThumbnailParts {
   shrink: Shrink;

@@ -1,10 +1,12 @@
 /** Serves the window's page and streams local videos on the application's own scheme. */
+
 import { randomBytes } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { APP_ORIGIN, APP_SCHEME, type TextSize } from '@agent-vantle/contract';
+import { mediaTypeOf, servedTypeOf } from '@agent-vantle/contract/file-kinds';
 import type { Protocol } from 'electron';
 import { insideFolder } from '../inside';
 
@@ -28,27 +30,6 @@ export const CSP = [
   "form-action 'none'",
 ].join('; ');
 
-const TYPES: Record<string, string> = {
-  '': 'text/html; charset=utf-8',
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.woff2': 'font/woff2',
-  '.ico': 'image/x-icon',
-};
-
-const MEDIA_TYPES: Record<string, string> = {
-  '.mp4': 'video/mp4',
-  '.m4v': 'video/mp4',
-  '.webm': 'video/webm',
-  '.mov': 'video/quicktime',
-  '.mkv': 'video/x-matroska',
-  '.ogv': 'video/ogg',
-};
 const MEDIA_PREFIX = `${APP_ORIGIN}/__media/`;
 const MAX_MEDIA = 200;
 
@@ -112,7 +93,7 @@ export function createAppProtocol({ root, textSize, site }: AppProtocolOptions) 
     const stats = file ? await stat(file).catch(() => null) : null;
     if (!file || !stats?.isFile()) return notFound();
     const headers: Record<string, string> = {
-      'content-type': MEDIA_TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
+      'content-type': mediaTypeOf(file) ?? 'application/octet-stream',
       'accept-ranges': 'bytes',
       'cache-control': 'no-cache',
       'x-content-type-options': 'nosniff',
@@ -145,7 +126,7 @@ export function createAppProtocol({ root, textSize, site }: AppProtocolOptions) 
       bytes = await readFile(file).catch(() => null);
     }
     if (!bytes) return notFound();
-    const type = TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream';
+    const type = (extname(file) ? servedTypeOf(file) : 'text/html; charset=utf-8') ?? 'application/octet-stream';
     const body = type.startsWith('text/html')
       ? bytes.toString('utf8').replace(/<html(?=[\s>])/i, (tag) => `${tag} data-text-size="${pageTextSize()}" data-site="${site}"`)
       : new Uint8Array(bytes);

@@ -1,4 +1,5 @@
 /** Pictures of the conversation, fetched through the main process; and how long an image tool takes on this computer. */
+import { endsIn, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import type { ThreadRow, UiFile } from '@agent-vantle/ui/rows';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { call, host } from './bridge';
@@ -42,7 +43,7 @@ export function useImageTiming(rows: readonly ThreadRow[]): void {
   }, [rows]);
 }
 
-const PICTURE_OR_VIDEO = /\.(?:png|jpe?g|webp|gif|mp4|m4v|mov|webm|mkv)$/i;
+const PICTURE_OR_VIDEO = endsIn(PICTURES, VIDEOS);
 const DRAWING = /\.svg$/i;
 const isWeb = (address: string) => /^https:\/\//i.test(address);
 const isFile = ({ url, name }: UiFile) => !isWeb(url) && /^(?:[a-z]:[\\/]|\/)/i.test(name);

@@ -1,5 +1,6 @@
 /** What kind of job a command is, how far along it is, and which media file it makes. */
 import { type ToolPart, toolName } from '@agent-vantle/contract';
+import { anyOf, endsIn, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import type { LiveMessage } from './thread/live';
 
 export type RunKind = 'render' | 'ffmpeg' | 'install' | 'build' | 'test' | 'download' | 'browser' | 'app' | 'command';
@@ -21,8 +22,8 @@ export const RUN_LABELS: Record<RunKind, { running: string; finished: string }> 
   command: { running: msg('Running a command'), finished: FINISHED },
 };
 
-const MEDIA_NAME = /\.(?:mp4|webm|mov|m4v|mkv|gif|png|jpe?g|webp)$/i;
-const MOVING_NAME = /\.(?:mp4|webm|mov|m4v|mkv|gif)$/i;
+const MEDIA_NAME = endsIn(VIDEOS, PICTURES);
+const MOVING_NAME = endsIn(VIDEOS, ['gif']);
 
 const JOBS: [RunKind, RegExp][] = [
   ['render', /\b(?:remotion|hyperframes|manim|blender|melt)\b[^|;&]*\brender\b|\bnpx +remotion\b|\brender\b[^|;&]*\.(?:mp4|webm|mov)\b/],
@@ -96,11 +97,15 @@ export function videoTarget(command: string): string {
 
 export const makesMedia = (command: string) => videoTarget(command) !== '';
 
-const VIDEO_LINK = /https:\/\/[^\s"'`<>()[\]]+?\.(?:mp4|webm|mov|m4v)(?:\?[^\s"'`<>()[\]]*[^\s"'`<>()[\].,;!?])?(?=[\s"'`<>()[\].,;!?]|$)/gi;
-const VIDEO_PATH = /(?<=^|[\s`"'(])(?:[a-z]:[\\/]|[\\/~.\w-])[^\s`"'()<>|*?]*?\.(?:mp4|webm|mov|m4v)(?=[\s`"')\].,;:!?]|$)/gim;
+const VIDEO = anyOf(VIDEOS);
+const VIDEO_LINK = new RegExp(
+  `https://[^\\s"'\`<>()[\\]]+?\\.(?:${VIDEO})(?:\\?[^\\s"'\`<>()[\\]]*[^\\s"'\`<>()[\\].,;!?])?(?=[\\s"'\`<>()[\\].,;!?]|$)`,
+  'gi',
+);
+const VIDEO_PATH = new RegExp(`(?<=^|[\\s\`"'(])(?:[a-z]:[\\\\/]|[\\\\/~.\\w-])[^\\s\`"'()<>|*?]*?\\.(?:${VIDEO})(?=[\\s\`"')\\].,;:!?]|$)`, 'gim');
 /** Marked as code a name may hold blanks, unless it is one of several words of a command. */
-const MARKED_PATH = /`((?:(?!\.\w+ | -)[^`\r\n<>|*?$%{}])+\.(?:mp4|webm|mov|m4v))`/gi;
-const MENTIONS_VIDEO = /\.(?:mp4|webm|mov|m4v)/i;
+const MARKED_PATH = new RegExp(`\`((?:(?!\\.\\w+ | -)[^\`\\r\\n<>|*?$%{}])+\\.(?:${VIDEO}))\``, 'gi');
+const MENTIONS_VIDEO = new RegExp(`\\.(?:${VIDEO})`, 'i');
 
 /** The video links and paths that a text mentions, at most 8. */
 export function videoMentions(text: string): string[] {

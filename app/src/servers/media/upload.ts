@@ -1,26 +1,13 @@
 /** Sends a file of the project to the address that a connected app gave for it. */
+
 import { readFile } from 'node:fs/promises';
-import { extname } from 'node:path';
+import { mediaTypeOf } from '@agent-vantle/contract/file-kinds';
 import { Agent, request } from 'undici';
 import { resolveRead } from '../../documents/paths';
 import { publicAddresses } from '../web/addresses';
 
 const MAX_BYTES = 200 * 1024 * 1024;
 const PATIENCE_MS = 10 * 60_000;
-
-const TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.gif': 'image/gif',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-  '.mov': 'video/quicktime',
-  '.mp3': 'audio/mpeg',
-  '.wav': 'audio/wav',
-  '.pdf': 'application/pdf',
-};
 
 export async function upload(path: string, address: string, method: 'PUT' | 'POST'): Promise<string> {
   const url = URL.canParse(address) ? new URL(address) : null;
@@ -39,7 +26,7 @@ export async function upload(path: string, address: string, method: 'PUT' | 'POS
     const answer = await request(url, {
       method,
       body: bytes,
-      headers: { 'content-type': TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream' },
+      headers: { 'content-type': mediaTypeOf(file) ?? 'application/octet-stream' },
       headersTimeout: PATIENCE_MS,
       bodyTimeout: PATIENCE_MS,
       dispatcher,

@@ -1,5 +1,7 @@
 /** Tables and small readings of the thread: step icons, files that an answer names, and which row is a turn's answer. */
+
 import type { NamedTool } from '@agent-vantle/contract';
+import { DRAWINGS, endsIn, PICTURES, RESULTS, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import type { IconName } from '../icon';
 import { CODE_FENCE } from '../markdown/parse';
 import type { UiRow } from '../rows';
@@ -50,15 +52,17 @@ export interface FoundPath {
   kind: PathKind;
 }
 
-const FILE = /\.(?:jpg|jpeg|png|webp|gif|svg|mp4|mov|webm|m4v|pdf|html?|docx?|xlsx?|pptx?|csv|zip|mp3|wav|m4a|md|txt)$/i;
+const FILE = endsIn(RESULTS);
+const VIDEO = endsIn(VIDEOS);
+const PICTURE = endsIn(PICTURES, DRAWINGS);
 const ANCHORED = /^(?:[a-z]:[\\/]|[\\/~])[^<>"|?*\r\n]*$/i;
 const BARE = /^[\p{L}\p{M}\p{N}_.\-\\/:]+$/u;
 const SEPARATOR = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
 const LABELLED = /^([^:\\/`*]{1,40}?)(?:\*\*)?:(?:\*\*)?\s+(.+)$/;
 
 export function pathKind(path: string): PathKind {
-  if (/\.(?:mp4|mov|webm|m4v)$/i.test(path)) return 'video';
-  return /\.(?:jpe?g|png|webp|gif|svg)$/i.test(path) ? 'image' : 'file';
+  if (VIDEO.test(path)) return 'video';
+  return PICTURE.test(path) ? 'image' : 'file';
 }
 
 const isPath = (text: string) => FILE.test(text) && !/^https?:/i.test(text) && (ANCHORED.test(text) || BARE.test(text));

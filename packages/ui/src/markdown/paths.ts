@@ -1,8 +1,9 @@
 /** Finds file paths in an answer, so that they can be opened. */
+import { anyOf, RESULTS } from '@agent-vantle/contract/file-kinds';
 
 const PATH_IN_TEXT = /(?<![A-Za-z])[A-Za-z]:\\[^\s"'`<>|]+|(?<![A-Za-z0-9_/.])\/(?:[A-Za-z0-9_.-]+\/)+(?:[A-Za-z0-9_.-]+)?/g;
 
-const FILE_NAME = /^[\w() .-]+\.(?:mp4|mov|webm|png|jpe?g|webp|gif|svg|pdf|docx?|xlsx?|pptx?|csv|zip|md|txt|html?|json|mp3|wav)$/i;
+const FILE_NAME = new RegExp(`^[\\w() .-]+\\.(?:${anyOf(RESULTS, ['json'])})$`, 'i');
 const PATH_FORMS = [/^(?:[A-Za-z]:[\\/]|\\\\|~[\\/]|\.{1,2}[\\/])/, /^\/[^\s/]*\/\S*$/, /^[\w.-]+(?:[\\/][\w.()-]+)+[\\/]?$/, FILE_NAME];
 
 /** Whether a code span names a file or folder. */

@@ -1,4 +1,5 @@
 /** What a file is, as cards and tiles name it. */
+import { DRAWINGS, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import type { UiFile } from '../rows';
 import type { UiStrings } from '../strings';
 import type { ViewerItem } from '../viewer/context';
@@ -8,17 +9,17 @@ export const baseName = (path: string): string => path.split(/[\\/]/).at(-1)!;
 
 export const extensionOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1).toLowerCase();
 
-const IMAGES = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'svg']);
-const VIDEOS = new Set(['mp4', 'webm', 'mov', 'm4v', 'mkv']);
+const IMAGE_ENDINGS = new Set([...PICTURES, ...DRAWINGS]);
+const VIDEO_ENDINGS = new Set(VIDEOS);
 
 type Kind = Pick<UiFile, 'name' | 'kind' | 'mediaType'>;
 
 export const isImageFile = ({ name, kind, mediaType }: Kind): boolean =>
-  kind === 'image' || Boolean(mediaType?.startsWith('image/')) || IMAGES.has(extensionOf(name));
+  kind === 'image' || Boolean(mediaType?.startsWith('image/')) || IMAGE_ENDINGS.has(extensionOf(name));
 
 /** Videos often come as signed addresses, so a query after the name doesn't count. */
 export const isVideoFile = ({ name, kind, mediaType }: Kind): boolean =>
-  kind === 'video' || Boolean(mediaType?.startsWith('video/')) || VIDEOS.has(extensionOf(name.split('?')[0]!));
+  kind === 'video' || Boolean(mediaType?.startsWith('video/')) || VIDEO_ENDINGS.has(extensionOf(name.split('?')[0]!));
 
 export const isMediaFile = (file: Kind): boolean => isImageFile(file) || isVideoFile(file);
 

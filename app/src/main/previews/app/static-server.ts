@@ -1,10 +1,12 @@
 /** Serves one project folder to the main window alone, and tells its pages to reload when a file changes. */
+
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { extname, join } from 'node:path';
+import { join } from 'node:path';
+import { servedTypeOf } from '@agent-vantle/contract/file-kinds';
 import { insideFolder } from '../../inside';
 import { watchFolder } from './folder-watch';
 import type { PageScripts } from './page-scripts';
@@ -18,38 +20,6 @@ const RELOAD_DELAY_MS = 150;
 const RELOAD_SCRIPT = `<script>try{new EventSource('${RELOAD_PATH}').onmessage=()=>location.reload()}catch{}</script>`;
 /** A phone shows no scroll bar, and none takes a part of its width. */
 const PHONE_STYLE = '<style>@media(max-width:430px){html{scrollbar-width:none}}</style>';
-
-const MIME: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.htm': 'text/html; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.json': 'application/json; charset=utf-8',
-  '.map': 'application/json',
-  '.txt': 'text/plain; charset=utf-8',
-  '.xml': 'application/xml',
-  '.webmanifest': 'application/manifest+json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.avif': 'image/avif',
-  '.ico': 'image/x-icon',
-  '.woff': 'font/woff',
-  '.woff2': 'font/woff2',
-  '.ttf': 'font/ttf',
-  '.otf': 'font/otf',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-  '.mp3': 'audio/mpeg',
-  '.wav': 'audio/wav',
-  '.ogg': 'audio/ogg',
-  '.pdf': 'application/pdf',
-  '.wasm': 'application/wasm',
-};
 
 /** A page of the project is a stranger: it uses its own server and the open web, never another service of this computer. */
 const POLICY = [
@@ -106,7 +76,7 @@ export async function serveStatic(root: string, scripts: PageScripts): Promise<S
       return;
     }
     const file = await fileAt(root, path);
-    const type = MIME[extname(file).toLowerCase()] ?? 'application/octet-stream';
+    const type = servedTypeOf(file) ?? 'application/octet-stream';
     const bytes = await readFile(file);
     const body = type.startsWith('text/html') ? withScripts(bytes, scripts.fit + (pick ? scripts.picker : '')) : bytes;
     response.writeHead(200, {

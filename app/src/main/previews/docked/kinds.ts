@@ -1,14 +1,17 @@
 /** What kind of preview a file or address gets. */
-import { extname } from 'node:path';
 
-const group = (kind: string, extensions: string) => extensions.split(' ').map((extension) => [`.${extension}`, kind] as const);
+import { extname } from 'node:path';
+import { PICTURES, SOUNDS, VIDEOS } from '@agent-vantle/contract/file-kinds';
+
+const group = (kind: string, extensions: string | string[]) =>
+  (typeof extensions === 'string' ? extensions.split(' ') : extensions).map((extension) => [`.${extension}`, kind] as const);
 
 const KINDS = new Map<string, string>([
   ...group('text', 'txt log json yaml yml toml ini env csv js mjs cjs ts tsx jsx css scss py rb go rs java c h cpp cs php sh ps1 sql xml svg'),
   ...group('text', 'gitignore dockerfile'),
-  ...group('audio', 'mp3 wav m4a ogg flac aac'),
-  ...group('video', 'mp4 webm mov m4v ogv mkv'),
-  ...group('image', 'png jpg jpeg gif webp bmp ico avif'),
+  ...group('audio', SOUNDS),
+  ...group('video', VIDEOS),
+  ...group('image', PICTURES),
   ...group('presentation', 'pptx'),
   ...group('docx', 'docx doc'),
   ...group('html', 'html htm'),

@@ -2,10 +2,12 @@
  * Keeps a numbered copy of every delivered file beside it, made before the next message goes out: whatever the agent
  * then writes over it, the delivered state stays. Versions that the agent keeps by itself are not doubled.
  */
+
 import { constants, existsSync, readFileSync, type Stats } from 'node:fs';
 import { copyFile, lutimes, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, resolve } from 'node:path';
 import type { Message, ToolPart } from '@agent-vantle/contract';
+import { DELIVERIES, endsIn } from '@agent-vantle/contract/file-kinds';
 import { record } from '@agent-vantle/contract/reading';
 import { SERVER_TOOLS } from '@agent-vantle/contract/tools';
 import { sha256OfFile } from '../../digest';
@@ -15,7 +17,7 @@ import { messageOf } from '../host/errors';
 import type { TurnChecksFactory } from '../host/options';
 import { isTool, isWriting, toolsOf } from './gates/job';
 
-const DELIVERABLE = /\.(?:mp4|mov|webm|m4v|mp3|wav|m4a|png|jpe?g|webp|gif|svg|pdf|docx|xlsx|pptx|zip|html?)$/i;
+const DELIVERABLE = endsIn(DELIVERIES);
 const VERSION = /_v\d+(\.[^./\\]+)$/;
 const OUTPUT_FOLDER = /(?:^|[\\/])(?:deliveries|outputs?|exports?|final)[\\/]/i;
 const LARGEST = 4 * 1024 ** 3;

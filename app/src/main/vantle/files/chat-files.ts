@@ -4,11 +4,12 @@ import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { suggestedFolderName } from '@agent-vantle/contract';
+import { endsIn, RESULTS } from '@agent-vantle/contract/file-kinds';
 import { inside } from '../../inside';
 import { isFile } from '../../on-disk';
 import { findProjectFile, withoutScheme } from './project-search';
 
-const DELIVERABLE = /\.(mp4|m4v|mov|webm|mkv|png|jpe?g|webp|gif|svg|pdf|html?|docx?|xlsx?|pptx?|csv|zip|mp3|wav|m4a|md|txt)$/i;
+const DELIVERABLE = endsIn(RESULTS);
 const MAX_REMEMBERED = 300;
 
 /** Creates a new folder for a chat, named after the first words of its task. */

@@ -1,22 +1,15 @@
 /** What the window shows of a chat's file without opening another program. */
+
 import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
 import type { PreviewPayload } from '@agent-vantle/contract';
+import { DRAWINGS, endsIn, mediaTypeOf, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
 
 const MAX_PREVIEW_BYTES = 2 * 1024 * 1024;
 const MAX_IMAGE_BYTES = 12 * 1024 * 1024;
 
-export const VIDEO = /\.(mp4|webm|mov|m4v|mkv|ogv)$/i;
-
-const IMAGE_TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.svg': 'image/svg+xml',
-  '.avif': 'image/avif',
-};
+export const VIDEO = endsIn(VIDEOS);
+const IMAGE = endsIn(PICTURES, DRAWINGS);
 
 function head(path: string): Buffer {
   const file = openSync(path, 'r');
@@ -34,7 +27,7 @@ export function previewFile(path: string, mediaUrl: (file: string) => string): P
   const about = { path, size: stats.size };
   const extension = extname(path).toLowerCase();
   if (VIDEO.test(path)) return { ...about, kind: 'video', url: mediaUrl(path) };
-  const mime = IMAGE_TYPES[extension];
+  const mime = IMAGE.test(path) && mediaTypeOf(path);
   if (mime) {
     if (stats.size > MAX_IMAGE_BYTES) return { ...about, kind: 'too-large' };
     return { ...about, kind: 'image', mime, dataUrl: `data:${mime};base64,${readFileSync(path).toString('base64')}` };

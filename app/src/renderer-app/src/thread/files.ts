@@ -1,5 +1,7 @@
 /** The files that a tool step made, and the frame that stands for pictures still being made. */
+
 import { type Message, type ToolPart, toolName } from '@agent-vantle/contract';
+import { endsIn, mediaTypeOf, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import type { ImageFrame, UiFile } from '@agent-vantle/ui/rows';
 import type { Creation } from '../creations';
 import { videoMentions, videoTarget } from '../run-progress';
@@ -8,22 +10,7 @@ import { DOCUMENT_TOOLS, inputPath, inputText } from './tool-summary';
 
 const IMAGE_TOOL = /(?:^|_)(?:media_generate|images?_(?:generate|create|imagine)|(?:generate|create)_images?|imagine|text_to_image)$/i;
 const SHAPES: Record<string, string> = { square: '1:1', landscape: '4:3', portrait: '3:4', wide: '16:9', tall: '9:16' };
-const MEDIA_TYPE = new Map(
-  Object.entries({
-    png: 'image/png',
-    jpg: 'image/jpeg',
-    jpeg: 'image/jpeg',
-    webp: 'image/webp',
-    gif: 'image/gif',
-    avif: 'image/avif',
-    mp4: 'video/mp4',
-    webm: 'video/webm',
-    mov: 'video/quicktime',
-    mp3: 'audio/mpeg',
-    wav: 'audio/wav',
-  }),
-);
-const VIDEO_FILE = /\.(?:mp4|webm|mov|m4v)$/i;
+const VIDEO_FILE = endsIn(VIDEOS);
 const WEB_PAGE = /\.html?$/i;
 const WEB_BUILD = /\.html?$|(?:^|[\\/])package\.json$|\.(?:jsx|tsx|vue|svelte)$|(?:^|[\\/])vite\.config\.(?:[cm]?js|[cm]?ts)$/i;
 const PICTURE_ADDRESS = /https:\/\/[^\s"'<>()[\]?]+\.(?:png|jpe?g|webp|gif|avif)(?:\?[^\s"'<>()[\]]*)?(?=[\s"'<>()[\]]|$)/gi;
@@ -76,7 +63,7 @@ export function creationFiles(part: ToolPart, creations: Creation[]): UiFile[] {
   return creations.flatMap(({ id, url }) => {
     if (!url) return [];
     const name = lastSegment(url, 'creation');
-    const mediaType = MEDIA_TYPE.get(name.split('.').at(-1)!.toLowerCase());
+    const mediaType = mediaTypeOf(name);
     const kind = mediaType?.startsWith('image/') ? ('image' as const) : ('file' as const);
     return [{ id: `${part.id}:${id}`, name, url, kind, creation: id, ...(mediaType ? { mediaType } : {}) }];
   });
