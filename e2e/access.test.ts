@@ -55,3 +55,48 @@ test('nothing serious is wrong with any screen or menu', async () => {
   await expect.poll(focused).toBe('Pick a design style');
   expect(Object.entries(found).filter(([, faults]) => faults.length > 0)).toEqual([]);
 });
+
+test('a whole task is done by keyboard in the smallest window at twice its size, and is heard', async () => {
+  const found: Record<string, string[]> = {};
+  const call = (tool: string, input: object) => `call ${tool} ${JSON.stringify(input)}`;
+  const question = { question: 'Which coast?', header: 'Coast', options: ['North', 'South'].map((label) => ({ label, description: label })) };
+  const script = [call('write', { filePath: 'notes.md', content: '# Tides' }), call('question', { questions: [question] }), 'say The notes are ready.'];
+  await app.model.script(script.join('\n---\n'), { match: 'Write notes' });
+  const heard = (text: string) => page.locator('[aria-live="polite"]').getByText(text).waitFor({ state: 'attached', timeout: 30_000 });
+  const tabTo = async (name: string) => {
+    for (let key = 0; key < 20 && !(await focused())?.startsWith(name); key++) await page.keyboard.press('Shift+Tab');
+    expect(await focused()).toMatch(new RegExp(`^${name}`));
+  };
+
+  await page.setViewportSize({ width: 450, height: 300 });
+  await app.composer().focus();
+  await page.keyboard.type('Write notes');
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe('Start chat');
+  await page.waitForTimeout(700); // the dialog takes no key that was meant for the message box
+  await page.keyboard.press('Enter');
+  await heard('Needs your approval: Create notes.md');
+  await page.getByRole('button', { name: 'Allow once' }).and(page.locator(':enabled')).waitFor();
+  const stop = await page.getByRole('button', { name: 'Stop' }).boundingBox();
+  expect(stop!.y + stop!.height).toBeLessThanOrEqual(300);
+  found.approval = await faults();
+  await tabTo('Allow once');
+  await page.keyboard.press('Enter');
+
+  await heard('Needs your input: Which coast?');
+  await expect.poll(focused).toBe('av-prompt');
+  found.question = await faults();
+  await tabTo('North');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await heard('The answer is there.');
+
+  await page.getByRole('button', { name: 'Changes', exact: true }).press('Enter');
+  await expect.poll(focused).toBe('Close panel');
+  await page.getByRole('button', { name: 'Preview notes.md' }).press('Enter');
+  await expect.poll(focused).toBe('Close preview');
+  found.preview = await faults();
+  await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('Changes');
+  expect(Object.entries(found).filter(([, faults]) => faults.length > 0)).toEqual([]);
+});
