@@ -93,6 +93,11 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
 
   const children = (id: string) => [...store.sessions()].filter((session) => session.parentID === id);
 
+  /** Programs that work in a folder keep it from being removed on Windows: without a chat there they have no reason to. */
+  async function leave(directory: string): Promise<void> {
+    if (![...store.sessions()].some((session) => session.location.directory === directory)) await services.servers.rest(directory);
+  }
+
   function isWithin(id: string) {
     return (sessionID: string) => {
       for (let at: string | undefined = sessionID; at; at = store.session(at)?.parentID) if (at === id) return true;
@@ -337,6 +342,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       const former = get(id);
       const session = { ...former, location, around: aroundMoved(former, location.directory) };
       store.save(session);
+      void leave(former.location.directory);
       return session;
     },
     async remove(id) {
@@ -347,10 +353,12 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       // A summary asked for during the turn may have begun after it.
       workers.get(id)?.controller.abort();
       await workers.get(id)?.done;
-      if (!store.session(id)) return;
+      const session = store.session(id);
+      if (!session) return;
       await services.native.shells.stop(id);
       settling.delete(id);
       store.remove(id);
+      await leave(session.location.directory);
       await services.native.forget(id).catch((error: Error) => services.log(`kept output: ${error.message}`));
       await services.snapshots.forget(id).catch((error: Error) => services.log(`folder states: ${error.message}`));
       events.publish({ type: 'session.deleted', data: { sessionID: id } });

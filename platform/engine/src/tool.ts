@@ -114,6 +114,8 @@ export interface McpHub {
   remove(directory: string, name: string): Promise<void>;
   connect(directory: string, name: string): void;
   disconnect(directory: string, name: string): Promise<void>;
+  /** Ends the programs of a folder that nobody needs now; the next call of a tool starts them again. */
+  rest(directory: string): Promise<void>;
   onChange(listener: (directory: string, server: string) => void): void;
   close(): Promise<void>;
 }

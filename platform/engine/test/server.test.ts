@@ -201,7 +201,8 @@ it('takes in a tool server for one folder while it runs, and survives its death'
   const program = join(bench.folder, 'server.cjs');
   writeFileSync(
     program,
-    `require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    `require('fs').writeFileSync(__filename + '.pid', String(process.pid));
+    require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
       const { id, method, params } = JSON.parse(line);
       const answer = (result) => console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
       if (method === 'initialize') answer({ protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 't', version: '1' } });
@@ -229,6 +230,13 @@ it('takes in a tool server for one folder while it runs, and survives its death'
   await expect.poll(states).toEqual({ 'my-app': 'disabled' });
   await bench.call('POST', `/api/experimental/mcp/my-app/connect?${here}`);
   await expect.poll(states).toEqual({ 'my-app': 'connected' });
+
+  // Without a chat in the folder it holds the folder no longer, and is still there for the next one.
+  const pid = Number(readFileSync(`${program}.pid`, 'utf8'));
+  expect(process.kill(pid, 0)).toBe(true);
+  for (const { id } of (await bench.call<{ id: string }[]>('GET', '/api/session?limit=200')).body) await bench.call('DELETE', `/api/session/${id}`);
+  expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+  expect(await states()).toEqual({ 'my-app': 'connected' });
   await bench.call('DELETE', `/api/experimental/mcp/my-app?${here}`);
   expect(await states()).toEqual({});
 });

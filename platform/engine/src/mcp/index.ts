@@ -29,11 +29,13 @@ export function createMcpHub({ env, servers, log, startLimit = 60_000, patience 
   const used = new Map<string, number>();
   let closed = false;
 
-  const rest = setInterval(() => {
-    for (const [directory, set] of folders) {
-      if (Date.now() - (used.get(directory) ?? 0) < restAfter) continue;
-      for (const server of set.values()) void server.rest().catch((error: Error) => log(`tool server: ${error.message}`));
-    }
+  async function rest(directory: string): Promise<void> {
+    const set = [...(folders.get(directory)?.values() ?? [])];
+    await Promise.all(set.map((server) => server.rest().catch((error: Error) => log(`tool server: ${error.message}`))));
+  }
+
+  const resting = setInterval(() => {
+    for (const directory of folders.keys()) if (Date.now() - (used.get(directory) ?? 0) >= restAfter) void rest(directory);
   }, restAfter / 6).unref();
 
   // Loaded when the engine stands and before the first chat needs it.
@@ -88,10 +90,11 @@ export function createMcpHub({ env, servers, log, startLimit = 60_000, patience 
     async disconnect(directory, name) {
       await setOf(directory).get(name)?.stop();
     },
+    rest,
     onChange: (listener) => void listeners.add(listener),
     async close() {
       closed = true;
-      clearInterval(rest);
+      clearInterval(resting);
       const all = [...folders.values()].flatMap((set) => [...set.values()]);
       folders.clear();
       await Promise.all(all.map((server) => server.stop()));

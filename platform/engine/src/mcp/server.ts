@@ -119,6 +119,8 @@ async function open({ config, directory, env }: Options): Promise<Connection & {
       if (!kill) await Promise.race([closing, pause(500)]);
       await endProcesses([], (each) => each === mark);
       await transport.kill(); // where processes cannot be found by their mark
+      // Until the program is gone, Windows lets nobody remove its folder.
+      await Promise.race([closing, pause(500)]);
     },
   };
   return connection;
@@ -159,6 +161,15 @@ export function connectServer(options: Options): Server {
   let round = 0;
   let calls = 0;
   let resting = false;
+  let ending: Promise<unknown> = Promise.resolve();
+
+  /** Resolves when no earlier program is left, whoever began to end it. */
+  async function end(before: Connection | null): Promise<void> {
+    const closing = before?.close();
+    ending = Promise.allSettled([ending, closing]);
+    await closing;
+    await ending;
+  }
 
   /** Reasons are shown and logged, and programs like to print what they were given. */
   const withoutSecrets = (text: string) =>
@@ -256,14 +267,14 @@ export function connectServer(options: Options): Server {
       began = Date.now();
       const mine = ++round;
       set({ status: 'pending' });
-      ready = Promise.resolve(before?.close()).then(() => (mine === round ? connect(mine) : undefined));
+      ready = end(before).then(() => (mine === round ? connect(mine) : undefined));
     },
     async rest() {
-      if (config.type !== 'local' || !connection || calls || status.status !== 'connected') return;
+      if (config.type !== 'local' || calls || status.status !== 'connected') return;
       resting = true;
       const before = connection;
       connection = null;
-      await before.close();
+      await end(before);
     },
     async stop() {
       resting = false;
@@ -272,7 +283,7 @@ export function connectServer(options: Options): Server {
       connection = null;
       offered = [];
       if (status.status !== 'disabled') set({ status: 'disabled' });
-      await before?.close();
+      await end(before);
     },
     tools: () =>
       offered.map((tool) => {
