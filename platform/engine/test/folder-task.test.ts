@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { GIT_HEAVY, onPosix } from '@agent-vantle/system/testing';
@@ -272,6 +273,24 @@ onPosix('brings back a large file and an ignored one that a command removed', as
   const { body } = await bench.call<{ files: WireDiff[] }>('POST', `/api/session/${chat}/revert/stage`, going);
   expect(body.files.map(({ file }) => file)).toEqual(['data.db', 'film.mov']);
   expect([read('data.db'), readFileSync(at('film.mov')).equals(Buffer.alloc(25 * 1024 * 1024, 7))]).toEqual(['rows', true]);
+});
+
+it('says so when a step changed something outside the folder', async () => {
+  const outside = mkdtempSync(join(tmpdir(), 'av-outside-'));
+  writeFileSync(at('a.txt'), 'mine');
+  writeFileSync(join(outside, 'b.txt'), 'mine');
+  const chat = await bench.newChat();
+  const unrecorded = async (name: string, input: object) => {
+    bench.model.say({ calls: [{ name, input }] }, { text: 'Done.' });
+    await bench.ask(chat, name);
+    const { id } = (await bench.messages(chat)).findLast(({ type }) => type === 'user')!;
+    const { body } = await bench.call<{ unrecorded: boolean }>('POST', `/api/session/${chat}/revert/preview`, { messageID: id });
+    return body.unrecorded;
+  };
+  expect(await unrecorded('shell', { command: `cat ${join(outside, 'b.txt')} > a.txt` })).toBe(false);
+  expect(await unrecorded('write', { filePath: join(outside, 'b.txt'), content: 'agent' })).toBe(true);
+  expect(await unrecorded('shell', { command: `mv a.txt "${outside}"` })).toBe(true);
+  rmSync(outside, { recursive: true });
 });
 
 it('says so when changes were not recorded, instead of undoing nothing', async () => {

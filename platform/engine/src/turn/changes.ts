@@ -1,5 +1,6 @@
 /** Which files the steps of a chat have changed, and the way back. */
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import type { BegunUndo, FolderStates, PutBack, StoredMessage } from '../store/records';
 import type { Store } from '../store/store';
@@ -20,11 +21,24 @@ export interface StepChanges {
   after(): Promise<{ states: FolderStates; files: string[]; unrecorded?: true } | null>;
 }
 
+/** How a place outside the folder looks, which nothing records: enough to tell that a step has changed it. */
+function lookAt(path: string): string {
+  try {
+    const { ctimeMs, size, ino, mode } = statSync(path);
+    return [ctimeMs, size, ino, mode].join();
+  } catch {
+    return '';
+  }
+}
+/** Any program may write there, and nobody misses it. */
+const isPassing = (path: string) => /^\/(?:dev|proc|sys)(?:\/|$)/.test(path) || path === tmpdir();
+
 export function watchStep(snapshots: Snapshots, directory: string, sessionID: string): StepChanges {
   let from: Promise<string | null> | null = null;
   let named: string[] = [];
   let made: string[] = [];
   let isOwn: ((file: string) => boolean) | null = null;
+  let outside = new Map<string, string>();
   return {
     async again() {
       from = snapshots.take(directory);
@@ -38,6 +52,7 @@ export function watchStep(snapshots: Snapshots, directory: string, sessionID: st
       if (!written.length && !others.length) return { directory, from: start };
       // What the agent writes by name can be undone, also where the project's .gitignore looks away.
       const places = await Promise.all(written.map((path) => locate(directory, path).catch(() => null))); // the tool says what is wrong with it
+      const elsewhere = places.flatMap((place) => (place && !place.inside ? place.path : []));
       named = places.flatMap((place) => (place?.inside ? place.name : []));
       if (!others.length) {
         // Some disks take capitals and small letters for the same.
@@ -46,6 +61,7 @@ export function watchStep(snapshots: Snapshots, directory: string, sessionID: st
       }
       const isWhole = await snapshots.isWhole(directory);
       const touched = others.length ? touchedBy(directory, others, !isWhole) : null;
+      outside = new Map([...elsewhere, ...(touched?.outside ?? [])].flatMap((path) => (isPassing(path) ? [] : [[path, lookAt(path)]])));
       made = isWhole || !touched ? [] : touched.free;
       const state = await snapshots.cover(directory, [...named, ...(touched?.files ?? [])]);
       if (state) from = Promise.resolve(state);
@@ -59,7 +75,7 @@ export function watchStep(snapshots: Snapshots, directory: string, sessionID: st
       const changed = start === to ? [] : await snapshots.changed(directory, start, to, named);
       const files = isOwn ? changed.filter(isOwn) : changed;
       if (start !== to) for (const state of [start, to]) await snapshots.keep(directory, state, sessionID);
-      const isPart = !isOwn && !(await snapshots.isWhole(directory));
+      const isPart = (!isOwn && !(await snapshots.isWhole(directory))) || [...outside].some(([path, look]) => lookAt(path) !== look);
       return { states: { directory, from: start, to, ...(isOwn && { named: true }) }, files, ...(isPart && { unrecorded: true }) };
     },
   };

@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { touchedBy } from './touched';
@@ -26,4 +26,5 @@ it('finds what lies in a folder that is named, and what is not there yet', () =>
   const { files, free } = touchedBy(folder, [{ command: 'mv films/old archive' }], true);
   expect(files).toEqual(['films/old/three.mov']);
   expect(free).toContain('archive');
+  expect(touchedBy(folder, [{ command: 'mv notes.md ~/Desktop/' }], true).outside).toEqual([join(homedir(), 'Desktop')]);
 });

@@ -2,7 +2,7 @@
 import { readdirSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import picomatch from 'picomatch';
-import { isWithin, slashes } from '../tools/places';
+import { isWithin, slashes, written } from '../tools/places';
 
 const MOST_WORDS = 2000;
 /** Of one folder that is named. */
@@ -35,6 +35,8 @@ export interface Touched {
   files: string[];
   /** Nothing is there yet: what will be is the step's work. */
   free: string[];
+  /** Whole paths that lie elsewhere. */
+  outside: string[];
 }
 
 /** Paths are relative, with forward slashes. `withFolders`: also what lies in folders that are named. */
@@ -43,12 +45,14 @@ export function touchedBy(directory: string, inputs: readonly unknown[], withFol
   const bases = [root];
   const files = new Set<string>();
   const free = new Set<string>();
+  const outside = new Set<string>();
   for (const word of inputs.flatMap(textsIn).flatMap(wordsIn).slice(0, MOST_WORDS)) {
     if (!word || word.length > 1000 || word.includes('\0')) continue;
     for (const base of [...bases]) {
-      const path = resolve(base, word);
-      if (path === root || !isWithin(path, root)) continue;
       try {
+        const path = resolve(written(base, word));
+        if (!isWithin(path, root)) outside.add(path);
+        if (path === root || !isWithin(path, root)) continue;
         const found = statSync(path, { throwIfNoEntry: false });
         if (found?.isFile()) files.add(path);
         else if (found?.isDirectory()) {
@@ -65,5 +69,5 @@ export function touchedBy(directory: string, inputs: readonly unknown[], withFol
     }
   }
   const named = (paths: Iterable<string>) => [...paths].map((path) => slashes(relative(root, path)));
-  return { files: named(files), free: named(free) };
+  return { files: named(files), free: named(free), outside: [...outside] };
 }

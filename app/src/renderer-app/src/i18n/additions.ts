@@ -21,7 +21,7 @@ export const ADDED: readonly string[] = [
   'These can’t be restored, as no copy of them was kept:',
   'These stay as they are, as they were changed later or are too large to keep:',
   'These were changed later. The newer version is kept beside them:',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.',
+  'Some changes were not recorded, such as those outside this folder. They stay.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.',
   'Undone. 1 file restored.',
   'Some files could not be restored and stay as they are.',

@@ -48,7 +48,7 @@ export function UndoNotes({ undone: { unrecorded, lost, stayed, asides }, folder
           </ul>
         </div>
       )}
-      {unrecorded && <p>{t('Some changes were not recorded, as the folder is too large or gone. They stay.')}</p>}
+      {unrecorded && <p>{t('Some changes were not recorded, such as those outside this folder. They stay.')}</p>}
     </div>
   );
 }

@@ -1404,7 +1404,7 @@ export default {
   'These can’t be restored, as no copy of them was kept:': 'لا يمكن استعادة هذه الملفات لأنه لم تُحفظ نسخة منها:',
   'These stay as they are, as they were changed later or are too large to keep:': 'تبقى هذه الملفات كما هي لأنها عُدّلت لاحقًا أو لأنها أكبر من أن تُحفظ:',
   'These were changed later. The newer version is kept beside them:': 'عُدّلت هذه الملفات لاحقًا، وتُحفظ النسخة الأحدث بجانبها:',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.': 'لم تُسجَّل بعض التغييرات لأن المجلد كبير جدًا أو لم يعد موجودًا، فتبقى كما هي.',
+  'Some changes were not recorded, such as those outside this folder. They stay.': 'لم تُسجَّل بعض التغييرات، كالتي خارج هذا المجلد، فتبقى كما هي.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'القرص ممتلئ، فلم يمكن إعادة كل الملفات. أفرغ بعض المساحة ثم تراجع من جديد.',
   'Undone. 1 file restored.': 'تم التراجع. استُعيد ملف واحد.',

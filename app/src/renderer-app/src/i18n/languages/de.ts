@@ -332,8 +332,8 @@ const de: Catalog = {
   'These stay as they are, as they were changed later or are too large to keep:':
     'Diese bleiben, wie sie sind, weil sie später geändert wurden oder zum Aufbewahren zu groß sind:',
   'These were changed later. The newer version is kept beside them:': 'Diese wurden später geändert. Die neuere Fassung liegt daneben:',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.':
-    'Einige Änderungen wurden nicht aufgezeichnet, weil der Ordner zu groß oder nicht mehr da ist. Sie bleiben.',
+  'Some changes were not recorded, such as those outside this folder. They stay.':
+    'Einige Änderungen wurden nicht aufgezeichnet, etwa solche außerhalb dieses Ordners. Sie bleiben.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'Der Datenträger ist voll, deshalb konnten nicht alle Dateien zurückgesetzt werden. Gib Platz frei und mach es dann noch einmal rückgängig.',
   'Some files could not be restored and stay as they are.': 'Einige Dateien konnten nicht wiederhergestellt werden und bleiben, wie sie sind.',

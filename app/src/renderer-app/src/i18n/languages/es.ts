@@ -329,8 +329,8 @@ const es: Catalog = {
   'These stay as they are, as they were changed later or are too large to keep:':
     'Estos se quedan como están, porque se cambiaron después o son demasiado grandes para guardarlos:',
   'These were changed later. The newer version is kept beside them:': 'Estos se cambiaron después. La versión más reciente se guarda al lado:',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.':
-    'Algunos cambios no se registraron, porque la carpeta es demasiado grande o ya no está. Se quedan.',
+  'Some changes were not recorded, such as those outside this folder. They stay.':
+    'Algunos cambios no se registraron, como los hechos fuera de esta carpeta. Se quedan.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'El disco está lleno y no se han podido devolver todos los archivos. Libera espacio y vuelve a deshacer.',
   'Some files could not be restored and stay as they are.': 'Algunos archivos no se han podido restaurar y se quedan como están.',

@@ -1440,8 +1440,8 @@ const fr: Catalog = {
   'These stay as they are, as they were changed later or are too large to keep:':
     'Ces fichiers restent tels quels, car ils ont été modifiés depuis ou sont trop volumineux pour être gardés :',
   'These were changed later. The newer version is kept beside them:': 'Ces fichiers ont été modifiés depuis. La version plus récente est gardée à côté :',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.':
-    'Certaines modifications n’ont pas été enregistrées, car le dossier est trop volumineux ou a disparu. Elles restent.',
+  'Some changes were not recorded, such as those outside this folder. They stay.':
+    'Certaines modifications n’ont pas été enregistrées, comme celles faites hors de ce dossier. Elles restent.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'Le disque est plein : tous les fichiers n’ont pas pu être remis en place. Libérez de la place, puis annulez de nouveau.',
   'Undone. 1 file restored.': 'Annulé. 1 fichier restauré.',

@@ -318,7 +318,7 @@ const hi: Catalog = {
   'These can’t be restored, as no copy of them was kept:': 'इन्हें वापस नहीं लाया जा सकता, क्योंकि इनकी कोई प्रति नहीं रखी गई थी:',
   'These stay as they are, as they were changed later or are too large to keep:': 'ये जैसी हैं वैसी ही रहेंगी, क्योंकि इन्हें बाद में बदला गया या ये रखने के लिए बहुत बड़ी हैं:',
   'These were changed later. The newer version is kept beside them:': 'इन्हें बाद में बदला गया था। नया संस्करण इनके पास रखा जाता है:',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.': 'फ़ोल्डर बहुत बड़ा है या अब मौजूद नहीं, इसलिए कुछ बदलाव दर्ज नहीं हुए। वे बने रहेंगे।',
+  'Some changes were not recorded, such as those outside this folder. They stay.': 'कुछ बदलाव दर्ज नहीं हुए, जैसे इस फ़ोल्डर के बाहर के। वे बने रहेंगे।',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'डिस्क भरी है, इसलिए सभी फ़ाइलें वापस नहीं रखी जा सकीं। कुछ जगह खाली करें, फिर दोबारा पूर्ववत करें।',
   'Some files could not be restored and stay as they are.': 'कुछ फ़ाइलें पहले जैसी नहीं की जा सकीं और जैसी हैं वैसी ही रहेंगी।',

@@ -321,8 +321,8 @@ const ja: Catalog = {
   'These stay as they are, as they were changed later or are too large to keep:':
     '次のファイルは、後から変更されたか、保存するには大きすぎるため、そのまま残ります：',
   'These were changed later. The newer version is kept beside them:': '次のファイルは後から変更されました。新しい方はその隣に残ります：',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.':
-    'フォルダーが大きすぎるか見つからないため、一部の変更は記録されていません。それらはそのまま残ります。',
+  'Some changes were not recorded, such as those outside this folder. They stay.':
+    'このフォルダーの外での変更など、一部の変更は記録されていません。それらはそのまま残ります。',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'ディスクがいっぱいのため、一部のファイルを元に戻せませんでした。空きを作ってから、もう一度取り消してください。',
   'Some files could not be restored and stay as they are.': '一部のファイルは元に戻せず、そのまま残っています。',

@@ -318,8 +318,8 @@ const ko: Catalog = {
   'These can’t be restored, as no copy of them was kept:': '다음 파일은 사본이 남아 있지 않아 되돌릴 수 없습니다:',
   'These stay as they are, as they were changed later or are too large to keep:': '다음 파일은 나중에 변경되었거나 보관하기에 너무 커서 그대로 둡니다:',
   'These were changed later. The newer version is kept beside them:': '다음 파일은 나중에 변경되었습니다. 새 버전은 옆에 보관됩니다:',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.':
-    '폴더가 너무 크거나 없어져 일부 변경 사항이 기록되지 않았습니다. 그대로 남습니다.',
+  'Some changes were not recorded, such as those outside this folder. They stay.':
+    '이 폴더 밖의 변경처럼 일부 변경 사항은 기록되지 않았습니다. 그대로 남습니다.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     '디스크가 가득 차서 일부 파일을 되돌리지 못했습니다. 공간을 확보한 뒤 다시 실행 취소하세요.',
   'Some files could not be restored and stay as they are.': '일부 파일은 되돌리지 못해 그대로 두었습니다.',

@@ -326,8 +326,8 @@ const ptBR: Catalog = {
   'These stay as they are, as they were changed later or are too large to keep:':
     'Estes ficam como estão, porque foram alterados depois ou são grandes demais para guardar:',
   'These were changed later. The newer version is kept beside them:': 'Estes foram alterados depois. A versão mais recente fica guardada ao lado:',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.':
-    'Algumas alterações não foram registradas, porque a pasta é grande demais ou não existe mais. Elas ficam.',
+  'Some changes were not recorded, such as those outside this folder. They stay.':
+    'Algumas alterações não foram registradas, como as feitas fora desta pasta. Elas ficam.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'O disco está cheio, e nem todos os arquivos puderam ser devolvidos. Libere espaço e desfaça de novo.',
   'Some files could not be restored and stay as they are.': 'Não foi possível restaurar alguns arquivos. Eles ficam como estão.',

@@ -328,8 +328,8 @@ const ru: Catalog = {
   'These stay as they are, as they were changed later or are too large to keep:':
     'Эти файлы останутся как есть: их изменили позже или они слишком велики для хранения:',
   'These were changed later. The newer version is kept beside them:': 'Эти файлы изменили позже. Новая версия сохраняется рядом:',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.':
-    'Некоторые изменения не записаны: папка слишком велика или её больше нет. Они останутся.',
+  'Some changes were not recorded, such as those outside this folder. They stay.':
+    'Некоторые изменения не записаны, например сделанные вне этой папки. Они останутся.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'Диск заполнен, поэтому вернуть удалось не все файлы. Освободите место и отмените ещё раз.',
   'Some files could not be restored and stay as they are.': 'Некоторые файлы не удалось восстановить, они остались как есть.',

@@ -322,8 +322,8 @@ const tr: Catalog = {
   'These stay as they are, as they were changed later or are too large to keep:':
     'Bunlar sonradan değiştirildiği ya da saklanamayacak kadar büyük olduğu için olduğu gibi kalıyor:',
   'These were changed later. The newer version is kept beside them:': 'Bunlar sonradan değiştirildi. Yeni sürümleri yanlarında saklanıyor:',
-  'Some changes were not recorded, as the folder is too large or gone. They stay.':
-    'Klasör çok büyük olduğu ya da artık bulunmadığı için bazı değişiklikler kaydedilmedi. Bunlar kalıyor.',
+  'Some changes were not recorded, such as those outside this folder. They stay.':
+    'Bazı değişiklikler kaydedilmedi, örneğin bu klasörün dışındakiler. Bunlar kalıyor.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'Disk dolu olduğu için tüm dosyalar geri konulamadı. Yer açıp yeniden geri alın.',
   'Some files could not be restored and stay as they are.': 'Bazı dosyalar geri yüklenemedi ve olduğu gibi kalıyor.',
