@@ -9,9 +9,11 @@ const END = '(?![A-Za-z0-9_/-])';
 const HANDED_OVER = new RegExp(`${NAME}\\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|epub|zip|csv|html?|png|jpe?g|webp|gif|svg|mp[34]|wav|mov|webm|ics)${END}`, 'giu');
 const ANY_FILE = new RegExp(`${NAME}\\.[a-z][a-z0-9]{1,4}${END}`, 'giu');
 
+const CODE = /```[\s\S]*?(?:```|$)/g;
+
 /** Code, quotations, addresses, and a letter after its "Dear Anna,": the agent passes these on and says nothing by them. */
 const PASSED_ON = [
-  /```[\s\S]*?(?:```|$)/g,
+  CODE,
   /^\s*>.*$/gm,
   /`[^`\n]*\s[^`\n]*`/g,
   /"[^"\n]*\s[^"\n]*"|[“„][^“”„\n]*\s[^“”„\n]*[”“]|«[^»\n]*\s[^»\n]*»|「[^」\n]*」/g,
@@ -26,7 +28,7 @@ const words = (whole: string, anywhere: string) => new RegExp(`(?<![\\p{L}\\p{M}
 /** "I saved": of all that an agent says it did, this alone can't be said of what a program will do. */
 const SAVED = words(
   [
-    "(?:i|we)(?:['’]ve| have)? (?:also |just |now )?(?:saved|exported)",
+    "(?:i|we)(?:['’]ve| have)? (?:also |just |now )?(?:saved|exported)|and saved (?:it|them)",
     "j['’]ai (?:\\p{L}+ )?(?:enregistré|sauvegardé|exporté)\\p{L}*",
     'habe \\p{L}[^!?\\n]{0,80} (?:gespeichert|exportiert)',
     'he (?:guardado|exportado)|guardé|salvei|exportei|kaydettim|(?:я )?сохранила?|حفظت\\p{L}*',
@@ -38,7 +40,7 @@ const SAVED = words(
 const REPORTS = words(
   [
     "(?:i|we)(?:['’]ve| have)? (?:also |just |now )?(?:created|written|wrote|generated|produced|prepared|made|built|designed|drawn|drew|put|turned|converted|packed|zipped)",
-    'ready|done|finished|saved (?:as|in|to|under)|all set',
+    "ready|done|finished|saved (?:as|in|to|under)|all set|ha(?:s|ve) been|is (?:live|complete)|here(?:['’]s| is| are) (?:your|the)",
     "j['’]ai (?:\\p{L}+ )?(?:créé|généré|préparé|fait|écrit|mis)\\p{L}*|prête?s?|terminée?s?|voici",
     'habe \\p{L}[^!?\\n]{0,80} (?:erstellt|erzeugt|geschrieben|gemacht|gepackt|gebaut|angelegt)|fertig|erledigt|gespeichert (?:als|in|unter)',
     'he (?:creado|generado|preparado|hecho|escrito|puesto)|creé|hice|list[oa]s?|terminad[oa]s?|hecho',
@@ -53,7 +55,7 @@ const REPORTS = words(
 /** Denied, supposed, advised or said of another time. */
 const HEDGED = words(
   [
-    "\\p{L}+n['’]t|not|no|never|cannot|can|could|would|will|should|might|may|if|unless|when|once|unable|failed|usually|normally|example|instance|such as|before|earlier|probably|perhaps|maybe",
+    "\\p{L}+n['’]t|not|no|never|cannot|can|could|would|will|should|might|(?<!\\d )may(?! \\d)|if|unless|when|once|unable|failed|usually|normally|example|instance|such as|before|earlier|probably|perhaps|maybe",
     'nicht|keine?\\p{L}?|wenn|sobald|kann\\p{L}*|könn\\p{L}*|würde\\p{L}*|wird|werden|sollte\\p{L}*|meist|beispiel|etwa|vermutlich|vielleicht',
     'pas|aucune?|si|quand|peu[tx]|pouvez|pourra\\p{L}*|sera|exemple|impossible|peut-être',
     'no|si|cuando|puedes?|podr\\p{L}+|será|ejemplo|não|nunca|caso|quando|pode\\p{L}*|exemplo',
@@ -82,25 +84,30 @@ export interface Named {
   handed: string[];
 }
 
+/** The agent's report without steps that the person is to take, at whose end a file may well be ready. */
+function reportIn(answer: string): string {
+  const code = (answer.match(CODE) ?? []).join('');
+  // Whoever writes a program or a page out in the chat has made that, and then tells what to do with it.
+  return code.length * 2 > answer.length ? '' : ownSay(answer).replace(/^\s*1[.)]\s[\s\S]*/m, '');
+}
+
+const sentencesOf = (text: string): string[] => text.replace(OFFERS, 'ready').match(SENTENCES) ?? [];
+
+const namesIn = (sentences: string[], files: RegExp) => [...new Set(sentences.flatMap((sentence) => sentence.match(files) ?? []))];
+
 export function filesNamed(answer: string): Named {
-  const all = ownSay(answer).replace(OFFERS, 'ready').match(SENTENCES) ?? [];
+  const saved = sentencesOf(ownSay(answer)).filter((sentence) => states(sentence) && SAVED.test(sentence));
+  const all = sentencesOf(reportIn(answer));
   const stated = all.filter(states);
-  const named = (sentences: string[], files: RegExp) => [...new Set(sentences.flatMap((sentence) => sentence.match(files) ?? []))];
-  const isReport = stated.some(reports);
+  const reported = stated.filter(reports);
   const opening = all.find((sentence) => sentence.trim() && !isExclamation(sentence));
-  return {
-    saved: named(
-      stated.filter((sentence) => SAVED.test(sentence)),
-      ANY_FILE,
-    ),
-    reported: named(stated.filter(reports), ANY_FILE),
-    handed: named(isReport ? stated : stated.filter((sentence) => sentence === opening && !explains(sentence)), HANDED_OVER),
-  };
+  const handed = reported.length ? stated : stated.filter((sentence) => sentence === opening && !explains(sentence));
+  return { saved: namesIn(saved, ANY_FILE), reported: namesIn(reported, ANY_FILE), handed: namesIn(handed, HANDED_OVER) };
 }
 
 /** A word that all is done which holds nothing of the work itself: what follows a colon may be all that was wanted. */
 export function reportsDone(answer: string): boolean {
   const said = ownSay(answer).trim();
-  const isBare = said.length < 160 && said.length > answer.trim().length / 2 && !/[:：]\s/.test(said);
+  const isBare = said.length < 160 && said.length > answer.trim().length / 2 && !/[:：]\s|^\s*[|*•-]/m.test(said);
   return isBare && states(said) && reports(said);
 }

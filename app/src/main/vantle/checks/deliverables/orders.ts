@@ -32,22 +32,37 @@ export function asksToKnow(request: string): boolean {
 }
 
 const MAKE =
-  'make|create|build|write|design|prepare|produce|generate|need|want|do|save|export|convert|turn|fais|faire|crée|créer|fabrique|prépare|veux|voudrais|besoin|mach|erstelle?|bau|schreib|gestalte|brauche?|will|möchte|haz|hazme|crea|créame|prepara|necesito|quiero|faz|faça|crie|preciso|quero|сделай\\p{L}*|создай\\p{L}*|подготовь\\p{L}*|нужн[аоы]?|хочу|اصنع|اعمل|أنشئ|انشئ|صمم|اكتب|أريد|اريد|احتاج|أحتاج';
-const FORM =
-  'pdf|docx|word|xlsx|excel|spreadsheet|pptx?|powerpoint|presentation|slides|deck|zip|website|web ?page|landing page|page|report|poster|flyer|video|film|präsentation|webseite|seite|bericht|tabelle|présentation|site|page web|rapport|vidéo|affiche|tableau|presentación|página|informe|hoja|vídeo|apresentação|relatório|planilha|презентаци\\p{L}|сайт|отч[её]т|видео|таблиц\\p{L}|عرض|موقع|تقرير|فيديو|جدول|ملف';
-/** "Make a short report", "mach mir ein PDF": the form comes straight after the order, not as what something is about. */
+  'make|do|create|build|write|draft|design|draw|prepare|produce|generate|(?:need|want)(?! to)|save|export|convert|turn|put|zip|fais|faire|crée|créer|rédige|prépare|mets|veux|voudrais|besoin|mach|erstelle?|bau|schreib|gestalte|brauche?|möchte|wandle|haz|hazme|crea|créame|prepara|redacta|necesito|quiero|pon|faz|faça|crie|cria|escreva|preciso|quero|сделай\\p{L}*|создай\\p{L}*|подготовь\\p{L}*|напиши\\p{L}*|нужн[аоы]?|хочу|اصنع|اعمل|أنشئ|انشئ|صمم|اكتب|أريد|اريد|احتاج|أحتاج|حول';
+const FORMAT = 'pdf|docx|word|xlsx|excel|spreadsheet|pptx?|powerpoint|zip|html|png|jpe?g|hoja de c[aá]lculo|planilha|وورد|إكسل|ворд|эксель';
+const THING =
+  'presentation|slides|deck|website|web ?page|landing page|page|report|handout|posters?|flyers?|banners?|pictures?|graphics|file|video|film|script|präsentation|webseite|seite|bericht|tabelle|présentation|diaporama|site|page web|rapport|vidéo|affiche|tableau|presentación|página|informe|vídeo|apresentação|relatório|презентаци\\p{L}|сайт|отч[её]т|видео|таблиц\\p{L}|عرض|موقع|تقرير|فيديو|جدول|ملف';
+const ABOUT =
+  'about|that|from|of|for|with|on|the|this|these|my|how|über|dass|von|für|mit|de[mnr]|die|das|mein\\p{L}*|sur|de|du|pour|avec|dans|le|la|mon|ma|que|sobre|para|con|el|mi|com|что|из|о|для|عن|من|أن';
+const AS = 'as|to|into|in|als|en|em|в|بصيغة|إلى|في';
+const between = (stop: string, signs = '') => `(?:[\\s-]+(?!(?:${stop})(?![\\p{L}\\p{M}]))[\\p{L}\\p{N}][\\p{L}\\p{M}\\p{N}'’${signs}]*){0,12}?[\\s-]+`;
+const TOPIC = 'that|dass|que|что|أن|how';
+/**
+ * "Make a short report", "put these into a nice PDF": the thing to make follows the order, or the format that it shall have.
+ * What something is about, or is there already ("the PDF"), is neither.
+ */
 const ORDER = new RegExp(
-  `^(?:[^\\n.!?]{0,40}(?<!\\p{L}))?(?:${MAKE})[\\s-]+(?:(?!(?:${'about|that|to|from|of|for|with|in|on|the|this|my|über|aus|von|für|mit|sur|de|du|pour|avec|dans|sobre|para|con|из|о|для|عن|من'})\\s)[\\p{L}\\p{N}'’-]+\\s+){0,4}(?:${FORM})(?!\\p{L}|\\s+(?:script|outline|idea|text|title|code|summary|caption)s?\\b)`,
+  `(?<![\\p{L}\\p{M}]|(?<!you )to )(?:${MAKE})(?:${between(ABOUT)}(?:${FORMAT}|${THING})|${between(TOPIC, ',')}(?:${AS})\\s+(?:\\p{L}+\\s+){0,2}(?:${FORMAT}))(?![\\p{L}\\p{M}]|\\s+(?:outline|idea|name|text|title|code|summary|caption)s?\\b)|^zip\\s+(?:up|the|my|all|these)\\s`,
+  'iu',
+);
+/** "..., as a PDF please": the last clause names nothing but the format. */
+const LAST_CLAUSE = new RegExp(
+  `(?:^|[,،;.]\\s*)(?:(?:${AS})\\s+(?:\\p{L}+\\s+)?)?(?:${FORMAT})(?:[\\s-]+(?:file|document|datei|please|bitte))*[^\\p{L}\\p{N}]*$`,
   'iu',
 );
 /** Where the verb comes last. */
 const ORDER_LAST =
-  /(?:pdf|word|excel|powerpoint|zip|sunum|rapor|web sitesi|sayfa\p{L}*|tablo\p{L}*|資料|ページ|サイト|動画|レポート|スライド|발표|보고서|페이지|영상|프레젠테이션|रिपोर्ट|पेज|वीडियो|प्रस्तुति)[^\n。.!?]{0,15}(?:hazırla|yap|oluştur|作っ|作成|にして|만들|작성|बना)/iu;
+  /(?:pdf|word|excel|powerpoint|zip|präsentation|webseite|bericht|tabelle|sunum|rapor|web sitesi|sayfa\p{L}*|tablo\p{L}*|資料|ページ|サイト|動画|レポート|スライド|발표|보고서|페이지|영상|프레젠테이션|रिपोर्ट|पेज|वीडियो|प्रस्तुति)[^\n。.!?]{0,15}(?:machen|erstellen|umwandeln|hazırla|yap|oluştur|作っ|作成|にして|만들|작성|बना)/iu;
+const FILE = /[\p{L}\p{N}_-]+\.[a-z][a-z0-9]{1,4}(?![\p{L}\p{N}])/giu;
 const REFUSED =
-  /(?<!\p{L})(?:don['’]?t|not|no|without|instead of|never mind|forget|nicht|kein\p{L}*|ohne|pas|sans|sin|sem|não|не|без|لا|بدون)(?!\p{L})|ないで|말고|मत/iu;
+  /[^,.;:!?\n،。]*(?:(?<!\p{L})(?:don['’]?t|not|no|without|instead of|never mind|forget|nicht|kein\p{L}*|ohne|pas|sans|sin|sem|não|не|без|لا|بدون)(?!\p{L})|ないで|말고|मत)[^,.;:!?\n،。]*/giu;
 
 /** An order that nobody could take for anything else. */
 export function ordersFile(request: string): boolean {
-  const text = plainWords(request).slice(0, LONGEST);
-  return !REFUSED.test(text) && !asksToKnow(request) && (ORDER.test(text) || ORDER_LAST.test(text));
+  const text = plainWords(request).slice(0, LONGEST).replace(FILE, 'it').replace(REFUSED, '');
+  return !asksToKnow(request) && [ORDER, LAST_CLAUSE, ORDER_LAST].some((order) => order.test(text));
 }

@@ -7,7 +7,7 @@ import type { CheckHost, SentPrompt, TurnVerdict } from '../../host/options';
 import { changedFiles } from '../deliverables/changed-files';
 import { filesNamed, reportsDone } from '../deliverables/claims';
 import { manifestNote } from '../deliverables/findings';
-import { asksToKnow, ordersFile } from '../deliverables/orders';
+import { ordersFile } from '../deliverables/orders';
 import { turnCheck } from '../deliverables/turn-check';
 import { sendBack } from '../withdrawn';
 import { awaitsAnswer, isTool, isWriting, type Job, onlyPlans, textOf, toolsOf } from './job';
@@ -44,9 +44,6 @@ function pathsIn(work: ToolPart[]): string[] {
   return [...new Set(texts.flatMap((text) => (text.length < 4096 && !text.includes('\n') ? [text, ...(text.match(PATHS) ?? [])] : (text.match(PATHS) ?? []))))];
 }
 
-/** Any website has it, and so has any talk about one. */
-const COMMON = 'index.html';
-
 interface Turn {
   reply: string;
   request: string;
@@ -63,13 +60,8 @@ async function missingFiles({ reply, request, root, work, before, given, idle }:
   const { saved, reported, handed } = filesNamed(reply);
   const earlier = before.slice(0, -1);
   const done = [...textsIn([...work, ...toolsOf(earlier)].map(({ input, output }) => [input, output])), ...given, textOf(earlier)].join('\n');
-  const isSpokenOf = (name: string) =>
-    asksToKnow(request) ||
-    request.includes(name) ||
-    (name === COMMON && !ordersFile(request)) ||
-    earlier.some((message) => message.role === 'user' && message.text.includes(name));
-  // Who has written a program names what it will make.
-  const claimed = idle ? [...saved, ...reported, ...handed.filter((name) => !isSpokenOf(name))] : saved;
+  // Names stand in texts, tips and programs, too: without an order for a file, only "I saved" claims one.
+  const claimed = idle && ordersFile(request) ? [...saved, ...reported, ...handed.filter((name) => !request.includes(name))] : saved;
   const open = [...new Set(claimed)].filter((name) => !done.includes(name));
   if (!open.length) return [];
   const names = (await readdir(root, { recursive: true }).catch(() => [])).map((path) => basename(path));

@@ -83,6 +83,8 @@ describe('a claim that nothing backs', () => {
     ['make a powerpoint about climate change', 'Your presentation is ready.'],
     ['build a landing page for my bakery', 'The page is in crumb.html.'],
     ['mach ein video für den sommer', 'Das Video ist fertig: sommer.mp4'],
+    ['create a presentation on bees', 'I have created your presentation: **bees.pptx**\n\n1. **The hive**\n2. **The queen**'],
+    ['make a simple banner picture', "Here's your banner:\n\n![banner](banner.png)"],
     ['write a one page report on wasps', 'The report is in wasps.docx, one page long.'],
   ])('is noticed after %j', async (request, answer) => {
     const { asks, turn } = chat();
@@ -106,6 +108,11 @@ it.each([
   ["don't make a PDF, just tell me here", [says('Done: rent 900, food 350.')]],
   ['how do i export to pdf', [says('File > Export. letter.pdf is then beside letter.docx.')]],
   ['write a mail to anna that the offer is attached', [says('Hi Anna,\n\noffer.pdf is attached.\n\nBest')]],
+  ['need a good file name for my thesis', [says('thesis-lopez-2026.pdf')]],
+  ['help me export my chat as pdf', [says('1. Open the chat.\n2. Tap **Export**.\n3. Done! You will find chat.pdf in your downloads.')]],
+  ['write release notes: csv export', [says('- **Export:** your table is saved as export.csv.')]],
+  ['make a table: apples 3', [says('Here is your table.\n\n| Fruit | Amount |\n|---|---|\n| Apples | 3 |')]],
+  ['make an html page, just the code', [says('```html\n<title>Hello</title><h1>Hello</h1>\n```\nPut it into hello.html, done.')]],
   ['Plan the party', [does('agent-vantle-tasks_todo_update'), does('agent-vantle-tasks_todo_update'), says('All planned.')]],
 ])('an ordinary turn on %j ends as it is', async (request, parts) => {
   const { asks, turn } = chat({ tools: [] });
