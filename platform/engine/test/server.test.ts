@@ -231,11 +231,22 @@ it('takes in a tool server for one folder while it runs, and survives its death'
   await bench.call('POST', `/api/experimental/mcp/my-app/connect?${here}`);
   await expect.poll(states).toEqual({ 'my-app': 'connected' });
 
-  // Without a chat in the folder it holds the folder no longer, and is still there for the next one.
-  const pid = Number(readFileSync(`${program}.pid`, 'utf8'));
-  expect(process.kill(pid, 0)).toBe(true);
+  // It holds the folder no longer when the person or the last chat leaves it, and is still there for the next chat.
+  const isRunning = () => {
+    try {
+      return process.kill(Number(readFileSync(`${program}.pid`, 'utf8')), 0);
+    } catch {
+      return false;
+    }
+  };
+  expect(isRunning()).toBe(true);
+  await bench.call('POST', '/api/folder/leave', { directory: bench.folder });
+  expect(isRunning()).toBe(false);
+  bench.model.say({ calls: [{ name: 'my-app_where', input: {} }] }, { text: 'Still here.' });
+  await bench.ask(chat, 'Again');
+  expect(isRunning()).toBe(true);
   for (const { id } of (await bench.call<{ id: string }[]>('GET', '/api/session?limit=200')).body) await bench.call('DELETE', `/api/session/${id}`);
-  expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+  expect(isRunning()).toBe(false);
   expect(await states()).toEqual({ 'my-app': 'connected' });
   await bench.call('DELETE', `/api/experimental/mcp/my-app?${here}`);
   expect(await states()).toEqual({});

@@ -236,7 +236,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
     attachments.forget(chat, unsent);
   }
   installChatChannels({ requests, host, index, files, attachments, deleteChat });
-  installFileChannels({ ...options, files, onFolder: (folder) => running?.openFolder(folder) });
+  installFileChannels({ ...options, files, onFolder: (folder) => running?.openFolder(folder), onFolderLeft: (folder) => running?.leaveFolder(folder) });
   installConnectorChannels({ requests, host, report: reporter.report });
   handleRuntime('vantle:errors:report', ({ code = '', sessionId, ...report }) => {
     const health = /^turn_health:[a-z_]{1,40}$/.test(code);

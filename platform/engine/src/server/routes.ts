@@ -160,6 +160,7 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
     ['DELETE', '/api/session/*/form/*', ({ params: [id, form] }) => requests.dismiss(form!, chats.isWithin(chats.get(id!).id))],
 
     ['POST', '/api/folder/open', ({ body }) => snapshots.open(text(body, 'directory'))],
+    ['POST', '/api/folder/leave', ({ body }) => servers.rest(text(body, 'directory'))],
     ['GET', '/api/skill', ({ directory }) => native.skills(directory)],
     ['GET', '/api/shell', ({ query, directory }) => native.shells.list(query.has('location[directory]') ? directory : undefined)],
     [

@@ -35,6 +35,7 @@ export interface FileChannelsOptions {
   artifacts: Artifacts;
   /** The person has chosen a folder to work in. */
   onFolder: (folder: string) => void;
+  onFolderLeft: (folder: string) => void;
 }
 
 /** What the system says of a full disk or a locked folder is no sentence for a person. */
@@ -71,6 +72,7 @@ export function installFileChannels(options: FileChannelsOptions): void {
   handleRuntime('vantle:folders:connected', () => index.connectedFolders().map((folder) => ({ ...folder, missing: !existsSync(folder.path) })));
   handleRuntime('vantle:folders:disconnect', (folder) => {
     index.disconnectFolder(folder);
+    options.onFolderLeft(folder);
     return true;
   });
   handleRuntime('vantle:folders:forget', (folder) => {

@@ -131,6 +131,7 @@ export function createEngineHost(options: HostOptions): EngineHost {
     busyCount: () => state.busy.size,
     activeFolder: () => state.activeFolder,
     openFolder: (folder) => void calls.call('POST', '/api/folder/open', { body: { directory: folder } }).catch(() => undefined), // its first chat does it, too
+    leaveFolder: (folder) => void calls.call('POST', '/api/folder/leave', { body: { directory: folder } }).catch(() => undefined), // they leave by themselves later
     relayOrigin: () => state.relay?.origin ?? null,
     sessions: {
       list: chats.list,

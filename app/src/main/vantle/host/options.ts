@@ -391,6 +391,8 @@ export interface EngineHost {
   activeFolder(): string | null;
   /** Has the engine look over a folder that will be worked in soon. */
   openFolder(folder: string): void;
+  /** Has programs that nobody needs now leave a folder: on Windows it can't be moved or removed while they work there. */
+  leaveFolder(folder: string): void;
   relayOrigin(): string | null;
   sessions: ChatOperations;
   approvals: ApprovalOperations;
