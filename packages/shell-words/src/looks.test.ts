@@ -178,6 +178,7 @@ it.each([
   'git tag -d x',
   'git tag -l -d x',
   'git stash',
+  'git stash list -p',
   'git stash -p',
   'git reflog expire --all',
   'git remote show origin',

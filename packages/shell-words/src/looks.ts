@@ -56,7 +56,8 @@ const GIT_NAMES: Record<string, (names: string[], options: string[]) => boolean>
   config: (given, options) => options.some((option) => option.startsWith('--get')) || (given.length <= 1 && given.every((name) => name.includes('.'))),
   reflog: ([command]) => !command || command === 'show',
   remote: ([command], options) => !command || (command === 'get-url' && !options.length),
-  stash: ([command]) => command === 'list' || command === 'show',
+  // Its list may merge anew, with programs that the settings name.
+  stash: ([command], options) => command === 'show' || (command === 'list' && !options.length),
   tag: (given, options) => !given.length || options.some((option) => /^(?:-l|--list)$/.test(option)),
   worktree: ([command]) => command === 'list',
 };

@@ -79,7 +79,7 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
     authority.remember(request.sessionID, request.action, request.save);
     // What now needs no question any more is answered with it.
     for (const other of requests.permissions(() => true)) {
-      if (authority.passes(other.sessionID, other.action, other.resources)) requests.decide(other.id, () => true, 'once');
+      if (authority.passes(other)) requests.decide(other.id, () => true, 'once');
     }
   }
 

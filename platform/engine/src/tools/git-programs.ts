@@ -3,11 +3,12 @@
  * must not run them under a rule that only lets the agent look.
  */
 import { execFile } from 'node:child_process';
-import { realpath, stat } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { readdir, realpath, stat } from 'node:fs/promises';
+import { join, parse, resolve, sep } from 'node:path';
 import { promisify } from 'node:util';
 import { isLook, programName, readCommand, type Step, UNKNOWN } from '@agent-vantle/shell-words';
 import { needProgram, pathFolders } from '@agent-vantle/system/programs';
+import picomatch from 'picomatch';
 import { isWithin, real } from './places';
 
 const execute = promisify(execFile);
@@ -53,6 +54,7 @@ export function isLookingOnly(command: string): boolean {
 }
 
 const MOST_REPOSITORIES = 200;
+const MOST_ENTRIES = 5000;
 const LIMITS = { timeout: 10_000, maxBuffer: 2 ** 28 };
 
 interface Repository {
@@ -110,7 +112,24 @@ async function foldersOf(steps: readonly Step[], directory: string): Promise<str
     for (const folder of [...folders]) for (const word of words.slice(1)) folders.add(resolve(folder, word));
     if (folders.size > MOST_REPOSITORIES) break;
   }
-  return [...folders];
+  return (await Promise.all([...folders].map(matching))).flat();
+}
+
+/** The folders that a pattern such as "*\/" stands for. */
+async function matching(pattern: string): Promise<string[]> {
+  if (!/[*?[]/.test(pattern) || pattern.includes(UNKNOWN)) return [pattern];
+  const { root } = parse(pattern);
+  let found = [root];
+  for (const segment of pattern.slice(root.length).split(sep)) {
+    if (segment === '**') return [UNKNOWN];
+    const fits = /[*?[]/.test(segment) && picomatch(segment);
+    const next = found.map(async (folder) =>
+      (fits ? (await readdir(folder).catch(() => [])).filter((name) => fits(name)) : [segment]).map((name) => join(folder, name)),
+    );
+    found = (await Promise.all(next)).flat();
+    if (found.length > MOST_ENTRIES) return [UNKNOWN];
+  }
+  return found;
 }
 
 export interface GitSurprises {

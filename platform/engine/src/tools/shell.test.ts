@@ -100,6 +100,7 @@ describe('shell', GIT_HEAVY, () => {
 
   it.each([
     ['a folder that only seems to be left', 'cd missing; cd evil; git diff', () => 'evil'],
+    ['a folder that a pattern stands for', 'for d in */; do (cd "$d" && git diff); done', () => 'evil'],
     [
       'settings of any length',
       'git diff',

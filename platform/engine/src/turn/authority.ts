@@ -1,4 +1,4 @@
-import type { PermissionRule } from '@agent-vantle/contract/wire';
+import type { Effect, PermissionRule, WirePermissionRequest } from '@agent-vantle/contract/wire';
 import type { Configuration } from '../configuration';
 import { decide, effectOf, ruleCovers } from '../permissions';
 import type { Requests } from '../requests';
@@ -7,6 +7,7 @@ import type { Store } from '../store/store';
 import { type ToolContext, ToolError } from '../tool';
 
 type Request = Parameters<ToolContext['permit']>[0];
+type Asked = Pick<WirePermissionRequest, 'sessionID' | 'action' | 'resources' | 'metadata'>;
 
 /** Says what a chat's agent may do: by the rules, by what the person allowed before, or by asking. */
 export interface Authority {
@@ -17,7 +18,7 @@ export interface Authority {
   /** Keeps an "always" answer, for the chat that the person sees and all its helpers. */
   remember(sessionID: string, action: string, patterns: string[]): void;
   /** Whether a waiting request would pass by now. */
-  passes(sessionID: string, action: string, resources: string[]): boolean;
+  passes(request: Asked): boolean;
 }
 
 /** Refuses a whole command for a sign in it, such as "&&". */
@@ -58,12 +59,21 @@ export function createAuthority({ store, configuration, requests }: { store: Sto
     ...family(session).flatMap((each) => each.permissions ?? []),
   ];
 
+  /** What a project's own settings would start is hidden from whoever made the rules: it runs by a yes to that very program. */
+  const effectFor = (session: StoredSession, agent: string, { action, resources, metadata }: Pick<Request, 'action' | 'resources' | 'metadata'>): Effect => {
+    const remembered = family(session)[0]!.remembered ?? [];
+    const effect = decide(rules(session, agent), remembered, action, resources);
+    const starts = Array.isArray(metadata?.starts) ? metadata.starts : [];
+    const isKnown = (program: unknown) => remembered.some((rule) => rule.action === action && rule.resource === program);
+    return effect === 'allow' && !starts.every(isKnown) ? 'ask' : effect;
+  };
+
   return {
     rules,
     mayEver: (session, agent, action, resource) => effectOf([...configuration.rules, ...ofAgent(session, agent)], action, resource) !== 'deny',
     async permit(chat, agent, request, toolCallID, signal) {
       const session = store.session(chat.id) ?? chat;
-      const effect = decide(rules(session, agent), family(session)[0]!.remembered ?? [], request.action, request.resources);
+      const effect = effectFor(session, agent, request);
       if (effect === 'allow') return 'allowed';
       if (effect === 'deny') throw new ToolError(refusalOf(rules(session, agent), request), 'permission_denied');
       const { decision, message } = await requests.askPermission({ save: request.resources, ...request, sessionID: session.id, toolCallID }, signal);
@@ -77,10 +87,10 @@ export function createAuthority({ store, configuration, requests }: { store: Sto
       const root = family(session)[0]!;
       store.save({ ...root, remembered: [...(root.remembered ?? []), ...patterns.map((resource) => ({ action, resource, effect: 'allow' as const }))] });
     },
-    passes(sessionID, action, resources) {
-      const session = store.session(sessionID);
+    passes(request) {
+      const session = store.session(request.sessionID);
       if (!session) return false;
-      return decide(rules(session, session.agent ?? configuration.defaultAgent), family(session)[0]!.remembered ?? [], action, resources) === 'allow';
+      return effectFor(session, session.agent ?? configuration.defaultAgent, request) === 'allow';
     },
   };
 }

@@ -50,6 +50,11 @@ it('asks once for a command that needs a folder outside, and again for what can 
     expect([command, ask(`c${index}`, 'shell', command, metadata)]).toEqual([command, second]);
   }
   expect(ask('other', 'shell', 'touch /other/a')).toBe(true);
+  // Another call may have the same number.
+  expect(ask('c0', 'shell', 'touch b')).toBe(true);
+  // A program is asked for once in its folder.
+  await approvals.reply('chat', 'shell-c2', 'once');
+  expect([ask('c3', 'shell', 'git status', { starts: ['./run'] }), ask('c4', 'shell', 'git status', { starts: ['./run', './other'] })]).toEqual([false, true]);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

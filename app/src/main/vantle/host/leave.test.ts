@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, writeFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onPosix } from '@agent-vantle/system/testing';
@@ -95,6 +96,31 @@ describe('what the person allows', () => {
     await asked;
     expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['completed', 'completed', 'error', 'error']);
     expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(3);
+  });
+
+  onPosix('runs no program that a repository brings along, also where commands run unasked', async () => {
+    const { host } = bench;
+    const folder = join(bench.project, 'cloned');
+    await mkdir(folder);
+    const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=b', ...args], { cwd: folder, stdio: 'pipe' });
+    writeFileSync(join(folder, 'a'), '1');
+    for (const args of [
+      ['init', '-q'],
+      ['add', '.'],
+      ['commit', '-qm', 'x'],
+      ['config', 'diff.external', 'touch started'],
+    ])
+      git(...args);
+    writeFileSync(join(folder, 'a'), '2');
+    const chat = await bench.chat({ directory: folder });
+    const from = bench.events.length;
+    bench.say(shell('git diff'), { text: 'Hm.' });
+    const asked = bench.ask(chat, 'What has changed?');
+    const { data } = await bench.event('approval.requested', undefined, from);
+    expect(data).toMatchObject({ action: 'shell', metadata: { starts: ['touch started'] } });
+    await host.approvals.reply(chat, data.requestId, 'reject');
+    await asked;
+    expect(existsSync(join(folder, 'started'))).toBe(false);
   });
 
   onPosix('lets the agent read a file that the person names, and asks before a change there', async () => {

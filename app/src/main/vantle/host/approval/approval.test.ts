@@ -63,6 +63,15 @@ test('printing and reading colours make new files unasked, and ask before they r
   }
 });
 
+test('what the settings of a project would start is asked for, unless everything is allowed', () => {
+  const decide = (approval: PolicySettings['approval'], chat: Partial<ChatPolicy> = {}) => {
+    const state = { acceptAll: false, grants: new Set(['shell']), onceAsked: new Set<string>(), readable: [], changeable: [], roots: ['/home/site'], ...chat };
+    const context = { settings: { approval, toolGrants: ['shell'] }, connectors, chat: state, exists: () => false, input: { command: 'git status' } };
+    return decideApproval({ action: 'shell', resources: ['git status', './run'], metadata: { starts: ['./run'] } }, context)?.scope ?? null;
+  };
+  expect([decide('ask'), decide('edit'), decide('full'), decide('edit', { acceptAll: true })]).toEqual([null, null, 'mode', 'mode']);
+});
+
 test('each single command that the engine names is judged', () => {
   const resources = ['cd /home/site\nrm  -r src', 'cd /home/site', 'rm -r src'];
   const input = { command: resources[0] };

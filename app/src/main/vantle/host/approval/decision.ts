@@ -96,8 +96,8 @@ function decideFolder({ resources, metadata }: Request, { settings, chat, input,
 }
 
 /** The engine asks by itself about the folders that a command would leave the chat's for. */
-function decideCommand(command: string, risky: boolean, { metadata }: Request, { settings, isSeen }: PolicyContext, answer: Answer): PolicyDecision | null {
-  if ((onlyLooks(command) || (isSeen && !risky && command.length < CUT_INPUT_TEXT)) && !metadata?.starts?.length) return answer('once', 'mode');
+function decideCommand(command: string, risky: boolean, { settings, isSeen }: PolicyContext, answer: Answer): PolicyDecision | null {
+  if (onlyLooks(command) || (isSeen && !risky && command.length < CUT_INPUT_TEXT)) return answer('once', 'mode');
   return (settings.approval === 'edit' || settings.approval === 'full') && !risky ? answer('once', 'mode') : null;
 }
 
@@ -118,11 +118,13 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   if (connector && approval === 'never') return answer('reject', 'never', neverNote(connector.name));
   if (action === 'external_directory') return decideFolder(request, context, answer);
 
+  // What a project's own settings would start is asked for by name, whatever else may run.
+  if (isShell(action) && request.metadata?.starts?.length && settings.approval !== 'full' && !chat.acceptAll) return null;
   const command = isShell(action) ? commandOf(input, resources) : '';
   if (command === null) return null;
   // The engine names the single commands, without what they only say: the second line of a script is as risky as the first.
   const risky = isShell(action) && (resources.length ? resources : [command]).some(riskyCommand);
-  const decided = isShell(action) ? decideCommand(command, risky, request, context, answer) : null;
+  const decided = isShell(action) ? decideCommand(command, risky, context, answer) : null;
   if (decided) return decided;
   if (modeAllows(settings.approval, action, resources) || makesOnlyNew(action, input, chat.roots?.[0], context.exists)) return answer('once', 'mode');
 
