@@ -72,6 +72,6 @@ export default {
       // Picture codecs, loaded by the kind of the picture.
       ignoreDependencies: ['@cwasm/.*', 'jpeg-js'],
     },
-    e2e: { entry: ['*.test.ts'], project: ['*.ts'] },
+    e2e: { entry: ['*.test.ts', 'bench.ts'], project: ['*.ts'] },
   },
 };

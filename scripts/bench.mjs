@@ -14,6 +14,7 @@ const BENCHES = [
   'app/src/main/relay/bench.ts',
   'app/src/main/vantle/bench.ts',
   'app/src/renderer-app/bench.ts',
+  'e2e/bench.ts',
 ];
 
 ensureAll();

@@ -1,6 +1,6 @@
 // How long a person waits for the window, beside an empty window of the same Chromium, and what the open window costs
 // while nobody uses it.
-import type { ChildProcess } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -84,6 +84,21 @@ async function applicationWindow(service: Awaited<ReturnType<typeof startService
   return { pid: child.pid!, took, end };
 }
 
+/** From the typed command to a window that can be used. */
+async function typedStart(home: string): Promise<number> {
+  const port = await freePort();
+  const started = performance.now();
+  const env = { ...process.env, AV_HOME: home, HOME: home, AV_REMOTE_DEBUGGING_PORT: String(port) };
+  const child = spawn('npm', ['start'], { cwd: join(import.meta.dirname, '../..'), env, stdio: 'ignore', shell: process.platform === 'win32', detached: true });
+  await usable(port);
+  const took = performance.now() - started;
+  const ended = new Promise((resolve) => child.once('exit', resolve));
+  // As Ctrl+C, which reaches npm and what it runs.
+  process.kill(-child.pid!, 'SIGINT');
+  await ended;
+  return took;
+}
+
 /** Seconds of processor time that each process of the application has used, by its command line. */
 function processorTimes({ pid }: Running): Map<string, number> {
   const processes = readdirSync('/proc')
@@ -123,7 +138,9 @@ const median = (times: number[]) => Math.round(times.sort((a, b) => a - b)[Math.
 export async function bench() {
   const folder = mkdtempSync(join(tmpdir(), 'av-bench-'));
   const service = await startService({ data: folder });
-  const times: { blank: number[]; application: number[] } = { blank: [], application: [] };
+  const times: { blank: number[]; application: number[]; typed: number[] } = { blank: [], application: [], typed: [] };
+  const home = mkdtempSync(join(tmpdir(), 'av-bench-'));
+  await typedStart(home);
   await blankWindow();
   const warm = await applicationWindow(service);
   const idle = await idleShare(warm);
@@ -134,13 +151,15 @@ export async function bench() {
     const running = await applicationWindow(service);
     times.application.push(running.took);
     await running.end();
+    times.typed.push(await typedStart(home));
   }
   service.stop();
-  rmSync(folder, { recursive: true, force: true });
+  for (const each of [folder, home]) rmSync(each, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   const blank = median(times.blank);
   return [
     { name: 'blank Chromium window', value: blank, unit: 'ms' },
     { name: 'application window that can be used', value: median(times.application), unit: 'ms', limit: blank * 2 },
+    { name: 'the same from a typed npm start', value: median(times.typed), unit: 'ms', limit: blank * 4 },
     { name: 'open window that nobody uses', value: idle, unit: '% of a core', limit: 2 },
   ];
 }

@@ -2,6 +2,9 @@ import { IconButton } from '../../icon-button';
 import { AppLogoRotator } from './app-logo';
 import { BANNER_MAX_CONNECTED, type ConnectApp, formatPlaceholders, popularFirst, type Wording } from './apps';
 
+/** A few are enough to tell what is meant. */
+const LOGOS = 5;
+
 interface BannerProps {
   apps: readonly ConnectApp[];
   onConnect(): void;
@@ -17,7 +20,7 @@ export function ConnectBanner({ apps, onConnect, onDismiss, t = formatPlaceholde
   if (!invitesToConnect(apps)) return null;
   return (
     <section className="av-connectbanner" aria-label={t('Connect your apps')}>
-      <AppLogoRotator apps={popularFirst(apps.filter(({ state }) => state === 'not-connected'))} />
+      <AppLogoRotator apps={popularFirst(apps.filter(({ state }) => state === 'not-connected')).slice(0, LOGOS)} />
       <span className="av-grow">{t('Work mode is better with your apps connected')}</span>
       <button type="button" className="av-btn is-small" onClick={onConnect}>
         {t('Connect')}
