@@ -32,6 +32,8 @@ export interface CheckParts {
   /** What clicks leave behind must not meet the other renderings. */
   sessions: () => { looks: Session; clicks: Session; phoneClicks: Session };
   scripts: () => PageScripts;
+  /** Whether a running app may be tried out: clicks may change what it has stored. */
+  mayUse?: () => boolean;
 }
 
 function realFile(path: string): string {
@@ -62,7 +64,7 @@ function deadFiles({ result }: Rendering): PageProblem[] {
   return dead.length > 0 ? [{ kind: 'link-file', message: 'Links lead to files that do not exist.', count: dead.length, items }] : [];
 }
 
-export function createPageCheck({ BrowserWindow, sessions, scripts }: CheckParts) {
+export function createPageCheck({ BrowserWindow, sessions, scripts, mayUse = () => true }: CheckParts) {
   let last: Promise<unknown> = Promise.resolve();
 
   async function check(file: string, folder: string, app: string | null): Promise<PageCheckResult> {
@@ -74,6 +76,8 @@ export function createPageCheck({ BrowserWindow, sessions, scripts }: CheckParts
     for (const store of [quietStore, clickStore, phoneClicks]) guard(store, root, app);
     const target = { BrowserWindow, address, app: app !== null, scripts: scripts() };
 
+    const clicks = app === null || mayUse();
+
     const end = Date.now() + BUDGET_MS;
     /** Null for a look that failed or had no time left. */
     async function look(looks: Look[]): Promise<(Rendering | null)[]> {
@@ -84,7 +88,8 @@ export function createPageCheck({ BrowserWindow, sessions, scripts }: CheckParts
           const wanted = looks[index]!;
           const { width, ...options } = wanted;
           const session = wanted === ON_PHONE ? phoneClicks : options.clickThrough ? clickStore : quietStore;
-          if (Date.now() < end) found[index] = await render({ ...target, session }, width, options).catch(() => null);
+          if (Date.now() < end)
+            found[index] = await render({ ...target, session }, width, { ...options, clickThrough: clicks && options.clickThrough }).catch(() => null);
         }
       };
       await Promise.all(Array.from({ length: SIDE_BY_SIDE }, work));
@@ -98,7 +103,7 @@ export function createPageCheck({ BrowserWindow, sessions, scripts }: CheckParts
     const watch = [...WIDTHS.filter(({ clickThrough }) => !clickThrough), still, ...(darkFile ? darkLooks : [])];
     // Clicks change what an app's server has stored, so there they wait until the others have looked.
     const seen = new Map<Look, Rendering | null>();
-    for (const round of app === null ? [[...tryOut, ON_PHONE, ...watch]] : [watch, tryOut, [ON_PHONE]])
+    for (const round of app === null ? [[...tryOut, ON_PHONE, ...watch]] : [watch, tryOut, clicks ? [ON_PHONE] : []])
       for (const [index, rendering] of (await look(round)).entries()) seen.set(round[index]!, rendering);
     const hasDarkTheme = tryOut.some((wanted) => seen.get(wanted)?.hasDarkTheme);
     const dark = darkFile ? darkLooks.map((wanted) => seen.get(wanted)) : hasDarkTheme ? await look(darkLooks) : [];

@@ -9,6 +9,7 @@ import { createBrandAssets } from '../brand-assets';
 import type { PersonBrowser } from '../browser-bridge';
 import type { Parts, Subsystem } from '../subsystem';
 import { builtinServer, mediaStateFile } from '../vantle/engine';
+import { approvalMode } from '../vantle/settings-view';
 import { createPageCheck } from './check';
 import { createToolDoor } from './door';
 import { createDrawer, type DrawRequest } from './draw';
@@ -42,6 +43,7 @@ export function createPageTools(parts: PageCheckParts): Subsystem {
       phoneClicks: fromPartition('page-check-phone-clicks'),
     }),
     scripts: readScripts,
+    mayUse: () => approvalMode(config.read()) !== 'ask',
   });
   const print = createPrinter({ BrowserWindow, session: store('page-print'), nativeImage });
   const analyze = createBrandAssets({ BrowserWindow, session: store('brand-analysis') });

@@ -1,6 +1,8 @@
 /** Checks, prints and draws in real hidden windows. */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -87,7 +89,7 @@ describe.runIf(process.platform === 'linux')('in hidden windows', () => {
       const read = (name) => readFileSync(${JSON.stringify(join(built, 'pages/'))} + name + '.js', 'utf8');
       const store = (name) => () => session.fromPartition(name);
       globalThis.tools = {
-        check: createPageCheck({ BrowserWindow, sessions: () => ({ looks: store('looks')(), clicks: store('clicks')(), phoneClicks: store('phone')() }), scripts: () => ({ check: read('page-check'), audit: read('visual-audit') }) }),
+        check: createPageCheck({ mayUse: () => globalThis.mayUse, BrowserWindow, sessions: () => ({ looks: store('looks')(), clicks: store('clicks')(), phoneClicks: store('phone')() }), scripts: () => ({ check: read('page-check'), audit: read('visual-audit') }) }),
         print: createPrinter({ BrowserWindow, session: store('print'), nativeImage }),
         draw: createDrawer({ BrowserWindow, session: store('draw') }),
       };`);
@@ -115,6 +117,26 @@ describe.runIf(process.platform === 'linux')('in hidden windows', () => {
     const { widths } = (await ask('check', 'index.html', join(folder, 'd'))) as PageCheckResult;
     const dead = widths.filter(({ problems }) => problems.some(({ kind }) => kind === 'control-dead')).map(({ width }) => width);
     expect([dead, widths.map(({ tested }) => tested)]).toEqual([[360], [1, undefined, 0, undefined]]);
+  });
+
+  it('an app that runs already is only looked at where the agent may change nothing', async () => {
+    let changes = 0;
+    const server = createServer(({ method }, response) => {
+      if (method === 'POST') changes += 1;
+      response.setHeader('content-type', 'text/html').end(page(`<h1>Orders</h1><button onclick="fetch('/all', { method: 'POST' })">Cancel all</button>`));
+    });
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+    const check = async (mayUse: boolean) => {
+      await app.main(`globalThis.mayUse = ${mayUse}`);
+      const { widths } = (await ask('check', '', folder, address)) as PageCheckResult;
+      return [widths.length, changes > 0];
+    };
+    expect([await check(false), await check(true)]).toEqual([
+      [4, false],
+      [4, true],
+    ]);
+    server.close();
   });
 
   it('what could not be judged is not passed as good', async () => {
