@@ -230,7 +230,6 @@ it('reads plain commands of Windows shells, and vouches for nothing else', () =>
   const no = [
     'ls (rm x)',
     'ls $x',
-    'ls *',
     'git log "a"--output=x',
     'ls & rm x',
     'ls %A%',

@@ -161,8 +161,10 @@ export function isLook({ words, written, sets, redirects }: ShellCommand, isWind
   if (program === null || sets.length) return false;
   const name = isWindows ? plainWindowsName([program]) : programName(program);
   if (isWindows) {
-    if (rest.includes(null)) return false;
-    return READERS.has(name) || WINDOWS_READERS.has(name) || (/^(?:git|rg|node|python)$/.test(name) && LOOKERS[name]!(rest as string[]));
+    // That shell makes no options of a pattern: programs get it as it stands.
+    const args = rest.map((word, index) => word ?? (/^[\w .\\/:*?-]+$/.test(written[index + 1]!) ? written[index + 1]! : null));
+    if (args.includes(null)) return false;
+    return READERS.has(name) || WINDOWS_READERS.has(name) || (/^(?:git|rg|node|python)$/.test(name) && LOOKERS[name]!(args as string[]));
   }
   if (READERS.has(name)) return true;
   if (!Object.hasOwn(LOOKERS, name)) return false;

@@ -1,5 +1,5 @@
 /** Looks at a page that the agent has built as people will meet it: four widths, both themes, with and without motion. */
-import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
@@ -46,7 +46,8 @@ function realFile(path: string): string {
 
 function pageIn(root: string, file: string): string {
   const path = realFile(resolve(root, file));
-  if (!/\.html?$/i.test(path) || !insideFolder(path, root)) throw new Error('Only HTML files inside the open project folder can be checked.');
+  if (!/\.html?$/i.test(path) || !insideFolder(path, root) || !statSync(path).isFile())
+    throw new Error('Only HTML files inside the open project folder can be checked.');
   return path;
 }
 

@@ -175,6 +175,7 @@ describe('write and edit', () => {
   it.runIf(process.platform === 'linux')('leaves pipes alone: reading one may never end', async () => {
     execFileSync('mkfifo', [join(trial.directory, 'pipe')]);
     for (const tool of ['write', 'read']) await expect(use(tool, { filePath: 'pipe', content: 'x' })).rejects.toThrow('device or pipe');
+    await expect(use('grep', { pattern: 'x', path: 'pipe' })).rejects.toThrow('device or pipe');
   });
 
   it('saves nothing over a change made while the person decided', async () => {

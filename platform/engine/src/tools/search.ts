@@ -49,6 +49,8 @@ async function folderOrFile(context: ToolContext, input: Record<string, unknown>
   const found = await stat(place.path).catch((error) => {
     throw readable(error, place.name);
   });
+  // Reading there may never end.
+  if (!found.isDirectory() && !found.isFile()) throw new ToolError(`${place.name} is a device or pipe, not a file.`, 'not_a_file');
   return { ...place, isFolder: found.isDirectory() };
 }
 

@@ -27,7 +27,10 @@ export const serverScript = ({ scripts }: Manifest): string | undefined =>
 
 function readManifest(folder: string): { pkg: Manifest; text: string } | null {
   try {
-    const text = readFileSync(join(folder, 'package.json'), 'utf8');
+    const file = join(folder, 'package.json');
+    // Reading a pipe would never end.
+    if (!isFile(file)) return null;
+    const text = readFileSync(file, 'utf8');
     const pkg = JSON.parse(text) as Manifest;
     const runs = typeof pkg?.scripts === 'object' && ['dev', 'start', 'build'].some((name) => typeof pkg.scripts?.[name] === 'string');
     return runs ? { pkg, text } : null;

@@ -1,6 +1,7 @@
 /** Answers what the agent asks leave for: from the person's settings and words where they suffice, else as the person says. */
-import { existsSync, readdirSync, realpathSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Approval, ApprovalScope, EventOf } from '@agent-vantle/contract';
 import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../child-sessions';
@@ -60,10 +61,13 @@ function targetOf(path: string): string {
 
 const withTargets = (paths: string[]) => [...new Set(paths.flatMap((path) => [path, targetOf(path)]))];
 
-/** Without links: anyone on this computer can put one into the temporary folder. */
+/** Without links and what others made: anyone on this computer can put something into the temporary folder. */
 const ownFoldersIn = (folder: string) =>
   readdirSync(folder, { withFileTypes: true })
-    .filter((entry) => entry.isDirectory())
+    .filter(
+      (entry) =>
+        entry.isDirectory() && (process.getuid === undefined || statSync(join(folder, entry.name), { throwIfNoEntry: false })?.uid === process.getuid()),
+    )
     .map(({ name }) => name);
 
 export function createApprovals({ state, events, calls, steer, steps, router }: ApprovalNeeds): Approvals {
