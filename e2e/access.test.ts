@@ -11,10 +11,22 @@ declare const axe: typeof import('axe-core');
 let app: Application;
 let page: Page;
 
+const signInFaults: string[] = [];
+
 beforeAll(async () => {
   app = await openApplication();
-  page = await app.begin();
+  page = await app.start();
   await page.emulateMedia({ reducedMotion: 'reduce' });
+  signInFaults.push(...(await faults()));
+  await page.getByRole('button', { name: 'Sign in with your browser' }).press('Enter');
+  const code = page.getByRole('group', { name: /^Confirm this code/ });
+  await code.and(page.locator(':focus')).waitFor();
+  signInFaults.push(...(await faults()));
+  await code.getByRole('button', { name: 'Cancel' }).press('Enter');
+  await app.signIn();
+  await app.desktop.answerNextDialog({ paths: [app.project] });
+  await page.locator('main').getByRole('button', { name: 'Connect a folder' }).press('Enter');
+  await app.composer().waitFor();
 });
 afterAll(() => app.close());
 
@@ -37,7 +49,7 @@ const focused = () =>
   page.evaluate(() => document.activeElement?.getAttribute('aria-label') || document.activeElement?.id || document.activeElement?.textContent);
 
 test('nothing serious is wrong with any screen or menu', async () => {
-  const found: Record<string, string[]> = { start: await faults() };
+  const found: Record<string, string[]> = { 'sign-in': signInFaults, start: await faults() };
   for (const opener of await page.locator('[aria-haspopup="menu"]:visible').all()) {
     await opener.press('Enter');
     found[`menu ${await opener.getAttribute('aria-label')}`] = await faults();
@@ -53,14 +65,23 @@ test('nothing serious is wrong with any screen or menu', async () => {
   found.styles = await faults();
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Pick a design style');
+  await page.getByRole('button', { name: 'Reverse engineer an app' }).press('Enter');
+  found.dialog = await faults();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Talk with Agent Vantle' }).press('Enter');
+  await page.getByText('The call could not start').waitFor();
+  found.call = await faults();
+  await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('Talk with Agent Vantle');
   expect(Object.entries(found).filter(([, faults]) => faults.length > 0)).toEqual([]);
 });
 
 test('a whole task is done by keyboard in the smallest window at twice its size, and is heard', async () => {
   const found: Record<string, string[]> = {};
   const call = (tool: string, input: object) => `call ${tool} ${JSON.stringify(input)}`;
-  const question = { question: 'Which coast?', header: 'Coast', options: ['North', 'South'].map((label) => ({ label, description: label })) };
-  const script = [call('write', { filePath: 'notes.md', content: '# Tides' }), call('question', { questions: [question] }), 'say The notes are ready.'];
+  const asking = (question: string, ...labels: string[]) => ({ question, header: question, options: labels.map((label) => ({ label, description: label })) });
+  const questions = [asking('Which coast?', 'North', 'South'), asking('Which month?', 'May', 'June')];
+  const script = [call('write', { filePath: 'notes.md', content: '# Tides' }), call('question', { questions }), 'say The notes are ready.'];
   await app.model.script(script.join('\n---\n'), { match: 'Write notes' });
   const heard = (text: string) => page.locator('[aria-live="polite"]').getByText(text).waitFor({ state: 'attached', timeout: 30_000 });
   const tabTo = async (name: string) => {
@@ -89,6 +110,14 @@ test('a whole task is done by keyboard in the smallest window at twice its size,
   await tabTo('North');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
+  await expect.poll(focused).toMatch(/^May/);
+  await page.getByRole('button', { name: 'Back' }).press('Enter');
+  await expect.poll(focused).toMatch(/^South/);
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toMatch(/^May/);
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe('Submit');
+  await page.keyboard.press('Enter');
   await heard('The answer is there.');
 
   await page.getByRole('button', { name: 'Changes', exact: true }).press('Enter');
@@ -98,5 +127,10 @@ test('a whole task is done by keyboard in the smallest window at twice its size,
   found.preview = await faults();
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Changes');
+  await page.getByRole('button', { name: 'Undo this turn' }).press('Enter');
+  await page.getByRole('dialog', { name: 'Undo the last turn?' }).waitFor();
+  found.undo = await faults();
+  await page.getByRole('button', { name: 'Undo', exact: true }).press('Enter');
+  await expect.poll(focused).toBe('av-prompt');
   expect(Object.entries(found).filter(([, faults]) => faults.length > 0)).toEqual([]);
 });

@@ -35,13 +35,14 @@ function OpenConfirm({ title, message, confirm, danger, alternative, onConfirm, 
       ref={dialog}
       className="av-dialog"
       aria-labelledby="av-confirm-title"
+      aria-describedby="av-confirm-message"
       onCancel={cancel}
       onKeyDown={(event) => event.key === 'Escape' && !event.nativeEvent.isComposing && cancel(event)}
     >
       <h2 id="av-confirm-title" className="av-dialog__title" dir="auto">
         {title}
       </h2>
-      <p className="av-muted" dir="auto">
+      <p id="av-confirm-message" className="av-muted" dir="auto">
         {message}
       </p>
       {children}

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { Icon } from '../icon';
 import type { AskedQuestion } from '../rows';
 import { useUiStrings } from '../strings';
@@ -132,8 +132,14 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
     setStep(next);
     // On the answer that is there, so that Enter keeps it.
     setTabStop(firstStop(next));
-    requestAnimationFrame(() => card.current?.querySelector<HTMLElement>('.av-option[tabindex="0"], .av-own-answer input, .av-btn.is-accent')?.focus());
   };
+  const shownStep = useRef(step);
+  // At once: the option that had the focus has just gone, and a lost focus would be put elsewhere first.
+  useLayoutEffect(() => {
+    if (shownStep.current === step) return;
+    shownStep.current = step;
+    card.current!.querySelector<HTMLElement>('.av-option[tabindex="0"], .av-own-answer input, .av-btn.is-accent')?.focus();
+  }, [step]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const target = event.target as HTMLElement;

@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../icon-button';
 import type { UiStrings } from '../strings';
 import { useImageViewer, type ViewerItem } from '../viewer/context';
@@ -73,10 +73,18 @@ function EditForm({ text, copy, onEdit, onEditing, onDone }: EditFormProps) {
   const [sending, setSending] = useState(false);
   const [error, setError] = useState('');
   const field = useRef<HTMLTextAreaElement>(null);
+  const isSent = useRef(false);
   useEffect(() => {
     const end = field.current!.value.length;
     field.current!.focus();
     field.current!.setSelectionRange(end, end);
+  }, []);
+  // A sent message leaves with its form; the person goes on where they write the next one.
+  useLayoutEffect(() => {
+    const form = field.current!.form!;
+    return () => {
+      if (isSent.current && form.contains(document.activeElement)) document.getElementById('av-prompt')?.focus();
+    };
   }, []);
 
   /** What would be lost with the form. */
@@ -98,6 +106,7 @@ function EditForm({ text, copy, onEdit, onEditing, onDone }: EditFormProps) {
     const trimmed = edited.trim();
     if (!trimmed || sending) return;
     setSending(true);
+    isSent.current = true;
     setError('');
     // The message leaves the page with its form when it is replaced.
     open.current = null;
@@ -106,6 +115,7 @@ function EditForm({ text, copy, onEdit, onEditing, onDone }: EditFormProps) {
       .catch(() => copy.notSent);
     setSending(false);
     if (!problem) return close();
+    isSent.current = false;
     setError(problem);
     open.current = edited;
   };
@@ -115,14 +125,14 @@ function EditForm({ text, copy, onEdit, onEditing, onDone }: EditFormProps) {
       event.preventDefault();
       event.stopPropagation();
       close();
-    } else if (event.key === 'Enter' && !event.shiftKey) {
+    } else if (event.key === 'Enter' && !event.shiftKey && event.target === field.current) {
       event.preventDefault();
       void send();
     }
   };
 
   return (
-    <form className="av-edit" onSubmit={send}>
+    <form className="av-edit" onSubmit={send} onKeyDown={onKeyDown}>
       <textarea
         ref={field}
         className="av-input"
@@ -131,7 +141,6 @@ function EditForm({ text, copy, onEdit, onEditing, onDone }: EditFormProps) {
         rows={Math.min(12, Math.max(3, edited.split('\n').length))}
         value={edited}
         onChange={(event) => change(event.target.value)}
-        onKeyDown={onKeyDown}
       />
       {error && (
         <p role="alert" className="av-error">

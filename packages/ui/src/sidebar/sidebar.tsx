@@ -133,7 +133,7 @@ export function Sidebar({ groups, activeId, query, collapsed, archived, homeHref
           );
         })}
         {props.onEnd && <ListEnd groups={groups} onEnd={props.onEnd} />}
-        <button type="button" className="av-sidebar__archive" aria-pressed={archived} onClick={props.onToggleArchived}>
+        <button type="button" className="av-sidebar__archive" onClick={props.onToggleArchived}>
           <Icon name={archived ? 'back' : 'archive'} className={archived ? 'av-forward' : undefined} />
           {archived ? strings.backToChats : strings.archivedChats}
         </button>

@@ -122,7 +122,6 @@ export function ImageGenCard({ hint, status, files, copy, onOpen, onRetry, actio
           <button
             type="button"
             className="av-iconbtn is-small"
-            aria-pressed={paused}
             aria-label={paused ? copy.play : copy.pause}
             title={paused ? copy.play : copy.pause}
             onClick={() => setPaused(!paused)}

@@ -36,15 +36,7 @@ function ReadAloud({ text, onVoiceless }: { text: string; onVoiceless(voiceless:
       if (voiceless) onVoiceless(true);
     });
   };
-  return (
-    <IconButton
-      icon={reading ? 'stop' : 'speaker'}
-      label={reading ? strings.stopReading : strings.readAloud}
-      className="is-small"
-      aria-pressed={reading}
-      onClick={toggle}
-    />
-  );
+  return <IconButton icon={reading ? 'stop' : 'speaker'} label={reading ? strings.stopReading : strings.readAloud} className="is-small" onClick={toggle} />;
 }
 
 function NoteForm({ onSend, onSkip }: { onSend(note: string): void; onSkip(): void }) {

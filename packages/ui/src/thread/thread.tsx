@@ -286,7 +286,12 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
               {busy && !waitingForYou && (
                 <div role="status" aria-label={strings.working} className="av-thinking">
                   <Mark />
-                  {!isWriting && <span className="av-shimmer">{status || strings.thinking}</span>}
+                  {/* Only news is spoken: the agent thinks again after every step. */}
+                  {!isWriting && (
+                    <span className="av-shimmer" aria-hidden={!status}>
+                      {status || strings.thinking}
+                    </span>
+                  )}
                 </div>
               )}
               {turnActions && !isAnswered && turn.length > 0 && (

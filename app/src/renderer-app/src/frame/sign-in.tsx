@@ -1,5 +1,5 @@
-import { Icon, IconButton, Mark, useCopied } from '@agent-vantle/ui';
-import { useEffect } from 'react';
+import { Icon, IconButton, Mark, takeFocus, useCopied } from '@agent-vantle/ui';
+import { useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { host, SITE } from '../bridge';
 import { t } from '../i18n';
 import { cancelSignIn, getState, setState, startSignIn, useStore } from '../store';
@@ -29,6 +29,28 @@ function ApprovalPage({ url }: { url: string }) {
   );
 }
 
+/** What the person confirms; it has the focus, so that it is read out, and again when they come back from the browser. */
+function Code({ code, url }: { code: string; url?: string | null }) {
+  const id = useId();
+  const part = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => takeFocus(part.current), []);
+  return (
+    <div ref={part} role="group" tabIndex={-1} aria-labelledby={`${id}ask ${id}code`} aria-describedby={`${id}wait`} className="av-signin__code">
+      <p id={`${id}ask`}>{t('Confirm this code in your browser:')}</p>
+      <output id={`${id}code`} aria-live="off" className="av-ltr">
+        {code}
+      </output>
+      {url && <ApprovalPage url={url} />}
+      <p id={`${id}wait`} className="av-muted">
+        {t('Waiting for you to approve. This window updates on its own.')}
+      </p>
+      <button type="button" className="av-btn is-ghost" onClick={() => void cancelSignIn()}>
+        {t('Cancel')}
+      </button>
+    </div>
+  );
+}
+
 export function SignIn() {
   const { phase, code, url, error } = useStore((state) => state.signIn);
   useRunningSignIn();
@@ -45,15 +67,7 @@ export function SignIn() {
       )}
       <p className="av-signin__lead">{t('One account for the web, this desktop app and the terminal. Your allowance is shared across all of them.')}</p>
       {phase === 'waiting' && code ? (
-        <div className="av-signin__code" role="status" aria-live="polite">
-          <p>{t('Confirm this code in your browser:')}</p>
-          <output className="av-ltr">{code}</output>
-          {url && <ApprovalPage url={url} />}
-          <p className="av-muted">{t('Waiting for you to approve. This window updates on its own.')}</p>
-          <button type="button" className="av-btn is-ghost" onClick={() => void cancelSignIn()}>
-            {t('Cancel')}
-          </button>
-        </div>
+        <Code code={code} url={url} />
       ) : (
         <>
           <button

@@ -156,7 +156,7 @@ function Preview({ target }: { target: PreviewTarget }) {
       <IconButton icon="save" label={t('Save a copy as')} onClick={() => void saveCopy(directory, path, true)} />
       {text && <CopyButton text={text} />}
       {isPage && text && (
-        <button type="button" className="av-btn is-small" aria-pressed={source} onClick={() => setSource(!source)}>
+        <button type="button" className="av-btn is-small" onClick={() => setSource(!source)}>
           {source ? t('Preview') : t('Source')}
         </button>
       )}

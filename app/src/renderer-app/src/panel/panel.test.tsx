@@ -261,6 +261,29 @@ describe('a long command', () => {
     expect(spoken()).toBe('The answer is there.');
   });
 
+  it('is told apart from other steps, and the time the person took to allow it is not its own', async () => {
+    const session = chat('Notes', { busy: true });
+    const write = step('write', { filePath: 'a.md' }, '', { id: 'w', status: 'running', startedAt: Date.now() - 60_000, endedAt: undefined });
+    setChat(session.id, {
+      busy: true,
+      live: [{ ...answer(write), id: 'm', streaming: true }] as never,
+      questions: [{ questions: [{ question: 'Sure?' }] }] as never,
+    });
+    await act(async () => void render(<RunBar chat={session} />));
+    const spoken = () => document.querySelector('[aria-live]')!.textContent;
+    vi.useFakeTimers();
+    try {
+      await act(async () => setChat(session.id, { questions: [] }));
+      expect(spoken()).not.toBe('Writing files');
+      await act(async () => void vi.advanceTimersByTime(3_000));
+      expect(spoken()).toBe('Writing files');
+      await act(async () => setChat(session.id, { live: [{ ...answer(says('Done')), streaming: true }] as never }));
+      expect(spoken()).toBe('Finished in 0:03');
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   it.each([
     [9_000, 'npm run build', null],
     [12_000, 'npm run build', 'Built in 0:12'],

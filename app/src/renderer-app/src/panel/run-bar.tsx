@@ -4,7 +4,8 @@ import { useEffect, useRef, useState } from 'react';
 import { call, host } from '../bridge';
 import { approvalTitle } from '../chat/conversation/cards';
 import { t } from '../i18n';
-import { currentRun, formatElapsed, parseProgress, RUN_LABELS, type RunKind, runKind } from '../run-progress';
+import { currentRun, formatElapsed, parseProgress, RUN_LABELS, runKind } from '../run-progress';
+import { stepLabel } from '../step-words';
 import { type ChatState, chatOf, getState, isImageApproval, setChat, useChat, useStore } from '../store';
 
 const OUTPUT_MS = 1500;
@@ -12,7 +13,9 @@ const NOTED_AFTER_MS = 2000;
 
 interface Step {
   key: string;
-  kind: RunKind;
+  running: string;
+  /** With the place for its time. */
+  finished: string;
   startedAt: number;
 }
 
@@ -45,13 +48,13 @@ function askedOf({ approvals: [approval], questions: [question] }: ChatState): s
 
 const hasAnswer = ({ live }: ChatState) => live.at(-1)?.parts.some((part) => part.kind === 'text' && part.text.trim() !== '') ?? false;
 
-/** Says once what waits for the person, that a step has begun or is done, and that the answer is there. */
+/** Says once that the agent is at work, what waits for the person, that a step has begun or is done, and that the answer is there. */
 function useSpoken(id: string, step: Step | null, key: string): { text: string; count: number } {
   const [spoken, setSpoken] = useState({ text: '', count: 0 });
   const asked = useChat(id, askedOf);
   const busy = useChat(id, (chat) => chat.busy);
   const told = useRef<Step | null>(null);
-  const wasBusy = useRef(busy);
+  const wasBusy = useRef(false);
   const current = useRef(step);
   current.current = step;
   const isShown = step !== null;
@@ -59,14 +62,15 @@ function useSpoken(id: string, step: Step | null, key: string): { text: string; 
     const say = (text: string) => setSpoken((before) => (text || before.text ? { text, count: before.count + 1 } : before));
     const before = told.current;
     const now = isShown && !asked ? current.current : null;
+    const hasBegun = !wasBusy.current && busy;
     const hasEnded = wasBusy.current && !busy;
     wasBusy.current = busy;
     told.current = now ?? (before?.key === key && !asked ? before : null);
     if (asked) say(asked);
     else if (hasEnded) say(hasAnswer(chatOf(getState(), id)) ? t('The answer is there.') : '');
-    else if (now && now.key !== before?.key) say(t(RUN_LABELS[now.kind].running));
-    else if (before && before.key !== key) say(t(RUN_LABELS[before.kind].finished, { time: formatElapsed(Date.now() - before.startedAt) }));
-    else if (!before) say('');
+    else if (now && now.key !== before?.key) say(now.running);
+    else if (before && before.key !== key) say(t(before.finished, { time: formatElapsed(Date.now() - before.startedAt) }));
+    else if (!before) say(hasBegun ? t('Working') : '');
   }, [id, asked, busy, key, isShown]);
   return spoken;
 }
@@ -92,7 +96,10 @@ export function RunBar({ chat: { id } }: { chat: Session }) {
   const key = run.id || (isApp ? `app:${phase}` : '');
   const firstSeen = useRef({ key: '', at: 0 });
   if (firstSeen.current.key !== key) firstSeen.current = { key, at: Date.now() };
-  const startedAt = run.startedAt || firstSeen.current.at;
+  // What the person took to answer is not the step's time.
+  const waiting = useRef({ waits, changedAt: 0 });
+  if (waiting.current.waits !== waits) waiting.current = { waits, changedAt: Date.now() };
+  const startedAt = Math.max(run.startedAt || firstSeen.current.at, waiting.current.changedAt);
   const isCommand = tool === 'shell' || tool === 'bash';
   const isNotedAtOnce = isCommand || isApp;
   // Its words come after the step itself; until then nobody knows what kind of job it is.
@@ -107,12 +114,13 @@ export function RunBar({ chat: { id } }: { chat: Session }) {
   }, [key, isNotedAtOnce, startedAt]);
 
   const isShown = !waits && isKnown && (isNotedAtOnce || Date.now() - startedAt >= NOTED_AFTER_MS);
-  const kind: RunKind = tool !== undefined ? runKind(tool, command) : phase === 'installing' ? 'install' : 'app';
+  const words = RUN_LABELS[tool !== undefined ? runKind(tool, command) : phase === 'installing' ? 'install' : 'app'];
+  const running = (tool && stepLabel(tool, command)) || t(isCommand || isApp ? words.running : 'Working');
   const output = useOutput(id, isShown && isCommand ? command : null, key);
   const percent = isShown && output ? parseProgress(output.head, output.tail).percent : null;
   useEffect(() => setChat(id, { runProgress: percent }), [id, percent]);
   useEffect(() => () => setChat(id, { runProgress: null }), [id]);
-  const spoken = useSpoken(id, isShown ? { key, kind, startedAt } : null, key);
+  const spoken = useSpoken(id, isShown ? { key, running, finished: words.finished, startedAt } : null, key);
   return (
     <p aria-live="polite" className="av-hidden">
       <span key={spoken.count}>{spoken.text}</span>

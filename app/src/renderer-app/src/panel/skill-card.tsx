@@ -139,7 +139,7 @@ export function SkillCard({ skill }: { skill: ProposedSkill }) {
         <button type="button" className="av-btn is-accent" disabled={saving !== 'ready' || !isComplete} onClick={() => void save()}>
           {saving === 'busy' ? t('Saving…') : saving === 'saved' ? t('Saved') : t('Save skill')}
         </button>
-        <button type="button" className="av-btn" aria-pressed={editing} disabled={saving === 'busy'} onClick={() => setEditing(!editing)}>
+        <button type="button" className="av-btn" disabled={saving === 'busy'} onClick={() => setEditing(!editing)}>
           {editing ? t('Done editing') : t('Edit')}
         </button>
       </div>

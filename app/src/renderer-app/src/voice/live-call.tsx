@@ -100,14 +100,15 @@ export function LiveCall(props: LiveCallProps) {
   const stage = (
     <>
       <Orb ref={orb} phase={phase} speaker={speaker} thinking={state.thinking > 0} />
-      <p className="av-call__state" aria-live="polite">
+      {/* While they talk, who speaks is heard anyway. */}
+      <p className="av-call__state" aria-live={isLive ? 'off' : 'polite'}>
         {stateWord(state, speaker)}
       </p>
       <p className="av-call__timer av-number">{clock(elapsed)}</p>
     </>
   );
   const muteLabel = muted ? 'Unmute' : 'Mute';
-  const mute = <IconButton icon={muted ? 'mic-off' : 'mic'} label={muteLabel} aria-pressed={muted} disabled={!isLive} onClick={call.toggleMute} />;
+  const mute = <IconButton icon={muted ? 'mic-off' : 'mic'} label={muteLabel} disabled={!isLive} onClick={call.toggleMute} />;
   const hangUp = <IconButton icon="handset" label="End the call" className="av-call__end" disabled={phase === 'ending'} onClick={() => void call.end()} />;
   const afterFailure = (
     <>
@@ -168,7 +169,7 @@ export function LiveCall(props: LiveCallProps) {
           </button>
         )}
         {!hasEnded && (
-          <button type="button" className="av-btn is-ghost" aria-pressed={captions} onClick={() => setCaptions(!captions)}>
+          <button type="button" className="av-btn is-ghost" onClick={() => setCaptions(!captions)}>
             {captions ? 'Hide transcript' : 'Transcript'}
           </button>
         )}
