@@ -301,7 +301,7 @@ function Basics() {
         <ApprovalCard request={{ action: 'notion_create_page', title: 'Create page with Notion', connector: 'Notion' }} onReply={log} />
       </Section>
       <Section title="Questions">
-        <QuestionCard request={{ questions: QUESTIONS.slice(0, 1) }} onAnswer={log} onDismiss={() => log('skip')} elapsed="1m 12s" />
+        <QuestionCard request={{ questions: QUESTIONS.slice(0, 1) }} onAnswer={log} onDismiss={() => log('skip')} />
         <QuestionCard request={{ questions: [...QUESTIONS].reverse() }} onAnswer={log} onDismiss={() => log('skip')} />
         <AnsweredQuestion question={QUESTIONS[0]!} words="A4" />
       </Section>

@@ -168,10 +168,10 @@ describe('question card', () => {
 });
 
 test('the change list opens one diff at a time and leaves out bookkeeping', async () => {
-  const patch = 'diff --git a/x b/x\nnew file mode 100644\nindex 0..1\n--- /dev/null\n+++ b/x\n@@ -0,0 +1 @@\n+one\n';
+  const patch = 'diff --git a/x b/x\nnew file mode 100644\nindex 0..1\n--- /dev/null\n+++ b/x\n@@ -0,0 +1 @@\n+one\n@@ -7 +8 @@\n+two\n';
   const file = (path: string) => ({ path, status: 'added' as const, additions: 1, deletions: 0, patch });
   const { rerender } = render(<DiffList key="one" compact files={[file('a')]} />);
-  expect([...document.querySelectorAll('.av-diff span:not([hidden])')].map((line) => line.textContent)).toEqual(['+one\n']);
+  expect([...document.querySelectorAll('.av-diff span:not([hidden])')].map((line) => line.textContent)).toEqual(['+one\n', '@@ -7 +8 @@\n', '+two\n']);
   rerender(<DiffList key="three" compact files={[file('a'), file('b'), { ...file('c'), patch: undefined }]} />);
   expect(document.querySelector('.av-diff')).toBeNull();
   await userEvent.click(button('a'));

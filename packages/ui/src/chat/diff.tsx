@@ -5,7 +5,7 @@ import { IconButton } from '../icon-button';
 import { useUiStrings } from '../strings';
 
 const BOOKKEEPING = /^(?:diff --git|index |new file mode|deleted file mode|similarity index|rename (?:from|to) |\\ No newline)/;
-const WHOLE_FILE = /^@@ (?:-0,0 |-1(?:,\d+)? \+0,0 )/;
+const AT_START = /^@@ -[01](?:,\d+)? \+[01](?:,\d+)? @@/;
 const KINDS = [
   ['file', /^(?:\+\+\+|---)/],
   ['hunk', /^@@/],
@@ -21,8 +21,8 @@ export function DiffView({ patch }: { patch: string }) {
       .filter((line) => !BOOKKEEPING.test(line))
       .map((text) => ({ text, kind: KINDS.find(([, start]) => start.test(text))?.[0] ?? 'ctx' }));
     const first = shown.findIndex(({ kind }) => kind === 'hunk');
-    // The file's name stands above the change, and where a whole file begins needs no telling.
-    return shown.map((line, index) => ({ ...line, told: index < first ? line.kind === 'file' : index === first && WHOLE_FILE.test(line.text) }));
+    // The file's name stands above the change, and its beginning needs no telling.
+    return shown.map((line, index) => ({ ...line, told: index < first ? line.kind === 'file' : index === first && AT_START.test(line.text) }));
   }, [patch]);
   return (
     <pre className="av-diff" dir="ltr">
@@ -80,7 +80,8 @@ export function DiffList({ files, compact, onOpen }: DiffListProps) {
               </button>
               <span className={`av-badge ${tone}`}>{word}</span>
               <span className="av-changes__counts av-number" dir="ltr">
-                <span className="is-add">+{file.additions}</span> <span className="is-del">-{file.deletions}</span>
+                {file.additions > 0 && <span className="is-add">+{file.additions}</span>}{' '}
+                {file.deletions > 0 && <span className="is-del">-{file.deletions}</span>}
               </span>
               {onOpen && file.status !== 'deleted' && (
                 <IconButton icon="external" label={strings.preview(file.path)} className="is-small" onClick={() => onOpen(file)} />

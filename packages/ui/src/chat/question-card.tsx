@@ -27,8 +27,6 @@ interface QuestionCardProps {
   /** Taken from there when the card is back. */
   begun?: BegunAnswer;
   onDismiss?(): void;
-  /** How long the task has run. */
-  elapsed?: string;
   /** An answer already given: the card only shows it. */
   answered?: string;
   /** It was given without the person. */
@@ -53,7 +51,7 @@ function namedOptions(words: string, options: AskedQuestion['options']): { label
   return { labels, only };
 }
 
-export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismiss, elapsed, answered, automatic }: QuestionCardProps) {
+export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismiss, answered, automatic }: QuestionCardProps) {
   const strings = useUiStrings();
   const titleId = useId();
   const card = useRef<HTMLElement>(null);
@@ -181,7 +179,6 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
             {strings.stepOf(Math.min(step + 1, questions.length), questions.length)}
           </span>
         )}
-        {elapsed && !isAnswered && <span className="av-number">{elapsed}</span>}
       </p>
 
       {reviewing && (

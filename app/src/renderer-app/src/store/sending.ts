@@ -275,6 +275,7 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
       return true;
     }
     if (chatId) {
+      setChat(chatId, { undone: null });
       if (NOT_FIXED.test(text) && page.chat(chatId).messages.some((message) => message.role === 'assistant')) health.report(chatId, ['user_says_not_fixed']);
       if (files.length === 0 && typedAnswer(chatId, text)) return true;
       if (turns.isHeld(chatId) || (page.chat(chatId).busy && !now)) {

@@ -1,5 +1,5 @@
 /** Taking turns back: undo, edit and retry, with the earlier answers of a turn; and feedback on answers. */
-import type { UserMessage } from '@agent-vantle/contract';
+import type { Undone, UserMessage } from '@agent-vantle/contract';
 import { failureText } from '../host-errors';
 import { t } from '../i18n';
 import { recordOf, savedValue, textsOf } from '../saved-value';
@@ -15,7 +15,7 @@ import type { ChatState } from './slices';
 import type { AttachedFile, UnderwayMessage } from './state';
 import type { TakeBacks } from './take-back';
 import type { Turns } from './turns';
-import { hasNotes, tellUndone } from './undone';
+import { noteUndone } from './undone';
 
 const MOST_VERSIONS = 5;
 const MOST_TURNS = 200;
@@ -25,6 +25,11 @@ const MOST_FEEDBACK = 500;
 function wasCutOff({ error, messages }: ChatState): boolean {
   const last = messages.at(-1);
   return error !== null || (last?.role === 'system' && (last.kind === 'failed' || last.cutOff === true));
+}
+
+function undoneText({ files: { length: n } }: Undone): string {
+  if (n === 1) return t('Undone. 1 file restored.');
+  return n > 0 ? t('Undone. {n} files restored.', { n }) : t('Undone.');
 }
 
 function hash(text: string): string {
@@ -78,7 +83,7 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
       .keeping({ chatId, text, files }, async () => {
         const undone = await takeBacks.goBack(chatId, message.id, reason);
         if (!undone) return null;
-        if (hasNotes(undone)) tellUndone(page, chatId, undone);
+        noteUndone(page, chatId, undone);
         onTaken();
         await reload(chatId);
         return sending.deliver({ chatId, text, files });
@@ -130,14 +135,14 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
         if (!undone) return;
         drafts.putBack(chatId, ownWords(message.text), filesOf(message));
         await reload(chatId);
-        tellUndone(page, chatId, undone);
+        if (!noteUndone(page, chatId, undone)) toast(undoneText(undone));
       }),
     bringBack: (chatId, recordId) =>
       alone(chatId, async () => {
         const undone = await takeBacks.goBack(chatId, recordId, 'bringBack');
         if (!undone) return;
         await reload(chatId);
-        tellUndone(page, chatId, undone);
+        noteUndone(page, chatId, undone);
       }),
     async editMessage(chatId, messageId, text) {
       const message = isPending(messageId) ? undefined : historyOf(chatId).find(({ id }) => id === messageId);

@@ -1,7 +1,7 @@
 /** What waits for the person: the approvals between thread and message box, and the cards at the thread's end. */
 import { type Approval, exactWords, legible, type ToolPart } from '@agent-vantle/contract';
-import { ActionCard, ApprovalCard, ApprovalLine, type BegunAnswer, clock, connectorFor, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
-import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
+import { ActionCard, ApprovalCard, ApprovalLine, type BegunAnswer, connectorFor, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
+import type { CustomRow } from '@agent-vantle/ui/rows';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useConnectCards } from '../../connect/connect-cards';
 import { knownApps, serviceName, signInFromChat } from '../../connect/connections';
@@ -168,24 +168,13 @@ function ReconnectCard({ id }: { id: string }) {
   );
 }
 
-/** How long the agent had worked when it asked. */
-function timeUntilQuestion(rows: readonly ThreadRow[]): string | undefined {
-  const at = rows.findIndex((row) => row.kind === 'tool' && row.name === 'question' && row.status === 'running');
-  const asked = rows[at];
-  if (asked?.kind !== 'tool' || asked.startedAt === undefined) return undefined;
-  const begin = rows.findLastIndex((row, index) => index < at && row.kind === 'user');
-  const starts = rows.slice(begin + 1, at + 1).flatMap((row) => (row.kind === 'tool' ? (row.startedAt ?? []) : []));
-  return clock(asked.startedAt - Math.min(...starts));
-}
-
 /** The cards that stand after the rows, in their order. */
-export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomRow[] {
+export function useCardRows(chatId: string): CustomRow[] {
   const { approvals, questions, begun } = useChat(chatId, ({ approvals, questions, begun }) => ({ approvals, questions, begun }));
   // The cards that went with this change have handed over by now.
   useEffect(() => returnWords(chatId), [chatId, questions, begun]);
   const reconnect = useStore((state) => state.reconnect);
   const connect = useConnectCards(chatId);
-  const elapsed = questions.length > 0 ? timeUntilQuestion(rows) : undefined;
   return useMemo(
     () => [
       ...approvals
@@ -198,7 +187,6 @@ export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomR
         const node = (
           <QuestionCard
             request={question}
-            elapsed={elapsed}
             onAnswer={(answers) => answerQuestion(chatId, questionId, answers)}
             begun={begun[questionId]}
             onLeave={(answer) => keepBegun(chatId, questionId, answer)}
@@ -208,6 +196,6 @@ export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomR
         return { kind: 'custom', id: `question:${questionId}`, node };
       }),
     ],
-    [chatId, approvals, reconnect, connect, questions, begun, elapsed],
+    [chatId, approvals, reconnect, connect, questions, begun],
   );
 }

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createFakeBridge } from '../../dev/fake-bridge';
 import { answer, chat, ended, FOLDER, person, type RecordedChat, says, step } from '../../dev/fixtures/recording';
 import { approvals, imageChoice, question } from '../../dev/fixtures/waiting';
-import { getState, handleEvent, openSession, setChat, setState } from '../../store';
+import { getState, handleEvent, openSession, send, setChat, setState } from '../../store';
 import { Conversation } from './conversation';
 import { fullPath, relativePath } from './project-paths';
 import { withAutomatic } from './shown-rows';
@@ -133,10 +133,9 @@ it('an answer that the host gave by itself is nobody’s choice', () => {
   expect(rows.map((row) => row.kind === 'user' && row.answer?.automatic)).toEqual([undefined, true]);
 });
 
-it('a question stands at the end, with the time until it was asked', async () => {
+it('a question stands at the end, and its step says that it waits', async () => {
   await open(question);
-  const card = screen.getByText('Which colours should the page have?').closest('section')!;
-  expect(card.textContent).toContain('0s');
+  expect(screen.getByText('Which colours should the page have?')).toBeTruthy();
   expect(screen.getAllByText('Needs your input')).toHaveLength(2);
 });
 
@@ -288,7 +287,15 @@ it('says what an undo can’t restore before it and after, with a way to the new
   await press('Undo this turn');
   expect((await screen.findByRole('dialog')).textContent).toMatch(/holiday\.mov.*plan \(before undo\)\.md/);
   await press('Undo');
-  expect((await screen.findByText('holiday.mov')).closest('section')?.textContent).toContain('Undone.');
   await press('plan (before undo).md');
   expect(getState().preview).toMatchObject({ path: 'plan (before undo).md' });
+  // Whoever goes on has read it.
+  await act(() => send('Two'));
+  expect(screen.queryByText('holiday.mov')).toBeNull();
+});
+
+it('an earlier answer to the same message is not told as the message taken back', async () => {
+  await open({ session: chat('Again'), messages: [person('One'), answer(says('Done.'))] });
+  await press('Retry');
+  expect(await screen.findByText('The earlier answer was taken back.', undefined, { timeout: 5_000 })).toBeTruthy();
 });

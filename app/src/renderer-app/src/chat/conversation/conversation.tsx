@@ -84,7 +84,7 @@ function ChatThread({ session }: { session: Session }) {
   const { id } = session;
   const history = useChat(id, (chat) => chat.messages);
   const { built, rows, error } = useShownRows(session);
-  const cards = useCardRows(id, built);
+  const cards = useCardRows(id);
   const { busy, shared } = useStatus(id);
   const hasEarlier = useChat(id, (chat) => chat.earlier !== null);
   const onEarlier = useMemo(() => (hasEarlier ? () => void loadEarlier(id) : undefined), [hasEarlier, id]);

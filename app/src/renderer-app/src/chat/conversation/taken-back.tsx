@@ -3,14 +3,23 @@ import { ConfirmDialog, DiffList } from '@agent-vantle/ui';
 import type { UndoneRow } from '@agent-vantle/ui/rows';
 import { t } from '../../i18n';
 import { answerTakeBack, bringBack, type TakeBack, useChat } from '../../store';
+import type { ChatState } from '../../store/slices';
+import { userVisibleText } from '../../thread/person-text';
 import { UndoNotes } from './undo-notes';
+
+/** A retry sends the same words again: they stand right above, and only the answer went. */
+function isAnsweredAgain({ messages, live }: ChatState, { id, text }: UndoneRow): boolean {
+  const next = messages[messages.findIndex((message) => message.id === id) + 1] ?? live[0];
+  return text !== '' && next?.role === 'user' && userVisibleText(next.text) === text;
+}
 
 export function TakenBack({ chatId, record }: { chatId: string; record: UndoneRow }) {
   const busy = useChat(chatId, (chat) => chat.busy);
+  const wasAnswer = useChat(chatId, (chat) => isAnsweredAgain(chat, record));
   return (
     <div className="av-takenback">
       <span className="av-cut" dir="auto">
-        {t('Taken back: {text}', { text: record.text || t('Attachment') })}
+        {wasAnswer ? t('The earlier answer was taken back.') : t('Taken back: {text}', { text: record.text || t('Attachment') })}
       </span>
       {!busy && (
         <button type="button" className="av-textbtn" onClick={() => void bringBack(chatId, record.id)}>
@@ -34,7 +43,9 @@ function wordsOf({ reason, undone: { files }, messages }: TakeBack) {
     retry: t('The answer so far leaves the conversation.'),
     bringBack: t('They take the place of what came after.'),
   };
-  const sentences = [leaves[reason], t('You can bring it back later.'), ...(files.length > 0 ? [t('These files change with it:')] : [])];
+  // The question about an undo speaks of the files and of the way back itself.
+  const rest = reason === 'undo' ? [] : [t('You can bring it back later.'), ...(files.length > 0 ? [t('Unless you keep them, these files change too:')] : [])];
+  const sentences = [leaves[reason], ...rest];
   return { title: titles[reason], message: sentences.join(' ') };
 }
 

@@ -4,7 +4,6 @@ import { IconButton } from '@agent-vantle/ui';
 import { basename } from '../../format';
 import { t } from '../../i18n';
 import { openPreview, setChat, useChat } from '../../store';
-import { undoneText } from '../../store/undone';
 
 const MOST_NAMES = 8;
 
@@ -53,15 +52,12 @@ export function UndoNotes({ undone: { unrecorded, lost, stayed, asides }, folder
   );
 }
 
-/** Stays until the person has read it. */
+/** Stays until the person closes it or goes on. */
 export function UndoneNote({ chatId, folder }: { chatId: string; folder: string }) {
   const undone = useChat(chatId, (chat) => chat.undone);
   return undone ? (
     <section className="av-undonenote" role="status">
-      <div>
-        {undoneText(undone)}
-        <UndoNotes undone={undone} folder={folder} />
-      </div>
+      <UndoNotes undone={undone} folder={folder} />
       <IconButton icon="x" label={t('Close')} className="is-small" onClick={() => setChat(chatId, { undone: null })} />
     </section>
   ) : null;
