@@ -146,10 +146,13 @@ export interface TakenBack {
 export interface Snapshots {
   /** Begins the first record of a folder, which takes longest, before a step has to wait for it. */
   open(directory: string): void;
-  /** Records the folder's present state and gives its name. */
-  take(directory: string): Promise<string | null>;
-  /** Makes sure of files (relative, forward slashes) whatever their size; gives the present state with them, null when they were in already. */
-  cover(directory: string, files: string[]): Promise<string | null>;
+  /** Records the folder's present state and gives its name. `known`, here and below: of files that were given to `cover` at least. */
+  take(directory: string, known?: boolean): Promise<string | null>;
+  /**
+   * Makes sure of files (relative, forward slashes), of the `exact` ones whatever their size; gives the present state with them,
+   * null when they were in already.
+   */
+  cover(directory: string, files: string[], exact?: string[]): Promise<string | null>;
   /** False for a folder with so many files that only those given to `cover` are recorded. */
   isWhole(directory: string): Promise<boolean>;
   /** Keeps a state for as long as the chat lives; others go after some days. */
@@ -161,11 +164,11 @@ export interface Snapshots {
   /** What has become of files since the states given with them. */
   diff(directory: string, spans: readonly { from: string; files: readonly string[] }[], withPatches: boolean): Promise<WireDiff[]>;
   /** Takes steps (the earliest first) back and keeps what others wrote into the same files since. */
-  takeBack(directory: string, steps: readonly Step[]): Promise<TakenBack>;
+  takeBack(directory: string, steps: readonly Step[], known?: boolean): Promise<TakenBack>;
   /** Puts files back to a state, whoever changed them since. */
-  restore(directory: string, to: string, files: readonly string[]): Promise<TakenBack>;
+  restore(directory: string, to: string, files: readonly string[], known?: boolean): Promise<TakenBack>;
   /** What `takeBack` would do just now. */
-  preview(directory: string, steps: readonly Step[]): Promise<TakenBack>;
+  preview(directory: string, steps: readonly Step[], known?: boolean): Promise<TakenBack>;
 }
 
 export interface TerminalListener {

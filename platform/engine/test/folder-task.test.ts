@@ -275,6 +275,31 @@ onPosix('brings back a large file and an ignored one that a command removed', as
   expect([read('data.db'), readFileSync(at('film.mov')).equals(Buffer.alloc(25 * 1024 * 1024, 7))]).toEqual(['rows', true]);
 });
 
+onPosix('takes back what a chat in a folder of its own did to the project around it, and leaves other chats’ work there', async () => {
+  for (const name of ['README.md', 'list.txt', 'a.log', 'b.log']) writeFileSync(at(name), 'mine');
+  writeFileSync(at('.gitignore'), '*.log\n');
+  mkdirSync(at('letter'));
+  const chat = await bench.newChat({ location: { directory: at('letter') } });
+  const call = (name: string, input: object) => ({ calls: [{ name, input }] });
+  bench.model.say(
+    call('edit', { filePath: '../README.md', oldString: 'mine', newString: 'agent' }),
+    call('shell', { command: 'echo draft > own.txt; mv ../list.txt ../old.txt; cd ..; rm *.log; echo other > others.md' }),
+    { text: 'Done.' },
+  );
+  const { body: message } = await bench.prompt(chat, 'Go');
+  await bench.frame('session.execution.succeeded');
+  writeFileSync(at('neighbour.txt'), 'of another chat');
+  expect(existsSync(at('a.log'))).toBe(false);
+  const diff = (await bench.call<WireDiff[]>('GET', `/api/session/${chat}/diff`)).body.map(({ file }) => file);
+  expect(diff).toEqual(expect.arrayContaining(['own.txt', '../README.md', '../old.txt']));
+  const going = { messageID: message.id, files: true };
+  const { body } = await bench.call<{ files: WireDiff[] }>('POST', `/api/session/${chat}/revert/stage`, going);
+  expect(body).toMatchObject({ lost: [], stayed: [], asides: [], unrecorded: false });
+  expect(body.files.map(({ file }) => file).sort()).toEqual(['../README.md', '../a.log', '../b.log', '../list.txt', '../others.md', 'own.txt']);
+  expect(['README.md', 'list.txt', 'a.log', 'b.log'].map(read)).toEqual(['mine', 'mine', 'mine', 'mine']);
+  expect(readdirSync(bench.folder).sort()).toEqual(['.gitignore', 'README.md', 'a.log', 'b.log', 'letter', 'list.txt', 'neighbour.txt']);
+});
+
 it('says so when a step changed something outside the folder', async () => {
   const outside = mkdtempSync(join(tmpdir(), 'av-outside-'));
   writeFileSync(at('a.txt'), 'mine');

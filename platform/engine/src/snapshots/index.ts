@@ -107,9 +107,9 @@ export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: str
     return [...rows, ...moved, ...rights].sort((a, b) => (a.file < b.file ? -1 : 1));
   }
 
-  async function takeBack(folder: Folder, steps: readonly Step[], isPreview: boolean) {
+  async function takeBack(folder: Folder, steps: readonly Step[], { isPreview = false, known = false }) {
     try {
-      const plan = await planUndo(steps, await folder.recorder.record(), folder);
+      const plan = await planUndo(steps, await folder.recorder.record(known), folder);
       const files = await rowsOf(folder, plan);
       if (!isPreview) return { files, ...(await putBack(plan, folder)) };
       const asides = plan.asides.map((file) => ({ file, name: freeName(join(folder.workTree, file)).slice(folder.workTree.length + 1) }));
@@ -122,9 +122,10 @@ export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: str
 
   const opened = new Set<string>();
 
-  async function take(directory: string): Promise<string | null> {
+  async function take(directory: string, known = false): Promise<string | null> {
     try {
       const folder = await folderOf(directory);
+      if (known) return await inTurn(folder, () => folder.recorder.record(true));
       folder.next ??= inTurn(folder, () => {
         folder.next = null;
         return folder.recorder.record();
@@ -143,7 +144,7 @@ export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: str
       opened.add(directory);
       void take(directory).catch(() => opened.delete(directory)); // the step that needs it tells
     },
-    cover: (directory, files) => withFolder(directory, async ({ recorder }) => (files.length ? recorder.cover(files) : null)),
+    cover: (directory, files, exact) => withFolder(directory, async ({ recorder }) => (files.length ? recorder.cover(files, exact) : null)),
     isWhole: async (directory) => (await folderOf(directory)).recorder.isWhole(),
 
     async keep(directory, state, chat) {
@@ -187,9 +188,9 @@ export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: str
       return folder.trees.diffTrees(from, to, { withPatches, withMoves: true });
     },
 
-    takeBack: (directory, steps) => withFolder(directory, (folder) => takeBack(folder, steps, false)),
-    restore: (directory, from, files) =>
-      withFolder(directory, async (folder) => takeBack(folder, [{ from, to: await folder.recorder.record(), files, named: true }], false)),
-    preview: (directory, steps) => withFolder(directory, (folder) => takeBack(folder, steps, true)),
+    takeBack: (directory, steps, known) => withFolder(directory, (folder) => takeBack(folder, steps, { known })),
+    restore: (directory, from, files, known) =>
+      withFolder(directory, async (folder) => takeBack(folder, [{ from, to: await folder.recorder.record(known), files, named: true }], { known })),
+    preview: (directory, steps, known) => withFolder(directory, (folder) => takeBack(folder, steps, { isPreview: true, known })),
   };
 }

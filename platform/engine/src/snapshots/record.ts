@@ -31,10 +31,10 @@ export const filesOf = (state: string) => state.split('-')[0]!;
 export const marksOf = (state: string) => state.split('-')[1];
 
 export interface Recorder {
-  /** Brings the record up to date with the folder and gives its state. */
-  record(): Promise<string>;
-  /** Makes sure of these files, whatever the limits say; null when that changed nothing. */
-  cover(files: readonly string[]): Promise<string | null>;
+  /** Brings the record up to date with the folder and gives its state; `known`: without looking for files that it doesn't have yet. */
+  record(known?: boolean): Promise<string>;
+  /** Makes sure of these files, of the `exact` ones whatever the limits say; null when that changed nothing. */
+  cover(files: readonly string[], exact?: readonly string[]): Promise<string | null>;
   /** False when only files named to `cover` are recorded. */
   isWhole(): boolean;
 }
@@ -151,38 +151,41 @@ export function createRecorder({ git, gitDir, workTree, own, most }: Place): Rec
   }
 
   /** The files recorded so far, as they are now. */
-  function lookAgain(): Map<string, string> {
+  function lookAgain(withFolders: boolean): Map<string, string> {
     const found = new Map<string, string>();
     const lookAt = createLook(workTree);
     for (const path of known!.marks.keys()) {
-      const now = path.endsWith(`/${FOLDER_ENTRY}`) ? null : lookAt(path);
-      if (now) found.set(path, markOf(now));
+      const isFolderEntry = path.endsWith(`/${FOLDER_ENTRY}`);
+      if (isFolderEntry && !withFolders) continue;
+      const now = lookAt(isFolderEntry ? path.slice(0, -FOLDER_ENTRY.length - 1) : path);
+      if (now && (!isFolderEntry || now.isDirectory())) found.set(path, markOf(now));
     }
     return found;
   }
 
   return {
-    async record() {
+    async record(onlyKnown = false) {
       known ??= await load();
       const { marks, fresh, state } = known;
-      const all = Date.now() < pausedUntil ? null : await walk(workTree, { own, most, known: marks });
-      whole = all !== null;
+      const all = onlyKnown || Date.now() < pausedUntil ? null : await walk(workTree, { own, most, known: marks });
+      if (!onlyKnown) whole = all !== null;
       if (!whole && Date.now() >= pausedUntil) pausedUntil = Date.now() + PAUSE;
-      const found = all ?? lookAgain();
+      const found = all ?? lookAgain(onlyKnown);
       const gone = [...marks.keys()].filter((path) => !found.has(path));
       const changed = [...found].flatMap(([path, mark]) => (marks.get(path) !== mark || fresh.has(path) ? path : []));
       return state && !gone.length && !changed.length ? state : store(found, changed, gone);
     },
-    async cover(files) {
+    async cover(files, exact = files) {
       known ??= await load();
       const { marks, bare } = known;
       const found = new Map<string, string>();
+      const named = new Set(exact);
       const lookAt = createLook(workTree);
       for (const path of files) {
         const now = lookAt(path);
-        if (now && (bare.has(path) || !marks.has(path))) found.set(path, markOf(now));
+        if (now && (!marks.has(path) || (bare.has(path) && named.has(path)))) found.set(path, markOf(now));
       }
-      return found.size ? store(found, [...found.keys()], [], new Set(files)) : null;
+      return found.size ? store(found, [...found.keys()], [], named) : null;
     },
     isWhole: () => whole,
   };

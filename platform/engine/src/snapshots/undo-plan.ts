@@ -154,7 +154,8 @@ export async function planUndo(steps: readonly Step[], now: string, { git, trees
         plan.writes.push({ file, entry: was, now: is });
       }
     } else {
-      const from = moves.take(was);
+      // One that only changed where it is gets its stored content: others may look the same.
+      const from = is && !isBare(was) ? null : moves.take(was);
       if (from && from !== file) plan.moves.push({ from, to: file, now: present.get(from)! });
       else if (isBare(was)) plan.lost.push(file);
       else plan.writes.push({ file, entry: was, now: is });

@@ -22,6 +22,11 @@ export interface FolderStates {
   named?: true;
 }
 
+/** The same of the project around the chat's folder, with the files there that the step's calls name, and then changed. */
+export interface ProjectStates extends FolderStates {
+  files: string[];
+}
+
 /** Files that were put back, with the folder's state before and after. */
 export interface PutBack {
   directory: string;
@@ -39,6 +44,7 @@ export interface BegunUndo extends Omit<PutBack, 'to'> {
 export interface Kept {
   files?: KeptFile[];
   states?: FolderStates;
+  project?: ProjectStates;
   /** The person ended the work here, so it is not to be carried on. */
   stopped?: true;
   /** On a summary: the step before it stays whole, as its results came last and nobody has read them. */

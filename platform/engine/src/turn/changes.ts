@@ -2,12 +2,15 @@
 import { existsSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import type { BegunUndo, FolderStates, PutBack, StoredMessage } from '../store/records';
+import type { BegunUndo, FolderStates, ProjectStates, PutBack, StoredMessage } from '../store/records';
 import type { Store } from '../store/store';
 import { versionsAt } from '../store/undone';
 import type { Snapshots, Step, TakenBack } from '../tool';
-import { locate } from '../tools/places';
+import { isWithin, locate } from '../tools/places';
+import { afterInProject, beforeInProject, seenFrom } from './project-changes';
 import { touchedBy } from './touched';
+
+type States = Pick<NonNullable<StoredMessage['kept']>, 'states' | 'project'>;
 
 /** Notes the folder's state around the steps that may change it. */
 export interface StepChanges {
@@ -15,10 +18,10 @@ export interface StepChanges {
    * Starts recording the state before; tools must wait for it. `written`: paths that the step's calls write to;
    * `others`: inputs of calls that may change anything. Without any, what else changes is somebody else's.
    */
-  before(written?: string[], others?: unknown[]): Promise<FolderStates | null>;
+  before(written?: string[], others?: unknown[]): Promise<States | null>;
   /** Records it anew: while the person decided about the step, they may have worked on. */
-  again(): Promise<FolderStates | null>;
-  after(): Promise<{ states: FolderStates; files: string[]; unrecorded?: true } | null>;
+  again(): Promise<States | null>;
+  after(): Promise<(States & { states: FolderStates; files: string[]; unrecorded?: true }) | null>;
 }
 
 /** How a place outside the folder looks, which nothing records: enough to tell that a step has changed it. */
@@ -33,23 +36,31 @@ function lookAt(path: string): string {
 /** Any program may write there, and nobody misses it. */
 const isPassing = (path: string) => /^\/(?:dev|proc|sys)(?:\/|$)/.test(path) || path === tmpdir();
 
-export function watchStep(snapshots: Snapshots, directory: string, sessionID: string): StepChanges {
+/** `project`: the one around a folder that was made for the chat. */
+export function watchStep(snapshots: Snapshots, directory: string, sessionID: string, project?: string): StepChanges {
   let from: Promise<string | null> | null = null;
   let named: string[] = [];
   let made: string[] = [];
   let isOwn: ((file: string) => boolean) | null = null;
   let outside = new Map<string, string>();
+  let inputs: unknown[] = [];
+  let around: ProjectStates | null = null;
+  async function states(start: string): Promise<States> {
+    around = project && inputs.length ? await beforeInProject(snapshots, project, directory, inputs) : null;
+    return { states: { directory, from: start }, ...(around && { project: around }) };
+  }
   return {
     async again() {
       from = snapshots.take(directory);
       const start = await from;
-      return start ? { directory, from: start } : null;
+      return start ? states(start) : null;
     },
     async before(written = [], others = []) {
       from ??= snapshots.take(directory);
       const start = await from;
       if (!start) return null;
-      if (!written.length && !others.length) return { directory, from: start };
+      if (!written.length && !others.length) return { states: { directory, from: start } };
+      inputs = [...written, ...others];
       // What the agent writes by name can be undone, also where the project's .gitignore looks away.
       const places = await Promise.all(written.map((path) => locate(directory, path).catch(() => null))); // the tool says what is wrong with it
       const elsewhere = places.flatMap((place) => (place && !place.inside ? place.path : []));
@@ -61,11 +72,13 @@ export function watchStep(snapshots: Snapshots, directory: string, sessionID: st
       }
       const isWhole = await snapshots.isWhole(directory);
       const touched = others.length ? touchedBy(directory, others, !isWhole) : null;
-      outside = new Map([...elsewhere, ...(touched?.outside ?? [])].flatMap((path) => (isPassing(path) ? [] : [[path, lookAt(path)]])));
+      outside = new Map(
+        [...elsewhere, ...(touched?.outside ?? [])].flatMap((path) => (isPassing(path) || (project && isWithin(path, project)) ? [] : [[path, lookAt(path)]])),
+      );
       made = isWhole || !touched ? [] : touched.free;
       const state = await snapshots.cover(directory, [...named, ...(touched?.files ?? [])]);
       if (state) from = Promise.resolve(state);
-      return { directory, from: state ?? start };
+      return states(state ?? start);
     },
     async after() {
       const start = await from;
@@ -76,7 +89,13 @@ export function watchStep(snapshots: Snapshots, directory: string, sessionID: st
       const files = isOwn ? changed.filter(isOwn) : changed;
       if (start !== to) for (const state of [start, to]) await snapshots.keep(directory, state, sessionID);
       const isPart = (!isOwn && !(await snapshots.isWhole(directory))) || [...outside].some(([path, look]) => lookAt(path) !== look);
-      return { states: { directory, from: start, to, ...(isOwn && { named: true }) }, files, ...(isPart && { unrecorded: true }) };
+      const inProject = around && (await afterInProject(snapshots, around, sessionID));
+      return {
+        states: { directory, from: start, to, ...(isOwn && { named: true }) },
+        files,
+        ...(inProject && { project: inProject }),
+        ...(isPart && { unrecorded: true }),
+      };
     },
   };
 }
@@ -91,7 +110,9 @@ export async function noteCutOffStep({ store, snapshots }: { store: Store; snaps
   if (!to) return;
   const files = await snapshots.changed(states.directory, states.from, to);
   for (const state of [states.from, to]) await snapshots.keep(states.directory, state, sessionID);
-  log.update(message.id, { kept: { states: { ...states, to, cutOff: true } }, ...(files.length ? { snapshot: { files } } : {}) });
+  const project = message.kept?.project && (await afterInProject(snapshots, message.kept.project, sessionID));
+  const kept = { states: { ...states, to, cutOff: true as const }, ...(project && { project: { ...project, cutOff: true as const } }) };
+  log.update(message.id, { kept, ...(files.length ? { snapshot: { files } } : {}) });
 }
 
 export interface UndoneChanges extends TakenBack {
@@ -105,9 +126,10 @@ type FolderStep = Step & { directory: string };
 function stepsOf(messages: readonly StoredMessage[]): FolderStep[] {
   return messages.flatMap((message): FolderStep[] => {
     if (message.type === 'undone') return message.kept?.putBack ? [] : stepsOf(message.kept?.earlier ?? []);
-    const states = message.kept?.states;
-    if (!states?.to || states.from === states.to || message.type !== 'assistant') return [];
-    return [{ ...states, to: states.to, files: message.snapshot?.files ?? [] }];
+    if (message.type !== 'assistant') return [];
+    const { states, project } = message.kept ?? {};
+    const both = [states && { ...states, files: message.snapshot?.files ?? [] }, project];
+    return both.flatMap((step) => (step?.to && step.from !== step.to ? [{ ...step, to: step.to }] : []));
   });
 }
 
@@ -146,13 +168,27 @@ function joined(first: UndoneChanges, second: UndoneChanges): UndoneChanges {
 
 /** Only files that the chat's own steps changed are looked at: the person and other chats work in the same folder. */
 export function createChanges({ store, snapshots }: { store: Store; snapshots: Snapshots }) {
-  async function inFolders(steps: readonly FolderStep[], run: (directory: string, steps: FolderStep[]) => Promise<TakenBack>): Promise<UndoneChanges> {
+  const isAround = (sessionID: string, directory: string) => store.session(sessionID)?.around === directory;
+  const namesIn = (sessionID: string, directory: string) => seenFrom(store.session(sessionID)!.location.directory, directory);
+
+  async function inFolders(
+    sessionID: string,
+    steps: readonly FolderStep[],
+    run: (directory: string, steps: FolderStep[]) => Promise<TakenBack>,
+  ): Promise<UndoneChanges> {
     const folders = new Map<string, FolderStep[]>();
     for (const step of steps) folders.set(step.directory, [...(folders.get(step.directory) ?? []), step]);
     let undone = NOTHING;
     for (const [directory, each] of folders) {
       const taken = existsSync(directory) ? await run(directory, each) : NOTHING;
-      undone = joined(undone, { ...NOTHING, ...taken, unrecorded: taken === NOTHING });
+      const seen = namesIn(sessionID, directory);
+      const named = {
+        files: taken.files.map((row) => ({ ...row, file: seen(row.file), ...(row.from && { from: seen(row.from) }) })),
+        lost: taken.lost.map(seen),
+        stayed: taken.stayed.map(seen),
+        asides: taken.asides.map(({ file, name }) => ({ file: seen(file), name: seen(name) })),
+      };
+      undone = joined(undone, { ...named, unrecorded: taken === NOTHING });
     }
     return undone;
   }
@@ -160,7 +196,7 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
   /** The folder's state with these files in it, kept for the way back. */
   async function stateWith(sessionID: string, directory: string, files: readonly string[]): Promise<string | null> {
     await snapshots.cover(directory, [...files]).catch(() => null); // the others still count
-    const state = await snapshots.take(directory);
+    const state = await snapshots.take(directory, isAround(sessionID, directory));
     if (state) await snapshots.keep(directory, state, sessionID);
     return state;
   }
@@ -168,16 +204,21 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
   return {
     async diff(sessionID: string, withPatches: boolean): Promise<WireDiff[]> {
       const folders = [...firstStates(stepsOf(store.log(sessionID).messages))];
-      return (await Promise.all(folders.map(([directory, each]) => snapshots.diff(directory, each, withPatches)))).flat();
+      const rows = folders.map(async ([directory, each]) => {
+        const seen = namesIn(sessionID, directory);
+        return (await snapshots.diff(directory, each, withPatches)).map((row) => ({ ...row, file: seen(row.file), ...(row.from && { from: seen(row.from) }) }));
+      });
+      return (await Promise.all(rows)).flat();
     },
 
     /** What `undo` would do just now. */
     async preview(sessionID: string, id: string): Promise<UndoneChanges> {
       const { since, putBack } = wayBack(store.log(sessionID).messages, id);
-      const taken = await inFolders(stepsOf(since), snapshots.preview);
-      const returned = await inFolders(putBack, snapshots.preview);
+      const preview = (directory: string, steps: Step[]) => snapshots.preview(directory, steps, isAround(sessionID, directory));
+      const taken = await inFolders(sessionID, stepsOf(since), preview);
+      const returned = await inFolders(sessionID, putBack, preview);
       // What the present version made of a file is out of the way by then.
-      const own = new Set(stepsOf(since).flatMap(({ files }) => files));
+      const own = new Set(stepsOf(since).flatMap(({ directory, files }) => files.map(namesIn(sessionID, directory))));
       const isClear = (file: string) => !own.has(file);
       return joined(
         { ...taken, unrecorded: taken.unrecorded || since.some((message) => message.kept?.unrecorded) },
@@ -200,21 +241,21 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
           begun.push({ directory, from, files, goal: firstStates(steps).get(directory) });
           store.save({ ...store.session(sessionID)!, undoing: begun });
         }
-        const taken = await snapshots.takeBack(directory, steps);
+        const taken = await snapshots.takeBack(directory, steps, isAround(sessionID, directory));
         const changed = [...new Set([...files, ...taken.files.map(({ file }) => file)])];
         const to = from && (await stateWith(sessionID, directory, changed));
         if (from && to && from !== to) done.push({ directory, from, to, files: changed });
         return taken;
       };
       try {
-        const taken = keep ? NOTHING : await inFolders(stepsOf(since), takeBack);
+        const taken = keep ? NOTHING : await inFolders(sessionID, stepsOf(since), takeBack);
         const own = [...done];
-        const returned = await inFolders(putBack, takeBack);
+        const returned = await inFolders(sessionID, putBack, takeBack);
         const unrecorded = taken.unrecorded || (!keep && since.some((message) => message.kept?.unrecorded === true));
         return { ...joined({ ...taken, unrecorded }, returned), ...(!keep && { putBack: own }) };
       } catch (error) {
         try {
-          for (const { directory, from, files } of begun.toReversed()) await snapshots.restore(directory, from, files);
+          for (const { directory, from, files } of begun.toReversed()) await snapshots.restore(directory, from, files, isAround(sessionID, directory));
           store.save({ ...store.session(sessionID)!, undoing: undefined });
         } catch {
           // On a full disk, say: it is noted with the chat, and mended before the next undo or at the next start.
@@ -236,10 +277,10 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
         const putBack = new Set(goal.flatMap((part) => part.files));
         for (const part of goal) for (const file of await snapshots.changed(directory, part.from, step.to, part.files)) putBack.delete(file);
         const own = step.files.filter((file) => putBack.has(file));
-        if (own.length) await snapshots.takeBack(directory, [{ ...step, files: own, named: true }]);
+        if (own.length) await snapshots.takeBack(directory, [{ ...step, files: own, named: true }], isAround(sessionID, directory));
         // The person may have gone on with the others since.
         const rest = own.length ? await changedSince() : step;
-        if (rest?.files.length) await snapshots.takeBack(directory, [{ ...rest, cutOff: true }]);
+        if (rest?.files.length) await snapshots.takeBack(directory, [{ ...rest, cutOff: true }], isAround(sessionID, directory));
       }
       store.save({ ...store.session(sessionID)!, undoing: undefined });
     },

@@ -39,10 +39,10 @@ export interface Touched {
   outside: string[];
 }
 
-/** Paths are relative, with forward slashes. `withFolders`: also what lies in folders that are named. */
-export function touchedBy(directory: string, inputs: readonly unknown[], withFolders: boolean): Touched {
+/** Paths are relative, with forward slashes. `withFolders`: also what lies in folders that are named; `start`: where the step begins. */
+export function touchedBy(directory: string, inputs: readonly unknown[], withFolders: boolean, start = directory): Touched {
   const root = realpathSync(directory);
-  const bases = [root];
+  const bases = [realpathSync(start)];
   const files = new Set<string>();
   const free = new Set<string>();
   const outside = new Set<string>();
@@ -52,6 +52,8 @@ export function touchedBy(directory: string, inputs: readonly unknown[], withFol
       try {
         const path = resolve(written(base, word));
         if (!isWithin(path, root)) outside.add(path);
+        // A command may go up there first.
+        if (path === root && !bases.includes(root)) bases.push(root);
         if (path === root || !isWithin(path, root)) continue;
         const found = statSync(path, { throwIfNoEntry: false });
         if (found?.isFile()) files.add(path);

@@ -156,7 +156,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
         log.messages.flatMap((message) => (message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? part.id : [])) : [])),
       );
       const answer = createAnswer({ log, events, sessionID, model: model.id, agent, tools, isTaken: (id) => used.has(id) });
-      const changes = watchStep(services.snapshots, directory, sessionID);
+      const changes = watchStep(services.snapshots, directory, sessionID, session.around);
       const listener = {
         text(delta: string) {
           dropHalf();
@@ -253,7 +253,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const record = async (state: ReturnType<StepChanges['again']>) => {
       const states = await orInterrupted(state, signal).catch((error: Error) => services.log(`folder state: ${error.message}`));
       // Should the engine be killed now, this is what an undo goes back to.
-      if (states) log.update(answer.id, { kept: { states } });
+      if (states) log.update(answer.id, { kept: states });
     };
     const recorded = mayChange ? record(changes.before(written, others)) : Promise.resolve();
     // With several calls another may change files while the person is asked about one.
@@ -315,7 +315,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
         if (!result) log.update(answer.id, { kept: { unrecorded: true } });
         else
           log.update(answer.id, {
-            kept: { states: result.states, unrecorded: result.unrecorded },
+            kept: { states: result.states, project: result.project, unrecorded: result.unrecorded },
             ...(result.files.length ? { snapshot: { files: result.files } } : {}),
           });
         return result?.files ?? [];
