@@ -214,6 +214,8 @@ export const ENGINE_CHANNELS = {
     path,
     (options) => (record(options).into === 'project' ? { into: 'project' } : {}),
   ]),
+  /** Those of the names that are files of the folder. */
+  'vantle:files:there': wrapped<(folder: string, names: string[]) => string[]>()('filesThere', [path, listOf(path)]),
   'vantle:files:defaultApp': wrapped<(folder: string, file: string) => string>()('defaultApp', [path, path]),
   'vantle:documents:fromMarkdown': wrapped<(folder: string, markdown: string, kind: string, title: string) => { path: string; size: number }>()(
     'documentFromMarkdown',

@@ -76,11 +76,12 @@ const unwrap = (text: string) =>
     .trim();
 
 /** The files that an answer writes on lines of their own, and the answer without those lines. */
-export function pathsInText(text: string): { text: string; paths: FoundPath[] } {
+export function pathsInText(text: string, missing: ReadonlySet<string> = new Set()): { text: string; paths: FoundPath[] } {
   const lines = text.split('\n');
   const removed = new Set<number>();
   const found = new Map<string, FoundPath>();
   const note = (path: string) => found.set(path, found.get(path) ?? { path, kind: pathKind(path) });
+  const isFile = (candidate: string) => isPath(candidate) && !missing.has(candidate);
   let fence = '';
   lines.forEach((line, index) => {
     const [, marks, language] = CODE_FENCE.exec(line.trimStart()) ?? [];
@@ -89,14 +90,14 @@ export function pathsInText(text: string): { text: string; paths: FoundPath[] } 
     if (fence) return; // Code is shown as it was written.
     if (!FILE.test(line.replace(/(?<![\s`'"”*])[\s`'"”*]+$/, ''))) return;
     const candidate = unwrap(line.trim().replace(/^(?:[-*•]|\d+[.)])\s+/, ''));
-    if (isPath(candidate)) {
+    if (isFile(candidate)) {
       note(candidate);
       removed.add(index);
       return;
     }
     const labelled = candidate.match(LABELLED);
     const value = labelled ? unwrap(labelled[2]!) : '';
-    if (!isPath(value)) return;
+    if (!isFile(value)) return;
     note(value);
     lines[index] = labelled![1]!.trim();
   });

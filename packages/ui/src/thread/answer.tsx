@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactNode, useEffect, useState } from 'react';
 import { cleanAssistantText } from '../assistant/clean-text';
 import type { ExportFormat } from '../assistant/formats';
 import { RevealText } from '../assistant/reveal-text';
@@ -58,20 +58,42 @@ function NamedFile({ file, fileHref, onOpenFile, fileActions, videoCard }: { fil
   );
 }
 
+/** The names that turn out to be no files; they stay in the text. */
+function useMissing(paths: FoundPath[], finished: boolean, filesThere: FileHandlers['filesThere']): ReadonlySet<string> {
+  const [missing, setMissing] = useState<ReadonlySet<string>>(new Set());
+  const names = paths.map(({ path }) => path).join('\n');
+  useEffect(() => {
+    if (!names || !finished || !filesThere) return undefined;
+    let isShown = true;
+    const asked = names.split('\n');
+    filesThere(asked).then(
+      (there) => isShown && setMissing(new Set(asked.filter((name) => !there.includes(name)))),
+      () => {}, // not known: the cards stay
+    );
+    return () => {
+      isShown = false;
+    };
+  }, [names, finished, filesThere]);
+  return missing;
+}
+
 /** A turn's answer, with the files of the turn and what can be done with it. */
 export const Answer = memo(function Answer(props: AnswerProps) {
   const { row, isLast, outputs, marked, version, modelLabel, onRegenerate, lastActions, onFeedback, onReply, onRetryImage, onDownloadAll, ...rest } = props;
   const { onCreateDocument, ...files } = rest;
   const source = version?.text ?? row.text;
-  const { text, paths } = pathsInText(cleanAssistantText(source));
   const finished = !row.streaming;
+  const clean = cleanAssistantText(source);
+  const claimed = pathsInText(clean);
+  const missing = useMissing(claimed.paths, finished, files.filesThere);
+  const { text, paths } = missing.size > 0 ? pathsInText(clean, missing) : claimed;
 
   const produced = outputs.length > 0 ? producedFiles(outputs, row.text, marked) : [];
   const shownBelow = new Set(produced.flatMap((out) => out.files.flatMap(({ name }) => [name, baseName(name)])));
   const ownVideos = row.files ?? [];
   const named = paths.map((path) => fileOfPath(path, row.id)).filter(({ name }) => !shownBelow.has(name) && !shownBelow.has(baseName(name)));
   // A name with blanks is whole only where it has a line of its own.
-  const otherVideos = ownVideos.filter(({ name }) => !paths.some(({ path }) => path.endsWith(name)));
+  const otherVideos = ownVideos.filter(({ name }) => !missing.has(name) && !paths.some(({ path }) => path.endsWith(name)));
 
   const quoted = text.trim().slice(0, LONGEST_QUOTE).trim();
   return (

@@ -15,6 +15,8 @@ export interface FileHandlers {
   fileActions?: (file: UiFile) => ReactNode;
   /** Draws a video as a player. */
   videoCard?: (file: UiFile) => ReactNode;
+  /** Which of these names are files. An answer may also name what is only an idea, or was on another computer. */
+  filesThere?: (names: string[]) => Promise<string[]>;
   /** Saves the file itself. The address that `fileHref` gives may be a small picture of it. */
   onDownload?: (file: UiFile) => void;
 }

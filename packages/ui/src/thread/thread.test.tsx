@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ComponentProps } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -279,6 +279,15 @@ describe('files', () => {
     await press('Download all');
     expect(onDownloadAll.mock.calls[0]![0]).toHaveLength(2);
     expect(button('Download all')!.hasAttribute('disabled')).toBe(false);
+  });
+
+  it('are those that are there: a name that is only an idea stays in the text', async () => {
+    const filesThere = vi.fn().mockResolvedValue(['out/a.pdf']);
+    render(thread([says('a', 'Good names:\n- thesis.pdf\n\nout/a.pdf')], { filesThere, onOpenFile: vi.fn() }));
+    expect((await screen.findByText('thesis.pdf')).closest('.av-file')).toBeTruthy();
+    await waitFor(() => expect(screen.getByText('thesis.pdf').closest('li')).toBeTruthy());
+    expect(screen.getByText('a.pdf').closest('.av-file')).toBeTruthy();
+    expect(filesThere).toHaveBeenCalledExactlyOnceWith(['thesis.pdf', 'out/a.pdf']);
   });
 
   it('are made from an answer one at a time', async () => {

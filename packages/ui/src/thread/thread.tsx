@@ -158,9 +158,9 @@ interface StretchProps extends Omit<ThreadProps, 'status' | 'after' | 'viewerHos
 const Stretch = memo(function Stretch(props: StretchProps) {
   const { rows, busy = false, isEnd, lastAnswer, waitingForYou, runProgress, toolExtra, onRetryImage, onDownloadAll, onReply } = props;
   const { toolLabel, toolIcon, activityLabel, connectorOf } = props;
-  const { fileHref, onOpenFile, fileActions, videoCard, onDownload } = props;
+  const { fileHref, onOpenFile, fileActions, videoCard, filesThere, onDownload } = props;
   const wording = { toolLabel, toolIcon, activityLabel, connectorOf };
-  const files = { fileHref, onOpenFile, fileActions, videoCard, onDownload };
+  const files = { fileHref, onOpenFile, fileActions, videoCard, filesThere, onDownload };
   const outputs = { onRetryImage, onDownloadAll, ...files };
 
   const items = threadItems(rows, isEnd);

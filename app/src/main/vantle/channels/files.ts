@@ -143,6 +143,15 @@ export function installFileChannels(options: FileChannelsOptions): void {
     shell.showItemInFolder(archive);
     return archive;
   });
+  handleRuntime('vantle:files:there', (folder, names) =>
+    names.filter((name) => {
+      try {
+        return statSync(files.projectFile(folder, name)).isFile();
+      } catch {
+        return false; // not there, or not of this project
+      }
+    }),
+  );
   handleRuntime('vantle:files:defaultApp', async (folder, file) => {
     try {
       return await defaultAppName(files.projectFile(folder, file));

@@ -99,6 +99,17 @@ export function useChatFiles({ id, directory, title: given }: Session) {
       onOpenFile: (file: UiFile) => openFile(directory, file),
       fileActions: (file: UiFile) => menuOf(directory, file),
       videoCard: (file: UiFile) => <ChatVideo key={file.id} file={file} chat={{ id, directory }} path={relativePath(directory, file.name)} />,
+      async filesThere(names: string[]) {
+        const there = new Set(
+          await call(
+            host().engine.filesThere(
+              directory,
+              names.map((name) => relativePath(directory, name)),
+            ),
+          ),
+        );
+        return names.filter((name) => there.has(relativePath(directory, name)));
+      },
       toolExtra: (row: ToolRow) => runResultFor(row, directory),
       onPath: (path: string) => void attempt((engine) => engine.revealFile(directory, path)),
       onDownloadAll: (files: UiFile[]) => zipTurn(directory, title, files),
