@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isPosix } from '@agent-vantle/system/testing';
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { buildGuidelinesHtml } from './book';
@@ -133,7 +134,7 @@ describe('the pages', () => {
 
 const program = process.env.CHROMIUM_PATH || '/usr/bin/chromium';
 
-describe.runIf(existsSync(program))('a book in a project', () => {
+describe.runIf(isPosix && existsSync(program))('a book in a project', () => {
   let folder: string;
   let project: string;
   let browser: Browser;

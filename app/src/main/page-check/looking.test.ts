@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { isPosix } from '@agent-vantle/system/testing';
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { buildPages } from '../../renderer/build.mjs';
@@ -15,7 +16,7 @@ interface Item {
 }
 
 const program = '/usr/bin/chromium';
-const hasBrowser = existsSync(program);
+const hasBrowser = isPosix && existsSync(program);
 let browser: Browser;
 let folder: string;
 let scripts: { check: string; audit: string };

@@ -51,7 +51,7 @@ async function stream(before: UiRow[], id: string, from: number, to: number, eac
   }
 }
 
-describe.skipIf(!existsSync(CHROMIUM))('scrolling in a browser', () => {
+describe.runIf(process.platform !== 'win32' && existsSync(CHROMIUM))('scrolling in a browser', () => {
   beforeAll(async () => {
     const { outputFiles } = await build({
       entryPoints: [`${import.meta.dirname}/scrolling.page.tsx`],

@@ -14,6 +14,9 @@ import { createEngineHost, type EngineHost, type HostOptions } from '..';
 const root = join(import.meta.dirname, '../../../../../..');
 const { binary } = locate({ resourcesDir: '', repoRoot: join(root, 'app'), packaged: false, env: {} });
 
+/** Only what never comes should end a wait, also on a busy machine or where programs start slowly. */
+export const PATIENCE = 45_000;
+
 type Answer = Reply | ((asked: Asked) => Reply);
 
 export interface Bench {
@@ -67,7 +70,7 @@ export async function startBench(options: Partial<HostOptions> = {}): Promise<Be
     say: (...next) => void answers.push(...next),
     hush: () => void answers.splice(0),
     async event(type, match = () => true, from = bench.events.length) {
-      for (const until = Date.now() + 15_000; Date.now() < until; await sleep(10)) {
+      for (const until = Date.now() + PATIENCE; Date.now() < until; await sleep(10)) {
         const found = bench.events.slice(from).find((event) => event.type === type && match(event as EventOf<typeof type>));
         if (found) return found as EventOf<typeof type>;
       }

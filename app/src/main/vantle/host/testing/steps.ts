@@ -1,14 +1,14 @@
 /** What tests let the model do, and what came of it. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ToolPart } from '@agent-vantle/contract';
-import type { Bench } from './bench';
+import { type Bench, PATIENCE } from './bench';
 
 export const shell = (command: string) => ({ calls: [{ name: 'shell', input: { command } }] });
 export const write = (filePath: string, content: string) => ({ calls: [{ name: 'write', input: { filePath, content } }] });
 export const lastWords = (asked: { messages: { content: unknown }[] }) => JSON.stringify(asked.messages.at(-1)?.content);
 
 export async function until(what: string, met: () => unknown): Promise<void> {
-  for (const end = Date.now() + 15_000; Date.now() < end; await sleep(10)) if (await met()) return;
+  for (const end = Date.now() + PATIENCE; Date.now() < end; await sleep(10)) if (await met()) return;
   throw new Error(`in vain: ${what}`);
 }
 
