@@ -1,6 +1,6 @@
 /** The content of a document as a list of blocks, whatever the agent gave it as. */
 import type { MarkedToken, Token, Tokens } from 'marked';
-import { markdown, plain } from './inline';
+import { type Direction, isRtl, markdown, plain } from './inline';
 import { DocError } from './paths';
 import { xmlText } from './xml-text';
 
@@ -142,6 +142,17 @@ export function blocksOf({ blocks, markdown: source, text }: DocumentContent): D
   else throw new DocError('Give the content as blocks, markdown or text.');
   if (given.length > MAX_BLOCKS) throw new DocError(`Keep a document to ${MAX_BLOCKS} blocks or fewer.`);
   return given.map(normalise);
+}
+
+/** The direction for a document's texts, none where each goes by its own letters. */
+export function directionOf(blocks: DocumentBlock[], title: string, given: unknown): Direction | undefined {
+  if (typeof given === 'boolean') return given;
+  const texts = blocks.flatMap((block) => {
+    if (block.type === 'list') return block.items;
+    if (block.type === 'table') return block.rows.flat();
+    return 'text' in block && block.type !== 'code' ? [block.text] : [];
+  });
+  return isRtl([title, ...texts].map(plain).join(' ')) ? 'around' : undefined;
 }
 
 /** Content often begins with the title that the document shows anyway. */

@@ -67,9 +67,14 @@ export const plain = (text: unknown): string =>
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/g;
 const ANY_LETTER = /\p{L}/gu;
 
-/** Whether a text reads from right to left: it has such letters, and no more of others. */
-export function isRtl(text: string, forced?: boolean): boolean {
-  if (typeof forced === 'boolean') return forced;
+/** As somebody set it, or 'around' for a text that stands among others which read from right to left. */
+export type Direction = boolean | 'around';
+
+/** Whether a text reads from right to left: it has such letters, and on its own no more of others. */
+export function isRtl(text: string, given?: Direction): boolean {
+  if (typeof given === 'boolean') return given;
   const ownLetters = text.match(RIGHT_TO_LEFT)?.join('').match(ANY_LETTER)?.length ?? 0;
+  // An address or a name may have more letters than the sentence that it stands in.
+  if (given === 'around' && /\p{L}/u.exec(text)?.[0].match(RIGHT_TO_LEFT)) return true;
   return ownLetters > 0 && ownLetters * 2 >= (text.match(ANY_LETTER)?.length ?? 0);
 }

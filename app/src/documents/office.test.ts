@@ -108,6 +108,26 @@ test('a Word edit changes what it names and nothing else', async () => {
   for (const name of ['word/styles.xml', 'word/numbering.xml']) expect(await part(at('edited.docx'), name)).toBe(await part(source, name));
 });
 
+test('a Word document is changed whatever its parts are called, and in its diagrams too', async () => {
+  const parts = await openParts(readFileSync(await report()), 'Word document');
+  const diagram = `<m xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><a:p><a:r><a:t>Plan for Asia</a:t></a:r></a:p></m>`;
+  for (const name of ['Data', 'Drawing']) parts.add('word/document.xml', `word/diagrams/${name}.xml`, diagram, `diagram${name}`, 'application/xml');
+  const zip = await JSZip.loadAsync(await parts.save());
+  // As programs on the web name it.
+  for (const [from, to] of [
+    ['word/document.xml', 'word/document2.xml'],
+    ['word/_rels/document.xml.rels', 'word/_rels/document2.xml.rels'],
+  ] as const) {
+    zip.file(to, await zip.file(from)!.async('string'));
+    zip.remove(from);
+  }
+  for (const name of ['_rels/.rels', '[Content_Types].xml']) zip.file(name, (await zip.file(name)!.async('string')).replace('document.xml', 'document2.xml'));
+  writeInProject(at('web.docx'), await zip.generateAsync({ type: 'uint8array' }));
+  expect(await editDocx(at('web.docx'), at('web2.docx'), [{ op: 'replaceText', find: 'Asia', replace: 'Africa' }])).toBe('replaced "Asia" 2 time(s)');
+  expect(await readDocument(at('web2.docx'))).toContain('| Africa | 5 |');
+  for (const name of ['Data', 'Drawing']) expect(await part(at('web2.docx'), `word/diagrams/${name}.xml`)).toContain('Plan for Africa');
+});
+
 test.each([
   [{ op: 'replaceText' }, 'Operation 1: replaceText needs find.'],
   [{ op: 'insert', after: '', before: 'Asia', text: 'x' }, 'Operation 1: insert needs after or before (text of an existing paragraph).'],

@@ -13,10 +13,10 @@ const RTL_LETTER = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Scrip
 const ARABIC_LETTER = /(?=\p{L})\p{Script=Arabic}/u;
 const MIRRORED: Record<string, string> = { '(': ')', ')': '(', '[': ']', ']': '[', '{': '}', '}': '{', '<': '>', '>': '<', '«': '»', '»': '«' };
 
-/** After Arabic letters, numbers and the signs between them follow each other from the right: "24%" is seen as "%24". */
+/** After Arabic letters, numbers and the signs between them follow each other from the right: "24%" is seen as "%24". The groups of one number don't. */
 const numbersInOrder = (seen: string): string =>
   seen
-    .split(/(\p{Nd}(?:[\p{Nd}.,:/٫٬]*\p{Nd})?)/u)
+    .split(/(\+?\p{Nd}(?:[.,:/٫٬ \u00a0\u202f-]?\p{Nd})*)/u)
     .reverse()
     .map((part) =>
       /\p{Nd}/u.test(part)
@@ -31,7 +31,8 @@ function ordered(line: PlacedText[]): PlacedText[] {
   const text = line.map(({ str }) => str).join('');
   const isSeen = line.every(({ transform }, index) => index === 0 || transform[4]! >= line[index - 1]!.transform[4]!);
   if (line.length < 2 || !isSeen || !RTL_LETTER.test(text)) return line;
-  const rtl = isRtl(text);
+  const ends = [line.find(({ str }) => /\p{L}/u.test(str)), line.findLast(({ str }) => /\p{L}/u.test(str))];
+  const rtl = ends.every((end) => end && RTL_LETTER.test(end.str)) || isRtl(text);
   const hasArabic = ARABIC_LETTER.test(text);
   // What has no direction of its own, such as a blank, goes with its neighbours where both agree, else with the line.
   const own = line.map(({ str }) => (RTL_LETTER.test(str) ? true : /\p{L}/u.test(str) || (rtl && /\p{Nd}/u.test(str)) ? false : undefined));

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { DocError } from './paths';
-import { inReadingOrder } from './pdf-order';
+import { inReadingOrder, type PlacedText } from './pdf-order';
 
 type Extractor = typeof import('pdfjs-dist');
 
@@ -54,7 +54,18 @@ export async function withPdf<Result>(bytes: Uint8Array, work: (pdf: PDFDocument
 /** The shapes that Arabic letters take in a word, which the library leaves as they are. */
 const ARABIC_SHAPES = /[\ufe70-\ufefc]+/g;
 
-/** A page's words as they follow each other, with a blank or a line break after each piece. */
+const isBlank = ({ str }: PlacedText): boolean => str.trim() === '';
+/** What stands between two pieces of a page; blanks are pieces of their own, wide ones where a table has its next cell. */
+function between(last: PlacedText, next: PlacedText | undefined): string {
+  if (last.hasEOL) return '\n';
+  if (!next || isBlank(last) || isBlank(next)) return '';
+  const gap = Math.max(next.transform[4]! - last.transform[4]! - last.width, last.transform[4]! - next.transform[4]! - next.width);
+  return Math.abs(gap) < 0.1 * (last.height || 12) && last.transform[5] === next.transform[5] ? '' : ' ';
+}
+const written = (piece: PlacedText, last?: PlacedText): string =>
+  isBlank(piece) && piece.str ? (piece.width > 0.8 * (last?.height || 12) ? '   ' : ' ') : piece.str;
+
+/** A page's words as they follow each other. */
 export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<string> {
   const page = await pdf.getPage(number);
   // Some fonts name a joined pair of Arabic letters by one sign, which must be turned around with its line before it is two.
@@ -64,7 +75,6 @@ export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<s
   const texts = items.flatMap((item) =>
     'str' in item ? [{ ...item, str: normalizeUnicode(item.str).replace(ARABIC_SHAPES, (shapes: string) => shapes.normalize('NFKC')) }] : [],
   );
-  return inReadingOrder(texts)
-    .map(({ str, hasEOL }) => str + (hasEOL ? '\n' : ' '))
-    .join('');
+  const pieces = inReadingOrder(texts);
+  return pieces.map((piece, index) => written(piece, pieces[index - 1]) + between(piece, pieces[index + 1])).join('');
 }

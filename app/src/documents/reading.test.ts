@@ -118,9 +118,15 @@ test('right-to-left text stands at the right edge in reading order', async () =>
 });
 
 test('right-to-left text reads back in the order it was written in', async () => {
-  const lines = ['تقرير المبيعات (السنوي)', 'ارتفعت المبيعات بنسبة 24% في Acme Corp Ltd عام 2025', 'The words سلام عليكم mean peace', 'שלום עולם יפה'];
+  const lines = [
+    'تقرير المبيعات (السنوي)',
+    'الكتابة إلى info@example.com أو الاتصال على +966 50 123 4567',
+    'ارتفعت المبيعات بنسبة 24% في Acme Corp Ltd عام 2025',
+    'The words سلام عليكم mean peace',
+    'שלום עולם יפה',
+  ];
   await createPdf(at('order.pdf'), { text: lines.join('\n\n') });
-  const read = (await readDocument(at('order.pdf'))).replace(/ +/g, ' ').replace(/(?<=\() | (?=\))/g, '');
+  const read = await readDocument(at('order.pdf'));
   for (const line of lines) expect(read).toContain(line);
 });
 

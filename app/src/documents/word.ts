@@ -22,10 +22,10 @@ import {
   TextRun,
   WidthType,
 } from 'docx';
-import { blocksOf, type DocumentBlock, type DocumentContent, withoutTitle } from './blocks';
+import { blocksOf, type DocumentBlock, type DocumentContent, directionOf, withoutTitle } from './blocks';
 import { loadPicture } from './drawings';
 import { fit } from './images';
-import { isRtl, plain, runs } from './inline';
+import { type Direction, isRtl, plain, runs } from './inline';
 import { countedItems } from './list-numbers';
 import { writeInProject } from './paths';
 import { columnWidths, numberColumns } from './tables';
@@ -105,8 +105,8 @@ const numbering = (blocks: DocumentBlock[]) => {
 const lineRuns = (text: string, options: IRunOptions): TextRun[] =>
   text.split('\n').map((line, index) => new TextRun({ ...options, text: line, ...(index > 0 && { break: 1 }) }));
 
-function paragraph(text: string, forced: boolean | undefined, { bold, ...options }: IParagraphOptions & { bold?: boolean } = {}): Paragraph {
-  const rtl = isRtl(plain(text), forced);
+function paragraph(text: string, direction: Direction | undefined, { bold, ...options }: IParagraphOptions & { bold?: boolean } = {}): Paragraph {
+  const rtl = isRtl(plain(text), direction);
   return new Paragraph({
     ...options,
     ...(rtl && { bidirectional: true }),
@@ -121,10 +121,10 @@ function paragraph(text: string, forced: boolean | undefined, { bold, ...options
   });
 }
 
-function table({ rows, header }: Extract<DocumentBlock, { type: 'table' }>, forced: boolean | undefined): (Table | Paragraph)[] {
+function table({ rows, header }: Extract<DocumentBlock, { type: 'table' }>, direction: Direction | undefined): (Table | Paragraph)[] {
   const columns = Math.max(1, ...rows.map((row) => row.length));
   const border = { style: BorderStyle.SINGLE, size: 4, color: RULE };
-  const rtl = isRtl(rows.flat().join(' '), forced);
+  const rtl = isRtl(rows.flat().join(' '), direction);
   const numbers = numberColumns(rows, header);
   const widths = columnWidths(
     rows.map((row) => row.map((text) => plain(text))),
@@ -137,7 +137,7 @@ function table({ rows, header }: Extract<DocumentBlock, { type: 'table' }>, forc
       ...(head && { shading: { type: ShadingType.CLEAR, color: 'auto', fill: HEADER_FILL } }),
       // A cell without letters follows its table.
       children: [
-        paragraph(text, /\p{L}/u.test(text) ? forced : rtl, { bold: head, spacing: { after: 0 }, ...(numbers[column] && { alignment: AlignmentType.END }) }),
+        paragraph(text, /\p{L}/u.test(text) ? direction : rtl, { bold: head, spacing: { after: 0 }, ...(numbers[column] && { alignment: AlignmentType.END }) }),
       ],
     });
   if (rows.length === 0) return [];
@@ -161,7 +161,7 @@ function table({ rows, header }: Extract<DocumentBlock, { type: 'table' }>, forc
   ];
 }
 
-async function image({ path, width, caption }: Extract<DocumentBlock, { type: 'image' }>, forced: boolean | undefined): Promise<Paragraph[]> {
+async function image({ path, width, caption }: Extract<DocumentBlock, { type: 'image' }>, direction: Direction | undefined): Promise<Paragraph[]> {
   const picture = await loadPicture(path);
   const transformation = fit(picture, { maxWidth: 600, maxHeight: 800, width });
   const name = plain(caption);
@@ -173,22 +173,22 @@ async function image({ path, width, caption }: Extract<DocumentBlock, { type: 'i
   });
   return [
     new Paragraph({ alignment: AlignmentType.CENTER, ...(caption && { keepNext: true }), children: [run] }),
-    ...(caption ? [paragraph(caption, forced, { alignment: AlignmentType.CENTER })] : []),
+    ...(caption ? [paragraph(caption, direction, { alignment: AlignmentType.CENTER })] : []),
   ];
 }
 
 export async function createDocx(output: string, { title, rtl, ...content }: DocumentContent & { title?: unknown; rtl?: unknown }): Promise<string> {
   const blocks = blocksOf(content);
-  const forced = typeof rtl === 'boolean' ? rtl : undefined;
   const heading = xmlText(String(title ?? ''));
+  const direction = directionOf(blocks, heading, rtl);
   let instance = 0;
 
   const wordOf = async (block: DocumentBlock): Promise<(Paragraph | Table)[]> => {
     switch (block.type) {
       case 'heading':
-        return [paragraph(block.text, forced, { heading: HEADINGS[block.level - 1] })];
+        return [paragraph(block.text, direction, { heading: HEADINGS[block.level - 1] })];
       case 'paragraph':
-        return [paragraph(block.text, forced)];
+        return [paragraph(block.text, direction)];
       case 'code': {
         const lines = block.text.split('\n');
         return lines.map(
@@ -204,23 +204,24 @@ export async function createDocx(output: string, { title, rtl, ...content }: Doc
         const items = countedItems(block);
         const first = instance + 1;
         instance += Math.max(1, ...items.map(({ list }) => list + 1));
+        const right = isRtl(items.map(({ text }) => plain(text)).join(' '), direction);
         return items.map(({ text, level, ordered, list }) =>
-          paragraph(text, forced, {
+          paragraph(text, right, {
             spacing: { after: 60 },
             numbering: { reference: ordered ? numbersFrom(block.start) : 'av-bullets', level, instance: first + list },
           }),
         );
       }
       case 'table':
-        return table(block, forced);
+        return table(block, direction);
       case 'image':
-        return image(block, forced);
+        return image(block, direction);
       case 'pagebreak':
         return [new Paragraph({ children: [new PageBreak()] })];
     }
   };
 
-  const children: (Paragraph | Table)[] = heading ? [paragraph(heading, forced, { heading: HeadingLevel.TITLE })] : [];
+  const children: (Paragraph | Table)[] = heading ? [paragraph(heading, direction, { heading: HeadingLevel.TITLE })] : [];
   for (const block of withoutTitle(blocks, heading)) children.push(...(await wordOf(block)));
   // The first page goes without a number, so that a letter stays a letter.
   const footer = new Footer({

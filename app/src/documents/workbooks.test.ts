@@ -119,6 +119,12 @@ test('a new workbook has its header, formats, widths and results', async () => {
   await expect(createXlsx(at('no.xlsx'), { rows: Array(100_001).fill([]) })).rejects.toThrow('Keep a sheet to 100 000 rows or fewer per call.');
 });
 
+test('running totals go to the end of a long list', async () => {
+  const rows = Array.from({ length: 7000 }, (_, index) => [2, `=SUM(A$1:A${index + 1})`]);
+  await createXlsx(at('running.xlsx'), { sheets: [{ rows, header: false }] });
+  expect(await readDocument(at('running.xlsx'), { from: 7000 })).toContain('7000: | 2 | 14000 (=SUM(A$1:A7000)) |');
+});
+
 test('a CSV file is one that Excel opens', async () => {
   await createCsv(at('a.tsv'), {
     sheets: [

@@ -221,8 +221,14 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
       renewed.add(formula);
       changed.add(formula);
     }
+    /** A table of trials also reads the formulas and values along its edges. */
+    const readsFor = ({ kind, fills, ...formula }: (typeof formulas)[number]) => {
+      const reads = readsOf(book, formula.formula, formula);
+      if (kind === 'dataTable' && fills) reads.areas.push({ ...fills, top: fills.top - 1, left: fills.left - 1 });
+      return reads;
+    };
     const workers = formulas.map((formula) => ({
-      reads: readsOf(book, formula.formula, formula),
+      reads: readsFor(formula),
       fills: formula.fills ?? { sheet: formula.sheet, top: formula.row, left: formula.column, bottom: formula.row, right: formula.column },
     }));
     const summaries = pivots().map((pivot) => ({ pivot, worker: { reads: sourceOf(book, pivot), fills: pivot.area } }));

@@ -34,10 +34,9 @@ const TEXT = /<(?:[\w.-]+:)?t(?:\s[^>]*)?>([\s\S]*?)<\/(?:[\w.-]+:)?t>/g;
 /** How a text is to be read aloud; it isn't part of it. */
 const READING = /<(?:[\w.-]+:)?rPh\b[\s\S]*?<\/(?:[\w.-]+:)?rPh>/g;
 
-type Attribute = 'r' | 's' | 't' | 'si' | 'ref' | 'hidden' | 'customFormat';
-const ATTRIBUTES = Object.fromEntries(
-  ['r', 's', 't', 'si', 'ref', 'hidden', 'customFormat'].map((name) => [name, new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)`)]),
-) as Record<Attribute, RegExp>;
+const NAMES = ['r', 's', 't', 'si', 'ref', 'hidden', 'customFormat', 'dt2D', 'dtr', 'r1', 'r2'] as const;
+type Attribute = (typeof NAMES)[number];
+const ATTRIBUTES = Object.fromEntries(NAMES.map((name) => [name, new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)`)])) as Record<Attribute, RegExp>;
 const attribute = (attributes: string, name: Attribute): string | undefined => ATTRIBUTES[name].exec(attributes)?.[1];
 const without = (attributes: string, ...names: string[]): string =>
   attributes.replace(new RegExp(`\\s(?:${names.join('|')})\\s*=\\s*(?:"[^"]*"|'[^']*')`, 'g'), '');
@@ -47,6 +46,20 @@ const placed = (xml: string, row: number, column: number): string => {
   const head = xml.slice(0, xml.indexOf('>') + 1);
   return without(head, 'r').replace(/^<(?:[\w.-]+:)?c\b/, (tag) => `${tag} r="${addressOf(row, column)}"`) + xml.slice(head.length);
 };
+
+const isOn = (value: string | undefined): boolean => /^(?:1|true)$/.test(value ?? '');
+
+/** A table of trials names the cells it puts its values into beside the formula; here it reads as spreadsheet programs show it. */
+function trialFormula(attributes: string): string {
+  const [first = '#REF!', second = '#REF!'] = (['r1', 'r2'] as const).map((name) => attribute(attributes, name));
+  if (isOn(attribute(attributes, 'dt2D'))) return `TABLE(${first},${second})`;
+  return isOn(attribute(attributes, 'dtr')) ? `TABLE(${first},)` : `TABLE(,${first})`;
+}
+function trialAttributes(attributes: string, formula: string): string {
+  const inputs = formula.slice('TABLE('.length, -1).split(',').filter(Boolean);
+  const named = inputs.map((input, index) => (input === '#REF!' ? ` del${index + 1}="1"` : ` r${index + 1}="${input}"`));
+  return without(attributes, 'r1', 'r2', 'del1', 'del2') + named.join('');
+}
 
 const headOf = (cell: Cell): string => cell.xml.slice(0, cell.xml.indexOf('>') + 1);
 
@@ -83,6 +96,7 @@ export interface FormulaCell {
   row: number;
   column: number;
   formula: string;
+  kind?: string;
   /** The cells that it fills when there are several. */
   range?: string;
 }
@@ -136,6 +150,7 @@ export function openSheet(given: string, sharedStrings: () => string[]) {
       const [, attributes = '', words = ''] = formula;
       saved.formula = plain(words);
       const [kind, group, range] = (['t', 'si', 'ref'] as const).map((name) => attribute(attributes, name));
+      if (kind === 'dataTable') saved.formula = trialFormula(attributes);
       Object.assign(saved, kind && kind !== 'normal' && { kind }, group && { group }, range && { range });
     }
     if (type === 'inlineStr') saved.value = stringItem(body);
@@ -252,7 +267,7 @@ export function openSheet(given: string, sharedStrings: () => string[]) {
       }
       return found;
     },
-    hides: (row: number): boolean => /^(?:1|true)$/.test(attribute(rows[row]?.attributes ?? '', 'hidden') ?? ''),
+    hides: (row: number): boolean => isOn(attribute(rows[row]?.attributes ?? '', 'hidden')),
     cell(row: number, column: number): SavedCell | undefined {
       const entry = rows[row];
       const cell = entry && cellsOf(entry)[column];
@@ -267,7 +282,8 @@ export function openSheet(given: string, sharedStrings: () => string[]) {
           if (!cell || !/[<:]f[\s/>]/.test(cell.xml)) continue;
           const saved = savedIn(cell);
           const formula = formulaAt(row, column, saved);
-          if (formula !== undefined) yield { row, column, formula, ...(saved.kind && saved.kind !== 'shared' && saved.range && { range: saved.range }) };
+          if (formula !== undefined)
+            yield { row, column, formula, ...(saved.kind && saved.kind !== 'shared' && saved.range && { kind: saved.kind, range: saved.range }) };
         }
       }
     },
@@ -277,7 +293,7 @@ export function openSheet(given: string, sharedStrings: () => string[]) {
       const own = entry && styleOf(cellsOf(entry)[column]);
       if (own !== undefined) return own;
       if (entry && cellsOf(entry)[column]) return 0;
-      if (entry && /^(?:1|true)$/.test(attribute(entry.attributes, 'customFormat') ?? '')) return Number(attribute(entry.attributes, 's') ?? 0);
+      if (entry && isOn(attribute(entry.attributes, 'customFormat'))) return Number(attribute(entry.attributes, 's') ?? 0);
       const wide = named(around, 'col').find((col) => Number(col.getAttribute('min')) <= column && Number(col.getAttribute('max')) >= column);
       return Number(wide?.getAttribute('style') ?? 0);
     },
@@ -323,8 +339,10 @@ export function openSheet(given: string, sharedStrings: () => string[]) {
       if (groups.size) unshare(groups);
       for (const { row, column, formula } of next) {
         const cell = cellsOf(rows[row]!)[column]!;
-        const attributes = FORMULA.exec(cell.xml)?.[1] ?? '';
-        place(row, column, { xml: cell.xml.replace(FORMULA, () => formulaXml(formula, attributes.trimEnd())) });
+        const attributes = (FORMULA.exec(cell.xml)?.[1] ?? '').trimEnd();
+        const isTrial = attribute(attributes, 't') === 'dataTable';
+        const next = isTrial ? formulaXml('', trialAttributes(attributes, formula)) : formulaXml(formula, attributes);
+        place(row, column, { xml: cell.xml.replace(FORMULA, () => next) });
       }
     },
     /** Moves the rows from `at` on; `removed` of them go, and `inserted` empty places come. `range` moves the range that a formula fills. */

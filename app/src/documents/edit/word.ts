@@ -2,15 +2,14 @@
 import { readFileSync } from 'node:fs';
 import type { Document, Element, Node } from '@xmldom/xmldom';
 import { openParts } from '../office/parts';
-import { wordCharts } from '../office/word-charts';
+import { wordCharts, wordMain } from '../office/word-charts';
 import { children, els, NS, parseXml, replaceInParagraphs, textOf } from '../office/xml';
 import { DocError, writeInProject } from '../paths';
 import { replaceOnChart, setChart } from './chart-data';
 import { NOT_THERE, type Operation, operationsOf, refusal, replaceText, textField, textToFind } from './operations';
 import { blocksXml, type HeadingStyles } from './word-xml';
 
-const MAIN = 'word/document.xml';
-const TEXT_PART = /^word\/(?:document|footnotes|endnotes|(?:header|footer)\d*)\.xml$/;
+const TEXT_PARTS = ['footnotes', 'endnotes', 'header', 'footer'];
 
 const isWord = (node: Node | null, name: string): boolean => node?.namespaceURI === NS.w && node.localName === name;
 
@@ -36,11 +35,14 @@ function remove(paragraph: Element): void {
 
 export async function editDocx(input: string, output: string, given: unknown): Promise<string> {
   const parts = await openParts(readFileSync(input), 'Word document');
-  if (!parts.has(MAIN)) throw new DocError('This is not a Word document.');
-  const main = parts.xml(MAIN);
+  const mainPart = wordMain(parts) ?? '';
+  if (!mainPart) throw new DocError('This is not a Word document.');
+  const main = parts.xml(mainPart);
   const [body] = els(main, 'w', 'body');
   if (!body) throw new DocError('This is not a Word document.');
-  const headings: HeadingStyles = parts.has('word/styles.xml') ? headingStyles(parts.xml('word/styles.xml')) : new Map();
+  const [styles] = parts.linked(mainPart, 'styles');
+  const headings: HeadingStyles = styles ? headingStyles(parts.xml(styles)) : new Map();
+  const linked = (...types: string[]): string[] => [...new Set(types.flatMap((type) => parts.linked(mainPart, type)))];
 
   const contentOf = (operation: Operation): Node[] =>
     children(parseXml(`<w:body xmlns:w="${NS.w}">${blocksXml(operation, headings)}</w:body>`).documentElement!).map((node) => main.importNode(node, true));
@@ -64,8 +66,11 @@ export async function editDocx(input: string, output: string, given: unknown): P
     switch (operation.op) {
       case 'replaceText':
         return replaceText(operation, number, async (find, replacement) => {
-          const texts = parts.names().filter((name) => TEXT_PART.test(name));
-          let count = texts.reduce((sum, name) => sum + replaceInParagraphs(parts.xml(name), 'w', find, replacement, true), 0);
+          const replaceIn = (names: string[], namespace: 'w' | 'a') =>
+            names.reduce((sum, name) => sum + replaceInParagraphs(parts.xml(name), namespace, find, replacement, true), 0);
+          let count = replaceIn([mainPart, ...linked(...TEXT_PARTS)], 'w') + replaceIn(linked('diagramData'), 'a');
+          // The picture that programs keep of a diagram holds its words once more.
+          replaceIn(linked('diagramDrawing'), 'a');
           for (const chart of wordCharts(parts)) count += await replaceOnChart(parts, chart, find, replacement);
           return count;
         });

@@ -52,7 +52,7 @@ const WORKBOOK: Record<string, string> = {
   'xl/comments1.xml': `<comments ${MAIN}><authors><author/></authors><commentList><comment ref="A3" authorId="0"><text><t>Ask</t></text></comment></commentList></comments>`,
   'xl/drawings/notes.vml':
     '<xml><v:shape id="a"><x:ClientData><x:Anchor>1, 15, 2, 2, 3, 15, 5, 4</x:Anchor><x:Row>2</x:Row><x:Column>0</x:Column></x:ClientData><br></v:shape></xml>',
-  'xl/worksheets/sheet2.xml': `<worksheet ${MAIN}><sheetData>${row(1, '90 =SUM(Inv[Net])', '9 =SUM(Counts)', '180 =A1*2', 'North')}${row(2, '7 =CUBEVALUE("x","y")', '1 =CUBEVALUE("x",Sales!B2)', '8 =A2+1', 'South')}${row(8, 'Region', 'Sum')}${row(9, 'North', '20')}${row(10, '21 =B9+1')}</sheetData></worksheet>`,
+  'xl/worksheets/sheet2.xml': `<worksheet ${MAIN}><sheetData>${row(1, '90 =SUM(Inv[Net])', '9 =SUM(Counts)', '180 =A1*2', 'North')}${row(2, '7 =CUBEVALUE("x","y")', '1 =CUBEVALUE("x",Sales!B2)', '8 =A2+1', 'South')}${row(8, 'Region', 'Sum')}${row(9, 'North', '20')}${row(10, '21 =B9+1')}${row(12, '2', '6 =A12*3')}<row r="13"><c r="A13"><v>5</v></c><c r="B13"><f t="dataTable" ref="B13:B14" dt2D="0" dtr="0" r1="A12"/><v>15</v></c></row>${row(14, '7', '21')}</sheetData></worksheet>`,
   'xl/worksheets/_rels/sheet2.xml.rels': links('pivotTable ../pivotTables/pivotTable1.xml'),
   'xl/pivotTables/pivotTable1.xml': `<pivotTableDefinition ${MAIN} name="By region"><location ref="A8:B9"/></pivotTableDefinition>`,
   'xl/pivotTables/_rels/pivotTable1.xml.rels': links('pivotCacheDefinition ../pivotCache/pivotCacheDefinition1.xml'),
@@ -122,6 +122,16 @@ test('a table grows with the rows below it, but not with its own total', async (
   const summed = await edited([{ op: 'appendRows', rows: [['Total', null, '=SUM(C2:C4)']] }]);
   expect(summed.parts['xl/tables/table1.xml']).toContain('ref="A1:C4"');
   expect(summed.cell(1, 'C5')).toBe('<f>SUM(C2:C4)</f><v>90</v>');
+});
+
+test('a table of trials follows its input cell, and shows no old results', async () => {
+  const moved = await edited([{ op: 'insertRows', sheet: 'Sums', at: 3, rows: [[1]] }]);
+  expect(moved.cell(2, 'B14')).toMatch(/^<f t="dataTable" ref="B14:B15"[^>]* r1="A13"><\/f><v>15<\/v>$/);
+  const { answer, cell } = await edited([{ op: 'set', sheet: 'Sums', cell: 'B12', value: '=A12*4' }]);
+  expect([cell(2, 'B13'), cell(2, 'B14')]).toEqual(['<f t="dataTable" ref="B13:B14" dt2D="0" dtr="0" r1="A12"/>', undefined]);
+  expect(answer).toContain('no result yet');
+  const gone = await edited([{ op: 'deleteRows', sheet: 'Sums', at: 12 }]);
+  expect(gone.cell(2, 'B12')).toMatch(/ del1="1"><\/f>$/);
 });
 
 test('a heading of a table is also its name in formulas', async () => {

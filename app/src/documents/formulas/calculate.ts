@@ -53,6 +53,7 @@ function each(first: Value, second: Value, work: (a: Scalar, b: Scalar) => Scala
 export function calculator(book: Book, isStale: (place: Place) => boolean): (place: Place) => Scalar | undefined {
   const results = new Map<Sheet, Map<number, Scalar | undefined | 'running'>>();
   const kept = new Map<string, Scalar[][]>();
+  const totals = new Map<string, { bottom: number; total: number }>();
   let [reads, looks, depth, names] = [0, 0, 0, 0];
   /** Elsewhere a spreadsheet program takes one cell of a range, and which one depends on the program. */
   let worksCellByCell = false;
@@ -86,6 +87,18 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
     );
     if (size >= LONG) kept.set(key, values);
     return values;
+  }
+
+  /** A column of running totals reads one row more in each line, so each goes on from the one before. */
+  function totalOf({ bottom, ...area }: Area): number {
+    const key = `${area.top} ${area.left} ${area.right} ${area.sheet.name}`;
+    const known = totals.get(key);
+    if (known?.bottom === bottom) return known.total;
+    const before = known && known.bottom < bottom ? known : { bottom: area.top - 1, total: 0 };
+    const added = valuesIn({ ...area, top: before.bottom + 1, bottom });
+    const total = FUNCTIONS.SUM!([before.total, added]) as number;
+    totals.set(key, { bottom, total });
+    return total;
   }
 
   /** The one range that a word in a formula means; none when it stands for something else. */
@@ -197,6 +210,11 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
       case 'ISBLANK':
         if (errorOf(given[0])) return false;
         break;
+      case 'SUM': {
+        const meaning = given.length === 1 && given[0]?.type === 'ReferenceIdentifier' ? meaningOf(book, given[0].value, at) : undefined;
+        if (meaning && 'areas' in meaning && meaning.areas.length === 1) return totalOf(meaning.areas[0]!);
+        break;
+      }
       case 'ROW':
       case 'COLUMN': {
         const area = given.length ? areaOf(given[0], at) : { top: at.row, left: at.column };

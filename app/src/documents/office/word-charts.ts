@@ -1,12 +1,15 @@
-/** The charts of a Word document. */
+/** The parts of a Word document that hold its text and its charts. */
 import { named, type Parts } from './parts';
 import { NS } from './xml';
 
-const MAIN = 'word/document.xml';
+/** The part with the document's body, whose name differs by the program that wrote it. */
+export const wordMain = (parts: Parts): string | undefined => parts.linked('', 'officeDocument')[0];
 
-/** Their parts, in the order in which they stand in the text. */
+/** Its charts, in the order in which they stand in the text. */
 export function wordCharts(parts: Parts): string[] {
-  const links = new Map(parts.links(MAIN).map(({ id, target }) => [id, target]));
-  const found = named(parts.xml(MAIN), 'chart').map((node) => links.get(node.getAttributeNS(NS.r, 'id') ?? ''));
+  const main = wordMain(parts);
+  if (!main) return [];
+  const links = new Map(parts.links(main).map(({ id, target }) => [id, target]));
+  const found = named(parts.xml(main), 'chart').map((node) => links.get(node.getAttributeNS(NS.r, 'id') ?? ''));
   return [...new Set(found.filter((part) => part !== undefined && part !== null && parts.has(part)))] as string[];
 }

@@ -1,9 +1,8 @@
 /** Writes a PDF from content blocks on A4 pages. */
 import PDFDocument from 'pdfkit';
-import { blocksOf, type DocumentBlock, type DocumentContent, withoutTitle } from '../blocks';
+import { blocksOf, type DocumentBlock, type DocumentContent, directionOf, withoutTitle } from '../blocks';
 import { loadPicture } from '../drawings';
 import { missingGlyphs } from '../fonts';
-
 import { isRtl, plain } from '../inline';
 import { countedItems } from '../list-numbers';
 import { DocError, writeInProject } from '../paths';
@@ -40,16 +39,16 @@ export function collected(doc: PDFKit.PDFDocument): Promise<Buffer> {
 
 export async function createPdf(output: string, { title, rtl, ...content }: DocumentContent & { title?: unknown; rtl?: unknown }): Promise<string> {
   const blocks = blocksOf(content);
-  const forced = typeof rtl === 'boolean' ? rtl : undefined;
   const heading = xmlText(String(title ?? ''));
+  const direction = directionOf(blocks, heading, rtl);
   const doc = new PDFDocument({ size: 'A4', margin: 56, bufferPages: true, info: { Title: heading, Author: 'Agent Vantle', Creator: 'Agent Vantle' } });
-  const page = createPage(doc, forced);
+  const page = createPage(doc, direction);
 
   function list(block: Extract<DocumentBlock, { type: 'list' }>): void {
     const items = countedItems(block).map((item) => ({ ...item, marker: item.ordered ? `${item.count}.` : item.level % 2 ? '◦' : '•' }));
     const step = Math.max(LIST_INDENT, MARKER_GAP + Math.max(...items.map(({ marker }) => page.markerWidth(marker))));
+    const right = isRtl(items.map(({ text }) => plain(text)).join(' '), direction);
     for (const { text, level, marker } of items) {
-      const right = isRtl(plain(text), forced);
       const indent = step * (level + 1);
       page.ensure(20);
       page.marker(marker, indent - step + 4, right);
@@ -90,7 +89,7 @@ export async function createPdf(output: string, { title, rtl, ...content }: Docu
         list(block);
         break;
       case 'table':
-        drawTable(doc, page, block, forced);
+        drawTable(doc, page, block, direction);
         break;
       case 'image':
         await image(block);

@@ -1,4 +1,5 @@
 /** The pages of a document and the place where the next line goes. */
+import type { Direction } from '../inline';
 import { createTypesetter, type Line, type StyledText, styled } from './typeset';
 
 const INK = '#1f1e1c';
@@ -12,14 +13,14 @@ export interface ParagraphOptions {
   color?: string;
   x0?: number;
   x1?: number;
-  rtl?: boolean;
+  rtl?: Direction;
   gap?: number;
   center?: boolean;
 }
 
 export const lineHeight = (size: number, rtl: boolean): number => size * (rtl ? 1.75 : 1.5);
 
-export function createPage(doc: PDFKit.PDFDocument, forced?: boolean) {
+export function createPage(doc: PDFKit.PDFDocument, direction?: Direction) {
   const type = createTypesetter(doc);
   const { width, height } = doc.page;
   const [left, right, top, bottom] = [MARGIN, width - MARGIN, MARGIN, height - MARGIN];
@@ -51,7 +52,7 @@ export function createPage(doc: PDFKit.PDFDocument, forced?: boolean) {
     type.draw(content, line, { x, baseline: lineTop + lineHeight(size, content.rtl) / 2 + size * 0.35 }, size, color);
   }
 
-  function paragraph(text: string, { size = 11, bold = false, color, x0 = left, x1 = right, rtl = forced, gap = 6, center }: ParagraphOptions = {}): void {
+  function paragraph(text: string, { size = 11, bold = false, color, x0 = left, x1 = right, rtl = direction, gap = 6, center }: ParagraphOptions = {}): void {
     const content = styled(text, { bold, rtl });
     const step = lineHeight(size, content.rtl);
     for (const line of type.lines(content, x1 - x0, size)) {

@@ -1,6 +1,6 @@
 /** Tables in a PDF: column widths, cells, and rows that go on over the page. */
 import type { DocumentBlock } from '../blocks';
-import { isRtl } from '../inline';
+import { type Direction, isRtl } from '../inline';
 import { columnWidths, numberColumns } from '../tables';
 import { lineHeight, type Page } from './page';
 import { type Line, type StyledText, styled } from './typeset';
@@ -16,10 +16,10 @@ interface Cell {
   lines: Line[];
 }
 
-export function drawTable(doc: PDFKit.PDFDocument, page: Page, { rows, header }: Extract<DocumentBlock, { type: 'table' }>, forced?: boolean): void {
+export function drawTable(doc: PDFKit.PDFDocument, page: Page, { rows, header }: Extract<DocumentBlock, { type: 'table' }>, direction?: Direction): void {
   if (rows.length === 0) return;
   const columns = Math.max(1, ...rows.map((row) => row.length));
-  const rtl = isRtl(rows.flat().join(' '), forced);
+  const rtl = isRtl(rows.flat().join(' '), direction);
   const numbers = numberColumns(rows, header);
   const contents = rows.map((row, index) => Array.from({ length: columns }, (_, column) => styled(row[column] ?? '', { bold: header && index === 0, rtl })));
   const measure = (text: string) => {

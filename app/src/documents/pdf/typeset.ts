@@ -4,7 +4,7 @@ import { LineBreaker } from 'linebreak';
 import * as pdfkit from 'pdfkit';
 import helvetica from 'pdfkit/standard-fonts/Helvetica';
 import { covers, type FaceName, faceOf, familiesOf, fontBytes } from '../fonts';
-import { isRtl, runs } from '../inline';
+import { type Direction, isRtl, runs } from '../inline';
 
 // The writer opens this font with every document, used or not, and would look for it in its own folder.
 (pdfkit as unknown as { registerStdFonts(font: unknown): void }).registerStdFonts(helvetica);
@@ -29,15 +29,19 @@ export interface StyleOptions {
   bold?: boolean;
   /** The text is code: no Markdown, a font with equal widths, left to right. */
   raw?: boolean;
-  rtl?: boolean;
+  rtl?: Direction;
 }
+
+/** In a line that reads from the right, "+966 50 123 4567" would be turned around group by group. */
+const numbersWhole = (text: string): string =>
+  text.replace(/\+?\d+(?:[ \u00a0\u202f-]\d+)+|\+\d+/g, (number) => `\u200e${number.replace(/\D/g, '\u200e$&\u200e')}`);
 
 export function styled(source: string, { bold = false, raw = false, rtl }: StyleOptions = {}): StyledText {
   const parts = raw ? [{ text: source, code: true, bold: undefined, italic: undefined }] : runs(source);
   let text = '';
   const faces: FaceName[] = [];
   for (const run of parts) {
-    const words = run.text.replaceAll('\t', TAB).replaceAll('\r', '');
+    const words = numbersWhole(run.text.replaceAll('\t', TAB).replaceAll('\r', ''));
     const families = familiesOf(words);
     const style = { bold: bold || run.bold, italic: run.italic };
     for (let unit = 0; unit < words.length; unit++) {

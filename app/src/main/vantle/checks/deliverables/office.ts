@@ -30,7 +30,10 @@ const textIn = (xml: string, name: string) => decodeXml(elements(xml, name).join
 const HEADING = /<w:pStyle\s[^>]*w:val="(?:Heading\d|Title)"/;
 
 export async function docxSections(bytes: Buffer): Promise<{ sections: Section[]; words: number; text: string }> {
-  const xml = await textOf(await openArchive(bytes), 'word/document.xml');
+  const archive = await openArchive(bytes);
+  // Some programs number this part.
+  const main = archive.entries.find(({ fileName }) => /^word\/document\d*\.xml$/.test(fileName))?.fileName;
+  const xml = await textOf(archive, main ?? 'word/document.xml');
   const sections: Section[] = [{ heading: '', words: 0 }];
   const texts: string[] = [];
   for (const paragraph of elements(xml, 'w:p')) {
