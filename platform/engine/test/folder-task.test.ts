@@ -283,19 +283,22 @@ onPosix('takes back what a chat in a folder of its own did to the project around
   const call = (name: string, input: object) => ({ calls: [{ name, input }] });
   bench.model.say(
     call('edit', { filePath: '../README.md', oldString: 'mine', newString: 'agent' }),
+    call('subagent', { agent: 'general', description: 'Help', prompt: 'Help' }),
+    call('write', { filePath: '../helped.md', content: 'helper' }),
+    { text: 'Helped.' },
     call('shell', { command: 'echo draft > own.txt; mv ../list.txt ../old.txt; cd ..; rm *.log; echo other > others.md' }),
     { text: 'Done.' },
   );
-  const { body: message } = await bench.prompt(chat, 'Go');
-  await bench.frame('session.execution.succeeded');
+  await bench.ask(chat, 'Go');
+  const [message] = await bench.messages(chat);
   writeFileSync(at('neighbour.txt'), 'of another chat');
   expect(existsSync(at('a.log'))).toBe(false);
   const diff = (await bench.call<WireDiff[]>('GET', `/api/session/${chat}/diff`)).body.map(({ file }) => file);
   expect(diff).toEqual(expect.arrayContaining(['own.txt', '../README.md', '../old.txt']));
-  const going = { messageID: message.id, files: true };
+  const going = { messageID: message!.id, files: true };
   const { body } = await bench.call<{ files: WireDiff[] }>('POST', `/api/session/${chat}/revert/stage`, going);
   expect(body).toMatchObject({ lost: [], stayed: [], asides: [], unrecorded: false });
-  expect(body.files.map(({ file }) => file).sort()).toEqual(['../README.md', '../a.log', '../b.log', '../list.txt', '../others.md', 'own.txt']);
+  expect(body.files.map(({ file }) => file).sort()).toEqual(['../README.md', '../a.log', '../b.log', '../helped.md', '../list.txt', '../others.md', 'own.txt']);
   expect(['README.md', 'list.txt', 'a.log', 'b.log'].map(read)).toEqual(['mine', 'mine', 'mine', 'mine']);
   expect(readdirSync(bench.folder).sort()).toEqual(['.gitignore', 'README.md', 'a.log', 'b.log', 'letter', 'list.txt', 'neighbour.txt']);
 });

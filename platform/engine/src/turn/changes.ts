@@ -2,7 +2,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import type { BegunUndo, FolderStates, ProjectStates, PutBack, StoredMessage } from '../store/records';
+import type { AssistantMessage, BegunUndo, FolderStates, ProjectStates, PutBack, StoredMessage } from '../store/records';
 import type { Store } from '../store/store';
 import { versionsAt } from '../store/undone';
 import type { Snapshots, Step, TakenBack } from '../tool';
@@ -122,17 +122,6 @@ export interface UndoneChanges extends TakenBack {
 
 type FolderStep = Step & { directory: string };
 
-/** The steps of a history whose changes still stand, the earliest first. */
-function stepsOf(messages: readonly StoredMessage[]): FolderStep[] {
-  return messages.flatMap((message): FolderStep[] => {
-    if (message.type === 'undone') return message.kept?.putBack ? [] : stepsOf(message.kept?.earlier ?? []);
-    if (message.type !== 'assistant') return [];
-    const { states, project } = message.kept ?? {};
-    const both = [states && { ...states, files: message.snapshot?.files ?? [] }, project];
-    return both.flatMap((step) => (step?.to && step.from !== step.to ? [{ ...step, to: step.to }] : []));
-  });
-}
-
 /** Each file that steps changed, by folder, under the state just before its first change. */
 function firstStates(steps: readonly FolderStep[]): Map<string, { from: string; files: string[] }[]> {
   const seen = new Set<string>();
@@ -168,6 +157,29 @@ function joined(first: UndoneChanges, second: UndoneChanges): UndoneChanges {
 
 /** Only files that the chat's own steps changed are looked at: the person and other chats work in the same folder. */
 export function createChanges({ store, snapshots }: { store: Store; snapshots: Snapshots }) {
+  /** Helpers that a step called: what they did in the chat's folder is part of the step, but not what they did around it. */
+  function helpersOf(sessionID: string, { content, time }: AssistantMessage): string[] {
+    if (!store.session(sessionID)?.around || !content.some((part) => part.type === 'tool' && part.name === 'subagent')) return [];
+    const { created, completed = Number.POSITIVE_INFINITY } = time;
+    const helpers = [...store.sessions()].filter(({ parentID, time: { created: begun } }) => parentID === sessionID && begun >= created && begun <= completed);
+    return helpers.map(({ id }) => id);
+  }
+
+  /** The steps of a history whose changes still stand, the earliest first. */
+  function stepsOf(sessionID: string, messages: readonly StoredMessage[]): FolderStep[] {
+    return messages.flatMap((message): FolderStep[] => {
+      if (message.type === 'undone') return message.kept?.putBack ? [] : stepsOf(sessionID, message.kept?.earlier ?? []);
+      if (message.type !== 'assistant') return [];
+      const { states, project } = message.kept ?? {};
+      const own = [states && { ...states, files: message.snapshot?.files ?? [] }, project];
+      const helped = helpersOf(sessionID, message).flatMap((helper) => stepsOf(helper, store.log(helper).messages));
+      return [
+        ...own.flatMap((step) => (step?.to && step.from !== step.to ? [{ ...step, to: step.to }] : [])),
+        ...helped.filter(({ directory }) => isAround(sessionID, directory)),
+      ];
+    });
+  }
+
   const isAround = (sessionID: string, directory: string) => store.session(sessionID)?.around === directory;
   const namesIn = (sessionID: string, directory: string) => seenFrom(store.session(sessionID)!.location.directory, directory);
 
@@ -203,7 +215,7 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
 
   return {
     async diff(sessionID: string, withPatches: boolean): Promise<WireDiff[]> {
-      const folders = [...firstStates(stepsOf(store.log(sessionID).messages))];
+      const folders = [...firstStates(stepsOf(sessionID, store.log(sessionID).messages))];
       const rows = folders.map(async ([directory, each]) => {
         const seen = namesIn(sessionID, directory);
         return (await snapshots.diff(directory, each, withPatches)).map((row) => ({ ...row, file: seen(row.file), ...(row.from && { from: seen(row.from) }) }));
@@ -215,10 +227,10 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
     async preview(sessionID: string, id: string): Promise<UndoneChanges> {
       const { since, putBack } = wayBack(store.log(sessionID).messages, id);
       const preview = (directory: string, steps: Step[]) => snapshots.preview(directory, steps, isAround(sessionID, directory));
-      const taken = await inFolders(sessionID, stepsOf(since), preview);
+      const taken = await inFolders(sessionID, stepsOf(sessionID, since), preview);
       const returned = await inFolders(sessionID, putBack, preview);
       // What the present version made of a file is out of the way by then.
-      const own = new Set(stepsOf(since).flatMap(({ directory, files }) => files.map(namesIn(sessionID, directory))));
+      const own = new Set(stepsOf(sessionID, since).flatMap(({ directory, files }) => files.map(namesIn(sessionID, directory))));
       const isClear = (file: string) => !own.has(file);
       return joined(
         { ...taken, unrecorded: taken.unrecorded || since.some((message) => message.kept?.unrecorded) },
@@ -248,7 +260,7 @@ export function createChanges({ store, snapshots }: { store: Store; snapshots: S
         return taken;
       };
       try {
-        const taken = keep ? NOTHING : await inFolders(sessionID, stepsOf(since), takeBack);
+        const taken = keep ? NOTHING : await inFolders(sessionID, stepsOf(sessionID, since), takeBack);
         const own = [...done];
         const returned = await inFolders(sessionID, putBack, takeBack);
         const unrecorded = taken.unrecorded || (!keep && since.some((message) => message.kept?.unrecorded === true));
