@@ -91,7 +91,7 @@ test('a whole task is done by keyboard in the smallest window at twice its size,
 
   await page.setViewportSize({ width: 450, height: 300 });
   await app.composer().focus();
-  await page.keyboard.type('Write notes');
+  await page.keyboard.type('Write notes about the tides');
   await page.keyboard.press('Enter');
   await expect.poll(focused).toBe('Start chat');
   await page.waitForTimeout(700); // the dialog takes no key that was meant for the message box
@@ -100,6 +100,16 @@ test('a whole task is done by keyboard in the smallest window at twice its size,
   await page.getByRole('button', { name: 'Allow once' }).and(page.locator(':enabled')).waitFor();
   const stop = await page.getByRole('button', { name: 'Stop' }).boundingBox();
   expect(stop!.y + stop!.height).toBeLessThanOrEqual(300);
+  const compact = await page.getByRole('button', { name: 'Compact conversation' }).boundingBox();
+  expect(compact!.x + compact!.width).toBeLessThanOrEqual(450);
+  await tabTo('Copy message');
+  const isSeen = () =>
+    page.evaluate(() => {
+      const { x, y, width, height } = document.activeElement!.getBoundingClientRect();
+      return document.activeElement!.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+  await expect.poll(isSeen).toBe(true);
+  await app.composer().focus();
   found.approval = await faults();
   await tabTo('Allow once');
   await page.keyboard.press('Enter');
