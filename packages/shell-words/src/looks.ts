@@ -124,8 +124,9 @@ const LOOKERS: Record<string, Judge> = {
   printf: ([format = '-']) => !isOption(format),
   rg: without(/^--(?:pre|hostname-bin)(?:=|$)/),
   sed: (args) => {
-    const [script = '', ...files] = args.filter((word) => !isOption(word));
-    return args.every((word) => !isOption(word) || /^-[nErsuz]+$/.test(word)) && SED_STEPS.test(script) && !files.includes('');
+    const given = args.filter((_, index) => args[index - 1] === '-e');
+    const scripts = given.length ? given : [args.find((word) => !isOption(word)) ?? ''];
+    return args.every((word) => !isOption(word) || /^-(?:[nErsuz]+|e)$/.test(word)) && scripts.every((script) => SED_STEPS.test(script));
   },
   sort: only(/^-(?:[bcCdfghiMmnrRsuVz]*(?:[kt].*)?|-(?:reverse|numeric-sort|human-numeric-sort|version-sort|unique|ignore-case|(?:key|field-separator)=.*))$/),
   // A name with ":" would be another computer's.

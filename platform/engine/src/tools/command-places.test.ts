@@ -148,7 +148,11 @@ inPosixShell('what people do every day stays unasked', () => {
     "cat > src/x.ts <<'EOF'\nimport a from '../a';\nconst b = `${c}/d`;\nEOF",
     "grep -rn '/home' src; rg /etc/passwd",
     "sed -n '/tmp/,/end/p' a.txt; awk '/home/ {print $1}' a.txt",
-    `python3 -c "print('a/b'.split('/'), '/'.join(['a']))"`,
+    `python3 - <<'END'\nimport re\nprint(re.sub('/+', '/', 'a//b'), '/'.join(['a']), 7 // 2)\nEND`,
+    `node -e "app.get('/', home)"`,
+    `sqlite3 a.db "insert into a values ('/')"`,
+    "paste -d'/' a.txt b.txt",
+    'curl "https://api.example.com/items?path=/home/x"',
     'TOKEN=$(cat token.txt); curl -H "Authorization: Bearer $TOKEN" https://api.example.com/v1',
   ])('%j', async (command) => {
     const plain = join(base, 'plain');
@@ -230,6 +234,8 @@ inPosixShell('ways out of the folder', () => {
     'grep ../a ../outside.txt',
     'rg --files ..',
     "sed 'r ../outside.txt' a.txt",
+    `node -e "require('fs').readdirSync('/')"`,
+    `python3 -c "import os; os.chdir('/')"`,
     `awk 'BEGIN { ARGV[1] = "../outside.txt"; ARGC = 2 } 1'`,
     'cat "unclosed',
   ])('%j', async (command) => {

@@ -13,10 +13,10 @@ const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applicatio
 /** Commands that only pass text on: what stands in it isn't opened. */
 const WRITERS = new Set(['cat', 'tee']);
 /** In their texts a lone "/" divides or separates; other programs may be told to look there. */
-const TALKERS = new Set(['awk', 'echo', 'git', 'jq', 'node', 'perl', 'printf', 'python', 'python3', 'ruby', 'sed']);
+const TALKERS = new Set('awk bun deno echo git jq mysql node perl php printf psql python python3 ruby sed sqlite3'.split(' '));
 
 /** Programs that divide lines at a sign, which may be "/". */
-const DIVIDERS = new Set('awk column cut sort tr'.split(' '));
+const DIVIDERS = new Set('awk column cut paste sort tr'.split(' '));
 /** Programs that go through folders: the options by which they follow links there, and those by which they open all files. */
 const WALKERS: Record<string, { links: RegExp; files?: RegExp }> = {
   cp: { links: /^-\w*[LH]|^--deref/, files: /^-\w*[rRa]|^--(?:recursive|archive)/ },
@@ -67,15 +67,14 @@ const OWN_DISK: Disk = {
 const withVariables = (text: string, env: NodeJS.ProcessEnv, base: string) =>
   text.replace(/\$(?:env:)?\{?(\w+)\}?|%(\w+)%/gi, (all, plain, percent) => ((plain ?? percent) === 'PWD' ? base : (env[plain ?? percent] ?? all)));
 
-/** A "/" by which a program takes texts apart or joins them. */
-const DIVIDING =
-  /(?<=\.(?:r?split|r?partition|[lr]?strip|replace(?:All)?|join|starts_?with|ends_?with|includes|(?:last)?indexOf|count)\()(["'])\/\1|(["'])\/\2(?=\.join\b)/gi;
+/** In quotes a lone "/" is a sign between names, or the start page of a site, unless it is handed to what goes to places. */
+const GOES_THERE = /(?:listdir|scandir|walk|chdir|glob\w*|readdir\w*|opendir|rmtree|Path|exists\w*|path\.join|cwd|root_dir)\W*$/i;
 
 /** The words of a text in no matter which language: also what stands in quotes there, as a whole. */
-function* piecesOf(whole: string): Generator<{ text: string; quoted: boolean }> {
-  const text = whole.replace(DIVIDING, '');
-  for (const [, double, single] of text.matchAll(/"([^"\n]*)"|'([^'\n]*)'/g)) yield { text: double ?? single ?? '', quoted: true };
-  for (const [piece] of text.matchAll(/[^\s'"`()<>;|&,]+/g)) yield { text: piece, quoted: false };
+function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
+  const plain = text.replace(/(["'])\/\1/g, (all, _quote, at: number) => (GOES_THERE.test(text.slice(Math.max(0, at - 40), at)) ? all : ''));
+  for (const [, double, single] of plain.matchAll(/"([^"\n]*)"|'([^'\n]*)'/g)) yield { text: double ?? single ?? '', quoted: true };
+  for (const [piece] of plain.matchAll(/[^\s'"`()<>;|&,]+/g)) yield { text: piece, quoted: false };
 }
 
 const PATTERN = /[*?[]/;
@@ -126,6 +125,8 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
 function* namesIn(word: string): Generator<string> {
   const pair = /^(\/[^:]*):/.exec(word);
   yield pair ? pair[1]! : word;
+  // What stands in an address lies on another computer.
+  if (/^https?:\/\//i.test(word)) return;
   const value = word.indexOf('=');
   if (value >= 0) yield word.slice(value + 1);
   const attached = /^(?:-\w|-\w+:|@)((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
@@ -251,7 +252,7 @@ export async function outsideFolders(
   };
   const judgeText = async (text: string, base: string, isProse: boolean) => {
     for (const piece of piecesOf(text)) {
-      if (isProse && piece.text === '/' && !piece.quoted) continue;
+      if (isProse && /^\/+$/.test(piece.text) && !piece.quoted) continue;
       for (const name of namesIn(withVariables(piece.text, options.env, base))) await judge(name, base, false);
     }
   };
