@@ -1,9 +1,10 @@
 /** Which files the document tools may read and write, and how they write them. */
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
-import { basename, delimiter, dirname, extname, join, resolve } from 'node:path';
+import { basename, delimiter, extname, resolve } from 'node:path';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import { insideFolder } from '../main/inside';
 import { fillInto, makeFolderIn, placeIn, writeInto } from '../main/write-into';
+import { editedCopy } from './edited-copy';
 
 /** A refusal written for the agent: its sentence is handed over as it stands. */
 export class DocError extends Error {
@@ -77,24 +78,12 @@ export function resolveWrite(given: unknown): string {
   return path;
 }
 
-/** The person's own name of a file that was attached. */
-const attachedName = (path: string) => basename(path).replace(/^original-/, '');
-
-function freeName(folder: string, name: string): string {
-  const extension = extname(name);
-  const stem = join(folder, basename(name, extension));
-  let free = `${stem}${extension}`;
-  for (let count = 2; existsSync(free); count++) free = `${stem}-${count}${extension}`;
-  return free;
-}
-
 /** Where an edit goes: where the agent says, over the original when asked, else beside it under a free name. An attached file is never changed itself. */
 export function editOutput(input: string, { output, overwrite }: { output?: unknown; overwrite?: unknown } = {}): string {
   if (output) return resolveWrite(output);
-  if (!writeRoots().some((root) => inside(root, input))) return resolveWrite(freeName(project(), attachedName(input)));
+  if (!writeRoots().some((root) => inside(root, input))) return resolveWrite(editedCopy(input, project(), existsSync));
   if (overwrite === true) return resolveWrite(input);
-  const extension = extname(input);
-  return resolveWrite(freeName(dirname(input), `${basename(input, extension)}-edited${extension}`));
+  return resolveWrite(editedCopy(input, undefined, existsSync));
 }
 
 export const writeInProject = (file: string, data: string | Uint8Array): void => void writeInto(writeRoots(), file, data);

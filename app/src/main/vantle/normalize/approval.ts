@@ -1,5 +1,6 @@
 /** The agent's requests for leave. */
 import type { Approval } from '@agent-vantle/contract';
+import { withoutStore } from '../../../documents/edited-copy';
 import { count, type Fields, fields, ID, list, PATH, str } from './values';
 
 const APPROVAL_TITLES: Record<string, string> = {
@@ -18,12 +19,22 @@ const APPROVAL_TITLES: Record<string, string> = {
 
 const LONGEST_INPUT = 100_000;
 
+const nameText = (name: string) => (/^[\w.-]+$/.test(name) ? name : JSON.stringify(name));
+
+/** In quotes, as the text of one value could read like another. */
+function valueText(value: unknown): string {
+  if (!value || typeof value !== 'object' || Array.isArray(value)) return JSON.stringify(value);
+  return Object.entries(value)
+    .map(([name, part]) => `${nameText(name)}: ${JSON.stringify(part)}`)
+    .join(', ');
+}
+
 /** One value a line. A longer text or list is set in, so that no line of it reads like another value. */
 function inputText(input: Fields): string {
   const whole = Object.entries(input)
     .map(([key, value]) => {
-      const name = /^[\w.-]+$/.test(key) ? key : JSON.stringify(key);
-      if (Array.isArray(value) && value.length > 1) return [`${name}:`, ...value.map((item) => `  ${JSON.stringify(item)}`)].join('\n');
+      const name = nameText(key);
+      if (Array.isArray(value) && value.length > 0) return [`${name}:`, ...value.map((item) => `  ${valueText(item)}`)].join('\n');
       if (typeof value !== 'string') return `${name}: ${JSON.stringify(value)}`;
       return /[\n\r]/.test(value) ? `${name}:\n${value.replace(/^/gm, '  ')}` : `${name}: ${value}`;
     })
@@ -38,7 +49,10 @@ export function approvalFrom(request: unknown): Approval {
   const toolCallId = str(record.toolCallID, ID);
   const starts = list(fields(record.metadata).starts, 20).map((program) => str(program, 1000));
   const tool = str(fields(record.metadata).tool, 200);
-  const input = inputText(fields(fields(record.metadata).input));
+  const given = fields(fields(record.metadata).input);
+  // Other tools may do more with a path than open it: theirs is shown whole.
+  const isDocument = action.startsWith('agent-vantle-documents_') && typeof given.path === 'string';
+  const input = inputText(isDocument ? { ...given, path: withoutStore(given.path as string) } : given);
   const places = list(fields(record.metadata).places).map((place) => str(place, PATH));
   return {
     requestId: str(record.id, ID),

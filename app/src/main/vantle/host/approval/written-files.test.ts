@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -27,6 +28,8 @@ test('the file that a step writes, and what becomes of one that is there', () =>
     [`${documents}presentation_update`, { path: 'review.pptx' }, { path: 'review.pptx', how: 'change' }],
     [`${documents}document_edit`, { path: 'old.docx' }, { path: 'old-edited-2.docx', how: 'create' }],
     [`${documents}document_edit`, { path: 'old.docx', output: 'photo.png' }, { path: 'photo.png', how: 'replace' }],
+    [`${documents}document_edit`, { path: `/home/attachments/${randomUUID()}/original-letter.docx`, overwrite: true }, { path: 'letter.docx', how: 'create' }],
+    [`${documents}document_edit`, { path: `/home/attachments/${randomUUID()}/original-old.docx` }, { path: 'old-2.docx', how: 'create' }],
     ['agent-vantle-browser_brand_book', { brand: 'brands/harbour.json' }, { path: 'work/brand/harbour/guidelines.html', how: 'create' }],
     ['agent-vantle-media_compose_image', { save_as: 'photo.png' }, { path: 'photo.png', how: 'replace' }],
     [`${documents}archive_extract`, { path: 'a.zip' }, undefined],

@@ -1,8 +1,9 @@
 /** Which files a step would write, and what it would do to one that is there. */
 import { readFileSync, statSync } from 'node:fs';
-import { basename, dirname, extname, join, relative, resolve, sep } from 'node:path';
+import { basename, extname, relative, resolve, sep } from 'node:path';
 import { toolName, type WrittenFile } from '@agent-vantle/contract';
 import { SERVER_TOOLS, type ToolServer } from '@agent-vantle/contract/tools';
+import { editedCopy, withoutStore } from '../../../../documents/edited-copy';
 import { CUT_INPUT_TEXT } from '../../normalize';
 
 type Input = Record<string, unknown>;
@@ -16,14 +17,12 @@ type Writing = {
 const text = (value: unknown, otherwise = '') => (typeof value === 'string' && value.trim() ? value.trim() : otherwise);
 const stem = (path: string) => basename(path, extname(path));
 
-/** An edit goes where the agent says, over the original when asked, else beside it under a free name. */
+/** An edit goes where the agent says, over the original when asked, else into a copy; an attached file is never changed itself. */
 function edited({ path, output, overwrite }: Input, exists: Exists): string[] {
   const original = text(path);
-  if (text(output) || overwrite === true) return [text(output, original)];
-  const copy = (count: number) => join(dirname(original), `${stem(original)}-edited${count > 1 ? `-${count}` : ''}${extname(original)}`);
-  let count = 1;
-  while (exists(copy(count))) count += 1;
-  return [copy(count)];
+  if (text(output)) return [text(output)];
+  const isAttached = withoutStore(original) !== original;
+  return [overwrite === true && !isAttached ? original : editedCopy(original, isAttached ? '' : undefined, exists)];
 }
 const atPath = ({ path }: Input) => [text(path)];
 
