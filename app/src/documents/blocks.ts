@@ -155,6 +155,17 @@ export function directionOf(blocks: DocumentBlock[], title: string, given: unkno
   return isRtl([title, ...texts].map(plain).join(' ')) ? 'around' : undefined;
 }
 
+/** All items of a list stand on one side: where their letters leave it open, such as names of products, on that of the text before them. */
+export function isListRtl(blocks: DocumentBlock[], list: Extract<DocumentBlock, { type: 'list' }>, direction: Direction | undefined): boolean {
+  const own = isRtl(plain(list.items.join(' ')), direction);
+  if (own || direction !== 'around') return own;
+  const [before] = blocks
+    .slice(0, blocks.indexOf(list))
+    .flatMap((block) => (block.type === 'paragraph' || block.type === 'heading' ? [block.text] : []))
+    .slice(-1);
+  return before === undefined || isRtl(plain(before), direction);
+}
+
 /** Content often begins with the title that the document shows anyway. */
 export function withoutTitle(blocks: DocumentBlock[], title: string): DocumentBlock[] {
   const [first] = blocks;

@@ -11,7 +11,8 @@ export interface PlacedText {
 
 const RTL_LETTER = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u;
 const ARABIC_LETTER = /(?=\p{L})\p{Script=Arabic}/u;
-const MIRRORED: Record<string, string> = { '(': ')', ')': '(', '[': ']', ']': '[', '{': '}', '}': '{', '<': '>', '>': '<', '«': '»', '»': '«' };
+/** Signs that look the other way where a text is read from the right. */
+export const MIRRORED: Record<string, string> = { '(': ')', ')': '(', '[': ']', ']': '[', '{': '}', '}': '{', '<': '>', '>': '<', '«': '»', '»': '«' };
 
 /** After Arabic letters, numbers and the signs between them follow each other from the right: "24%" is seen as "%24". The groups of one number don't. */
 const numbersInOrder = (seen: string): string =>

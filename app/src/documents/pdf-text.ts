@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { DocError } from './paths';
-import { inReadingOrder, type PlacedText } from './pdf-order';
+import { inReadingOrder, MIRRORED, type PlacedText } from './pdf-order';
 
 type Extractor = typeof import('pdfjs-dist');
 
@@ -72,9 +72,12 @@ export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<s
   const { items } = await page.getTextContent({ disableNormalization: true });
   page.cleanup();
   const { normalizeUnicode } = await load();
-  const texts = items.flatMap((item) =>
-    'str' in item ? [{ ...item, str: normalizeUnicode(item.str).replace(ARABIC_SHAPES, (shapes: string) => shapes.normalize('NFKC')) }] : [],
-  );
+  const texts = items.flatMap((item) => {
+    if (!('str' in item)) return [];
+    const str: string = normalizeUnicode(item.str).replace(ARABIC_SHAPES, (shapes: string) => shapes.normalize('NFKC'));
+    // The library turns such a piece around, but not its brackets.
+    return [{ ...item, str: item.dir === 'rtl' ? Array.from(str, (sign) => MIRRORED[sign] ?? sign).join('') : str }];
+  });
   const pieces = inReadingOrder(texts);
   return pieces.map((piece, index) => written(piece, pieces[index - 1]) + between(piece, pieces[index + 1])).join('');
 }

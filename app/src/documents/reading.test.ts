@@ -117,13 +117,21 @@ test('right-to-left text stands at the right edge in reading order', async () =>
   expect(of('Acme').left).toBeLessThan(of('شركة').left);
 });
 
+test('a list of foreign names stands on the side of the text before it', async () => {
+  const markdown = 'نحتاج إلى الأجهزة التالية:\n\n- HP LaserJet\n- Microsoft 365\n\nPlease confirm:\n\n- delivery';
+  await createPdf(at('names.pdf'), { title: 'طلب عرض سعر للمكتب الجديد في الرياض', markdown });
+  const items = await withPdf(readFileSync(at('names.pdf')), async (pdf) => (await (await pdf.getPage(1)).getTextContent()).items);
+  const bullets = items.flatMap((item) => ('str' in item && item.str === '•' ? [item.transform[4] > 300] : []));
+  expect(bullets).toEqual([true, true, false]);
+});
+
 test('right-to-left text reads back in the order it was written in', async () => {
   const lines = [
     'تقرير المبيعات (السنوي)',
     'الكتابة إلى info@example.com أو الاتصال على +966 50 123 4567',
     'ارتفعت المبيعات بنسبة 24% في Acme Corp Ltd عام 2025',
     'The words سلام عليكم mean peace',
-    'שלום עולם יפה',
+    'שלום עולם (יפה)',
   ];
   await createPdf(at('order.pdf'), { text: lines.join('\n\n') });
   const read = await readDocument(at('order.pdf'));

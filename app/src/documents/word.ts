@@ -22,7 +22,7 @@ import {
   TextRun,
   WidthType,
 } from 'docx';
-import { blocksOf, type DocumentBlock, type DocumentContent, directionOf, withoutTitle } from './blocks';
+import { blocksOf, type DocumentBlock, type DocumentContent, directionOf, isListRtl, withoutTitle } from './blocks';
 import { loadPicture } from './drawings';
 import { fit } from './images';
 import { type Direction, isRtl, plain, runs } from './inline';
@@ -204,7 +204,7 @@ export async function createDocx(output: string, { title, rtl, ...content }: Doc
         const items = countedItems(block);
         const first = instance + 1;
         instance += Math.max(1, ...items.map(({ list }) => list + 1));
-        const right = isRtl(items.map(({ text }) => plain(text)).join(' '), direction);
+        const right = isListRtl(blocks, block, direction);
         return items.map(({ text, level, ordered, list }) =>
           paragraph(text, right, {
             spacing: { after: 60 },

@@ -1,9 +1,8 @@
 /** Writes a PDF from content blocks on A4 pages. */
 import PDFDocument from 'pdfkit';
-import { blocksOf, type DocumentBlock, type DocumentContent, directionOf, withoutTitle } from '../blocks';
+import { blocksOf, type DocumentBlock, type DocumentContent, directionOf, isListRtl, withoutTitle } from '../blocks';
 import { loadPicture } from '../drawings';
 import { missingGlyphs } from '../fonts';
-import { isRtl, plain } from '../inline';
 import { countedItems } from '../list-numbers';
 import { DocError, writeInProject } from '../paths';
 import { xmlText } from '../xml-text';
@@ -47,7 +46,7 @@ export async function createPdf(output: string, { title, rtl, ...content }: Docu
   function list(block: Extract<DocumentBlock, { type: 'list' }>): void {
     const items = countedItems(block).map((item) => ({ ...item, marker: item.ordered ? `${item.count}.` : item.level % 2 ? '◦' : '•' }));
     const step = Math.max(LIST_INDENT, MARKER_GAP + Math.max(...items.map(({ marker }) => page.markerWidth(marker))));
-    const right = isRtl(items.map(({ text }) => plain(text)).join(' '), direction);
+    const right = isListRtl(blocks, block, direction);
     for (const { text, level, marker } of items) {
       const indent = step * (level + 1);
       page.ensure(20);
