@@ -56,6 +56,7 @@ test('nothing serious is wrong with any screen or menu', async () => {
     await page.keyboard.press('Escape');
   }
   await page.keyboard.press('Control+,');
+  await expect.poll(focused).toBe('Account');
   for (const name of await page.locator('.av-settings__nav button').allTextContents()) {
     await page.locator('.av-settings__nav').getByRole('button', { name, exact: true }).press('Enter');
     found[`settings ${name}`] = await faults();

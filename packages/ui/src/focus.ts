@@ -46,10 +46,10 @@ let places: Place[] = [];
 /** Left for nothing by the person, not lost. */
 let isLeft = true;
 
-/** Where nothing is left to go back to, reading begins at the start: in the message box, where there is one. */
+/** Where nothing is left to go back to, reading begins at the start: in the message box, or with the heading that names the screen. */
 function toStart(scope: HTMLElement): void {
   const box = scope.querySelector<HTMLElement>('#av-prompt:enabled');
-  const start = box ?? (scope === document.body ? scope.querySelector<HTMLElement>('main') : scope);
+  const start = box ?? (scope === document.body ? (scope.querySelector<HTMLElement>('main h1') ?? scope.querySelector('main')) : scope);
   if (!start) return;
   if (!box && !start.hasAttribute('tabindex')) {
     start.tabIndex = -1;

@@ -162,7 +162,13 @@ function ServerCard({ name, server, page, removing, onRemoving, onEdit }: Server
         </label>
       }
     >
-      <StatusLine {...health} />
+      <div role="status">
+        <span className="av-hidden">
+          {name}
+          {t(': ')}
+        </span>
+        <StatusLine {...health} />
+      </div>
       {!server.disabled && <TestOutcome result={page.tests[name]} />}
       {removing ? (
         <div role="group" aria-label={t('Remove {name}', { name })} className="av-connection__actions">
