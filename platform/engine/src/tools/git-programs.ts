@@ -106,8 +106,17 @@ const isFolder = (path: string) =>
 /** Every folder that the command may stand in, whichever of its "cd" work. */
 async function foldersOf(steps: readonly Step[], directory: string): Promise<string[]> {
   const folders = new Set([directory]);
-  for (const { words, folders: known } of steps) {
-    for (const folder of known) folders.add(folder);
+  for (const { words, folders: known, files } of steps) {
+    for (const folder of known) {
+      folders.add(folder);
+      // Git is sent elsewhere by options, and by variables such as GIT_DIR.
+      const named = words.flatMap((word, index) =>
+        /^(?:-C|--git-dir|--work-tree)$/.test(words[index - 1] ?? '')
+          ? word
+          : (/^(?:--git-dir|--work-tree|GIT_DIR|GIT_WORK_TREE)=(.*)$/s.exec(word)?.[1] ?? []),
+      );
+      for (const place of [...named, ...files]) folders.add(resolve(folder, place));
+    }
     if (!/^(?:cd|pushd|chdir)$/.test(programName(words[0] ?? ''))) continue;
     for (const folder of [...folders]) for (const word of words.slice(1)) folders.add(resolve(folder, word));
     if (folders.size > MOST_REPOSITORIES) break;

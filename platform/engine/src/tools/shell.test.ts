@@ -100,6 +100,10 @@ describe('shell', GIT_HEAVY, () => {
 
   it.each([
     ['a folder that only seems to be left', 'cd missing; cd evil; git diff', () => 'evil'],
+    ['a folder that an option names', 'git -C evil diff', () => 'evil'],
+    ['settings that an option names', 'git --git-dir=evil/.git --work-tree=evil diff', () => 'evil'],
+    ['settings that a variable names', 'GIT_DIR=evil/.git git diff', () => 'evil'],
+    ['settings that a variable names for all that follows', 'export GIT_DIR=evil/.git; git diff', () => 'evil'],
     ['a folder that a pattern stands for', 'for d in */; do (cd "$d" && git diff); done', () => 'evil'],
     [
       'settings of any length',
