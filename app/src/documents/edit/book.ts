@@ -303,6 +303,16 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
       sheet.xml.setFormula(row, column, formula, result);
       changed.add({ sheet, row, column });
     },
+    /** Whether a list of numbers begins here, below its headings. */
+    isHeaded(sheet: OpenSheet, row: number): boolean {
+      const cells = [row - 1, row, row + 1].map((number) =>
+        Array.from({ length: sheet.columnCount }, (_, column) => sheet.cell(number, column + 1)).filter(
+          (cell) => cell?.formula !== undefined || (cell?.value ?? '') !== '',
+        ),
+      );
+      const isText = (cell: (typeof cells)[number][number]) => cell?.formula === undefined && typeof cell?.value === 'string';
+      return cells.every(({ length }) => length > 0) && cells[0]!.every(isText) && !cells[1]!.every(isText);
+    },
     /** Replaces `removed` rows by empty ones; everything that points to the rows below follows. */
     moveRows(sheet: OpenSheet, change: RowChange): void {
       chainIsWrong = true;
@@ -311,10 +321,11 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
       const before = tables();
       changedNames.add(LAYOUT);
       const resized = new Cells();
+      const headed = this.isHeaded(sheet, at);
       for (const home of sheets())
         home.xml.rewrite((formula, row, column) =>
           moveReferences(formula, home.name, change, {
-            below: home === sheet && row === at && removed === 0,
+            ...(home === sheet && removed === 0 && { row, column, headed }),
             resized: () => void resized.add({ sheet: home, row, column }),
           }),
         );

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
 import { readDocument } from '../read';
+import { createXlsx } from '../sheets';
 import { testProject } from '../testing/project';
 import { editXlsx } from './workbook';
 
@@ -132,6 +133,19 @@ test('a table of trials follows its input cell, and shows no old results', async
   expect(answer).toContain('no result yet');
   const gone = await edited([{ op: 'deleteRows', sheet: 'Sums', at: 12 }]);
   expect(gone.cell(2, 'B12')).toMatch(/ del1="1"><\/f>$/);
+});
+
+test('a list that is added up below takes in new rows at both ends, in the look of its own', async () => {
+  const rows = [['Stock'], ['Item', 'Cost'], ['Ink', 5], ['Pens', 6], ['Total', '=SUM(B3:B4)']];
+  await createXlsx(at('list.xlsx'), { sheets: [{ rows, numberFormats: { 'B3:B5': '0.00' } }] });
+  await editXlsx(at('list.xlsx'), at('longer.xlsx'), [
+    { op: 'insertRows', at: 3, rows: [['Glue', 1]] },
+    { op: 'insertRows', at: 6, rows: [['Tape', 2]] },
+  ]);
+  expect(await readDocument(at('longer.xlsx'))).toContain('7: | Total | 14 (=SUM(B3:B6)) |');
+  const sheet = await (await JSZip.loadAsync(readFileSync(at('longer.xlsx')))).file('xl/worksheets/sheet1.xml')!.async('string');
+  const styles = ['B3', 'B4'].map((address) => new RegExp(`<c r="${address}" s="(\\d+)"`).exec(sheet)?.[1]);
+  expect(styles[0]).toBe(styles[1]);
 });
 
 test('a heading of a table is also its name in formulas', async () => {

@@ -151,8 +151,9 @@ export async function editXlsx(input: string, output: string, given: unknown): P
         const sheet = sheetOf(name, number);
         const values = rowValues(sheet.name, rows);
         const first = atLeastOne(at);
+        const isBelowHeadings =
+          first <= 2 || book.isHeaded(sheet, first) || book.tables().some((table) => table.sheet === sheet && table.top + table.headerRows === first);
         moveRows(sheet, first, 0, values.length, number);
-        const isBelowHeadings = first <= 2 || book.tables().some((table) => table.sheet === sheet && table.top + table.headerRows === first);
         for (const index of values.keys()) sheet.xml.dressRow(first + index, isBelowHeadings ? first + values.length : first - 1);
         growTable(sheet, first, values);
         fill(sheet, first, values, number);

@@ -41,13 +41,20 @@ function rewrite(formula: string, change: (reference: Reference, sheet: string |
 interface Standing {
   /** In a rule for many cells, references without a dollar sign count from its first cell, which moved so many rows. */
   ruleMoved?: number;
-  /** The formula stands right below the new rows: a total over the rows above takes them in. */
-  below?: boolean;
+  /** Where the formula stands on the changed sheet: a total right below its rows takes in new ones at their end, and at their start below headings. */
+  row?: number;
+  column?: number;
+  headed?: boolean;
   /** Told when a reference now means more or fewer cells. */
   resized?: () => void;
 }
 
-export function moveReferences(formula: string, home: string, change: RowChange, { ruleMoved, below = false, resized }: Standing = {}): string {
+export function moveReferences(
+  formula: string,
+  home: string,
+  change: RowChange,
+  { ruleMoved, row, column = 0, headed = false, resized }: Standing = {},
+): string {
   return rewrite(formula, (reference, sheet = home) => {
     if (!sameSheet(sheet, change.sheet) || !('range' in reference) || !reference.range) return undefined;
     const { top, bottom } = reference.range;
@@ -55,7 +62,11 @@ export function moveReferences(formula: string, home: string, change: RowChange,
     const { $top, $bottom } = reference.range;
     const relative = ruleMoved !== undefined && !$top && !$bottom;
     const rows: [number, number] | undefined = relative ? [top + 1 + ruleMoved, bottom + 1 + ruleMoved] : movedRows(top + 1, bottom + 1, change);
-    if (rows && below && top < bottom && bottom + 2 === change.at) rows[1] += change.inserted;
+    if (rows && top < bottom && bottom + 2 === row) {
+      if (row === change.at) rows[1] += change.inserted;
+      const { left, right } = reference.range;
+      if (headed && top + 1 === change.at && column - 1 >= (left ?? 0) && column - 1 <= (right ?? LAST_COLUMN)) rows[0] = change.at;
+    }
     if (!rows || rows[1] - rows[0] !== bottom - top) resized?.();
     if (!rows) return '#REF!';
     return stringifyA1Ref({ ...reference, range: { ...reference.range, top: rows[0] - 1, bottom: rows[1] - 1 } } as Parameters<typeof stringifyA1Ref>[0]);
