@@ -191,6 +191,12 @@ describe('the work', () => {
     expect([...document.querySelectorAll('.av-activity')].map((card) => card.getAttribute('data-state'))).toEqual(['error', 'running', 'done']);
   });
 
+  it('does not come back when the person has written again', () => {
+    const earlier = [person('1'), tool('q', { name: 'question' }), says('a')];
+    const { container } = render(thread([...earlier, person('2')], { busy: true }));
+    expect(container.querySelector('.av-activity')).toBeNull();
+  });
+
   it('closes its list on Escape without stopping the agent', async () => {
     const outer = vi.fn();
     window.addEventListener('keydown', outer);

@@ -171,7 +171,9 @@ const Stretch = memo(function Stretch(props: StretchProps) {
   const views = items.map((item, index) => {
     if (item.kind === 'run') {
       // A card that stands on its own, such as a deck's, may part the work from what follows.
-      const isCurrent = item === lastRun || (isEnd && index > sentAt && item.rows.some((row) => row.kind === 'tool' && row.status === 'running'));
+      // What was done before the person's last words is over, unless it still runs.
+      const signs = [item === lastRun, isEnd && index > sentAt, item.rows.some((row) => row.kind === 'tool' && row.status === 'running')];
+      const isCurrent = signs.filter(Boolean).length > 1;
       return (
         <ActivityCard
           key={item.id}
