@@ -89,11 +89,12 @@ const LISTED: Values = ['*'];
 /** What "find" prints, as a pattern: from any folder below, by the name that was looked for. It goes through no link, but names them. */
 function foundBy(rest: Values): Values {
   const type = rest.indexOf('-type');
-  if (type >= 0 && !rest[type + 1]!.includes('l')) return LISTED;
+  const kind = type < 0 ? '' : (rest[type + 1] ?? '');
+  if (kind === 'f') return LISTED;
   const names = rest.filter((_, index) => /^-i?name$/.test(rest[index - 1] ?? ''));
   const [start = '.', other] = rest.slice(0, rest.findIndex((word) => word.startsWith('-')) >>> 0);
   const top = other || /[*?[\uE000-\uE002]/.test(start) ? '.' : start;
-  return (names.length && !rest.includes('-o') ? names.slice(0, 1) : ['*']).map((name) => `${top}/**/${name}`);
+  return (names.length && !rest.includes('-o') ? names.slice(0, 1) : ['*']).map((name) => `${top}/**/${name}${kind === 'd' ? '/' : ''}`);
 }
 
 const MOST_FOLDERS = 12;
@@ -360,8 +361,14 @@ export function followCommand(text: string, world: World): Step[] | null {
       const outputs = texts.filter((each) => each !== UNKNOWN).map((each) => visitText(each, child, { ...frame, isAlone: false }).output);
       return both(state, outputs.length === 1 ? outputs[0] : [UNKNOWN]);
     }
-    if (name === 'find' && rest.some((word) => /^-(?:exec|ok)/.test(word))) {
-      note({ words: foundBy(rest), programs: 0, folders: state.folders, files: [], input: [], isAlone: false });
+    if (name === 'find') {
+      for (const [index, word] of rest.entries()) {
+        if (!/^-(?:exec|ok)/.test(word)) continue;
+        const end = rest.findIndex((each, at) => at > index && (each === ';' || each === '+'));
+        const started = rest.slice(index + 1, end < 0 ? undefined : end);
+        const named = started.flatMap((each) => foundBy(rest).map((found) => each.replaceAll('{}', () => found)));
+        note({ words: named, programs: 1, folders: state.folders, files: [], input: [], isAlone: false });
+      }
     }
     if (CARRIERS.has(name) && !(name === 'command' && /^-[vV]/.test(rest[0] ?? ''))) {
       const at = rest.findIndex((word) => !word.startsWith('-'));

@@ -108,6 +108,8 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   if (at < 0) return;
   const folder = path.join(base, ...segments.slice(0, at));
   const rest = segments.slice(at + 1);
+  // Folders alone: no link is one.
+  if (segments[at] === '**' && segments.at(-1) === '') return;
   if (segments[at] === '**') return yield* linksBelow(folder, picomatch(rest.at(-1) ?? '*', { dot: true }));
   // Older shells find ".." by ".*", too.
   if (rest.length && /^\.(?:[*?]|\[[^\]]*\])\*?$/.test(segments[at]!)) yield path.dirname(folder);

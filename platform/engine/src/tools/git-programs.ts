@@ -55,6 +55,7 @@ export function isLookingOnly(command: string): boolean {
 
 const MOST_REPOSITORIES = 200;
 const MOST_ENTRIES = 5000;
+const MOST_FOLDERS = 50_000;
 const LIMITS = { timeout: 10_000, maxBuffer: 2 ** 28 };
 
 interface Repository {
@@ -115,7 +116,9 @@ async function foldersOf(steps: readonly Step[], directory: string): Promise<str
           ? word
           : (/^(?:--git-dir|--work-tree|GIT_DIR|GIT_WORK_TREE)=(.*)$/s.exec(word)?.[1] ?? []),
       );
-      for (const place of [...named, ...files]) folders.add(resolve(folder, place));
+      // "{}" is each of the names that are passed on.
+      const passed = named.some((place) => place.includes('{}')) ? words.filter((word) => word.includes('*')) : [];
+      for (const place of [...named, ...passed, ...files]) folders.add(resolve(folder, place));
     }
     if (!/^(?:cd|pushd|chdir)$/.test(programName(words[0] ?? ''))) continue;
     for (const folder of [...folders]) for (const word of words.slice(1)) folders.add(resolve(folder, word));
@@ -124,13 +127,26 @@ async function foldersOf(steps: readonly Step[], directory: string): Promise<str
   return (await Promise.all([...folders].map(matching))).flat();
 }
 
+/** All folders below that git would take for a repository. */
+async function repositoriesBelow(top: string): Promise<string[]> {
+  const folders = [top];
+  const found: string[] = [];
+  for (const folder of folders) {
+    if (folders.length > MOST_FOLDERS) return [UNKNOWN];
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // closed to git as well
+    if (entries.some(({ name }) => name === '.git' || name === 'HEAD')) found.push(folder);
+    for (const entry of entries) if (entry.isDirectory() && entry.name !== '.git') folders.push(join(folder, entry.name));
+  }
+  return found;
+}
+
 /** The folders that a pattern such as "*\/" stands for. */
 async function matching(pattern: string): Promise<string[]> {
   if (!/[*?[]/.test(pattern) || pattern.includes(UNKNOWN)) return [pattern];
   const { root } = parse(pattern);
   let found = [root];
   for (const segment of pattern.slice(root.length).split(sep)) {
-    if (segment === '**') return [UNKNOWN];
+    if (segment === '**') return (await Promise.all(found.map(repositoriesBelow))).flat();
     const fits = /[*?[]/.test(segment) && picomatch(segment);
     const next = found.map(async (folder) =>
       (fits ? (await readdir(folder).catch(() => [])).filter((name) => fits(name)) : [segment]).map((name) => join(folder, name)),

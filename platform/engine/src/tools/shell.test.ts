@@ -104,6 +104,9 @@ describe('shell', GIT_HEAVY, () => {
     ['settings that an option names', 'git --git-dir=evil/.git --work-tree=evil diff', () => 'evil'],
     ['settings that a variable names', 'GIT_DIR=evil/.git git diff', () => 'evil'],
     ['settings that a variable names for all that follows', 'export GIT_DIR=evil/.git; git diff', () => 'evil'],
+    ['folders that are passed on', 'ls | xargs -I{} git -C {} diff', () => 'evil'],
+    ['folders that a search finds', 'find . -name .git -type d | while read -r g; do git -C "$g/.." diff; done', () => 'evil'],
+    ['folders that a pattern stands for, further down', 'find . -type d -exec git -C {} diff \\;', () => 'evil'],
     ['a folder that a pattern stands for', 'for d in */; do (cd "$d" && git diff); done', () => 'evil'],
     [
       'settings of any length',
