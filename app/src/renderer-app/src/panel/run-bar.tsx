@@ -10,6 +10,7 @@ import { type ChatState, chatOf, getState, isImageApproval, setChat, useChat, us
 
 const OUTPUT_MS = 1500;
 const NOTED_AFTER_MS = 2000;
+const SPOKEN_MS = 5000;
 
 interface Step {
   key: string;
@@ -72,6 +73,11 @@ function useSpoken(id: string, step: Step | null, key: string): { text: string; 
     else if (before && before.key !== key) say(t(before.finished, { time: formatElapsed(Date.now() - before.startedAt) }));
     else if (!before) say(hasBegun ? t('Working') : '');
   }, [id, asked, busy, key, isShown]);
+  // Whoever reads through the window later must not meet it as if it were still so.
+  useEffect(() => {
+    const timer = setTimeout(() => setSpoken(({ count }) => ({ text: '', count })), SPOKEN_MS);
+    return () => clearTimeout(timer);
+  }, [spoken.count]);
   return spoken;
 }
 
