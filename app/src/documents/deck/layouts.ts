@@ -270,7 +270,7 @@ const kpi: Layout = (context, slide, items) => {
   const stats = items as Stat[];
   // A number is read at one glance, so it keeps to one line.
   const lines = stats.map(({ value }) => Math.floor((inner * 0.96) / textWidth(value, t.head, 1, true)));
-  const most = Math.max(28, Math.min(items.length > 3 ? 54 : 66, ...lines));
+  const most = Math.max(24, Math.min(items.length > 3 ? 54 : 66, ...lines));
   // With a text below, the numbers take no more room than they need.
   const valueHeight = Math.min(1.7, 0.45 * height, stats.some(({ detail }) => detail) ? (most * 1.5) / 72 : height);
   const labelAt = y + 0.45 + valueHeight;
@@ -279,7 +279,7 @@ const kpi: Layout = (context, slide, items) => {
     const style = { on: t.surface };
     els.push(rect(x, y, width, height, t.surface, { role: 'panel', radius: 0.12 }));
     const big = { ...headline(t, t.accent), ...style, valign: 'middle' as const, peers: 'value' };
-    els.push(put('stat', [x + 0.3, y + 0.35, inner, valueHeight], [most, 28], big, value));
+    els.push(put('stat', [x + 0.3, y + 0.35, inner, valueHeight], [most, 24], big, value));
     if (label) els.push(put('heading', [x + 0.3, labelAt, inner, 0.9], [22, 16], { ...running(t), bold: true, ...style, peers: 'label' }, label));
     if (detail) {
       const place: Place = [x + 0.3, labelAt + 0.95, inner, y + height - labelAt - 1.15];

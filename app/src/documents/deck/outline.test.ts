@@ -8,6 +8,7 @@ const point = (given: unknown) => slide({ points: [given] }).points[0];
 
 test.each([
   ['Growth: 24% in Q3', { title: 'Growth', text: '24% in Q3' }],
+  ['宿：駅の近く', { title: '宿', text: '駅の近く' }],
   ['常連客：二年間で増えた', { title: '常連客', text: '二年間で増えた' }],
   ['A: b', { title: '', text: 'A: b' }],
   ['Note:no space', { title: '', text: 'Note:no space' }],

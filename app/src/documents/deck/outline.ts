@@ -166,7 +166,7 @@ function iconOf(value: unknown): { icon?: IconName } {
 }
 
 /** "Growth: 24% in Q3" has a lead-in; "https: ..." has none. A full-width colon needs no blank after it. */
-const LEAD_IN = /^(?!https?[:：])([^:：]{2,48})(?::\s+|：\s*)(\S.*)$/i;
+const LEAD_IN = /^(?!https?[:：])([^:：]{2,48}|[\u3000-\u9fff])(?::\s+|：\s*)(\S.*)$/i;
 
 /** A point in one line, with the colon of its script. */
 export const written = ({ title, text }: Point): string => (title && text ? `${title}${/[\u3000-\u9fff]$/.test(title) ? '：' : ': '}${text}` : title || text);

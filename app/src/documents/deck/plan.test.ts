@@ -175,6 +175,12 @@ test('four key figures with their texts and a note share a slide', () => {
   expect(after({ title: 'The year', stats, points: ['All beat the plan'] })).toMatchObject({ slides: { length: 1 }, fixes: [], issues: [] });
 });
 
+test('key figures stay on one slide in every theme', () => {
+  const stats = ['€ 5,77 mln', '+8%', '12.400', '31'].map((value) => ({ value, label: 'Omzet', detail: value.length > 6 ? 'inclusief webshop' : '' }));
+  const counts = THEME_NAMES.map((theme) => planDeck(normalizeOutline({ theme, slides: [{ title: 'Cijfers', stats }] })).slides.length);
+  expect(new Set(counts)).toEqual(new Set([1]));
+});
+
 test.each([
   ['المبيعات', 'سجلات الشركة', 'المصدر: سجلات الشركة'],
   ['Sales', 'Books', 'Source: Books'],

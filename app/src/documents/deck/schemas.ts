@@ -25,7 +25,7 @@ export const SLIDE_SCHEMA = object({
       labels: texts,
       series: array(object({ name: text, values: array({ type: 'number' }) })),
       unit: text,
-      source: text,
+      source: told('Where the numbers come from, with the word for it in the language of the deck: "Quelle: Destatis".'),
     }),
   ),
   table: object({ columns: texts, rows: array(texts) }),
