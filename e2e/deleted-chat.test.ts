@@ -30,7 +30,6 @@ test('a deleted chat leaves nothing of its words, files and output', async () =>
   await page.locator('input[type=file]').first().setInputFiles(table);
   await page.getByText('Attached').waitFor();
   await app.startChat('All about the Zebrafink', 'call shell {"command":"cat birds.txt"}\n---\nsay That was it.');
-  await page.getByRole('button', { name: 'Allow once' }).click();
   await page.locator('.av-thread').getByText('That was it.').waitFor();
   // The chat's title, its steps, its copy of the table, and the long output.
   expect(mentions('Zebrafink').length).toBeGreaterThan(3);

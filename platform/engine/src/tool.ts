@@ -127,6 +127,8 @@ export interface Step {
   files: readonly string[];
   /** It could change nothing but these files. */
   named?: boolean;
+  /** Other chats changed these in the meantime. */
+  others?: readonly string[];
   /** Nobody saw the end of the step: others may have had a part in its changes. */
   cutOff?: boolean;
 }

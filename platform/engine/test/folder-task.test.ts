@@ -303,6 +303,22 @@ onPosix('takes back what a chat in a folder of its own did to the project around
   expect(readdirSync(bench.folder).sort()).toEqual(['.gitignore', 'README.md', 'a.log', 'b.log', 'letter', 'list.txt', 'neighbour.txt']);
 });
 
+onPosix('leaves what another chat wrote while a command ran', async () => {
+  writeFileSync(at('README.md'), 'mine');
+  const [long, other] = [await bench.newChat(), await bench.newChat()];
+  bench.model.say({ calls: [{ name: 'shell', input: { command: 'echo a > a.txt; until [ -e go ]; do sleep 0.1; done' } }] });
+  const end = bench.ask(long, 'Work long');
+  await expect.poll(() => existsSync(at('a.txt')), { timeout: 10_000 }).toBe(true);
+  const write = (filePath: string) => ({ name: 'write', input: { filePath, content: 'other' } });
+  bench.model.say({ calls: [write('b.txt')] }, { calls: [write('README.md')] }, { text: 'Written.' }, { text: 'Done.' });
+  await bench.ask(other, 'Write');
+  writeFileSync(at('go'), '');
+  await end;
+  const [message] = await bench.messages(long);
+  await bench.call('POST', `/api/session/${long}/revert/stage`, { messageID: message!.id, files: true });
+  expect([existsSync(at('a.txt')), read('b.txt'), read('README.md')]).toEqual([false, 'other', 'other']);
+});
+
 it('says so when a step changed something outside the folder', async () => {
   const outside = mkdtempSync(join(tmpdir(), 'av-outside-'));
   writeFileSync(at('a.txt'), 'mine');

@@ -104,7 +104,7 @@ export async function planUndo(steps: readonly Step[], now: string, { git, trees
     const during = step.to === step.from || !marksOf(step.from) ? { files: [], folders: [] } : await trees.changes(step.from, step.to);
     if (!step.named) {
       for (const { file, status, made } of during.files) {
-        if (own.has(file) || (status === 'A' && !made)) continue;
+        if (own.has(file) || (status === 'A' && !made) || step.others?.includes(file)) continue;
         own.add(file);
         quiet.add(file);
       }

@@ -20,6 +20,8 @@ export interface FolderStates {
   cutOff?: true;
   /** The step could change nothing but the files listed with it. */
   named?: true;
+  /** Files that other chats wrote there in the meantime. */
+  others?: string[];
 }
 
 /** The same of the project around the chat's folder, with the files there that the step's calls name, and then changed. */

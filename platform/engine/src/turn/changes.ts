@@ -1,12 +1,13 @@
 /** Which files the steps of a chat have changed, and the way back. */
 import { existsSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import type { AssistantMessage, BegunUndo, FolderStates, ProjectStates, PutBack, StoredMessage } from '../store/records';
+import type { AssistantMessage, BegunUndo, FolderStates, ProjectStates, PutBack, StoredMessage, StoredSession } from '../store/records';
 import type { Store } from '../store/store';
 import { versionsAt } from '../store/undone';
 import type { Snapshots, Step, TakenBack } from '../tool';
-import { isWithin, locate } from '../tools/places';
+import { isWithin, locate, slashes } from '../tools/places';
 import { afterInProject, beforeInProject, seenFrom } from './project-changes';
 import { touchedBy } from './touched';
 
@@ -36,8 +37,28 @@ function lookAt(path: string): string {
 /** Any program may write there, and nobody misses it. */
 const isPassing = (path: string) => /^\/(?:dev|proc|sys)(?:\/|$)/.test(path) || path === tmpdir();
 
-/** `project`: the one around a folder that was made for the chat. */
-export function watchStep(snapshots: Snapshots, directory: string, sessionID: string, project?: string): StepChanges {
+/** Whole paths that steps of other chats have written since, as far as that is certain: by name, or in a folder of their own. */
+function writtenByOthers(store: Store, sessionID: string, directory: string, since: number): string[] {
+  const rootOf = (id: string): string => (store.session(id)?.parentID ? rootOf(store.session(id)!.parentID!) : id);
+  const root = rootOf(sessionID);
+  const others = [...store.sessions()].filter(({ id, time }) => time.updated >= since && rootOf(id) !== root);
+  return others.flatMap(({ id }) =>
+    store.log(id).messages.flatMap((message) => {
+      if (message.type !== 'assistant' || (message.time.completed ?? since) < since) return [];
+      const { states, project } = message.kept ?? {};
+      const isCertain = states && (states.named || (states.directory !== directory && isWithin(states.directory, directory)));
+      const own = isCertain ? (message.snapshot?.files ?? []).map((file) => join(states.directory, file)) : [];
+      return [...own, ...(project?.to ? project.files.map((file) => join(project.directory, file)) : [])];
+    }),
+  );
+}
+
+export function watchStep(
+  { store, snapshots }: { store: Store; snapshots: Snapshots },
+  { id: sessionID, location, around: project }: StoredSession,
+): StepChanges {
+  const { directory } = location;
+  const begun = Date.now();
   let from: Promise<string | null> | null = null;
   let named: string[] = [];
   let made: string[] = [];
@@ -86,12 +107,14 @@ export function watchStep(snapshots: Snapshots, directory: string, sessionID: st
       const to = start && (await snapshots.take(directory));
       if (!start || !to) return null;
       const changed = start === to ? [] : await snapshots.changed(directory, start, to, named);
-      const files = isOwn ? changed.filter(isOwn) : changed;
+      const written = isOwn || start === to ? [] : writtenByOthers(store, sessionID, directory, begun);
+      const others = written.flatMap((path) => (isWithin(path, directory) ? slashes(relative(directory, path)) : []));
+      const files = isOwn ? changed.filter(isOwn) : changed.filter((file) => !others.includes(file));
       if (start !== to) for (const state of [start, to]) await snapshots.keep(directory, state, sessionID);
       const isPart = (!isOwn && !(await snapshots.isWhole(directory))) || [...outside].some(([path, look]) => lookAt(path) !== look);
       const inProject = around && (await afterInProject(snapshots, around, sessionID));
       return {
-        states: { directory, from: start, to, ...(isOwn && { named: true }) },
+        states: { directory, from: start, to, ...(isOwn && { named: true }), ...(others.length && { others }) },
         files,
         ...(inProject && { project: inProject }),
         ...(isPart && { unrecorded: true }),

@@ -156,7 +156,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
         log.messages.flatMap((message) => (message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? part.id : [])) : [])),
       );
       const answer = createAnswer({ log, events, sessionID, model: model.id, agent, tools, isTaken: (id) => used.has(id) });
-      const changes = watchStep(services.snapshots, directory, sessionID, session.around);
+      const changes = watchStep(services, session);
       const listener = {
         text(delta: string) {
           dropHalf();
