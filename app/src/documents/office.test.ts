@@ -108,6 +108,26 @@ test('a Word edit changes what it names and nothing else', async () => {
   for (const name of ['word/styles.xml', 'word/numbering.xml']) expect(await part(at('edited.docx'), name)).toBe(await part(source, name));
 });
 
+test('new items of a list are numbered with it', async () => {
+  await createDocx(at('list.docx'), { markdown: '1. one\n2. two' });
+  await editDocx(at('list.docx'), at('list2.docx'), [
+    { op: 'insert', after: 'one', markdown: '2. between' },
+    { op: 'insert', after: 'two', markdown: '- last\n- least\n\nEnd' },
+  ]);
+  const paragraphs = els(parseXml(await part(at('list2.docx'), 'word/document.xml')), 'w', 'p').map((node) => [
+    textOf(node, 'w'),
+    els(node, 'w', 'numPr').length,
+  ]);
+  expect(paragraphs).toEqual([
+    ['one', 1],
+    ['between', 1],
+    ['two', 1],
+    ['last', 1],
+    ['least', 1],
+    ['End', 0],
+  ]);
+});
+
 test('a Word document is changed whatever its parts are called, and in its diagrams too', async () => {
   const parts = await openParts(readFileSync(await report()), 'Word document');
   const diagram = `<m xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><a:p><a:r><a:t>Plan for Asia</a:t></a:r></a:p></m>`;

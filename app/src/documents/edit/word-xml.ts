@@ -11,9 +11,17 @@ const BORDERS = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV']
   .join('');
 
 /** The styles that a document has for headings, by level. */
-export type HeadingStyles = Map<number, string>;
+type HeadingStyles = Map<number, string>;
+
+/** What new blocks take over from the document. */
+export interface Surroundings {
+  headings: HeadingStyles;
+  /** The properties of an item of the list that they go into, which the program numbers by itself. */
+  item?: string;
+}
 
 interface ParagraphLook {
+  item?: string;
   style?: string;
   bold?: boolean;
   size?: number;
@@ -40,12 +48,12 @@ function runXml({ text, bold, italic, code }: ReturnType<typeof runs>[number], r
     .join('<w:r><w:br/></w:r>');
 }
 
-function paragraphXml(text: string, { style, bold, size, prefix, level = 0 }: ParagraphLook = {}): string {
+function paragraphXml(text: string, { item, style, bold, size, prefix, level = 0 }: ParagraphLook = {}): string {
   const rtl = isRtl(plain(text));
   const own = `${bold ? '<w:b/><w:bCs/>' : ''}${size ? `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>` : ''}`;
   const properties = `${style ? `<w:pStyle w:val="${escapeXml(style)}"/>` : ''}${rtl ? '<w:bidi/>' : ''}${level > 0 ? `<w:ind w:left="${level * 360}"/>` : ''}`;
   const words = [...(prefix ? [{ text: prefix }] : []), ...runs(text)].map((run) => runXml(run, rtl, own));
-  return `<w:p>${wrapped('pPr', properties)}${words.join('')}</w:p>`;
+  return `<w:p>${item ?? wrapped('pPr', properties)}${words.join('')}</w:p>`;
 }
 
 function tableXml({ rows, header }: Extract<DocumentBlock, { type: 'table' }>): string {
@@ -60,7 +68,7 @@ function tableXml({ rows, header }: Extract<DocumentBlock, { type: 'table' }>): 
   ].join('');
 }
 
-export function blocksXml(content: DocumentContent, headings: HeadingStyles): string {
+export function blocksXml(content: DocumentContent, { headings, item }: Surroundings): string {
   return blocksOf(content)
     .map((block) => {
       switch (block.type) {
@@ -68,12 +76,16 @@ export function blocksXml(content: DocumentContent, headings: HeadingStyles): st
           const style = headings.get(block.level);
           return paragraphXml(block.text, style ? { style } : { style: `Heading${block.level}`, bold: true, size: HEADING_SIZES[block.level - 1]! });
         }
-        case 'paragraph':
+        case 'paragraph': {
+          // One numbered line alone is taken for a paragraph.
+          const alone = item && /^\d+\. +(.*)$/s.exec(block.text)?.[1];
+          return alone ? paragraphXml(alone, { item }) : paragraphXml(block.text);
+        }
         case 'code':
           return paragraphXml(block.text);
         case 'list':
           return countedItems(block)
-            .map(({ text, level, ordered, count }) => paragraphXml(text, { level, prefix: ordered ? `${count}. ` : '• ' }))
+            .map(({ text, level, ordered, count }) => paragraphXml(text, item && level === 0 ? { item } : { level, prefix: ordered ? `${count}. ` : '• ' }))
             .join('');
         case 'pagebreak':
           return '<w:p><w:r><w:br w:type="page"/></w:r></w:p>';

@@ -3,25 +3,43 @@ import { readFileSync } from 'node:fs';
 import type { Document, Element, Node } from '@xmldom/xmldom';
 import { openParts } from '../office/parts';
 import { wordCharts, wordMain } from '../office/word-charts';
-import { children, els, NS, parseXml, replaceInParagraphs, textOf } from '../office/xml';
+import { children, els, NS, parseXml, replaceInParagraphs, serialize, textOf } from '../office/xml';
 import { DocError, writeInProject } from '../paths';
 import { replaceOnChart, setChart } from './chart-data';
 import { NOT_THERE, type Operation, operationsOf, refusal, replaceText, textField, textToFind } from './operations';
-import { blocksXml, type HeadingStyles } from './word-xml';
+import { blocksXml, type Surroundings } from './word-xml';
 
 const TEXT_PARTS = ['footnotes', 'endnotes', 'header', 'footer'];
 
 const isWord = (node: Node | null, name: string): boolean => node?.namespaceURI === NS.w && node.localName === name;
 
 /** The document's own names for its heading styles; they differ by the language that Word had. */
-function headingStyles(styles: Document): HeadingStyles {
-  const found: HeadingStyles = new Map();
+function headingStyles(styles: Document): Surroundings['headings'] {
+  const found: Surroundings['headings'] = new Map();
   for (const style of els(styles, 'w', 'style')) {
     const level = /^heading ([1-6])$/i.exec(els(style, 'w', 'name')[0]?.getAttributeNS(NS.w, 'val') ?? '')?.[1];
     const id = style.getAttributeNS(NS.w, 'styleId');
     if (level && id) found.set(Number(level), id);
   }
   return found;
+}
+
+/** The properties of a paragraph that stands in a list, by itself or by its style. */
+function itemProperties(paragraph: Element, headings: Surroundings['headings'], styles: Document | undefined): string | undefined {
+  const [properties] = children(paragraph).filter((child) => isWord(child, 'pPr'));
+  const settingOf = (node: Element | undefined, name: string) => node && els(node, 'w', name)[0]?.getAttributeNS(NS.w, 'val');
+  let holder: Element | undefined = properties;
+  let seen = 0;
+  while (holder && els(holder, 'w', 'numPr').length === 0 && seen++ < 10) {
+    const id = settingOf(holder, holder === properties ? 'pStyle' : 'basedOn');
+    holder = id && styles ? els(styles, 'w', 'style').find((style) => style.getAttributeNS(NS.w, 'styleId') === id) : undefined;
+  }
+  // Numbered headings are no list.
+  if ([...headings.values()].includes(settingOf(properties, 'pStyle') ?? '')) return undefined;
+  if (!properties || !holder || settingOf(holder, 'numId') === '0' || els(holder, 'w', 'numPr').length === 0) return undefined;
+  const own = properties.cloneNode(true) as Element;
+  for (const child of children(own)) if (['rPr', 'sectPr', 'pPrChange'].includes(child.localName!)) own.removeChild(child);
+  return serialize(own);
 }
 
 function remove(paragraph: Element): void {
@@ -41,22 +59,25 @@ export async function editDocx(input: string, output: string, given: unknown): P
   const [body] = els(main, 'w', 'body');
   if (!body) throw new DocError('This is not a Word document.');
   const [styles] = parts.linked(mainPart, 'styles');
-  const headings: HeadingStyles = styles ? headingStyles(parts.xml(styles)) : new Map();
+  const headings = styles ? headingStyles(parts.xml(styles)) : new Map<number, string>();
   const linked = (...types: string[]): string[] => [...new Set(types.flatMap((type) => parts.linked(mainPart, type)))];
 
-  const contentOf = (operation: Operation): Node[] =>
-    children(parseXml(`<w:body xmlns:w="${NS.w}">${blocksXml(operation, headings)}</w:body>`).documentElement!).map((node) => main.importNode(node, true));
+  const contentOf = (operation: Operation, item?: string): Node[] =>
+    children(parseXml(`<w:body xmlns:w="${NS.w}">${blocksXml(operation, { headings, ...(item && { item }) })}</w:body>`).documentElement!).map((node) =>
+      main.importNode(node, true),
+    );
   const place = (nodes: Node[], before: Node | null) => {
     for (const node of nodes) body.insertBefore(node, before);
   };
 
   function insert(operation: Operation, number: number): string {
-    const nodes = contentOf(operation);
     const after = 'after' in operation;
     const anchor = textField(after ? operation.after : operation.before);
     if (!anchor) throw refusal(number, 'insert needs after or before (text of an existing paragraph).');
-    let found: Node | undefined = els(body!, 'w', 'p').find((paragraph) => textOf(paragraph, 'w').includes(anchor));
-    if (!found) throw refusal(number, `no paragraph contains "${anchor}".`);
+    const paragraph = els(body!, 'w', 'p').find((candidate) => textOf(candidate, 'w').includes(anchor));
+    if (!paragraph) throw refusal(number, `no paragraph contains "${anchor}".`);
+    const nodes = contentOf(operation, paragraph.parentNode === body ? itemProperties(paragraph, headings, styles ? parts.xml(styles) : undefined) : undefined);
+    let found: Node = paragraph;
     while (found.parentNode !== body) found = found.parentNode!;
     place(nodes, after ? found.nextSibling : found);
     return `inserted ${nodes.length} element(s)`;
