@@ -7,6 +7,9 @@ import type { ChatState } from '../../store/slices';
 import { userVisibleText } from '../../thread/person-text';
 import { UndoNotes } from './undo-notes';
 
+/** Nobody reads thousands of rows, and drawing them would keep the person waiting. */
+const MOST_FILES = 200;
+
 /** A retry sends the same words again: they stand right above, and only the answer went. */
 function isAnsweredAgain({ messages, live }: ChatState, { id, text }: UndoneRow): boolean {
   const next = messages[messages.findIndex((message) => message.id === id) + 1] ?? live[0];
@@ -67,7 +70,8 @@ export function TakeBackDialog({ chatId }: { chatId: string }) {
     >
       {files.length > 0 && (
         <div className="av-takeback__files">
-          <DiffList files={files} compact />
+          <DiffList files={files.slice(0, MOST_FILES)} compact />
+          {files.length > MOST_FILES && <p>{t('+ {n} more', { n: files.length - MOST_FILES })}</p>}
         </div>
       )}
       <UndoNotes undone={undone} />
