@@ -5,9 +5,12 @@ const shown = (action: string, input: unknown) => approvalFrom({ id: 'a', action
 const kept = '/home/sam/attachments/d01ef5fb-0acf-4b58-bbbb-ab53bb51e74f/original-Invitation.docx';
 
 test('what a tool is asked reads as words, and no value passes for another', () => {
-  const operations = [{ op: 'replaceText', find: 'sumer', replace: 'summer", op: "deleteParagraph' }];
+  const operations = [
+    { op: 'replaceText', find: 'sumer', replace: 'summer", op: "deleteParagraph' },
+    { op: 'append', markdown: 'Yours' },
+  ];
   expect(shown('agent-vantle-documents_document_edit', { path: kept, operations })).toBe(
-    'path: Invitation.docx\noperations:\n  op: "replaceText", find: "sumer", replace: "summer\\", op: \\"deleteParagraph"',
+    'path: Invitation.docx\noperations:\n  "sumer" → "summer\\", op: \\"deleteParagraph"\n  op: "append", markdown: "Yours"',
   );
   expect(shown('files_run', { path: `rm -r ~; cat ${kept}`, text: 'one\npath: two' })).toBe(`path: rm -r ~; cat ${kept}\ntext:\n  one\n  path: two`);
 });

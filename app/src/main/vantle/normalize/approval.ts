@@ -24,9 +24,10 @@ const nameText = (name: string) => (/^[\w.-]+$/.test(name) ? name : JSON.stringi
 /** In quotes, as the text of one value could read like another. */
 function valueText(value: unknown): string {
   if (!value || typeof value !== 'object' || Array.isArray(value)) return JSON.stringify(value);
-  return Object.entries(value)
-    .map(([name, part]) => `${nameText(name)}: ${JSON.stringify(part)}`)
-    .join(', ');
+  const { op, find, replace, ...rest } = value as Fields;
+  const isChange = op === 'replaceText' && typeof find === 'string' && typeof replace === 'string';
+  const change = isChange ? [`${JSON.stringify(find)} → ${JSON.stringify(replace)}`] : [];
+  return [...change, ...Object.entries(isChange ? rest : value).map(([name, part]) => `${nameText(name)}: ${JSON.stringify(part)}`)].join(', ');
 }
 
 /** One value a line. A longer text or list is set in, so that no line of it reads like another value. */
