@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { DocError } from './paths';
+import { swappedWords } from './pdf-ligatures';
 import { inReadingOrder, MIRRORED, type PlacedText } from './pdf-order';
 
 type Extractor = typeof import('pdfjs-dist');
@@ -70,13 +71,20 @@ export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<s
   const page = await pdf.getPage(number);
   // Some fonts name a joined pair of Arabic letters by one sign, which must be turned around with its line before it is two.
   const { items } = await page.getTextContent({ disableNormalization: true });
+  const { normalizeUnicode, OPS } = await load();
+  const words = await swappedWords(
+    page,
+    items.flatMap((item) => ('str' in item && item.dir === 'rtl' ? [item.str] : [])),
+    OPS.showText,
+  );
   page.cleanup();
-  const { normalizeUnicode } = await load();
   const texts = items.flatMap((item) => {
     if (!('str' in item)) return [];
-    const str: string = normalizeUnicode(item.str).replace(ARABIC_SHAPES, (shapes: string) => shapes.normalize('NFKC'));
-    // The library turns such a piece around, but not its brackets.
-    return [{ ...item, str: item.dir === 'rtl' ? Array.from(str, (sign) => MIRRORED[sign] ?? sign).join('') : str }];
+    const own = item.dir === 'rtl' && words.size > 0 ? item.str.replace(/[\p{L}\p{M}]+/gu, (word: string) => words.get(word) ?? word) : item.str;
+    const str: string = normalizeUnicode(own).replace(ARABIC_SHAPES, (shapes: string) => shapes.normalize('NFKC'));
+    // Some files hold brackets as they look; once the library has turned a piece around, those close before they open.
+    const isTurned = item.dir === 'rtl' && /^[^([{]*[)\]}].*[([{]/.test(str);
+    return [{ ...item, str: isTurned ? Array.from(str, (sign) => MIRRORED[sign] ?? sign).join('') : str }];
   });
   const pieces = inReadingOrder(texts);
   return pieces.map((piece, index) => written(piece, pieces[index - 1]) + between(piece, pieces[index + 1])).join('');

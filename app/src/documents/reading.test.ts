@@ -1,9 +1,11 @@
+import { once } from 'node:events';
 import { readFileSync, truncateSync } from 'node:fs';
 import jpeg from 'jpeg-js';
 import JSZip from 'jszip';
 import PDFDocument from 'pdfkit';
 import { expect, test } from 'vitest';
 import { extract } from './extract-text';
+import { faceOf, fontBytes } from './fonts';
 import { imageInfo } from './images';
 import { createPdf } from './pdf';
 import { pageText, withPdf } from './pdf-text';
@@ -115,6 +117,20 @@ test('right-to-left text stands at the right edge in reading order', async () =>
   expect(Math.abs(Math.max(...placed.map(({ right }) => right)) - (595.28 - 56))).toBeLessThan(1);
   const of = (text: string) => placed.find((item) => item.text.includes(text))!;
   expect(of('Acme').left).toBeLessThan(of('شركة').left);
+});
+
+test('Arabic is read as it is written from files that join letters and keep brackets as they are meant', async () => {
+  const lines = ['السلام عليكم خلال الأيام', 'الإيجار (السنوي) لا يزيد'];
+  const doc = new PDFDocument();
+  doc.font(fontBytes(faceOf('arabic', {})));
+  for (const line of lines) doc.text(line, { features: [] });
+  const pieces: Buffer[] = [];
+  doc.on('data', (piece: Buffer) => pieces.push(piece));
+  const ended = once(doc, 'end');
+  doc.end();
+  await ended;
+  const read = await readDocument(put('joined.pdf', Buffer.concat(pieces)));
+  for (const line of lines) expect(read).toContain(line);
 });
 
 test('a list of foreign names stands on the side of the text before it', async () => {
