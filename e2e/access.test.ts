@@ -117,6 +117,10 @@ test('a whole task is done by keyboard in the smallest window at twice its size,
 
   await heard('Needs your input: Which coast?');
   await expect.poll(focused).toBe('av-prompt');
+  const asked = page.getByRole('group', { name: 'Which coast?' }).getByText('Which coast?');
+  await expect
+    .poll(() => asked.evaluate((title) => title.contains(document.elementFromPoint(title.getBoundingClientRect().x + 9, title.getBoundingClientRect().y + 9))))
+    .toBe(true);
   found.question = await faults();
   await tabTo('North');
   await page.keyboard.press('ArrowDown');

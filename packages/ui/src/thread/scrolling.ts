@@ -1,6 +1,7 @@
 /**
  * Steers the area that a thread scrolls in. The end of the content is the only place it ever moves to by itself: below a
- * message just sent stands room for the answer, so that the end is where this message is at the top of the view.
+ * message just sent stands room for the answer, so that the end is where this message is at the top of the view. A question
+ * that is higher than the view is read from its beginning: there, that is the end.
  */
 import { prefersReducedMotion } from '../motion';
 
@@ -8,6 +9,7 @@ const NEAR = 80;
 const FAR = 400;
 const SHARE = 0.35; // of the way to the end, in each frame
 const TOP_GAP = 24;
+const QUESTION_GAP = 8;
 const PRESS_MS = 400;
 const REST_MS = 150;
 
@@ -18,6 +20,8 @@ export interface ScrollParts {
   room: HTMLElement;
   /** The person's last message. */
   lastSent(): HTMLElement | null;
+  /** The question that waits at the end of the content. */
+  question?(): Element | null;
   /** Called with whether the person has scrolled far away from the end, and whether something new came meanwhile. */
   onChange(away: boolean, news: boolean): void;
 }
@@ -35,7 +39,7 @@ function hasSent(before: readonly string[], now: readonly string[]): boolean {
   return now.length > before.length || (newest !== before.at(-1) && newest?.startsWith('pending-') === true);
 }
 
-export function steerScroll({ container, content, room, lastSent, onChange }: ScrollParts): ThreadScroll {
+export function steerScroll({ container, content, room, lastSent, question, onChange }: ScrollParts): ThreadScroll {
   let following = true;
   let pinned = false;
   let news = false;
@@ -52,7 +56,13 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   let pressedAt = Number.NEGATIVE_INFINITY;
   let rest: ReturnType<typeof setTimeout> | undefined;
 
-  const distance = () => container.scrollHeight - container.scrollTop - container.clientHeight;
+  function end(): number {
+    const last = container.scrollHeight - container.clientHeight;
+    const asked = question?.()?.getBoundingClientRect();
+    return asked ? Math.min(last, container.scrollTop + asked.top - container.getBoundingClientRect().top - QUESTION_GAP) : last;
+  }
+  /** Below 0 where the person reads on in a high question. */
+  const distance = () => end() - container.scrollTop;
 
   function tell(nextAway: boolean, nextNews: boolean): void {
     if (nextAway === away && nextNews === news) return;
@@ -95,7 +105,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
     const left = distance();
     if (left <= 1) {
       // To the very end: the next line would take up the rest, and the view would tremble.
-      if (left > 0) moveTo(container.scrollHeight);
+      if (left > 0) moveTo(end());
       look();
       return;
     }
@@ -106,7 +116,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
   function follow(): void {
     if (frame) return;
     if (prefersReducedMotion()) {
-      moveTo(container.scrollHeight);
+      if (distance() > 0) moveTo(end());
       look();
     } else glide();
   }
@@ -164,7 +174,7 @@ export function steerScroll({ container, content, room, lastSent, onChange }: Sc
       before = { items, sent };
       sizeRoom();
       if (!last) {
-        moveTo(container.scrollHeight);
+        moveTo(end());
         return;
       }
       if (hasSent(last.sent, sent)) {

@@ -16,12 +16,14 @@ export function useThreadScroll(rows: readonly UiRow[], anchor: string | undefin
   useLayoutEffect(() => {
     const container = areaOf(content.current!);
     if (!container) return;
+    const asked = content.current!.getElementsByClassName('av-ask');
     scroll.current = steerScroll({
       container,
       content: content.current!,
       room: room.current!,
       // Only the last stretch holds it, and a long thread has thousands of elements.
       lastSent: () => content.current!.querySelector('.av-thread__stretch:not(.is-earlier)')?.querySelector('[data-last-user]') ?? null,
+      question: () => [...asked].findLast((card) => !card.closest('.av-answered__card')) ?? null,
       onChange: (away, news) => setPlace({ away, news }),
     });
     return () => scroll.current?.stop();
