@@ -276,7 +276,7 @@ onPosix('brings back a large file and an ignored one that a command removed', as
 });
 
 onPosix('takes back what a chat in a folder of its own did to the project around it, and leaves other chats’ work there', async () => {
-  for (const name of ['README.md', 'list.txt', 'a.log', 'b.log']) writeFileSync(at(name), 'mine');
+  for (const name of ['README.md', 'list.txt', 'a.log', 'b.log', 'kept.txt']) writeFileSync(at(name), 'mine');
   writeFileSync(at('.gitignore'), '*.log\n');
   mkdirSync(at('letter'));
   const chat = await bench.newChat({ location: { directory: at('letter') } });
@@ -286,7 +286,7 @@ onPosix('takes back what a chat in a folder of its own did to the project around
     call('subagent', { agent: 'general', description: 'Help', prompt: 'Help' }),
     call('write', { filePath: '../helped.md', content: 'helper' }),
     { text: 'Helped.' },
-    call('shell', { command: 'echo draft > own.txt; mv ../list.txt ../old.txt; cd ..; rm *.log; echo other > others.md' }),
+    call('shell', { command: 'echo draft > own.txt; mv ../list.txt ../old.txt; cd ..; rm *.log; echo other > others.md; mkdir old; mv kept.txt old/' }),
     { text: 'Done.' },
   );
   await bench.ask(chat, 'Go');
@@ -298,9 +298,18 @@ onPosix('takes back what a chat in a folder of its own did to the project around
   const going = { messageID: message!.id, files: true };
   const { body } = await bench.call<{ files: WireDiff[] }>('POST', `/api/session/${chat}/revert/stage`, going);
   expect(body).toMatchObject({ lost: [], stayed: [], asides: [], unrecorded: false });
-  expect(body.files.map(({ file }) => file).sort()).toEqual(['../README.md', '../a.log', '../b.log', '../helped.md', '../list.txt', '../others.md', 'own.txt']);
+  expect(body.files.map(({ file }) => file).sort()).toEqual([
+    '../README.md',
+    '../a.log',
+    '../b.log',
+    '../helped.md',
+    '../kept.txt',
+    '../list.txt',
+    '../others.md',
+    'own.txt',
+  ]);
   expect(['README.md', 'list.txt', 'a.log', 'b.log'].map(read)).toEqual(['mine', 'mine', 'mine', 'mine']);
-  expect(readdirSync(bench.folder).sort()).toEqual(['.gitignore', 'README.md', 'a.log', 'b.log', 'letter', 'list.txt', 'neighbour.txt']);
+  expect(readdirSync(bench.folder).sort()).toEqual(['.gitignore', 'README.md', 'a.log', 'b.log', 'kept.txt', 'letter', 'list.txt', 'neighbour.txt']);
 });
 
 onPosix('leaves what another chat wrote while a command ran', async () => {

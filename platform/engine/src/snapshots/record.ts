@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Git } from './git';
 import { isFolder, isLink, MARKER, markOf, readMark } from './marks';
-import { canRead, createLook, FOLDER_ENTRY, walk } from './walk';
+import { canRead, createLook, FOLDER_ENTRY, look, walk } from './walk';
 
 export const LARGEST_FILE = 20 * 1024 * 1024;
 /** Of a file that a step of the agent names. */
@@ -150,15 +150,23 @@ export function createRecorder({ git, gitDir, workTree, own, most }: Place): Rec
     }
   }
 
+  /** Also takes the entries that stand for folders. */
+  function createKnownLook() {
+    const lookAt = createLook(workTree);
+    return (path: string) => {
+      if (!path.endsWith(`/${FOLDER_ENTRY}`)) return lookAt(path);
+      const found = look(join(workTree, path.slice(0, -FOLDER_ENTRY.length - 1)));
+      return found?.isDirectory() ? found : null;
+    };
+  }
+
   /** The files recorded so far, as they are now. */
   function lookAgain(withFolders: boolean): Map<string, string> {
     const found = new Map<string, string>();
-    const lookAt = createLook(workTree);
+    const lookAt = createKnownLook();
     for (const path of known!.marks.keys()) {
-      const isFolderEntry = path.endsWith(`/${FOLDER_ENTRY}`);
-      if (isFolderEntry && !withFolders) continue;
-      const now = lookAt(isFolderEntry ? path.slice(0, -FOLDER_ENTRY.length - 1) : path);
-      if (now && (!isFolderEntry || now.isDirectory())) found.set(path, markOf(now));
+      const now = withFolders || !path.endsWith(`/${FOLDER_ENTRY}`) ? lookAt(path) : null;
+      if (now) found.set(path, markOf(now));
     }
     return found;
   }
@@ -180,7 +188,7 @@ export function createRecorder({ git, gitDir, workTree, own, most }: Place): Rec
       const { marks, bare } = known;
       const found = new Map<string, string>();
       const named = new Set(exact);
-      const lookAt = createLook(workTree);
+      const lookAt = createKnownLook();
       for (const path of files) {
         const now = lookAt(path);
         if (now && (!marks.has(path) || (bare.has(path) && named.has(path)))) found.set(path, markOf(now));

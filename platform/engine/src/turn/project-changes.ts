@@ -2,35 +2,45 @@
  * Changes that a chat in a folder of its own makes in the project around it. Other chats work there at the same time, so only
  * what the step's calls name counts as theirs, and nothing else is recorded: the folder may hold all that the person has.
  */
-import { realpathSync } from 'node:fs';
-import { dirname, relative } from 'node:path';
+import { realpathSync, statSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { FOLDER_ENTRY } from '../snapshots/walk';
 import type { ProjectStates } from '../store/records';
 import type { Snapshots } from '../tool';
 import { isWithin, slashes } from '../tools/places';
-import { touchedBy } from './touched';
+import { filesIn, touchedBy } from './touched';
+
+const entryOf = (folder: string) => `${folder}/${FOLDER_ENTRY}`;
 
 /** The project's state before a step; null when its calls name nothing there. */
 export async function beforeInProject(snapshots: Snapshots, project: string, directory: string, inputs: readonly unknown[]): Promise<ProjectStates | null> {
   const own = slashes(relative(realpathSync(project), realpathSync(directory)));
-  const touched = touchedBy(project, inputs, true, directory);
+  // Twice, as "mv a ..": what comes before a folder may go there.
+  const touched = touchedBy(project, [...inputs, ...inputs], true, directory);
   const elsewhere = (file: string) => file !== own && !file.startsWith(`${own}/`);
   const files = touched.files.filter(elsewhere);
-  const named = [...files, ...touched.free.filter(elsewhere)];
+  const folders = touched.folders.filter(elsewhere);
+  const named = [...files, ...folders, ...touched.free.filter(elsewhere)];
   if (!named.length) return null;
   const start = await snapshots.take(project, true);
-  const from = start && ((await snapshots.cover(project, files, touchedBy(project, inputs, false, directory).files)) ?? start);
+  const from = start && ((await snapshots.cover(project, [...files, ...folders.map(entryOf)], touchedBy(project, inputs, false, directory).files)) ?? start);
   return from ? { directory: project, from, files: named, named: true } : null;
 }
 
 /** The same with the state after the step and the files that it changed; null when there are none. */
 export async function afterInProject(snapshots: Snapshots, begun: ProjectStates, sessionID: string): Promise<ProjectStates | null> {
   const { directory, from } = begun;
-  await snapshots.cover(directory, begun.files, []).catch(() => null); // the others still count
+  const root = realpathSync(directory);
+  const there = begun.files.flatMap((name) => {
+    const isFolder = statSync(join(root, name), { throwIfNoEntry: false })?.isDirectory();
+    return isFolder ? [entryOf(name), ...filesIn(join(root, name)).map((file) => slashes(relative(root, file)))] : name;
+  });
+  await snapshots.cover(directory, there, []).catch(() => null); // the others still count
   const to = await snapshots.take(directory, true);
   if (!to || to === from) return null;
   const named = new Set(begun.files);
   const isNamed = (file: string): boolean => named.has(file) || (file.includes('/') && isNamed(dirname(file)));
-  const files = (await snapshots.changed(directory, from, to, begun.files)).filter(isNamed);
+  const files = (await snapshots.changed(directory, from, to, there)).filter(isNamed);
   if (!files.length) return null;
   for (const state of [from, to]) await snapshots.keep(directory, state, sessionID);
   return { ...begun, to, files };

@@ -19,7 +19,7 @@ const wordsIn = (text: string) => [
   ...[...text.matchAll(/"([^"\n]+)"|'([^'\n]+)'|[^\s'"`()<>;|&,=]+/g)].map(([word, double, single]) => double ?? single ?? word),
 ];
 
-function filesIn(folder: string): string[] {
+export function filesIn(folder: string): string[] {
   const files: string[] = [];
   const folders = [folder];
   for (let next = folders.pop(); next && files.length < MOST_FILES; next = folders.pop()) {
@@ -35,6 +35,7 @@ export interface Touched {
   files: string[];
   /** Nothing is there yet: what will be is the step's work. */
   free: string[];
+  folders: string[];
   /** Whole paths that lie elsewhere. */
   outside: string[];
 }
@@ -45,6 +46,7 @@ export function touchedBy(directory: string, inputs: readonly unknown[], withFol
   const bases = [realpathSync(start)];
   const files = new Set<string>();
   const free = new Set<string>();
+  const folders = new Set<string>();
   const outside = new Set<string>();
   for (const word of inputs.flatMap(textsIn).flatMap(wordsIn).slice(0, MOST_WORDS)) {
     if (!word || word.length > 1000 || word.includes('\0')) continue;
@@ -60,6 +62,7 @@ export function touchedBy(directory: string, inputs: readonly unknown[], withFol
         else if (found?.isDirectory()) {
           // A command may go there first.
           if (!bases.includes(path)) bases.push(path);
+          folders.add(path);
           if (withFolders) for (const file of filesIn(path)) files.add(file);
         } else if (PATTERN.test(word)) {
           const fits = picomatch(basename(path), { dot: true });
@@ -71,5 +74,5 @@ export function touchedBy(directory: string, inputs: readonly unknown[], withFol
     }
   }
   const named = (paths: Iterable<string>) => [...paths].map((path) => slashes(relative(root, path)));
-  return { files: named(files), free: named(free), outside: [...outside] };
+  return { files: named(files), free: named(free), folders: named(folders), outside: [...outside] };
 }
