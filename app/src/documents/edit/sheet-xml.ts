@@ -267,6 +267,12 @@ export function openSheet(given: string, sharedStrings: () => string[]) {
       }
       return found;
     },
+    /** The last row in which something is to be seen; in a form, formulas wait below it for their values. */
+    lastShown: (): number =>
+      Math.max(
+        0,
+        rows.findLastIndex((row) => row && cellsOf(row).some((cell) => cell && isFilled(savedIn(cell)) && savedIn(cell).value !== '')),
+      ),
     hides: (row: number): boolean => isOn(attribute(rows[row]?.attributes ?? '', 'hidden')),
     cell(row: number, column: number): SavedCell | undefined {
       const entry = rows[row];

@@ -148,6 +148,13 @@ test('a list that is added up below takes in new rows at both ends, in the look 
   expect(styles[0]).toBe(styles[1]);
 });
 
+test('a form is filled on its next free line, where its formulas wait', async () => {
+  const waiting = [2, 3, 4].map((row) => [null, null, `=IF(A${row}="","",B${row}*2)`]);
+  await createXlsx(at('form.xlsx'), { sheets: [{ rows: [['Item', 'Cost', 'Twice'], ['Ink', 5, waiting[0]![2]], ...waiting.slice(1)] }] });
+  await editXlsx(at('form.xlsx'), at('filled.xlsx'), [{ op: 'appendRows', rows: [['Pens', 6, null]] }]);
+  expect(await readDocument(at('filled.xlsx'))).toContain('3: | Pens | 6 | 12 (=IF(A3="","",B3*2)) |');
+});
+
 test('a heading of a table is also its name in formulas', async () => {
   const { parts, cell } = await edited([{ op: 'set', cells: { B1: 'Pieces', D2: '=Inv[@Pieces]+1' } }]);
   expect(parts['xl/tables/table1.xml']).toMatch(/name="Pieces".*<calculatedColumnFormula>Inv\[\[#This Row\],\[Pieces\]\]\*10</);

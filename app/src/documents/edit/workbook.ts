@@ -106,7 +106,8 @@ export async function editXlsx(input: string, output: string, given: unknown): P
   function fill(sheet: OpenSheet, at: number, rows: CellValue[][], number: number): void {
     for (const [index, values] of rows.entries()) {
       const row = at + index;
-      for (const [column, value] of values.entries()) put(sheet, row, column + 1, value, number);
+      for (const [column, value] of values.entries())
+        if (value !== null || sheet.cell(row, column + 1)?.formula === undefined) put(sheet, row, column + 1, value, number);
       for (const table of book.tables()) {
         if (table.sheet !== sheet || table.top + table.headerRows > row || table.bottom - table.totalsRows < row) continue;
         const model = row > table.top + table.headerRows ? row - 1 : at + rows.length;
@@ -141,7 +142,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
       case 'appendRows': {
         const sheet = sheetOf(name, number);
         const values = rowValues(sheet.name, rows);
-        const last = sheet.xml.filled().lastRow;
+        const last = sheet.xml.lastShown();
         if (last > 1) for (const index of values.keys()) sheet.xml.dressRow(last + 1 + index, last);
         growTable(sheet, last + 1, values);
         fill(sheet, last + 1, values, number);
