@@ -28,9 +28,9 @@ const PLAIN = /`+| +|[\s\S][^\\`*_![<hH ]*/y;
 
 const EMPHASIS = [
   { mark: '**', type: 'strong', closing: /[^\s]\*\*(?!\*)/g },
-  { mark: '__', type: 'strong', closing: /[^\s]__(?!_)/g },
+  { mark: '__', type: 'strong', closing: /[^\s]__(?![\p{L}\p{N}_])/gu },
   { mark: '*', type: 'em', closing: /[^\s*]\*(?!\*)/g },
-  { mark: '_', type: 'em', closing: /[^\s_]_(?!_)/g },
+  { mark: '_', type: 'em', closing: /[^\s_]_(?![\p{L}\p{N}_])/gu },
 ] as const;
 
 function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
@@ -56,6 +56,8 @@ export function parseInline(text: string, insideLink = false, depth = 0): Inline
   };
 
   const emphasis = (): boolean => {
+    // "my_final_report.pdf" is a name.
+    if (text[at] === '_' && /[\p{L}\p{N}]$/u.test(text.slice(Math.max(0, at - 2), at))) return false;
     for (const { mark, type, closing } of EMPHASIS) {
       const start = at + mark.length;
       if (!text.startsWith(mark, at) || unclosed.has(mark) || !/\S/.test(text[start] ?? ' ')) continue;

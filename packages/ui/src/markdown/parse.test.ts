@@ -31,7 +31,7 @@ function outline(blocks: MarkdownBlock[]): string {
 
 describe('blocks', () => {
   test.each([
-    ['a heading loses its closing run of hashes', '# C#', 'h1(C)'],
+    ['a heading loses its closing run of hashes', '# C# ##', 'h1(C#)'],
     ['an unclosed fence makes the rest code', '```Js\na\n\nb', 'code:js(a\n\nb)'],
     ['a fence closes only with its own character', '~~~\n```\n~~~~\nx', 'code:(```) p(x)'],
     ['a fence line with two words is text', '``` js title', 'p(``` js title)'],
@@ -69,7 +69,7 @@ describe('inline forms', () => {
     ['**a *b* c**', [wrap('strong', text('a '), wrap('em', text('b')), text(' c'))]],
     ['***a***', [wrap('strong', wrap('em', text('a')))]],
     ['*a **b** c*', [wrap('em', text('a '), wrap('strong', text('b')), text(' c'))]],
-    ['snake_case_name', [text('snake'), wrap('em', text('case')), text('name')]],
+    ['my_final_report.pdf, _so_', [text('my_final_report.pdf, '), wrap('em', text('so'))]],
     ['2 * 3 * 4', [text('2 * 3 * 4')]],
     ['``a ` b``', [{ type: 'code', text: 'a ` b' }]],
     ['a  \nb\nc', [text('a'), { type: 'break' }, text('b\nc')]],
