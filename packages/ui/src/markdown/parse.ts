@@ -152,7 +152,7 @@ function blockAt(lines: string[], at: number, depth: number, recall: Recall): Fo
   if (RULE.test(line)) return { end: at + 1, parse: () => ({ type: 'rule' }) };
   const heading = HEADING.exec(line);
   if (heading) {
-    const text = heading[2]!.trimEnd().replace(/(?<=^|\s)#+$/, '').trimEnd();
+    const text = heading[2]!.trimEnd().replace(/(?<=^|\s)#+$/, '');
     return { end: at + 1, parse: () => ({ type: 'heading', level: heading[1]!.length, children: parseInline(text.trim()) }) };
   }
   if (QUOTE.test(line)) return quote(lines, at, depth, recall);
