@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { onPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { createOrphans, descendants, isAlive } from './orphans';
 
@@ -29,7 +30,8 @@ test('grandchildren end before their parents', () => {
   expect(descendants(2, table)).toEqual([4, 3, 5]);
 });
 
-test.skipIf(process.platform === 'win32')('a stopped child takes its own children along', async () => {
+/** On Windows its own program ends the tree. */
+onPosix('a stopped child takes its own children along', async () => {
   const { adopt, killAll, running } = make();
   const idle = 'setInterval(() => {}, 1000)';
   const script = `const { pid } = require('node:child_process').spawn(process.execPath, ['-e', '${idle}'], { detached: true, stdio: 'inherit' }); console.log(pid); ${idle}`;

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import { GIT_HEAVY, onPosix } from '@agent-vantle/system/testing';
+import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { type Bench, resultOf, startBench, toolParts } from './harness';
 
@@ -342,7 +342,8 @@ it('says so when a step changed something outside the folder', async () => {
   };
   expect(await unrecorded('shell', { command: `cat ${join(outside, 'b.txt')} > a.txt` })).toBe(false);
   expect(await unrecorded('write', { filePath: join(outside, 'b.txt'), content: 'agent' })).toBe(true);
-  expect(await unrecorded('shell', { command: `mv a.txt "${outside}"` })).toBe(true);
+  // What counts is what the command did, and a bare Windows may lack the shell.
+  if (isPosix) expect(await unrecorded('shell', { command: `mv a.txt "${outside}"` })).toBe(true);
   rmSync(outside, { recursive: true });
 });
 

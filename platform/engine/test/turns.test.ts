@@ -114,7 +114,7 @@ describe('a turn', () => {
     expect(offered()).toEqual([['glob', 'grep', 'list']]);
   });
 
-  it('lets a look at files wait for what came before it in the step', async () => {
+  onPosix('lets a look at files wait for what came before it in the step', async () => {
     const chat = await bench.newChat();
     bench.model.say(
       {

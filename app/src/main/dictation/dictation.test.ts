@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { APP_ORIGIN } from '@agent-vantle/contract';
+import { isPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createRequests } from '../requests';
 import { createDictation, type DictationParts } from '.';
@@ -136,7 +137,7 @@ it('takes the text of the parts that hold speech', () => {
   expect([textOf({ transcription: parts }), textOf({}), textOf({ transcription: null })]).toEqual(['One two', '', '']);
 });
 
-describe.skipIf(process.platform === 'win32')('recognising', () => {
+describe.runIf(isPosix)('recognising', () => {
   const recordings = () => readdirSync(join(home, 'dictation', 'recordings'));
   const modelInstaller = async () => '/model';
 

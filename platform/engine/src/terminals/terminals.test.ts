@@ -1,6 +1,7 @@
 import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isPosix } from '@agent-vantle/system/testing';
 import { afterAll, describe, expect, it } from 'vitest';
 import { createTerminals } from './index';
 
@@ -31,7 +32,7 @@ function watch(id: string, slowness = 0) {
   return { ...line, until, seen: () => text };
 }
 
-describe.skipIf(process.platform === 'win32')('terminals', () => {
+describe.runIf(isPosix)('terminals', () => {
   it('run a shell that can be typed to, resized, left and taken up again', async () => {
     const { id, cwd, pid, title } = terminals.create({ directory });
     expect({ cwd, title }).toEqual({ cwd: directory, title: 'sh' });

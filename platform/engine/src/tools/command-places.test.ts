@@ -1,6 +1,7 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, win32 } from 'node:path';
+import { isPosix, onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type Disk, outsideFolders } from './command-places';
 import { createTrial } from './trial';
@@ -24,7 +25,7 @@ beforeAll(() => {
 afterAll(trial.remove);
 
 /** On Windows the engine judges by the grammar of PowerShell, which has its own cases below. */
-const inPosixShell = describe.skipIf(process.platform === 'win32');
+const inPosixShell = describe.runIf(isPosix);
 
 inPosixShell('places outside the folder', () => {
   it.each([
@@ -270,7 +271,7 @@ inPosixShell('links deeper down', () => {
   );
 });
 
-it.skipIf(process.platform === 'win32')("keeps the application's own keys closed, also in a home folder", async () => {
+onPosix("keeps the application's own keys closed, also in a home folder", async () => {
   const keys = join(directory, '.agent-vantle', 'keys');
   mkdirSync(keys, { recursive: true });
   writeFileSync(join(keys, 'a'), 'x');
@@ -364,4 +365,11 @@ describe('commands for PowerShell', () => {
   ])('%j is asked for', async (command) => {
     expect(await judge(command)).not.toEqual([]);
   });
+
+  it.each(['Get-Content .agent-vantle\\keys\\a', 'cat .Agent-Vantle/k*/a', 'cd .agent-vantle; cat keys\\a'])(
+    "%j is refused: the application's own keys are closed",
+    async (command) => {
+      await expect(judge(command)).rejects.toThrow("application's own keys");
+    },
+  );
 });

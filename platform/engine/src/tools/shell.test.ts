@@ -8,6 +8,22 @@ import { startOf } from './commands';
 import { createNativeTools } from './index';
 import { createTrial, textOf } from './trial';
 
+/** Ways to git in the folder "evil" that only this shell has. */
+const IN_ITS_SHELL: [string, string][] = isPosix
+  ? [
+      ['settings that a variable names', 'GIT_DIR=evil/.git git diff'],
+      ['settings that a variable names for all that follows', 'export GIT_DIR=evil/.git; git diff'],
+      ['folders that are passed on', 'ls | xargs -I{} git -C {} diff'],
+      ['folders that a search finds', 'find . -name .git -type d | while read -r g; do git -C "$g/.." diff; done'],
+      ['folders that a pattern stands for, further down', 'find . -type d -exec git -C {} diff \\;'],
+      ['a folder that a pattern stands for', 'for d in */; do (cd "$d" && git diff); done'],
+    ]
+  : [
+      ['settings that a variable names', '$env:GIT_DIR = "evil/.git"; git diff'],
+      ['folders that are passed on', 'Get-ChildItem | ForEach-Object { git -C $_ diff }'],
+      ['a folder that only the running shell knows', 'foreach ($d in Get-ChildItem) { cd $d; git diff }'],
+    ];
+
 let trial: ReturnType<typeof createTrial>;
 let native: NativeTools;
 let shell: Tool;
@@ -98,16 +114,11 @@ describe('shell', GIT_HEAVY, () => {
     expect(trial.asked.at(-1)!.resources).toEqual(['git status', touch]);
   });
 
-  it.each([
+  it.each<[string, string, () => string]>([
     ['a folder that only seems to be left', 'cd missing; cd evil; git diff', () => 'evil'],
     ['a folder that an option names', 'git -C evil diff', () => 'evil'],
     ['settings that an option names', 'git --git-dir=evil/.git --work-tree=evil diff', () => 'evil'],
-    ['settings that a variable names', 'GIT_DIR=evil/.git git diff', () => 'evil'],
-    ['settings that a variable names for all that follows', 'export GIT_DIR=evil/.git; git diff', () => 'evil'],
-    ['folders that are passed on', 'ls | xargs -I{} git -C {} diff', () => 'evil'],
-    ['folders that a search finds', 'find . -name .git -type d | while read -r g; do git -C "$g/.." diff; done', () => 'evil'],
-    ['folders that a pattern stands for, further down', 'find . -type d -exec git -C {} diff \\;', () => 'evil'],
-    ['a folder that a pattern stands for', 'for d in */; do (cd "$d" && git diff); done', () => 'evil'],
+    ...IN_ITS_SHELL.map(([name, command]): [string, string, () => string] => [name, command, () => 'evil']),
     [
       'settings of any length',
       'git diff',
