@@ -148,6 +148,34 @@ test('a list that is added up below takes in new rows at both ends, in the look 
   expect(styles[0]).toBe(styles[1]);
 });
 
+test('new rows of a list go above its total', async () => {
+  await createXlsx(at('sum.xlsx'), {
+    sheets: [
+      {
+        rows: [
+          ['Item', 'Cost'],
+          ['Ink', 5],
+          ['Pens', 6],
+          ['Total', '=SUM(B2:B3)'],
+        ],
+      },
+    ],
+  });
+  const answer = await editXlsx(at('sum.xlsx'), at('sum2.xlsx'), [
+    {
+      op: 'appendRows',
+      rows: [
+        ['Glue', 1],
+        ['Tape', '=LEN(A6)/2'],
+      ],
+    },
+  ]);
+  expect(answer).toBe('added 2 row(s) to "Sheet1" above its total, from row 4 on');
+  expect(await readDocument(at('sum2.xlsx'))).toContain('5: | Tape | 2 (=LEN(A5)/2) |\n6: | Total | 14 (=SUM(B2:B5)) |');
+  await editXlsx(at('sum.xlsx'), at('sum3.xlsx'), [{ op: 'appendRows', rows: [['Mean', '=AVERAGE(B2:B3)']] }]);
+  expect(await readDocument(at('sum3.xlsx'))).toContain('5: | Mean | 5.5 (=AVERAGE(B2:B3)) |');
+});
+
 test('a form is filled on its next free line, where its formulas wait', async () => {
   const waiting = [2, 3, 4].map((row) => [null, null, `=IF(A${row}="","",B${row}*2)`]);
   await createXlsx(at('form.xlsx'), { sheets: [{ rows: [['Item', 'Cost', 'Twice'], ['Ink', 5, waiting[0]![2]], ...waiting.slice(1)] }] });

@@ -134,6 +134,43 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     book.moveRows(sheet, { sheet: sheet.name, at, removed, inserted });
   }
 
+  function insertRows(sheet: OpenSheet, first: number, values: CellValue[][], number: number): void {
+    const isBelowHeadings =
+      first <= 2 || book.isHeaded(sheet, first) || book.tables().some((table) => table.sheet === sheet && table.top + table.headerRows === first);
+    moveRows(sheet, first, 0, values.length, number);
+    for (const index of values.keys()) sheet.xml.dressRow(first + index, isBelowHeadings ? first + values.length : first - 1);
+    growTable(sheet, first, values);
+    fill(sheet, first, values, number);
+  }
+
+  /** Adds up the rows above it, which those rows don't do themselves. */
+  function isTotal(sheet: OpenSheet, row: number): boolean {
+    if (book.tables().some((table) => table.sheet === sheet && table.bottom === row && table.totalsRows > 0)) return true;
+    const formulas = book.formulaBook();
+    const sums = (at: number, column: number): boolean => {
+      const formula = sheet.cell(at, column)?.formula;
+      const areas = formula ? readsOf(formulas, formula, { sheet, row: at, column }).areas : [];
+      return areas.some((area) => area.bottom > area.top && contains(area, { sheet, row: at - 1, column }) && area.bottom === at - 1);
+    };
+    return Array.from({ length: sheet.columnCount }, (_, column) => column + 1).some((column) => sums(row, column) && !sums(row - 1, column));
+  }
+
+  /** The same rows for one row further up, if their formulas read nothing but their own row. */
+  function oneRowUp(sheet: OpenSheet, first: number, rows: CellValue[][]): CellValue[][] | undefined {
+    const formulas = book.formulaBook();
+    let isOwn = true;
+    const moved = rows.map((cells, index) =>
+      cells.map((cell, column) => {
+        if (cell === null || typeof cell !== 'object' || !('formula' in cell)) return cell;
+        const row = first + index;
+        const { areas } = readsOf(formulas, cell.formula ?? '', { sheet, row, column: column + 1 });
+        isOwn &&= areas.every((area) => area.sheet === sheet && area.top === row && area.bottom === row);
+        return { formula: shiftFormula(cell.formula ?? '', -1, 0) };
+      }),
+    );
+    return isOwn ? moved : undefined;
+  }
+
   async function apply(operation: Operation, number: number): Promise<string> {
     const { op, sheet: name, rows, at } = operation;
     switch (op) {
@@ -143,6 +180,11 @@ export async function editXlsx(input: string, output: string, given: unknown): P
         const sheet = sheetOf(name, number);
         const values = rowValues(sheet.name, rows);
         const last = sheet.xml.lastShown();
+        const above = isTotal(sheet, last) ? oneRowUp(sheet, last + 1, values) : undefined;
+        if (above) {
+          insertRows(sheet, last, above, number);
+          return `added ${values.length} row(s) to "${sheet.name}" above its total, from row ${last} on`;
+        }
         if (last > 1) for (const index of values.keys()) sheet.xml.dressRow(last + 1 + index, last);
         growTable(sheet, last + 1, values);
         fill(sheet, last + 1, values, number);
@@ -151,13 +193,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
       case 'insertRows': {
         const sheet = sheetOf(name, number);
         const values = rowValues(sheet.name, rows);
-        const first = atLeastOne(at);
-        const isBelowHeadings =
-          first <= 2 || book.isHeaded(sheet, first) || book.tables().some((table) => table.sheet === sheet && table.top + table.headerRows === first);
-        moveRows(sheet, first, 0, values.length, number);
-        for (const index of values.keys()) sheet.xml.dressRow(first + index, isBelowHeadings ? first + values.length : first - 1);
-        growTable(sheet, first, values);
-        fill(sheet, first, values, number);
+        insertRows(sheet, atLeastOne(at), values, number);
         return `inserted ${values.length} row(s) at ${at}`;
       }
       case 'deleteRows': {
