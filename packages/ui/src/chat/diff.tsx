@@ -79,10 +79,12 @@ export function DiffList({ files, compact, onOpen }: DiffListProps) {
                 </span>
               </button>
               <span className={`av-badge ${tone}`}>{word}</span>
-              <span className="av-changes__counts av-number" dir="ltr">
-                {file.additions > 0 && <span className="is-add">+{file.additions}</span>}{' '}
-                {file.deletions > 0 && <span className="is-del">-{file.deletions}</span>}
-              </span>
+              {file.additions + file.deletions > 0 && (
+                <span className="av-changes__counts av-number" dir="ltr">
+                  {file.additions > 0 && <span className="is-add">+{file.additions}</span>}{' '}
+                  {file.deletions > 0 && <span className="is-del">-{file.deletions}</span>}
+                </span>
+              )}
               {onOpen && file.status !== 'deleted' && (
                 <IconButton icon="external" label={strings.preview(file.path)} className="is-small" onClick={() => onOpen(file)} />
               )}

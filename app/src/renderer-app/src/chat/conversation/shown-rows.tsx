@@ -72,8 +72,8 @@ function createCards(chatId: string, folder: string): (rows: readonly ThreadRow[
 function isWorthTelling(line: StepLine): boolean {
   if (line.kind === 'connectors') return line.loaded.length + line.empty.length + line.failed.length > 0;
   if (line.kind !== 'approval') return true;
-  // A step that they refused says so itself.
-  return line.automatic ? line.decision === 'denied' || line.scope !== 'folder' : line.decision === 'allowed';
+  // What they answered themselves for one step, the step says.
+  return line.automatic ? line.decision === 'denied' || line.scope !== 'folder' : line.decision === 'allowed' && line.scope !== 'once';
 }
 
 /** Without the lines about work that was taken back. */
