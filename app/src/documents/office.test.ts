@@ -177,6 +177,15 @@ async function deck(): Promise<string> {
   return file;
 }
 
+test('a new slide takes the places and letters of the deck that it goes into', async () => {
+  await deckTools.create({ path: at('styled.pptx'), slides: [{ title: 'Old', points: ['a', 'b', 'c', 'd', 'e'] }] });
+  await editPptx(at('styled.pptx'), at('styled2.pptx'), [{ op: 'addSlide', title: 'New', bullets: ['one'] }]);
+  const { parts, slides } = await openPptx(readFileSync(at('styled2.pptx')));
+  const added = parts.xml(slides().at(-1)!.part);
+  expect(els(added, 'p', 'ph')).toHaveLength(2);
+  expect(serialize(added)).not.toMatch(/typeface|sz=/);
+});
+
 test('slides are changed, moved, added and removed without leaving links to nothing', async () => {
   const answer = await editPptx(await deck(), at('edited.pptx'), [
     { op: 'deleteSlide', slide: 2 },

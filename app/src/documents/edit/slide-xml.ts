@@ -1,4 +1,4 @@
-/** The XML of a new slide with a title and text, drawn as plain boxes over the deck's own background. */
+/** The XML of a new slide with a title and text: in the places that the deck's layout has for them, else as plain boxes over its background. */
 import { isRtl, plain } from '../inline';
 import { NS } from '../office/xml';
 import { escapeXml } from '../xml-text';
@@ -9,7 +9,13 @@ export interface NewSlide {
   text: string;
 }
 
-export function slideXml({ title, bullets, text }: NewSlide, cx: number, cy: number): string {
+/** A layout's own places for a title and for text, as a slide names them. */
+export interface Places {
+  title: string;
+  content: string;
+}
+
+export function slideXml({ title, bullets, text }: NewSlide, cx: number, cy: number, places?: Places): string {
   const margin = cx * 0.045;
   const rtl = isRtl([title, text, ...(bullets ?? [])].join(' '));
 
@@ -21,6 +27,14 @@ export function slideXml({ title, bullets, text }: NewSlide, cx: number, cy: num
       `<a:r><a:rPr ${look}><a:latin typeface="Arial"/><a:cs typeface="Arial"/></a:rPr><a:t>${escapeXml(plain(words))}</a:t></a:r></a:p>`,
     ].join('');
   };
+  const placed = (id: number, name: string, place: string, texts: string[], isPlain = false) => {
+    const look = `${isPlain ? ' marL="0" indent="0"' : ''}${rtl ? ' algn="r" rtl="1"' : ''}`;
+    const paragraphs = texts.map((words) => `<a:p><a:pPr${look}>${isPlain ? '<a:buNone/>' : ''}</a:pPr><a:r><a:t>${escapeXml(plain(words))}</a:t></a:r></a:p>`);
+    return [
+      `<p:sp><p:nvSpPr><p:cNvPr id="${id}" name="${name}"/><p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr><p:nvPr>${place}</p:nvPr></p:nvSpPr><p:spPr/>`,
+      `<p:txBody><a:bodyPr><a:normAutofit/></a:bodyPr><a:lstStyle/>${paragraphs.join('')}</p:txBody></p:sp>`,
+    ].join('');
+  };
   const box = (id: number, name: string, y: number, height: number, paragraphs: string) => {
     const [left, top, width, tall] = [margin, y, cx - 2 * margin, height].map(Math.round);
     return [
@@ -30,17 +44,19 @@ export function slideXml({ title, bullets, text }: NewSlide, cx: number, cy: num
     ].join('');
   };
 
-  const content = bullets
-    ? bullets.map((words) => paragraph(words, 2000, { bullet: true }))
-    : text
-      ? text.split('\n').map((words) => paragraph(words, 2000))
-      : [];
+  const lines = bullets ?? (text ? text.split('\n') : []);
+  const content = lines.map((words) => paragraph(words, 2000, { bullet: Boolean(bullets) }));
+  const shapes = places
+    ? [title && placed(2, 'Title', places.title, [title]), lines.length > 0 ? placed(3, 'Content', places.content, lines, !bullets) : '']
+    : [
+        title && box(2, 'Title', cy * 0.05, cy * 0.16, paragraph(title, 3000, { bold: true })),
+        content.length > 0 ? box(3, 'Content', cy * 0.24, cy * 0.7, content.join('')) : '',
+      ];
   return [
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>',
     `<p:sld xmlns:a="${NS.a}" xmlns:r="${NS.r}" xmlns:p="${NS.p}"><p:cSld><p:spTree>`,
     '<p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>',
-    title && box(2, 'Title', cy * 0.05, cy * 0.16, paragraph(title, 3000, { bold: true })),
-    content.length > 0 ? box(3, 'Content', cy * 0.24, cy * 0.7, content.join('')) : '',
+    ...shapes,
     '</p:spTree></p:cSld><p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:sld>',
   ].join('');
 }

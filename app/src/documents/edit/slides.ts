@@ -9,7 +9,7 @@ import { children, els, NS, replaceAcross, replaceInParagraphs, textOf } from '.
 import { DocError, writeInProject } from '../paths';
 import { replaceOnChart, setChart } from './chart-data';
 import { type Operation, operationsOf, refusal, replaceText, textField } from './operations';
-import { slideXml } from './slide-xml';
+import { type Places, slideXml } from './slide-xml';
 
 const SLIDE_TYPE = 'application/vnd.openxmlformats-officedocument.presentationml.slide+xml';
 
@@ -145,14 +145,23 @@ export async function editPptx(input: string, output: string, given: unknown): P
     return `moved slide ${from} to ${position}`;
   }
 
-  function layoutPart(): string {
-    for (const { part } of slides()) {
-      const layout = parts.links(part).find(({ type, target }) => type === REL.layout && target);
-      if (layout) return layout.target!;
-    }
-    const first = parts.names().find((name) => /^ppt\/slideLayouts\/slideLayout\d+\.xml$/.test(name));
+  /** A layout with one place for a title and one for text, taken from the slides around it where they have one. */
+  function layoutFor(position: number): { layout: string; places?: Places } {
+    const all = slides();
+    const near = [...all.slice(0, position).reverse(), ...all.slice(position)].flatMap(({ part }) => parts.linked(part, 'slideLayout'));
+    const [first = parts.names().find((name) => /^ppt\/slideLayouts\/slideLayout\d+\.xml$/.test(name))] = near;
     if (!first) throw new DocError('This presentation has no slide layout to base a new slide on.');
-    return first;
+    // Layouts of another master may have another background.
+    const related = parts.linked(first, 'slideMaster').flatMap((master) => parts.linked(master, 'slideLayout'));
+    const layouts = new Set([...near, ...related]);
+    for (const layout of layouts) {
+      const holders = els(parts.xml(layout), 'p', 'ph').filter((holder) => !/^(?:dt|ftr|sldNum)$/.test(holder.getAttribute('type') ?? ''));
+      const [title, content, ...others] = holders.sort((a, b) => Number(b.getAttribute('type') === 'title') - Number(a.getAttribute('type') === 'title'));
+      if (title?.getAttribute('type') !== 'title' || !content || others.length > 0 || !/^(?:|body|obj)$/.test(content.getAttribute('type') ?? '')) continue;
+      const named = ['type', 'idx'].flatMap((name) => (content.hasAttribute(name) ? [` ${name}="${content.getAttribute(name)}"`] : []));
+      return { layout, places: { title: '<p:ph type="title"/>', content: `<p:ph${named.join('')}/>` } };
+    }
+    return { layout: first };
   }
 
   function slideList(): Element {
@@ -168,13 +177,13 @@ export async function editPptx(input: string, output: string, given: unknown): P
     const all = slides();
     const position = after === undefined || after === null ? all.length : whole(after);
     if (!(position >= 0 && position <= all.length)) throw refusal(number, `after must be 0-${all.length}.`);
-    const layout = layoutPart();
+    const { layout, places } = layoutFor(position);
     let free = 1;
     while (parts.has(`ppt/slides/slide${free}.xml`)) free++;
     const part = `ppt/slides/slide${free}.xml`;
     const size = els(pres, 'p', 'sldSz')[0];
     const content = { title: textField(title), text: textField(text), ...(Array.isArray(bullets) && { bullets: bullets.map(textField) }) };
-    const xml = slideXml(content, Number(size?.getAttribute('cx')) || 12_192_000, Number(size?.getAttribute('cy')) || 6_858_000);
+    const xml = slideXml(content, Number(size?.getAttribute('cx')) || 12_192_000, Number(size?.getAttribute('cy')) || 6_858_000, places);
     const id = parts.add(PRESENTATION, part, xml, 'slide', SLIDE_TYPE);
     const target = posix.relative('ppt/slides', layout);
     parts.put(
