@@ -126,9 +126,10 @@ describe('the pages', () => {
   });
 
   it('runs from right to left only in Arabic', () => {
-    const root = (language: string, family: string) =>
-      /<html[^>]*>/.exec(buildGuidelinesHtml({ ...BRAND, language, direction: { family } }, { css: '', directions: true }))![0];
+    const root = (language: string, family: string, story = BRAND.story) =>
+      /<html[^>]*>/.exec(buildGuidelinesHtml({ ...BRAND, language, story, direction: { family } }, { css: '', directions: true }))![0];
     expect([root('en', 'heritage'), root('ar-EG', 'swiss')]).toEqual(['<html lang="en">', '<html lang="ar-EG" dir="rtl">']);
+    expect(root('en', 'magazine', { mission: '«نخبز لأهل الحي»' })).toContain('dir="rtl"');
   });
 });
 

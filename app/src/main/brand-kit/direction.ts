@@ -154,7 +154,9 @@ export function hashStr(text: string): number {
 
 const isOneOf = <Key extends string>(table: Record<Key, unknown>, key: unknown): key is Key => typeof key === 'string' && Object.hasOwn(table, key);
 
-export const isArabic = ({ language }: BrandRecord): boolean => /^ar/i.test(String(language ?? ''));
+/** The book's own words decide where its language is left as the form has it. */
+export const isArabic = ({ language, story }: BrandRecord): boolean =>
+  /^ar/i.test(String(language ?? '')) || /^\P{L}*\p{Script=Arabic}/u.test(String(story?.mission ?? ''));
 
 export function sectorOf(...texts: unknown[]): Sector {
   for (const text of texts) {
