@@ -1,6 +1,5 @@
 /** The designer's eight themes, their colour arithmetic, and the choice of a theme by topic. */
 import { contrast, rgbOf } from '@agent-vantle/contract/contrast';
-import type { DeckOutline } from './outline';
 
 /** Colours are six upper-case hexadecimal digits. */
 export interface DeckTheme {
@@ -173,7 +172,15 @@ const TOPICS: [ThemeName, RegExp][] = [
   ['midnight', /\b(?:security|cyber|cloud|engineering|architecture|data\b|devops)|أمن|هندسة|بيانات/],
 ];
 
-export function pickTheme({ theme, title, subtitle, author, slides }: DeckOutline): ThemeName {
+interface Topic {
+  theme: ThemeName | 'auto';
+  title?: string;
+  subtitle?: string;
+  author?: string;
+  slides: readonly { title?: string }[];
+}
+
+export function pickTheme({ theme, title, subtitle, author, slides }: Topic): ThemeName {
   if (theme !== 'auto') return theme;
   const topic = [title, subtitle, author, ...slides.map((slide) => slide.title)].join(' ').toLowerCase();
   return TOPICS.find(([, words]) => words.test(topic))?.[0] ?? 'ink';

@@ -5,7 +5,8 @@
 import type { FileAnswer, FileRequest } from '@agent-vantle/contract';
 import type { Clipboard, Screen, SystemPreferences } from 'electron';
 import { createClipboardLine } from './clipboard-line';
-import { type InputSender, type MouseButton, nativeInput } from './input';
+import { nativeInput } from './input';
+import type { InputSender, MouseButton } from './input/sender';
 import { createReceivedFiles } from './received-files';
 
 const MOST_EVENTS = 200;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { type ForeignFunctions, type InputSender, nativeInput } from '.';
+import { nativeInput } from '.';
 import { EXTENDED, MAC_KEYS, SCAN } from './keys';
+import type { ForeignFunctions, InputSender } from './sender';
 
 test('the key tables hold every key once, where the systems have it', () => {
   expect([SCAN.size, MAC_KEYS.size, [...SCAN.values()].filter((code) => code >= EXTENDED).length]).toEqual([106, 102, 18]);

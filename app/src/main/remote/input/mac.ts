@@ -1,7 +1,7 @@
 /** Input on macOS: Quartz events, made without a source and posted where the hardware's own come in. */
 import type { SystemPreferences } from 'electron';
-import type { ForeignFunctions, InputSender, MouseButton } from '.';
 import { MAC_FLAGS, MAC_KEYS } from './keys';
+import type { ForeignFunctions, InputSender, MouseButton } from './sender';
 
 const FRAMEWORK = '/System/Library/Frameworks/ApplicationServices.framework/ApplicationServices';
 const HARDWARE_TAP = 0;

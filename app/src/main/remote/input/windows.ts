@@ -1,6 +1,7 @@
 /** Input on Windows: every event is one INPUT record, sent alone. */
-import type { ForeignFunctions, InputSender } from '.';
+
 import { EXTENDED, SCAN } from './keys';
+import type { ForeignFunctions, InputSender } from './sender';
 
 const RECORD_BYTES = 40;
 const MOUSE = 0;

@@ -1,6 +1,7 @@
 /** For trying control on a development machine's display; the product has no control on Linux. */
-import type { ForeignFunctions, InputSender } from '.';
+
 import { EXTENDED, SCAN } from './keys';
+import type { ForeignFunctions, InputSender } from './sender';
 
 const NOTCH = 120;
 const WHEEL_BUTTONS = { up: 4, down: 5, left: 6, right: 7 };

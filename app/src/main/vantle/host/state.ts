@@ -8,7 +8,7 @@ import type { Approval, EngineState, Question, Todo } from '@agent-vantle/contra
 import { PRODUCTION_API } from '@agent-vantle/contract';
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
 import type { ModeId } from '../modes';
-import type { ChatPolicy } from './approval/decision';
+import type { ChatPolicy } from './approval/policy';
 import { refuse } from './errors';
 import type { OpenTexts } from './open-texts';
 import type { CatalogRow, HostOptions, HostSettings, RelayHandle } from './options';

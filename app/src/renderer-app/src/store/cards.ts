@@ -3,7 +3,8 @@ import { UNSEEN_MS } from '@agent-vantle/ui/seen-first';
 import { isTrue, recordOf, savedValue } from '../saved-value';
 import type { CardActions } from './actions';
 import type { Chats } from './chats';
-import { type Page, without } from './page';
+import { without } from './entries';
+import type { Page } from './page';
 
 const NEXT_CHAT = 'new';
 const PRE_APPROVAL_MS = 60_000;

@@ -3,7 +3,8 @@
 import { isText } from '@agent-vantle/contract/reading';
 import { recordOf, savedValue } from '../saved-value';
 import type { ChoiceActions } from './actions';
-import { type Page, without } from './page';
+import { without } from './entries';
+import type { Page } from './page';
 
 const NEXT_CHAT = 'new';
 

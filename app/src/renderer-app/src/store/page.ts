@@ -2,6 +2,7 @@
 import type { EngineApi, EngineEvent, EngineEventType, EventOf, HostApi, Wrapped } from '@agent-vantle/contract';
 import { call } from '../bridge';
 import { failureText, hostErrorText } from '../host-errors';
+import { without } from './entries';
 import { type ChatState, chatOf, INITIAL_STATE, NEW_ACCOUNT, type State } from './slices';
 
 export type Patch<T> = Partial<T> | ((now: T) => Partial<T>);
@@ -42,13 +43,6 @@ export interface PageParts {
 const LONG_MESSAGE = 80;
 
 const changeOf = <T>(patch: Patch<T>, now: T): Partial<T> => (typeof patch === 'function' ? patch(now) : patch);
-
-/** The record without one entry; the same record when it holds none. */
-export function without<T>(entries: Readonly<Record<string, T>>, key: string): Readonly<Record<string, T>> {
-  if (!Object.hasOwn(entries, key)) return entries;
-  const { [key]: _gone, ...rest } = entries;
-  return rest;
-}
 
 export function createPage({ host }: PageParts): Page {
   let state = INITIAL_STATE;

@@ -1,7 +1,8 @@
 /** The words of a voice call, kept from the first one on: the application may end before the call does. */
 import { isText } from '@agent-vantle/contract/reading';
 import { recordOf, savedValue } from '../saved-value';
-import { type Page, without } from './page';
+import { without } from './entries';
+import type { Page } from './page';
 
 export interface SpokenCall {
   /** The chat it was started from. */

@@ -5,8 +5,9 @@ import { expect, test } from 'vitest';
 import { insideFolder } from '../../../inside';
 import { riskyCommand } from './commands';
 import { connectorOfAction, creditsIn } from './connectors';
-import { type ChatPolicy, decideApproval, type PolicySettings } from './decision';
+import { decideApproval } from './decision';
 import { folderOf, pathsIn, placesNamedIn, rootsOf } from './places';
+import type { ChatPolicy, PolicySettings } from './policy';
 import { denialNote, planReply } from './reply';
 import { approvalPermission, connectorPermission, modeAllows } from './rules';
 

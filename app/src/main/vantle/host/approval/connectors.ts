@@ -1,6 +1,6 @@
 /** Steps of connected apps: whose they are, what can't be taken back, and what costs the person money. */
 import type { Approval } from '@agent-vantle/contract';
-import type { ChatPolicy, PolicySettings } from './decision';
+import type { ChatPolicy, PolicySettings } from './policy';
 
 export interface PolicyConnector {
   id: string;

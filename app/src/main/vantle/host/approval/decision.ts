@@ -3,30 +3,12 @@ import type { Approval } from '@agent-vantle/contract';
 import { onlyLooks } from '@agent-vantle/shell-words';
 import { insideFolder } from '../../../inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
-import type { HostSettings } from '../options';
 import { riskyCommand } from './commands';
 import { acceptsAutomatically, choiceFor, connectorOfAction, type PolicyConnector } from './connectors';
 import { folderOf, siteOf } from './places';
+import type { ChatPolicy, PolicySettings } from './policy';
 import { modeAllows } from './rules';
 import { makesOnlyNew } from './written-files';
-
-export type PolicySettings = Pick<HostSettings, 'approval' | 'connectorApproval' | 'toolGrants' | 'folderGrants' | 'siteGrants' | 'spendLimit'>;
-
-/** What the host remembers of one chat for as long as it runs. */
-export interface ChatPolicy {
-  acceptAll: boolean;
-  /** Actions allowed for the rest of the chat. */
-  grants: Set<string>;
-  /** Irreversible actions of connectors that were asked once, and "<id>:spend" for the first paid one. */
-  onceAsked: Set<string>;
-  /** Places outside the folder that are open for reading: the person named or attached them, or allowed a step there. */
-  readable: string[];
-  /** Places outside the folder that the person let the agent change. */
-  changeable: string[];
-  /** Credits of the latest cost simulation. */
-  credits?: number;
-  roots: string[] | null;
-}
 
 export interface PolicyContext {
   settings: PolicySettings;

@@ -2,8 +2,9 @@
 import type { Approval, ApprovalDecision, ApprovalScope } from '@agent-vantle/contract';
 import type { GrantRecord } from '../options';
 import { connectorOfAction } from './connectors';
-import type { PolicyContext, PolicySettings } from './decision';
+import type { PolicyContext } from './decision';
 import { folderOf, siteOf } from './places';
+import type { PolicySettings } from './policy';
 
 export function denialNote(action: string | undefined, who = 'The person'): string {
   const step = action?.slice(0, 100) || 'a tool step';

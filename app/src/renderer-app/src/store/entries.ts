@@ -1,0 +1,6 @@
+/** The record without one entry; the same record when it holds none. */
+export function without<T>(entries: Readonly<Record<string, T>>, key: string): Readonly<Record<string, T>> {
+  if (!Object.hasOwn(entries, key)) return entries;
+  const { [key]: _gone, ...rest } = entries;
+  return rest;
+}
