@@ -159,7 +159,9 @@ export async function editPptx(input: string, output: string, given: unknown): P
       const [title, content, ...others] = holders.sort((a, b) => Number(b.getAttribute('type') === 'title') - Number(a.getAttribute('type') === 'title'));
       if (title?.getAttribute('type') !== 'title' || !content || others.length > 0 || !/^(?:|body|obj)$/.test(content.getAttribute('type') ?? '')) continue;
       const named = ['type', 'idx'].flatMap((name) => (content.hasAttribute(name) ? [` ${name}="${content.getAttribute(name)}"`] : []));
-      return { layout, places: { title: '<p:ph type="title"/>', content: `<p:ph${named.join('')}/>` } };
+      const shape = content.parentNode!.parentNode!.parentNode as Element;
+      const isPlain = els(shape, 'a', 'buNone').length > 0;
+      return { layout, places: { title: '<p:ph type="title"/>', content: `<p:ph${named.join('')}/>`, isPlain } };
     }
     return { layout: first };
   }
