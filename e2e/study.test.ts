@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { nodeDist } from '../app/src/main/tools/node-dist';
+import { nodeDist } from '../app/src/main/programs/node-dist';
 import { type Application, openApplication, until } from './harness';
 
 /** Stands in for the package runner, and so for the analysis tools that it would fetch. */

@@ -1,9 +1,9 @@
 /** Studying a program or a website before building an own version: the analysis tools join the agent, and a site opens in a window of its own. */
 import type { ChildProcess } from 'node:child_process';
 import type { Orphans } from './orphans';
+import type { Tools } from './programs';
 import { type AnalysisBrowser, createAnalysisBrowser } from './skills/analysis-browser';
 import type { Parts, Subsystem } from './subsystem';
-import type { Tools } from './tools';
 import type { McpServerEntry } from './vantle/host/options';
 
 const SERVER = 'agent-vantle-reverse';

@@ -1,5 +1,5 @@
 /** What a tool server has in common with the others: which of its tools the agent gets, and how a failure reaches it. */
-import type { BuiltinTool } from '@agent-vantle/contract/tools';
+import type { BuiltinTool } from '@agent-vantle/contract/agent-tools';
 import type { RegisteredTool } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { type Extra, stayingAlive } from './signs-of-life';
 

@@ -8,7 +8,7 @@ import {
   type SignOutResult,
   type UsageAlert,
 } from './account';
-import type { Application, CatalogBasis, CatalogEdit, CatalogView, ChangeAnswer } from './account-tools';
+import type { Application, CatalogBasis, CatalogEdit, CatalogView, ChangeAnswer } from './account-setup';
 import { asked, type Bridge, type MembersOf, membersOf, type RequestOf } from './channel';
 import type { EngineEvent, ToolNeed } from './events';
 import { bytes, fields, flag, listOf, maybeFlag, maybeNumber, maybeText, oneOf, record, textOf, untouched } from './reading';

@@ -1,5 +1,6 @@
 export * from './account';
-export * from './account-tools';
+export * from './account-setup';
+export * from './agent-tools';
 export * from './channel';
 export * from './events';
 export * from './exact-words';
@@ -10,4 +11,3 @@ export * from './records';
 export * from './remote';
 export * from './runtime-channels';
 export * from './settings-file';
-export * from './tools';

@@ -1,5 +1,5 @@
 /** Facts that several processes need to agree on word for word. */
-import { SERVER_TOOLS } from './tools';
+import { SERVER_TOOLS } from './agent-tools';
 
 export const PRODUCT_NAME = 'Agent Vantle';
 export const DEEP_LINK_SCHEME = 'agentvantle';

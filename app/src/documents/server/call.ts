@@ -1,6 +1,6 @@
 /** Carries out one tool call and answers what the agent reads. */
 import { basename, dirname, extname, join } from 'node:path';
-import type { ToolOf } from '@agent-vantle/contract/tools';
+import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import { WriteRefused } from '../../main/write-into';
 import { blocksOf, type DocumentBlock } from '../blocks';
 import { checkExt, DocError, editOutput, inside, makeFolderInProject, project, resolveRead, resolveWrite, writeInProject } from '../paths';

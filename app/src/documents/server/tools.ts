@@ -1,5 +1,5 @@
 /** The tools as the agent sees them: names, what they are for, and what they take. */
-import type { ToolOf } from '@agent-vantle/contract/tools';
+import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import { EDIT_SCHEMA, OUTLINE_PROPERTIES } from '../deck/schemas';
 import { THEME_NAMES } from '../deck/themes';
 

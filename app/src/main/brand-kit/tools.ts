@@ -1,6 +1,6 @@
 /** The agent's tools for brands: the colours of a project's logos and pictures, and the guidelines book. */
 import { fileURLToPath } from 'node:url';
-import type { ToolOf } from '@agent-vantle/contract/tools';
+import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { answer, offerOnly, picture, text } from '../../servers/serving';

@@ -1,5 +1,5 @@
 /** GitHub: the window connects it, and the agent then has tools to read there and git signs in by itself. */
-import { toolsOf } from '@agent-vantle/contract/tools';
+import { toolsOf } from '@agent-vantle/contract/agent-tools';
 import { testPlatformOrigin } from '../providers';
 import type { Parts, Subsystem } from '../subsystem';
 import { builtinServer } from '../vantle/engine';

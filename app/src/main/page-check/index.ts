@@ -2,8 +2,8 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { toolsOf } from '@agent-vantle/contract/agent-tools';
 import { messageOf } from '@agent-vantle/contract/reading';
-import { toolsOf } from '@agent-vantle/contract/tools';
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
 import { createBrandAssets } from '../brand-assets';
 import type { PersonBrowser } from '../browser-bridge';

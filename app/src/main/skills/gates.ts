@@ -1,7 +1,7 @@
 /** Skills that only some computers or projects can use. */
 import { join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
-import { readJson } from '../tools/json-file';
+import { readJson } from '../programs/json-file';
 import type { SkillsState } from './records';
 
 export const MACOS_ONLY: ReadonlySet<string> = new Set([

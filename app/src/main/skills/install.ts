@@ -2,7 +2,7 @@
 import { lstatSync, mkdtempSync, readFileSync, rmSync, type Stats, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { TooLarge, unpackZip } from '../tools/archive';
+import { TooLarge, unpackZip } from '../programs/archive';
 import { holdsSkill, namesIn, present } from './disk';
 import { type FrontMatter, parse } from './front-matter';
 import { type Answer, type Library, SOURCE_RECORD } from './library';

@@ -1,7 +1,7 @@
 /** What the application remembers about the skills it brought, and about those that are switched off. */
 import { existsSync, lstatSync } from 'node:fs';
 import { record } from '@agent-vantle/contract/reading';
-import { readJson } from '../tools/json-file';
+import { readJson } from '../programs/json-file';
 import { type Changes, contentDigest, fingerprint, holdsSkill } from './disk';
 import { NAME_RE } from './names';
 

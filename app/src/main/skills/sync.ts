@@ -2,7 +2,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf, record } from '@agent-vantle/contract/reading';
-import { readJson } from '../tools/json-file';
+import { readJson } from '../programs/json-file';
 import { createCleanView } from './clean-view';
 import { contentDigest, fingerprint, holdsSkill, present } from './disk';
 import { type GateOptions, gateAllows, gateContext } from './gates';

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { toolsOf } from '@agent-vantle/contract/tools';
+import { toolsOf } from '@agent-vantle/contract/agent-tools';
 import { builtinServer, ownServers } from './engine';
 import { startBench } from './host/testing/bench';
 

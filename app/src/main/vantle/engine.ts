@@ -14,7 +14,7 @@ import type { ModelEntry } from '../providers';
 import { createGateway, usageLog } from '../relay';
 import { evidenceFolder } from './checks/evidence/store';
 import { locate, verify } from './engine-binary';
-import { createEngineHost } from './host';
+import { createRuntimeHost } from './host';
 import type { BuiltinServer, CatalogRow, EngineHost, GrantRecord, HostOptions, HostSettings, RelayRequest } from './host/options';
 import type { ModeId } from './modes';
 import { createOwners } from './owners';
@@ -179,7 +179,7 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
     return relay;
   };
 
-  return createEngineHost({
+  return createRuntimeHost({
     binary,
     surface: 'desktop',
     clientVersion: app.getVersion(),

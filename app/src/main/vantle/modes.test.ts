@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { paragraph } from './host/persona-text';
+import { paragraph } from './host/instructions/persona-text';
 import { decideMode, detectMode, isModeId, MODE_TABLE, type ModeDecision, type ModeId, modeHint, requestedOutcome } from './modes';
 
 describe('the mode of a request', () => {

@@ -1,5 +1,5 @@
 /** Decides in which way the agent works on a request: as chosen by the person, as the chat has worked so far, or by the request's words. */
-import { type Ability, paragraph } from './host/persona-text';
+import { type Ability, paragraph } from './host/instructions/persona-text';
 import { MODE_WORDS, OUTCOME_WORDS, type Outcome } from './modes/request-words';
 import { MODE_IDS, MODE_TABLE, type ModeId, type Surface } from './modes/table';
 

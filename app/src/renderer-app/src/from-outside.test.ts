@@ -1,6 +1,6 @@
 /** What begins in English outside the window is read in the person's language. */
 import { toolName } from '@agent-vantle/contract';
-import { engineToolNames, SERVER_TOOLS, type ToolServer } from '@agent-vantle/contract/tools';
+import { engineToolNames, SERVER_TOOLS, type ToolServer } from '@agent-vantle/contract/agent-tools';
 import { describeStep } from '@agent-vantle/ui/approval-words';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { hostErrorText, skillText } from './host-errors';

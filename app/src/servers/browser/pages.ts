@@ -1,5 +1,5 @@
 /** The agent looks at what it made: web pages as people will meet them, and printed documents page by page. */
-import type { ToolOf } from '@agent-vantle/contract/tools';
+import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import type { PrintReport } from '../../main/page-check/print';

@@ -1,5 +1,5 @@
 /** What the agent can read on GitHub. Nothing here changes anything there. */
-import type { ToolOf } from '@agent-vantle/contract/tools';
+import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import type { Octokit } from '@octokit/rest';
 import { z } from 'zod';

@@ -1,6 +1,6 @@
 /** Pictures for the agent: found in the licensed library, made, put together, or handed to a connected app. */
 import { extname } from 'node:path';
-import type { ToolOf } from '@agent-vantle/contract/tools';
+import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { resolveWrite, writeInProject } from '../../documents/paths';

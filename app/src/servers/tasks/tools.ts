@@ -1,7 +1,7 @@
 /** What the agent tells the person through the application: its plan, its results, pictures to choose from, a skill to keep. */
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import type { ToolOf } from '@agent-vantle/contract/tools';
+import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { answer, offerOnly } from '../serving';

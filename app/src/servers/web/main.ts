@@ -1,5 +1,5 @@
 /** The web tool server: search and reading of public pages, over standard input and output. Its arguments name the tools to offer. */
-import type { ToolOf } from '@agent-vantle/contract/tools';
+import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { z } from 'zod';

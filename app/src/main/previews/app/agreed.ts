@@ -1,5 +1,5 @@
 /** The apps that the person has agreed to run, each with its commands: nobody is asked twice about the same. */
-import { readJson, writeJson } from '../../tools/json-file';
+import { readJson, writeJson } from '../../programs/json-file';
 
 const MOST = 500;
 

@@ -7,7 +7,7 @@ import { StringDecoder } from 'node:string_decoder';
 import { messageOf } from '@agent-vantle/contract/reading';
 import { start } from '@agent-vantle/system/start';
 import type { Orphans } from '../../orphans';
-import type { NodeRuntime } from '../../tools/media';
+import type { NodeRuntime } from '../../programs/media';
 import { lacksPackages, type Manifest, serverScript } from './detect';
 
 const MAX_LINES = 400;

@@ -4,9 +4,9 @@ import { chmodSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { findProgram, pathFolders } from '@agent-vantle/system/programs';
 import type { BrowserWindow, Dialog, MessageBoxOptions } from 'electron';
-import type { Downloads } from '../../tools/downloads';
-import type { Engines } from '../../tools/engines';
-import type { Media, MediaToolPaths } from '../../tools/media';
+import type { Downloads } from '../../programs/downloads';
+import type { Engines } from '../../programs/engines';
+import type { Media, MediaToolPaths } from '../../programs/media';
 import { type Approve, fileCache, type RequirementDeps } from './ensure';
 
 const CHECK_MS = 60_000;

@@ -2,7 +2,7 @@
 
 import { messageOf, record } from '@agent-vantle/contract/reading';
 import { sha256 } from '../../digest';
-import { readJson, writeJson } from '../../tools/json-file';
+import { readJson, writeJson } from '../../programs/json-file';
 import type { SkillInstall } from '../../vantle/host/options';
 import type { RequirementEntry } from './load';
 import { type InstallSource, type RequiredTool, toolsFor } from './rules';

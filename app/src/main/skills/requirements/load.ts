@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
-import { readJson } from '../../tools/json-file';
+import { readJson } from '../../programs/json-file';
 import { namesIn } from '../disk';
 import { type Requirements, validate } from './rules';
 

@@ -3,7 +3,7 @@ import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord, record } from '@agent-vantle/contract/reading';
 import { inside } from '../../inside';
-import { readJson } from '../../tools/json-file';
+import { readJson } from '../../programs/json-file';
 import type { Gate, Requirements, Stage } from './rules';
 
 type Values = Record<string, unknown>;

@@ -2,13 +2,13 @@
 
 import type { ChildRouter } from '../child-sessions';
 import type { Chats } from './chats';
-import { modelMap } from './configuration';
 import type { Connectors } from './connectors';
+import { modelMap } from './engine/configuration';
 import type { Events } from './events';
-import type { Steer } from './notes';
 import type { CheckHost } from './options';
 import type { PrepareSkill } from './skill-needs';
 import type { HostState } from './state';
+import type { Steer } from './steer';
 
 export interface CheckHostNeeds {
   state: HostState;

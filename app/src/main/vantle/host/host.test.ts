@@ -3,7 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { LATER_TOOLS } from '@agent-vantle/contract/tools';
+import { LATER_TOOLS } from '@agent-vantle/contract/agent-tools';
 import { onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { ownServers } from '../engine';

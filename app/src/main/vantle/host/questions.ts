@@ -3,11 +3,11 @@ import type { Question } from '@agent-vantle/contract';
 import type { WireForm } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../child-sessions';
 import { formAnswer, questionFrom } from '../normalize';
-import { type Calls, sessionPath } from './calls';
+import type { StepLog } from './chats/step-log';
+import { type Calls, sessionPath } from './engine/calls';
 import { checkId, EngineHostError, messageOf } from './errors';
 import type { QuestionOperations } from './options';
 import type { HostState } from './state';
-import type { StepLog } from './step-log';
 import { adviceFor } from './unanswered';
 
 export interface Questions extends QuestionOperations {

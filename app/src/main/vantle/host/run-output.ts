@@ -1,7 +1,7 @@
 /** The output of a chat's running command, for the bar that shows it: its beginning and its latest lines. */
 import type { WireShell } from '@agent-vantle/contract/wire';
-import { type Calls, loc } from './calls';
 import type { Chats } from './chats';
+import { type Calls, loc } from './engine/calls';
 import { checkId } from './errors';
 import type { ChatOperations } from './options';
 import { RecentMap } from './state';

@@ -1,8 +1,9 @@
 /** Installs the tools that a skill needs once the agent has loaded it, and tells the chat's steps about it. */
+
+import type { StepLog } from './chats/step-log';
 import { messageOf } from './errors';
 import type { SkillInstall } from './options';
 import type { HostState } from './state';
-import type { StepLog } from './step-log';
 
 export type PrepareSkill = (chat: string, skill: string) => Promise<void>;
 

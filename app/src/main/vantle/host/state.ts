@@ -9,8 +9,8 @@ import { PRODUCTION_API } from '@agent-vantle/contract';
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
 import type { ModeId } from '../modes';
 import type { ChatPolicy } from './approval/policy';
+import type { OpenTexts } from './chats/open-texts';
 import { refuse } from './errors';
-import type { OpenTexts } from './open-texts';
 import type { CatalogRow, HostOptions, HostSettings, RelayHandle } from './options';
 
 export type ServerMap = Record<string, WireMcpServer>;

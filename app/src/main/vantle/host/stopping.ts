@@ -1,9 +1,9 @@
 /** Ends work before it is done: a chat's because the person says so, an account's because it has signed out. */
 import type { ChildRouter } from '../child-sessions';
-import { type Calls, sessionPath } from './calls';
+import { type Calls, sessionPath } from './engine/calls';
+import type { Frames } from './engine/frames';
 import { checkId, messageOf } from './errors';
 import type { Events } from './events';
-import type { Frames } from './frames';
 import type { HostState } from './state';
 
 export interface Stopping {

@@ -2,7 +2,7 @@
 import { HOST_ERRORS } from '@agent-vantle/contract';
 import type { WirePty } from '@agent-vantle/contract/wire';
 import { WebSocket } from 'ws';
-import { type Calls, loc } from './calls';
+import { type Calls, loc } from './engine/calls';
 import { checkDir, checkId, EngineHostError } from './errors';
 import type { PtyConnection, TerminalOperations } from './options';
 import type { HostState } from './state';

@@ -1,5 +1,5 @@
 /** The work modes and what each asks of the agent, with lines that need a tool or a skill where it is there. */
-import type { Line } from '../host/persona-text';
+import type { Line } from '../host/instructions/persona-text';
 
 export const MODE_IDS = ['general', 'development', 'content', 'design', 'research', 'video'] as const;
 export type ModeId = (typeof MODE_IDS)[number];

@@ -1,7 +1,7 @@
 /** What the person sees once a call has ended. */
 import { Icon } from '@agent-vantle/ui';
 import type { Summary } from './call';
-import { clock } from './live-call';
+import { clock } from './call-time';
 
 interface EndViewProps {
   summary: Summary;

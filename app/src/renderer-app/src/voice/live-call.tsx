@@ -3,6 +3,7 @@ import { Icon, IconButton, useModal } from '@agent-vantle/ui';
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { host, LINKS } from '../bridge';
 import { type CallCallbacks, type CallState, createCall } from './call';
+import { clock } from './call-time';
 import { EndView } from './end-view';
 import { Orb, useSpeaker } from './orb';
 import { useCallSounds } from './use-call-sounds';
@@ -17,8 +18,6 @@ export interface LiveCallProps extends CallCallbacks {
 }
 
 const WARN_S = 60;
-
-export const clock = (seconds: number): string => [seconds / 60, seconds % 60].map((part) => String(Math.floor(part)).padStart(2, '0')).join(':');
 
 function stateWord({ phase, step, retry, thinking, muted }: CallState, speaker: string): string {
   if (phase === 'failed') return 'The call could not start';

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import type { ToolOf } from '@agent-vantle/contract/tools';
+import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { fillInProject, project, resolveWrite } from '../../../documents/paths';

@@ -1,6 +1,6 @@
 /** What a finished turn has left undone: pages nobody looked at, open steps of the plan, no word to the person. */
 import type { Message, Todo, ToolPart } from '@agent-vantle/contract';
-import { planLines } from '../../host/plans';
+import { planLines } from '../../host/chats/plans';
 import { askedPerson, fileOf, isTool, isWriting, onlyPlans, textOf, toolsOf } from './job';
 
 export const APP_SCREENS =

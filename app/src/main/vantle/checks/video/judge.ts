@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
-import type { Media } from '../../../tools/media';
+import type { Media } from '../../../programs/media';
 import type { CheckHost } from '../../host/options';
 import { type CriticMessages, type CriticScore, criticMessages, joinCritics, parseCritic, RUBRIC } from './critic';
 import { evidenceProblems } from './evidence';

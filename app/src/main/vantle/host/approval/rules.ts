@@ -1,6 +1,6 @@
 /** The permission rules that the engine gets: by approval mode and by connector. */
 import type { ApprovalMode } from '@agent-vantle/contract';
-import { engineToolNames, SERVER_TOOLS, type ToolPermission, type ToolServer } from '@agent-vantle/contract/tools';
+import { engineToolNames, SERVER_TOOLS, type ToolPermission, type ToolServer } from '@agent-vantle/contract/agent-tools';
 import type { Effect, PermissionMap } from '@agent-vantle/contract/wire';
 import { RISKY_SHELL } from '@agent-vantle/engine-host/shell-patterns';
 import { wildcard } from './commands';

@@ -2,7 +2,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname, relative, resolve, sep } from 'node:path';
 import { toolName, type WrittenFile } from '@agent-vantle/contract';
-import { SERVER_TOOLS, type ToolServer } from '@agent-vantle/contract/tools';
+import { SERVER_TOOLS, type ToolServer } from '@agent-vantle/contract/agent-tools';
 import { editedCopy, withoutStore } from '../../../../documents/edited-copy';
 import { CUT_INPUT_TEXT } from '../../normalize';
 

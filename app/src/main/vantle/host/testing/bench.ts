@@ -9,7 +9,7 @@ import type { EngineEvent, EngineEventType, EventOf } from '@agent-vantle/contra
 import { type Asked, type ModelServer, type Reply, startModelServer } from '../../../../../../platform/engine/test/model-server';
 import { locate } from '../../engine-binary';
 import { createOwners } from '../../owners';
-import { createEngineHost, type EngineHost, type HostOptions } from '..';
+import { createRuntimeHost, type EngineHost, type HostOptions } from '..';
 
 const root = join(import.meta.dirname, '../../../../../..');
 const { binary } = locate({ resourcesDir: '', repoRoot: join(root, 'app'), packaged: false, env: {} });
@@ -84,7 +84,7 @@ export async function startBench(options: Partial<HostOptions> = {}): Promise<Be
       await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
     },
     reopen(changes = {}) {
-      const host = createEngineHost({
+      const host = createRuntimeHost({
         binary,
         dataRoot: join(home, 'engine', 'vantle'),
         account: { apiKey: () => '' },

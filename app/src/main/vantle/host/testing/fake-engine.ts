@@ -5,11 +5,11 @@ import { join } from 'node:path';
 import type { EngineEvent } from '@agent-vantle/contract';
 import { afterAll } from 'vitest';
 import { createOwners } from '../../owners';
-import type { CallOptions, Calls } from '../calls';
+import { createStepLog } from '../chats/step-log';
+import type { CallOptions, Calls } from '../engine/calls';
 import { createEvents } from '../events';
 import type { HostOptions } from '../options';
 import { createHostState } from '../state';
-import { createStepLog } from '../step-log';
 
 export interface FakeCall extends CallOptions {
   method: string;

@@ -1,0 +1,67 @@
+import type { EventOf } from '@agent-vantle/contract';
+import { expect, it } from 'vitest';
+import { createChildRouter } from '../../child-sessions';
+import { onOwnChats } from '../chats/own-chats';
+import { callKey } from '../state';
+import { fakeParts } from '../testing/fake-engine';
+import { createApprovals } from '.';
+
+it('answers what waits once everything is allowed, but never the first step that can not be taken back', async () => {
+  const parts = fakeParts({ settings: { approval: 'ask', mcpServers: [{ id: 'mail', command: ['mail'] }] } });
+  const { state, events, calls, steps, sent } = parts;
+  const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
+  const ask = (requestId: string, action: string) => {
+    const data = { requestId, sessionId: 'chat', action, resources: ['a'], save: [], title: '', metadata: {} };
+    const shown = approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data } as EventOf<'approval.requested'>);
+    if (shown) events.emit(shown);
+    return shown !== null;
+  };
+  expect([ask('p1', 'edit'), ask('p2', 'mail_send'), ask('p3', 'doom_loop')]).toEqual([true, true, true]);
+  approvals.setAcceptAll('chat', true);
+  approvals.reconsider();
+  expect(ask('p4', 'edit')).toBe(false);
+  expect(ask('p5', 'mail_send')).toBe(true);
+  approvals.reconsider();
+  // The window answers the card that was clicked, too.
+  await approvals.reply('chat', 'p1', 'once');
+  expect(sent()).toEqual(['p1', 'p4'].map((id) => `POST /api/session/chat/permission/${id}/reply`));
+});
+
+it('asks once for a command that needs a folder outside, and again for what can not be undone', async () => {
+  const parts = fakeParts({ settings: { approval: 'ask' } });
+  const { state, events, calls, steps } = parts;
+  const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
+  const ask = (toolCallId: string, action: string, command: string, metadata = {}) => {
+    state.toolCalls.set(callKey('chat', toolCallId), { tool: 'shell', input: { command } });
+    const resources = [action === 'shell' ? command : `/${toolCallId}/*`];
+    const data = { requestId: `${action}-${toolCallId}`, sessionId: 'chat', toolCallId, action, resources, save: [], title: '', metadata };
+    const shown = approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data } as EventOf<'approval.requested'>);
+    if (shown) events.emit(shown);
+    return shown !== null;
+  };
+  const cards: [command: string, second: boolean, metadata?: object][] = [
+    ['touch /other/a', false],
+    ['rm -r /other/a', true],
+    ['cd /other; git add a', true, { starts: ['./run'] }],
+  ];
+  for (const [index, [command, second, metadata]] of cards.entries()) {
+    expect(ask(`c${index}`, 'external_directory', command)).toBe(true);
+    await approvals.reply('chat', `external_directory-c${index}`, 'once');
+    expect([command, ask(`c${index}`, 'shell', command, metadata)]).toEqual([command, second]);
+  }
+  expect(ask('other', 'shell', 'touch /other/a')).toBe(true);
+  // Another call may have the same number.
+  expect(ask('c0', 'shell', 'touch b')).toBe(true);
+  // A program is asked for once in its folder.
+  await approvals.reply('chat', 'shell-c2', 'once');
+  expect([ask('c3', 'shell', 'git status', { starts: ['./run'] }), ask('c4', 'shell', 'git status', { starts: ['./run', './other'] })]).toEqual([false, true]);
+});
+
+it('lets nobody at the chats of another account, whatever the operation', async () => {
+  const { state } = fakeParts();
+  state.options.owners.set('theirs', 'acct:0');
+  const operations = onOwnChats(state, { read: (chat: string) => `steps of ${chat}`, write: (_chat: string, on: boolean) => on });
+  expect([await operations.read('mine'), await operations.write('mine', true)]).toEqual(['steps of mine', true]);
+  for (const refused of [operations.read('theirs'), operations.write('theirs', true)]) await expect(refused).rejects.toMatchObject({ code: 'forbidden' });
+  await expect(operations.read('../x')).rejects.toMatchObject({ code: 'invalid_argument' });
+});

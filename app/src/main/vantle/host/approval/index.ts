@@ -1,0 +1,293 @@
+/** Answers what the agent asks leave for: from the person's settings and words where they suffice, else as the person says. */
+import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Approval, ApprovalScope, EventOf } from '@agent-vantle/contract';
+import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
+import type { ChildRouter } from '../../child-sessions';
+import { approvalFrom } from '../../normalize';
+import type { StepLog } from '../chats/step-log';
+import { connectorsOf } from '../connectors/list';
+import { type Calls, sessionPath } from '../engine/calls';
+import { checkId, messageOf, refuse } from '../errors';
+import type { Events } from '../events';
+import type { ApprovalOperations } from '../options';
+import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } from '../state';
+import type { Steer } from '../steer';
+import { creditsIn } from './connectors';
+import { decideApproval, onlyReads, outsidePlaces, type PolicyDecision } from './decision';
+import { folderOf, placesNamedIn, rootsOf } from './places';
+import { denialNote, planReply } from './reply';
+import { writtenFile } from './written-files';
+
+export interface Approvals extends Omit<ApprovalOperations, 'setAcceptAll'> {
+  setAcceptAll(chat: string, on: boolean): boolean;
+  /** What the window gets of a request; null for one that needs no person and is answered. */
+  asked(event: EventOf<'approval.requested'>): EventOf<'approval.requested'> | null;
+  /** Takes note of the places that a message names or attaches. */
+  noteMessage(chat: string, text: string): void;
+  noteFile(chat: string, path: string): void;
+  /** Takes note of the credits that a cost simulation gave. */
+  noteCost(chat: string, output: string | undefined): void;
+  acceptsAll(chat: string): boolean;
+  /** Takes note of what the person allowed for the whole chat before the application was started anew. */
+  regrant(chat: string, action: string): void;
+  /** Answers the cards that wait in vain since the person allowed more, or an app nothing, in one chat or in all. */
+  reconsider(chat?: string): void;
+}
+
+const LONGEST_MESSAGE = 2500;
+const DECISIONS = ['once', 'always', 'reject'];
+const SCOPES: readonly ApprovalScope[] = ['tool', 'connector', 'chat', 'folder', 'site'];
+
+export interface ApprovalNeeds {
+  state: HostState;
+  events: Events;
+  calls: Calls;
+  steer: Steer;
+  steps: StepLog;
+  router: ChildRouter;
+}
+
+/** The engine names places with their links followed. */
+function targetOf(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    // Nothing is there yet.
+    return path;
+  }
+}
+
+const withTargets = (paths: string[]) => [...new Set(paths.flatMap((path) => [path, targetOf(path)]))];
+
+/** Without links and what others made: anyone on this computer can put something into the temporary folder. */
+const ownFoldersIn = (folder: string) =>
+  readdirSync(folder, { withFileTypes: true })
+    .filter(
+      (entry) =>
+        entry.isDirectory() && (process.getuid === undefined || statSync(join(folder, entry.name), { throwIfNoEntry: false })?.uid === process.getuid()),
+    )
+    .map(({ name }) => name);
+
+export function createApprovals({ state, events, calls, steer, steps, router }: ApprovalNeeds): Approvals {
+  const { options } = state;
+  /** Requests that were allowed while their card stood there: the person's yes may still be on its way. */
+  const settled = new RecentMap<string, true>(200);
+
+  /** The exact command that the person has allowed already, with the folder that it needs. Models may number their calls alike. */
+  const seen = new RecentMap<string, unknown>(200);
+  const keyOf = ({ fromSessionId, sessionId, toolCallId }: Pick<Approval, 'sessionId' | 'fromSessionId' | 'toolCallId'>) =>
+    callKey(fromSessionId ?? sessionId, toolCallId ?? '');
+
+  /** Programs that the settings of a folder name and the person has let run there: nobody is asked at each look. */
+  const started = new Set<string>();
+  const startedIn = (chat: string, program: string) => `${state.folders.get(router.rootOf(chat))}\0${program}`;
+
+  /** A helper works for the chat that started it, and by the same leave. */
+  function memoryOf(chat: string): ChatMemory {
+    const root = router.rootOf(chat);
+    const known = state.policies.get(root);
+    if (known) return known;
+    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), readable: [], changeable: [] };
+    state.policies.set(root, fresh);
+    return fresh;
+  }
+
+  /** The tool call that asks, which may be a helper's. */
+  function callOf(request: Pick<Approval, 'sessionId' | 'fromSessionId' | 'toolCallId'> | undefined): ToolCall | null {
+    if (!request?.toolCallId) return null;
+    return state.toolCalls.get(keyOf(request)) ?? null;
+  }
+
+  function decide(chat: string, request: EventOf<'approval.requested'>['data'], memory = memoryOf(chat)): PolicyDecision | null {
+    const call = callOf(request);
+    const folder = tmpdir();
+    const roots = rootsOf(state.folders.get(router.rootOf(chat)), {
+      connectedFolders: options.connectedFolders,
+      lastFolder: options.lastFolder,
+      appRoots: () => options.appRoots ?? [],
+      folderGrants: state.settings.folderGrants ?? [],
+      temporary: { folder, entries: () => ownFoldersIn(folder) },
+    });
+    const starts = request.metadata.starts?.filter((program) => !started.has(startedIn(chat, program)));
+    return decideApproval(
+      { ...request, metadata: { ...request.metadata, starts } },
+      {
+        isSeen: !!call && seen.get(keyOf(request)) === call.input.command,
+        settings: state.settings,
+        connectors: connectorsOf(state),
+        chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable) },
+        tool: call?.tool,
+        input: call?.input ?? null,
+        exists: existsSync,
+      },
+    );
+  }
+
+  /** One question for a folder: the agent may go on reading there, and changing exactly what it was allowed to change. */
+  function openFor(memory: ChatMemory, request: Approval): void {
+    const places = outsidePlaces(request);
+    if (!places.length) return;
+    memory.readable.push(...folderOf(request.resources));
+    const call = callOf(request);
+    if (!onlyReads(call?.tool, call?.input ?? null)) memory.changeable.push(...places);
+  }
+
+  /** What the person needs to know beside the request: the window sees neither files nor a helper's calls. */
+  function withStep(request: Approval): Approval {
+    const call = callOf(request);
+    if (!call) return request;
+    const file = writtenFile(call.tool, call.input, state.folders.get(router.rootOf(request.sessionId)));
+    const metadata = { ...request.metadata, ...(file && { file }) };
+    return { ...request, metadata, ...(request.fromSessionId && { step: { tool: call.tool, input: call.input } }) };
+  }
+
+  async function send(chat: string, requestId: string, decision: string, message?: string): Promise<void> {
+    const path = sessionPath(router.sessionFor(requestId, chat), `/permission/${encodeURIComponent(requestId)}/reply`);
+    const said = typeof message === 'string' && message.trim() ? message.slice(0, LONGEST_MESSAGE) : undefined;
+    await calls.call('POST', path, { body: { decision, ...(said && { message: said }) } });
+  }
+
+  /** The agent hears a refusal at once, not only as the failed step's text. */
+  async function explain(chat: string, note: string): Promise<void> {
+    if (!state.busy.has(chat)) return;
+    // The refusal itself carries the note too.
+    await steer(chat, note).catch(() => {});
+  }
+
+  async function deliver(event: EventOf<'approval.requested'>, chat: string, { decision, note }: PolicyDecision): Promise<void> {
+    const { requestId } = event.data;
+    try {
+      if (decision === 'reject' && note) await explain(chat, note);
+      await send(chat, requestId, decision, note);
+    } catch {
+      state.automatic.delete(requestId);
+      events.emit(event);
+    }
+  }
+
+  function answer(event: EventOf<'approval.requested'>, chat: string, decided: PolicyDecision): void {
+    const { requestId, action, resources, toolCallId } = event.data;
+    const denied = decided.decision === 'reject';
+    state.automatic.add(requestId);
+    state.recentApprovals.delete(requestId);
+    void deliver(event, chat, decided);
+    if (decided.scope === 'mode') return;
+    state.log(`approval: ${denied ? 'refused' : 'allowed'} automatically (${decided.scope}) ${action.slice(0, 100)} in ${chat}`);
+    steps.log(chat, {
+      kind: 'approval',
+      action,
+      toolCallId,
+      input: callOf(event.data)?.input ?? null,
+      resources,
+      decision: denied ? 'denied' : 'allowed',
+      scope: decided.scope,
+      mode: decided.mode,
+      automatic: true,
+    });
+  }
+
+  function reconsider(chat?: string): void {
+    for (const request of [...state.recentApprovals.values()]) {
+      const { sessionId } = request;
+      if (chat !== undefined && sessionId !== router.rootOf(chat)) continue;
+      // It may wait just because it is the first of its kind: then having been asked doesn't settle it.
+      const decided = decide(sessionId, request, { ...memoryOf(sessionId), onceAsked: new Set() });
+      if (decided?.decision !== 'once' && decided?.scope !== 'never') continue;
+      settled.set(request.requestId, true);
+      answer({ type: 'approval.requested', sessionId, at: Date.now(), data: request }, sessionId, decided);
+    }
+  }
+
+  events.on('approval.requested', ({ sessionId, data }) => {
+    state.recentApprovals.set(data.requestId, { ...data, sessionId: sessionId ?? data.sessionId });
+  });
+  events.on('approval.resolved', ({ data }) => void state.recentApprovals.delete(data.requestId));
+
+  return {
+    send,
+    reconsider,
+    acceptsAll: (chat) => memoryOf(chat).acceptAll,
+    regrant: (chat, action) => void memoryOf(chat).grants.add(action),
+    asked(event) {
+      const chat = event.sessionId;
+      const shown = { ...event, data: { ...withStep(event.data), ...(chat && { sessionId: chat }) } };
+      const decided = chat ? decide(chat, event.data) : null;
+      if (!chat || !decided) return shown;
+      answer(shown, chat, decided);
+      return null;
+    },
+    noteMessage(chat, text) {
+      memoryOf(chat).readable.push(...placesNamedIn(text));
+    },
+    noteFile(chat, path) {
+      memoryOf(chat).readable.push(path);
+    },
+    noteCost(chat, output) {
+      const credits = creditsIn(output);
+      if (credits !== undefined) memoryOf(chat).credits = credits;
+    },
+    setAcceptAll(chat, on) {
+      memoryOf(checkId(chat)).acceptAll = on === true;
+      if (on === true) reconsider(chat);
+      return on === true;
+    },
+    async list(chat) {
+      const rows = await calls.data<WirePermissionRequest[]>('GET', sessionPath(checkId(chat), '/permission'));
+      const waiting = (Array.isArray(rows) ? rows : [])
+        .map(approvalFrom)
+        .filter(({ requestId }) => !state.automatic.has(requestId))
+        .map((approval) => withStep(approval.sessionId === chat ? approval : { ...approval, sessionId: chat, fromSessionId: approval.sessionId }));
+      // Also those whose events came while another account was signed in.
+      for (const approval of waiting) state.recentApprovals.set(approval.requestId, approval);
+      return waiting;
+    },
+    async reply(chat, requestId, decision, message, scope) {
+      if (!DECISIONS.includes(decision)) throw refuse('Unknown decision.');
+      if (scope !== undefined && !SCOPES.includes(scope)) throw refuse('Unknown scope.');
+      checkId(chat);
+      checkId(requestId, 'request');
+      if (decision !== 'reject' && settled.has(requestId)) return;
+      const request = state.recentApprovals.get(requestId);
+      const input = callOf(request)?.input ?? null;
+      const memory = memoryOf(chat);
+      const plan = planReply(decision, scope, request, { settings: state.settings, connectors: connectorsOf(state), input });
+      for (const grant of plan.chatGrants) memory.grants.add(grant);
+      state.settings = { ...state.settings, ...plan.settings };
+
+      const denied = decision === 'reject';
+      const note = message?.trim() ? message : denied ? denialNote(request?.action) : undefined;
+      if (denied && note) await explain(chat, note);
+      await send(chat, requestId, plan.answer, note);
+      state.recentApprovals.delete(requestId);
+      if (request?.action === 'external_directory' && !denied) {
+        openFor(memory, request);
+        if (request.toolCallId) seen.set(keyOf(request), input?.command);
+      }
+      // One in brackets tells that something could not be found out.
+      for (const program of request?.metadata.starts ?? []) if (!denied && !program.startsWith('(')) started.add(startedIn(chat, program));
+      if (decision === 'always') reconsider();
+      if (!request) return;
+
+      steps.log(chat, {
+        kind: 'approval',
+        action: request.action,
+        toolCallId: request.toolCallId,
+        input,
+        resources: request.resources,
+        decision: denied ? 'denied' : 'allowed',
+        scope: decision === 'always' ? (scope ?? 'always') : 'once',
+        mode: memory.acceptAll ? 'accept-all' : 'ask',
+        automatic: false,
+      });
+      if (!plan.grant) return;
+      try {
+        options.onGrant?.(plan.grant);
+      } catch (error) {
+        // The grant holds for this run; only its storing failed.
+        state.log(`grant: ${messageOf(error, 'not stored')}`);
+      }
+    },
+  };
+}
