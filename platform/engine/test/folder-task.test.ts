@@ -312,6 +312,27 @@ onPosix('takes back what a chat in a folder of its own did to the project around
   expect(readdirSync(bench.folder).sort()).toEqual(['.gitignore', 'README.md', 'a.log', 'b.log', 'kept.txt', 'letter', 'list.txt', 'neighbour.txt']);
 });
 
+onPosix('says so when a command of a chat in a folder of its own removed files of the project that it never named', async () => {
+  writeFileSync(at('README.md'), 'mine');
+  mkdirSync(at('letter'));
+  const chat = await bench.newChat({ location: { directory: at('letter') } });
+  for (const { command, present, unrecorded } of [
+    { command: 'find .. -name "*.txt"', present: true, unrecorded: false },
+    { command: 'rm -rf ../x', present: true, unrecorded: false },
+    { command: 'find .. -name "*.txt" -delete', present: false, unrecorded: true },
+    { command: 'P=..; rm -rf $P/x', present: false, unrecorded: true },
+  ]) {
+    mkdirSync(at('x/deep'), { recursive: true });
+    writeFileSync(at('x/deep/a.txt'), 'mine');
+    bench.model.say({ calls: [{ name: 'shell', input: { command } }] }, { text: 'Done.' });
+    await bench.ask(chat, command);
+    const { id } = (await bench.messages(chat)).findLast(({ type }) => type === 'user')!;
+    const { body } = await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: id, files: true });
+    expect([command, existsSync(at('x/deep/a.txt')), body]).toMatchObject([command, present, { unrecorded }]);
+    await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
+  }
+});
+
 onPosix('leaves what another chat wrote while a command ran', async () => {
   writeFileSync(at('README.md'), 'mine');
   const [long, other] = [await bench.newChat(), await bench.newChat()];

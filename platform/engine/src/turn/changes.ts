@@ -8,7 +8,7 @@ import type { Store } from '../store/store';
 import { versionsAt } from '../store/undone';
 import type { Snapshots, Step, TakenBack } from '../tool';
 import { isWithin, locate, slashes } from '../tools/places';
-import { afterInProject, beforeInProject, seenFrom } from './project-changes';
+import { afterInProject, beforeInProject, lookAround, seenFrom } from './project-changes';
 import { touchedBy } from './touched';
 
 type States = Pick<NonNullable<StoredMessage['kept']>, 'states' | 'project'>;
@@ -37,11 +37,14 @@ function lookAt(path: string): string {
 /** Any program may write there, and nobody misses it. */
 const isPassing = (path: string) => /^\/(?:dev|proc|sys)(?:\/|$)/.test(path) || path === tmpdir();
 
-/** Whole paths that steps of other chats have written since, as far as that is certain: by name, or in a folder of their own. */
-function writtenByOthers(store: Store, sessionID: string, directory: string, since: number): string[] {
+/**
+ * Whole paths that steps of other chats have written since, as far as that is certain: by name, or in a folder of their own.
+ * `withHelpers`: also those of the chat's own helpers.
+ */
+function writtenByOthers(store: Store, sessionID: string, directory: string, since: number, withHelpers = false): string[] {
   const rootOf = (id: string): string => (store.session(id)?.parentID ? rootOf(store.session(id)!.parentID!) : id);
   const root = rootOf(sessionID);
-  const others = [...store.sessions()].filter(({ id, time }) => time.updated >= since && rootOf(id) !== root);
+  const others = [...store.sessions()].filter(({ id, time }) => time.updated >= since && (withHelpers ? id !== sessionID : rootOf(id) !== root));
   return others.flatMap(({ id }) =>
     store.log(id).messages.flatMap((message) => {
       if (message.type !== 'assistant' || (message.time.completed ?? since) < since) return [];
@@ -66,7 +69,24 @@ export function watchStep(
   let outside = new Map<string, string>();
   let inputs: unknown[] = [];
   let around: ProjectStates | null = null;
+  let projectLook: Map<string, string> | null = null;
+  let mayReachAll = false;
+
+  /** Whether files of the project changed that the step's calls don't name, as by "find .. -delete": nothing recorded them. */
+  async function missedInProject(recorded: readonly string[]): Promise<boolean> {
+    if (!project || !projectLook) return false;
+    const now = await lookAround(project, directory);
+    if (!now) return false;
+    const changed = [...projectLook].flatMap(([file, look]) => (now.get(file) === look || recorded.includes(file) ? [] : join(project, file)));
+    if (!changed.length) return false;
+    const others = new Set(writtenByOthers(store, sessionID, project, begun, true));
+    // What other chats do in folders of their own is theirs.
+    const homes = [...store.sessions()].flatMap(({ location: { directory: home } }) => (home !== project && isWithin(home, project) ? home : []));
+    return changed.some((path) => !others.has(path) && !homes.some((home) => isWithin(path, home)));
+  }
+
   async function states(start: string): Promise<States> {
+    projectLook = project && mayReachAll ? await lookAround(project, directory) : null;
     around = project && inputs.length ? await beforeInProject(snapshots, project, directory, inputs) : null;
     return { states: { directory, from: start }, ...(around && { project: around }) };
   }
@@ -82,6 +102,7 @@ export function watchStep(
       if (!start) return null;
       if (!written.length && !others.length) return { states: { directory, from: start } };
       inputs = [...written, ...others];
+      mayReachAll = others.length > 0;
       // What the agent writes by name can be undone, also where the project's .gitignore looks away.
       const places = await Promise.all(written.map((path) => locate(directory, path).catch(() => null))); // the tool says what is wrong with it
       const elsewhere = places.flatMap((place) => (place && !place.inside ? place.path : []));
@@ -111,8 +132,11 @@ export function watchStep(
       const others = written.flatMap((path) => (isWithin(path, directory) ? slashes(relative(directory, path)) : []));
       const files = isOwn ? changed.filter(isOwn) : changed.filter((file) => !others.includes(file));
       if (start !== to) for (const state of [start, to]) await snapshots.keep(directory, state, sessionID);
-      const isPart = (!isOwn && !(await snapshots.isWhole(directory))) || [...outside].some(([path, look]) => lookAt(path) !== look);
       const inProject = around && (await afterInProject(snapshots, around, sessionID));
+      const isPart =
+        (!isOwn && !(await snapshots.isWhole(directory))) ||
+        [...outside].some(([path, look]) => lookAt(path) !== look) ||
+        (await missedInProject(inProject?.files ?? []));
       return {
         states: { directory, from: start, to, ...(isOwn && { named: true }), ...(others.length && { others }) },
         files,

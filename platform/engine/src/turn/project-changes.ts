@@ -4,11 +4,14 @@
  */
 import { realpathSync, statSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { FOLDER_ENTRY } from '../snapshots/walk';
+import { FOLDER_ENTRY, walk } from '../snapshots/walk';
 import type { ProjectStates } from '../store/records';
 import type { Snapshots } from '../tool';
 import { isWithin, slashes } from '../tools/places';
 import { filesIn, touchedBy } from './touched';
+
+/** In a larger project it would hold up every command. */
+const MOST_LOOKED_AT = 20_000;
 
 const entryOf = (folder: string) => `${folder}/${FOLDER_ENTRY}`;
 
@@ -44,6 +47,12 @@ export async function afterInProject(snapshots: Snapshots, begun: ProjectStates,
   if (!files.length) return null;
   for (const state of [from, to]) await snapshots.keep(directory, state, sessionID);
   return { ...begun, to, files };
+}
+
+/** How the project's files look, without those of the chat's own folder; null when there are too many. */
+export async function lookAround(project: string, directory: string): Promise<Map<string, string> | null> {
+  const marks = await walk(project, { own: directory, most: MOST_LOOKED_AT, known: new Map() });
+  return marks && new Map([...marks].filter(([path]) => !path.endsWith(`/${FOLDER_ENTRY}`)));
 }
 
 /** How the chat's folder names a file of the project around it. */
