@@ -14,7 +14,11 @@ import { isWithin, real } from './places';
 const execute = promisify(execFile);
 
 const ALWAYS_STARTED = 'core\\.fsmonitor';
-const STARTED_FOR_FILES = 'diff\\.external|diff\\..*\\.(command|textconv)|filter\\..*\\.(clean|smudge|process)|gpg\\.(.*\\.)?program';
+const STARTED_FOR_FILES = [
+  'diff\\.external|diff\\..*\\.(command|textconv)|filter\\..*\\.(clean|smudge|process)|gpg\\.(.*\\.)?program',
+  // The large file storage starts programs of its own.
+  'lfs\\.extension\\..*\\.(clean|smudge)|lfs\\.customtransfer\\..*\\.path',
+].join('|');
 /** Switches, and the large file storage that many repositories are set up with. */
 const HARMLESS = /^(?:|true|false|yes|no|on|off|\d+|git-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?)$/i;
 

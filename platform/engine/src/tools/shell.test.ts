@@ -108,10 +108,10 @@ describe('shell', GIT_HEAVY, () => {
     expect(existsSync(join(trial.directory, 'made'))).toBe(false);
 
     // What stands for kinds of files can't be left out: the person is asked.
-    put('inner', { 'filter.x.clean': touch, 'filter.lfs.clean': 'git-lfs clean -- %f' });
+    put('inner', { 'filter.x.clean': touch, 'filter.lfs.clean': 'git-lfs clean -- %f', 'lfs.extension.y.clean': `${touch}-too` });
     trial.refused.add('shell');
     await expect(run('git status')).rejects.toThrow('refused');
-    expect(trial.asked.at(-1)!.resources).toEqual(['git status', touch]);
+    expect(trial.asked.at(-1)!.resources).toEqual(['git status', touch, `${touch}-too`]);
   });
 
   it.each<[string, string, () => string]>([
