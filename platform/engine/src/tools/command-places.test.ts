@@ -9,7 +9,7 @@ import { createTrial } from './trial';
 const trial = createTrial();
 const { base, directory } = trial;
 const other = join(base, 'other');
-const env = { HOME: join(base, 'home'), PROJECTS: other };
+const env = { HOME: join(base, 'home'), PROJECTS: other, PATH: `${join(base, 'home', 'bin')}:/usr/bin` };
 const reach = (command: string) => outsideFolders(command, { directory, env, open: [join(base, 'skills')] });
 const find = async (command: string) => {
   const { folders, isOpen } = await reach(command);
@@ -17,7 +17,7 @@ const find = async (command: string) => {
 };
 
 beforeAll(() => {
-  for (const folder of ['chat/sub', 'other/My Docs', 'home', 'skills/pdf']) mkdirSync(join(base, folder), { recursive: true });
+  for (const folder of ['chat/sub', 'other/My Docs', 'home/bin', 'skills/pdf']) mkdirSync(join(base, folder), { recursive: true });
   for (const file of ['other/secret', 'outside.txt', 'chat/a.txt', 'chat/list', 'chat/pid']) writeFileSync(join(base, file), 'x');
   symlinkSync(other, join(directory, 'link'));
   symlinkSync('/usr/bin/env', join(directory, 'sub', 'tool'));
@@ -122,6 +122,9 @@ inPosixShell('what people do every day stays unasked', () => {
     'for d in */; do (cd "$d" && git status -s); done',
     'VERSION=$(node -p "require(\'./package.json\').version"); echo $VERSION',
     'npx playwright test --grep "a|b" 2>&1 | tail -n 40',
+    'export PATH="$HOME/bin:$PATH:./node_modules/.bin"; node -v',
+    'echo "$PATH" | tr ":" "\\n"',
+    'basename /usr/local/bin/node',
     'sqlite3 db.sqlite "select count(*) from t;"',
     'x=5; [[ $x -gt 3 ]] && echo big',
     'rm -f sub/*.tmp; ls -d .* ',
@@ -182,6 +185,11 @@ inPosixShell('ways out of the folder', () => {
     'cd sub; cd ../..; ls',
     'rmdir evil; cd evil; cat ../outside.txt',
     'cat $OLDPWD/../x',
+    'PATH=../other:$PATH secret',
+    'echo $PATH | tr : " " | xargs ls',
+    'IFS=:; for d in $PATH; do touch $d/x; done',
+    'touch ${PATH%%:*}/x',
+    'cat "$(basename /x/..)/outside.txt"',
     'while read f; do cat "$f"; done < list',
     'read f < list; cat $f',
     'mapfile -t A < list; cat "${A[@]}"',

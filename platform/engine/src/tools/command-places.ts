@@ -139,6 +139,7 @@ function* namesIn(word: string): Generator<string> {
 function isMere(program: string, before: string, word: string, isAlone: boolean): boolean {
   if (/^--exclude(?:-dir)?=/.test(word)) return true;
   if (program === 'git') return /^(?:-\w*m|--message)$/.test(before);
+  if (program === 'basename') return !PATTERN.test(word);
   if (DIVIDERS.has(program)) return /^(?:-[dtF])?\/$/.test(word);
   return isAlone && (program === 'echo' || program === 'printf') && !PATTERN.test(word);
 }
@@ -195,6 +196,15 @@ export async function outsideFolders(
     return real(place);
   };
   const home = (name: string) => (/^(~|file:)/.test(name) ? written('/', name) : name);
+  const searched = new Set(isWindows ? [] : options.env.PATH?.split(':'));
+  /** A list of folders without those where the person's programs are looked for anyway: "$HOME/bin:$PATH". */
+  const unsearched = (text: string) =>
+    /^(?:\w+=)?[^=:]*:/.test(text)
+      ? text.replace(/^(\w+=)?(.*)$/s, (_, name = '', list) => {
+          const places = list.split(':');
+          return name + places.filter((place: string) => !searched.has(place)).join(':');
+        })
+      : text;
   /** A program written into the command names the same things over and over. */
   const judged = new Set<string>();
   const judge = async (name: string, base: string, isProgram: boolean) => {
@@ -255,11 +265,11 @@ export async function outsideFolders(
   const judgeText = async (text: string, base: string, isProse: boolean) => {
     for (const piece of piecesOf(text)) {
       if (isProse && /^\/+$/.test(piece.text) && !piece.quoted) continue;
-      for (const name of namesIn(withVariables(piece.text, options.env, base))) await judge(name, base, false);
+      for (const name of namesIn(unsearched(withVariables(piece.text, options.env, base)))) await judge(name, base, false);
     }
   };
   const judgeWord = async (word: string, base: string, { isProgram = false, isProse = false, isDeaf = false }) => {
-    const text = word.replaceAll(TOKEN, '0');
+    const text = unsearched(word.replaceAll(TOKEN, '0'));
     const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
     // A program's text or a sentence: look at the words inside.
     if (!isPath && /[\s'"()`;|]/.test(text)) await judgeText(text, base, isProse);
