@@ -84,11 +84,14 @@ export interface Named {
   handed: string[];
 }
 
-/** The agent's report without steps that the person is to take, at whose end a file may well be ready. */
+/** Steps or commands for the person: at their end a file may well be ready. */
+const FOR_THE_PERSON = /(?:^\s*1[.)]\s|```|`[^`\n]*\s[^`\n]*`)[\s\S]*/m;
+
+/** The agent's report up to what the person is to do. */
 function reportIn(answer: string): string {
   const code = (answer.match(CODE) ?? []).join('');
   // Whoever writes a program or a page out in the chat has made that, and then tells what to do with it.
-  return code.length * 2 > answer.length ? '' : ownSay(answer).replace(/^\s*1[.)]\s[\s\S]*/m, '');
+  return code.length * 2 > answer.length ? '' : ownSay(answer.replace(FOR_THE_PERSON, ''));
 }
 
 const sentencesOf = (text: string): string[] => text.replace(OFFERS, 'ready').match(SENTENCES) ?? [];

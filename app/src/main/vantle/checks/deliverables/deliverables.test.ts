@@ -75,6 +75,8 @@ describe('a request', () => {
     ['a poster for our flea market, as pdf please', true, false],
     ['make a word file, no pdf', true, false],
     ['Kannst du daraus eine PDF machen?', true, false],
+    ['Setz mir einen Brief an Anna als Word-Datei auf', true, false],
+    ['حوّل notes.txt إلى ملف PDF من فضلك', true, false],
     ["don't make a PDF, just tell me here", false, false],
     ['I need a good name for a presentation file', false, false],
     ['i need to turn a word file into a pdf on my phone', false, false],

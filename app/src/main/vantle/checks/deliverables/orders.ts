@@ -7,6 +7,8 @@ const plainWords = (request: string): string =>
   request
     .replace(/```[\s\S]*?(?:```|$)|^\s*>.*$/gm, ' ')
     .replace(/["“„«「][^"“”„«»「」]*["”“»」]/g, ' ')
+    // Arabic is written with or without its vowel signs.
+    .replace(/[\u064b-\u0652]/g, '')
     .trim();
 
 /** At the beginning of a clause. */
@@ -32,10 +34,10 @@ export function asksToKnow(request: string): boolean {
 }
 
 const MAKE =
-  'make|do|create|build|write|draft|design|draw|prepare|produce|generate|(?:need|want)(?! to)|save|export|convert|turn|put|zip|fais|faire|crée|créer|rédige|prépare|mets|veux|voudrais|besoin|mach|erstelle?|bau|schreib|gestalte|brauche?|möchte|wandle|haz|hazme|crea|créame|prepara|redacta|necesito|quiero|pon|faz|faça|crie|cria|escreva|preciso|quero|сделай\\p{L}*|создай\\p{L}*|подготовь\\p{L}*|напиши\\p{L}*|нужн[аоы]?|хочу|اصنع|اعمل|أنشئ|انشئ|صمم|اكتب|أريد|اريد|احتاج|أحتاج|حول';
+  'make|do|create|build|write|draft|design|draw|prepare|produce|generate|(?:need|want)(?! to)|save|export|convert|turn|put|zip|fais|faire|crée|créer|rédige|prépare|mets|veux|voudrais|besoin|mach|erstelle?|bau|schreib|gestalte|setze?|brauche?|möchte|wandle|haz|hazme|crea|créame|prepara|redacta|necesito|quiero|pon|faz|faça|crie|cria|escrev[ae]|preciso|quero|сделай\\p{L}*|создай\\p{L}*|подготовь\\p{L}*|напиши\\p{L}*|нужн[аоы]?|хочу|اصنع|اعمل|أنشئ|انشئ|صمم|اكتب|أريد|اريد|احتاج|أحتاج|حول';
 const FORMAT = 'pdf|docx|word|xlsx|excel|spreadsheet|pptx?|powerpoint|zip|html|png|jpe?g|hoja de c[aá]lculo|planilha|وورد|إكسل|ворд|эксель';
 const THING =
-  'presentation|slides|deck|website|web ?page|landing page|page|report|handout|posters?|flyers?|banners?|pictures?|graphics|file|video|film|script|präsentation|webseite|seite|bericht|tabelle|présentation|diaporama|site|page web|rapport|vidéo|affiche|tableau|presentación|página|informe|vídeo|apresentação|relatório|презентаци\\p{L}|сайт|отч[её]т|видео|таблиц\\p{L}|عرض|موقع|تقرير|فيديو|جدول|ملف';
+  'presentation|slides|deck|website|web ?page|landing page|page|report|handout|posters?|flyers?|banners?|pictures?|graphics|file|video|film|script|präsentation|webseite|seite|bericht|tabelle|présentation|diaporama|site|page web|rapport|vidéo|affiche|tableau|presentación|diapositivas|página|informe|vídeo|apresentação|relatório|презентаци\\p{L}|сайт|отч[её]т|видео|график|таблиц\\p{L}|عرض|موقع|تقرير|فيديو|جدول|ملف';
 const ABOUT =
   'about|that|from|of|for|with|on|the|this|these|my|how|über|dass|von|für|mit|de[mnr]|die|das|mein\\p{L}*|sur|de|du|pour|avec|dans|le|la|mon|ma|que|sobre|para|con|el|mi|com|что|из|о|для|عن|من|أن';
 const AS = 'as|to|into|in|als|en|em|в|بصيغة|إلى|في';

@@ -110,6 +110,8 @@ it.each([
   ['write a mail to anna that the offer is attached', [says('Hi Anna,\n\noffer.pdf is attached.\n\nBest')]],
   ['need a good file name for my thesis', [says('thesis-lopez-2026.pdf')]],
   ['help me export my chat as pdf', [says('1. Open the chat.\n2. Tap **Export**.\n3. Done! You will find chat.pdf in your downloads.')]],
+  ['write me a command to turn all docx files into pdf', [says('`soffice --convert-to pdf *.docx`\n\nYou will find letter.pdf next to letter.docx.')]],
+  ['write a short script that zips a folder', [says('```sh\nzip -r backup.zip folder\n```\nbackup.zip is created beside the folder.')]],
   ['write release notes: csv export', [says('- **Export:** your table is saved as export.csv.')]],
   ['make a table: apples 3', [says('Here is your table.\n\n| Fruit | Amount |\n|---|---|\n| Apples | 3 |')]],
   ['make an html page, just the code', [says('```html\n<title>Hello</title><h1>Hello</h1>\n```\nPut it into hello.html, done.')]],
