@@ -3,7 +3,7 @@
 import { isPosix, onPosix } from '@agent-vantle/system/testing';
 import { describe, expect, it } from 'vitest';
 import { outsideFolders } from './command-places';
-import { commandsIn, patternsToSave, plainForm, resourcesOf } from './command-words';
+import { commandsIn, patternsToSave, plainForm, removalsAround, resourcesOf } from './command-words';
 
 describe.runIf(isPosix)('naming a command for rules', () => {
   it.each([
@@ -56,6 +56,23 @@ onPosix.each(['rm${X} -rf sub', '{rm,-rf,sub}', "X='rm -rf sub'; $X", 'A=-rf; rm
     expect(resourcesOf(text, commandsIn(text), steps)).toContain('rm -rf sub');
   },
 );
+
+onPosix.each([
+  ['find .. -delete', ['rm -r ..']],
+  ['find -L .. sub -name "*.txt" -delete', ['rm -r ..']],
+  ['cd .. && find . -type f -exec rm {} +', ['rm -r .']],
+  ['cd ..; find -name x -delete', ['rm -r .']],
+  ['/usr/bin/find .. -delete', ['rm -r ..']],
+  ['P=..; find $P -delete', ['rm -r ..']],
+  ['find . -name "*.pyc" -delete', []],
+  ['cd sub && find .. -delete', []],
+  ['find .. -name "*-delete"', []],
+  ['find .. -exec grep rm {} +', []],
+])('%j removes around the folder: %j', async (text, expected) => {
+  const directory = '/usr/share';
+  const { steps } = await outsideFolders(text, { directory, env: {}, open: [] });
+  expect(removalsAround(steps, directory)).toEqual(expected);
+});
 
 it('names what removes whole folders on Windows alike', () => {
   const named = (...written: string[]) => plainForm({ text: '', written }, true);

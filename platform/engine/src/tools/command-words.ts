@@ -1,5 +1,7 @@
 /** What a command is called in permission rules, and what an "always" for it covers. */
-import { isLook, plainWindowsName, programName, readCommand, type ShellCommand, type Step } from '@agent-vantle/shell-words';
+import { resolve } from 'node:path';
+import { isLook, plainWindowsName, programName, readCommand, type ShellCommand, type Step, UNKNOWN } from '@agent-vantle/shell-words';
+import { isWithin } from './places';
 
 /** The commands of a text, those that only set a variable or write a file included; null where the text can't be read. */
 export function commandsIn(text: string): ShellCommand[] | null {
@@ -63,6 +65,26 @@ export function resourcesOf(whole: string, all: readonly ShellCommand[] | null, 
   return [
     ...new Set([text, ...single, ...commands.map((each) => plainForm(each)), ...(isMade ? madeOf(steps) : []), ...commands.flatMap(overwrites), ...doubtful]),
   ];
+}
+
+/**
+ * What "find" removes beyond the chat's folder, named as the "rm -r" that it is: nothing keeps copies of what it finds there.
+ * Inside the folder an undo brings it back.
+ */
+export function removalsAround(steps: readonly Step[], directory: string): string[] {
+  return steps.flatMap(({ words, programs, folders }) => {
+    const at = words.slice(0, programs).findIndex((word) => programName(word) === 'find');
+    const rest = at < 0 ? [] : words.slice(at + 1);
+    const removes = rest.some((word, index) => word === '-delete' || (/^-exec(?:dir)?$/.test(word) && programName(rest[index + 1] ?? '') === 'rm'));
+    if (!removes) return [];
+    const named = rest.slice(rest.findIndex((word) => !/^-[HLP]$/.test(word)));
+    const places = named.slice(
+      0,
+      named.findIndex((word) => /^[-(!]/.test(word)),
+    );
+    const isAround = (place: string) => folders.some((base) => `${base}${place}`.includes(UNKNOWN) || !isWithin(resolve(base, place), directory));
+    return (places.length ? places : ['.']).filter(isAround).map((place) => `rm -r ${place.replaceAll(UNKNOWN, '…')}`);
+  });
 }
 
 /** Programs that run or destroy whatever they are told to: a yes to one call is no yes to all. */

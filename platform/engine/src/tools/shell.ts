@@ -2,7 +2,7 @@
 import { resolve, win32 } from 'node:path';
 import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
-import { commandsIn, patternsToSave, resourcesOf } from './command-words';
+import { commandsIn, patternsToSave, removalsAround, resourcesOf } from './command-words';
 import { type Commands, type Finished, isPowerShell } from './commands';
 import { gitSurprises, isLookingOnly } from './git-programs';
 import { count, schema, text } from './input';
@@ -104,7 +104,7 @@ export function shellTool({ commands, env, openFolders }: { commands: Commands; 
       const started = git.programs;
       await context.permit({
         action: 'shell',
-        resources: [...resourcesOf(command, single, reach.steps), ...started],
+        resources: [...resourcesOf(command, single, reach.steps), ...removalsAround(reach.steps, context.directory), ...started],
         save: [...patternsToSave(command, single), ...started],
         ...(started.length && { metadata: { starts: started } }),
       });
