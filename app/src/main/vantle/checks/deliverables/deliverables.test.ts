@@ -76,6 +76,8 @@ describe('a request', () => {
     ['make a word file, no pdf', true, false],
     ['Kannst du daraus eine PDF machen?', true, false],
     ['Setz mir einen Brief an Anna als Word-Datei auf', true, false],
+    ['Convierte notas.txt en un PDF', true, false],
+    ['Mein Speicher ist voll, seit ich den Bericht habe', false, false],
     ['حوّل notes.txt إلى ملف PDF من فضلك', true, false],
     ["don't make a PDF, just tell me here", false, false],
     ['I need a good name for a presentation file', false, false],

@@ -34,7 +34,7 @@ export function asksToKnow(request: string): boolean {
 }
 
 const MAKE =
-  'make|do|create|build|write|draft|design|draw|prepare|produce|generate|(?:need|want)(?! to)|save|export|convert|turn|put|zip|fais|faire|crée|créer|rédige|prépare|mets|veux|voudrais|besoin|mach|erstelle?|bau|schreib|gestalte|setze?|brauche?|möchte|wandle|haz|hazme|crea|créame|prepara|redacta|necesito|quiero|pon|faz|faça|crie|cria|escrev[ae]|preciso|quero|сделай\\p{L}*|создай\\p{L}*|подготовь\\p{L}*|напиши\\p{L}*|нужн[аоы]?|хочу|اصنع|اعمل|أنشئ|انشئ|صمم|اكتب|أريد|اريد|احتاج|أحتاج|حول';
+  'make|do|create|build|write|draft|design|draw|prepare|produce|generate|(?:need|want)(?! to)|save|export|convert|turn|put|zip|fais|faire|crée|créer|rédige|prépare|mets|convertis|enregistre|veux|voudrais|besoin|mach|erstelle?|bau|schreib|gestalte|setze?|brauche?|möchte|wandle|konvertiere?|speichere?|haz|hazme|crea|créame|prepara|redacta|necesito|quiero|pon|convierte|guarda|faz|faça|crie|cria|escrev[ae]|preciso|quero|converta|converte|salve|сделай\\p{L}*|создай\\p{L}*|подготовь\\p{L}*|напиши\\p{L}*|сохрани(?:те)?|преобразуй(?:те)?|нужн[аоы]?|хочу|اصنع|اعمل|أنشئ|انشئ|صمم|اكتب|أريد|اريد|احتاج|أحتاج|حول|احفظ';
 const FORMAT = 'pdf|docx|word|xlsx|excel|spreadsheet|pptx?|powerpoint|zip|html|png|jpe?g|hoja de c[aá]lculo|planilha|وورد|إكسل|ворд|эксель';
 const THING =
   'presentation|slides|deck|website|web ?page|landing page|page|report|handout|posters?|flyers?|banners?|pictures?|graphics|file|video|film|script|präsentation|webseite|seite|bericht|tabelle|présentation|diaporama|site|page web|rapport|vidéo|affiche|tableau|presentación|diapositivas|página|informe|vídeo|apresentação|relatório|презентаци\\p{L}|сайт|отч[её]т|видео|график|таблиц\\p{L}|عرض|موقع|تقرير|فيديو|جدول|ملف';
