@@ -6,13 +6,13 @@ const names = (list: string) => new Set(list.split(' '));
 /** Programs that never write and start nothing, whatever they are given. */
 const READERS = names(
   ': b2sum basename bc cat cksum cmp column comm cut df diff dirname du echo egrep expand expr false fgrep fmt fold free grep groups head hexdump ' +
-    'id jq locate ls md5sum mdfind nl nproc od paste pdfinfo printenv ps pwd readlink realpath rev seq sha1sum sha256sum sha512sum shasum sleep ' +
+    'id jq locate ls md5sum mdfind nl nproc od paste pdfinfo printenv pwd readlink realpath rev seq sha1sum sha256sum sha512sum shasum sleep ' +
     'stat strings tac tail tr true type uname uptime wc which whoami zipinfo',
 );
 /** The same for PowerShell, where some of the names above stand for them. */
 const WINDOWS_READERS = names(
   'cd chdir dir findstr gc gci get-childitem get-command get-content get-date get-item get-location get-process gi gl hostname measure-object ' +
-    'out-string select-object select-string set-location sl sls test-path where write-host write-output',
+    'out-string ps select-object select-string set-location sl sls test-path where write-host write-output',
 );
 
 type Judge = (args: readonly string[]) => boolean;
@@ -105,6 +105,10 @@ function findLooks(args: readonly string[]): boolean {
   return starts.every(isReader) && without(/^-(?:execdir|ok|delete|fprint|fls)/)(args);
 }
 
+/** Its "e" may also mean what programs were started with, keys of tool servers among it: that depends on all that stands beside it. */
+const PROCESSES =
+  /^(?:-?[afjluwx]+|-[eA][fFlw]*|(?:-?[afjluwx]*|-[eA]f?)o [\w,%=]+|-[pCuU] [\w,%=]+)?(?: -(?:[opCuU] [\w,%=]+|ww?)| --(?:sort=[\w,%+-]+|no-headers|forest))*$/;
+
 /** Programs that only look with some of their options or words. */
 const LOOKERS: Record<string, Judge> = {
   // "-v" works out what stands in its word.
@@ -122,6 +126,7 @@ const LOOKERS: Record<string, Judge> = {
   lsof: without(/^-\w*D/),
   pdftotext: (args) => args.length > 1 && args.at(-1) === '-',
   printf: ([format = '-']) => !isOption(format),
+  ps: (args) => PROCESSES.test(args.join(' ')) && !args.join().includes('environ'),
   rg: without(/^--(?:pre|hostname-bin)(?:=|$)/),
   sed: (args) => {
     const given = args.filter((_, index) => args[index - 1] === '-e');
