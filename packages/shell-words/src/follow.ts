@@ -85,6 +85,10 @@ const GIT_NAMES = /^(?:branch|describe|merge-base|rev-list|rev-parse|symbolic-re
 const GIT_LISTS = /^(?:diff|ls-files|ls-tree)$/;
 
 const LISTED: Values = ['*'];
+/** Names in one folder, none of them hidden or "..", and no text that a shell could run. */
+const ONE_LEVEL = /^(?!\.)[\w.-]*\*[\w.-]*$/;
+/** Signs for "tr" to put in place of others that make no way out of a name. */
+const PLAIN_SIGNS = /^(?:a-z|A-Z|0-9|\[:(?:lower|upper):\]|[\w ])+-?$/;
 
 /** What "find" prints, as a pattern: from any folder below, by the name that was looked for. It goes through no link, but names them. */
 function foundBy(rest: Values): Values {
@@ -284,6 +288,10 @@ export function followCommand(text: string, world: World): Step[] | null {
       }
       case 'cat':
         return others.length ? [UNKNOWN] : input;
+      case 'tr':
+        return rest.length === 2 && !options.length && PLAIN_SIGNS.test(rest[1]!) && input.length && input.every((name) => ONE_LEVEL.test(name))
+          ? LISTED
+          : [UNKNOWN];
       case 'dirname':
         return others.map((word) => word.replace(/(?!^)\/+$/, '')).map((word) => (word.includes('/') ? word.replace(/\/+[^/]*$/, '') || '/' : '.'));
       case 'basename':
