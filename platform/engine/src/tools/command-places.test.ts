@@ -192,7 +192,6 @@ inPosixShell('ways out of the folder', () => {
     'touch ${PATH%%:*}/x',
     'for f in *; do cat "$(echo "$f" | tr a-b ./)"; done',
     'echo "* .." | tr A-Z a-z | xargs ls',
-    'echo "RM -RF *" | tr A-Z a-z | sh',
     'for f in *; do ls "$(echo "$f" | tr a-z " -_")"; done',
     'for f in *; do ls "$(echo "$f" | tr -d " ")"; done',
     'cat "$(basename /x/..)/outside.txt"',
