@@ -10,12 +10,19 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { virtualDisplay } from '../scripts/display.mjs';
 import { startApp, startService } from '../scripts/launch.mjs';
 
+/** Below the ports that the system hands out: between this look and the browser's start any connection could take one of those. */
 async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as { port: number };
-  await new Promise((resolve) => server.close(resolve));
-  return port;
+  for (;;) {
+    const port = 20_000 + Math.floor(Math.random() * 12_000);
+    const server = createServer();
+    const isFree = await new Promise<boolean>((resolve) => {
+      server.once('error', () => resolve(false));
+      server.listen(port, '127.0.0.1', () => resolve(true));
+    });
+    if (!isFree) continue;
+    await new Promise((resolve) => server.close(resolve));
+    return port;
+  }
 }
 
 export async function until<T>(what: string, look: () => Promise<T> | T, seconds = 20): Promise<NonNullable<T>> {
@@ -80,7 +87,9 @@ export async function openApplication({ env = {}, shared }: { env?: NodeJS.Proce
       const targets = (await (await fetch(`${address}/json/list`)).json()) as { type: string; url: string }[];
       return targets.some(({ type, url }) => type === 'page' && url.startsWith('https://app.'));
     };
-    await until('the window', () => stands().catch(() => false), 60);
+    await until('the window', () => stands().catch(() => false), 60).catch((error) => {
+      throw new Error(`${error.message}; the application said: ${output.slice(-2000)}`);
+    });
     const browser = await until('a hand on the window', () => chromium.connectOverCDP(address, { timeout: 10_000 }).catch(() => null), 60);
     const page = await until('the page', () =>
       browser
