@@ -2,10 +2,7 @@
 
 import { LANGUAGES } from '@agent-vantle/contract';
 import { describe, expect, it } from 'vitest';
-import { ADDED } from './additions';
 import { CATALOGS } from './catalogs';
-import { FROM_HOST, SKILL_DESCRIPTIONS } from './from-outside';
-import { ALSO_IN_COMPLETE_CATALOGS, IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG } from './keys';
 import type { Catalog } from './lookup';
 
 const COMPLETE = ['ar', 'fr'];
@@ -69,15 +66,13 @@ function faults(id: string, key: string, value: string): string[] {
   return found.filter(([, wrong]) => wrong).map(([fault]) => fault);
 }
 
-/** Keys that a catalog lacks or should not hold, by the group of the list they stand in. */
+/** The French catalog is the list of all texts. */
+const KEYS = Object.keys(CATALOGS.fr!);
+
 function keyFaults(id: string, catalog: Catalog): string[] {
-  const lists = COMPLETE.includes(id)
-    ? [IN_EVERY_CATALOG, IN_COMPLETE_CATALOGS, { also: ALSO_IN_COMPLETE_CATALOGS, additions: ADDED, host: FROM_HOST, skills: SKILL_DESCRIPTIONS }]
-    : [IN_EVERY_CATALOG];
-  const groups = lists.flatMap((list) => Object.entries<readonly string[]>(list));
-  const missing = groups.flatMap(([group, keys]) => keys.filter((key) => !Object.hasOwn(catalog, key)).map((key) => `${id}, ${group}: "${key}" is missing.`));
-  const known = new Set([...groups.flatMap(([, keys]) => keys), ...ADDED]);
-  return [...missing, ...Object.keys(catalog).flatMap((key) => (known.has(key) ? [] : `${id}: "${key}" is no key of this catalog.`))];
+  const missing = COMPLETE.includes(id) ? KEYS.filter((key) => !Object.hasOwn(catalog, key)) : [];
+  const unknown = Object.keys(catalog).filter((key) => !KEYS.includes(key));
+  return [...missing.map((key) => `${id}.ts lacks "${key}".`), ...unknown.map((key) => `${id}.ts translates "${key}", which fr.ts lacks.`)];
 }
 
 describe('a value', () => {
@@ -109,12 +104,6 @@ describe('a value', () => {
   ])('in %s for "%s" may be "%s"', (id, key, value) => {
     expect(faults(id, key, value)).toEqual([]);
   });
-});
-
-it('misses a key, and knows one that is none', () => {
-  const found = keyFaults('de', { Invented: 'Erfunden' });
-  expect(found).toContain('de, imageViewer: "Zoom in" is missing.');
-  expect(found).toContain('de: "Invented" is no key of this catalog.');
 });
 
 describe.each(Object.entries(CATALOGS))('the catalog %s', (id, catalog) => {

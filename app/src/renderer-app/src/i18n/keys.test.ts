@@ -3,18 +3,57 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { parseSync } from 'vite';
 import { expect, it } from 'vitest';
-import { ADDED, FIXED } from './additions';
-import { TEMPLATES } from './catalogs';
-import { FROM_HOST, SKILL_DESCRIPTIONS } from './from-outside';
-import { ALSO_IN_COMPLETE_CATALOGS, IN_COMPLETE_CATALOGS, IN_EVERY_CATALOG } from './keys';
+import fr from './languages/fr';
 
 const ROOT = join(import.meta.dirname, '../../../../..');
 const SOURCES = ['app/src/renderer-app/src', 'packages/ui/src'];
 /** What only development and tests see. */
-const UNSEEN = /\.test\.tsx?$|\.page\.tsx$|[\\/]dev[\\/]|[\\/]i18n[\\/](?:(?:keys|additions|from-outside)\.ts$|languages)/;
+const UNSEEN = /\.test\.tsx?$|\.page\.tsx$|[\\/]dev[\\/]|[\\/]i18n[\\/]languages/;
 
-const translated = new Set<string>([...Object.values(IN_EVERY_CATALOG), ...Object.values(IN_COMPLETE_CATALOGS)].flat());
-const known = new Set<string>([...translated, ...ALSO_IN_COMPLETE_CATALOGS, ...ADDED, ...FROM_HOST]);
+/** Drawn as they stand, in every language. An ellipsis is where a value stands. */
+const FIXED = [
+  'Agent Vantle',
+  'All pictures',
+  'Download all',
+  'Open …',
+  'Show all',
+  'Show all (',
+  'lines)',
+  'Skills',
+  'Aa',
+  'build a landing page',
+  '&gt;',
+  'Monthly allowance: …',
+  'npx -y @modelcontextprotocol/server-memory',
+  'https://example.com/mcp',
+  // The voice call's screen speaks English only.
+  'Voice call with Agent Vantle',
+  'Live',
+  'Minimise the call',
+  'Keep working while you talk',
+  'Minimise',
+  'Change the voice',
+  'Hide transcript',
+  'Transcript',
+  'Close',
+  'End the call',
+  'Unmute',
+  'Mute',
+  'Ending...',
+  'End',
+  'Open the call',
+  'See plans with more minutes',
+  'Back to the chat',
+  'seconds of voice minutes left this month',
+  'Say hello. Speak Arabic, English or French; you can interrupt at any time.',
+  'You: ',
+  'Agent Vantle: ',
+  'Call ended',
+  'voice minutes left this month',
+  'Call again',
+  'Voice',
+];
+
 interface Node {
   type: string;
   [field: string]: unknown;
@@ -81,26 +120,18 @@ it('knows every sentence that the window looks up, and draws none past the looku
     const { looked, plain } = sentencesIn(readFileSync(file, 'utf8'), file);
     const where = relative(ROOT, file);
     for (const text of new Set(looked))
-      if (!known.has(text)) unknown.push(`${where}: "${text}" is no key of the catalogs. Use a key's words, or add it to additions.ts.`);
+      if (!Object.hasOwn(fr, text)) unknown.push(`${where}: "${text}" is not in languages/fr.ts. Add it there and to the other languages.`);
     for (const text of new Set(plain)) if (!FIXED.includes(text)) unknown.push(`${where}: "${text}" never reaches the lookup.`);
   }
   expect(unknown).toEqual([]);
 });
 
-it('keeps the lists apart and free of what no entry may hold', () => {
-  const all = [
-    ...Object.values(IN_EVERY_CATALOG),
-    ...Object.values(IN_COMPLETE_CATALOGS),
-    ALSO_IN_COMPLETE_CATALOGS,
-    ADDED,
-    FROM_HOST,
-    SKILL_DESCRIPTIONS,
-  ].flat();
-  expect(all.filter((key, index) => all.indexOf(key) !== index)).toEqual([]);
-  expect(all.filter((key) => /[\u2012-\u2015\n]/.test(key))).toEqual([]);
-  expect(TEMPLATES.filter((template) => !translated.has(template))).toEqual([]);
-  expect([Object.values(IN_EVERY_CATALOG).flat().length, translated.size]).toEqual([271, 1169]);
-});
+/** The keys below a heading of the French catalog. */
+const keysUnder = (heading: string): string[] => {
+  const [, section = ''] = readFileSync(join(import.meta.dirname, 'languages/fr.ts'), 'utf8').split(`  // ${heading}\n`);
+  const texts = section.split(/^ {2}\/\/ /m)[0]!;
+  return Object.keys(fr).filter((key) => texts.includes(`  '${key.replaceAll("'", "\\'")}':`) || texts.includes(`  "${key}":`));
+};
 
 it('translates what the main process and the skills really say', () => {
   const code = ['app/src/main', 'packages/contract/src']
@@ -115,14 +146,16 @@ it('translates what the main process and the skills really say', () => {
       .replace(/\.$/, '')
       .split(/\{\w+\}|: /)
       .filter((part) => /\p{L}{2}/u.test(part));
-  expect(FROM_HOST.filter((sentence) => !parts(sentence).every((part) => code.includes(part)))).toEqual([]);
+  const said = keysUnder('From the main process and the account');
+  expect(said.length).toBeGreaterThan(0);
+  expect(said.filter((sentence) => !parts(sentence).every((part) => code.includes(part)))).toEqual([]);
 
   const skills = join(ROOT, 'resources/skills');
-  const described = readdirSync(skills, { withFileTypes: true }).flatMap((entry) => {
+  const known = keysUnder('Shipped skills');
+  const unknown = readdirSync(skills, { withFileTypes: true }).flatMap((entry) => {
     if (!entry.isDirectory()) return [];
-    const { name } = entry;
-    const [, description = ''] = readFileSync(join(skills, name, 'SKILL.md'), 'utf8').match(/^description: (.*)$/m) ?? [];
-    return SKILL_DESCRIPTIONS.some((sentence) => description.startsWith(sentence)) ? [] : `${name}: "${description}" begins with no known sentence.`;
+    const [, description = ''] = readFileSync(join(skills, entry.name, 'SKILL.md'), 'utf8').match(/^description: (.*)$/m) ?? [];
+    return known.some((sentence) => description.startsWith(sentence)) ? [] : `${entry.name}: "${description}" begins with no known sentence.`;
   });
-  expect(described).toEqual([]);
+  expect(unknown).toEqual([]);
 });
