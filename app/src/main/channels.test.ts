@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { APP_ORIGIN, ENGINE_CHANNELS, HOST_CHANNELS } from '@agent-vantle/contract';
+import { APP_ORIGIN } from '@agent-vantle/contract';
 import type { BrowserWindow, IpcMain, IpcMainInvokeEvent } from 'electron';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { installAccountChannels } from './account-channels';
@@ -43,11 +43,10 @@ beforeEach(() => {
   installAccountChannels(parts);
   installPreferenceChannels(parts);
   installFileChannels(parts);
-  requests.refuseRest();
 });
 
-test('every channel of the tables has one handler, and there are no others', () => {
-  expect([...handlers.keys()].sort()).toEqual([...Object.keys(HOST_CHANNELS), ...Object.keys(ENGINE_CHANNELS)].sort());
+test('a channel that nothing handles is named', () => {
+  expect(() => createRequests({ ipcMain, getWindow: () => window }).expectAll()).toThrow(/Nothing handles .*file:reveal/);
 });
 
 describe('who may ask', () => {

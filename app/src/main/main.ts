@@ -238,7 +238,7 @@ const subsystems: Subsystem[] = [
   remote,
   createAnnouncements({ ...parts, accountStatus: account.status, conversations, origins }),
 ];
-requests.refuseRest();
+requests.expectAll();
 
 const links = createDeepLinks({
   conversations,

@@ -124,20 +124,10 @@ export function createRequests({ ipcMain, getWindow, warn = () => {} }: Parts) {
     });
   }
 
-  /** Channels whose subsystem doesn't run here say so. */
-  function refuseRest(): void {
-    const error = 'This is not available yet.';
-    for (const channel of Object.keys(HOST_CHANNELS) as HostChannel[]) {
-      const { refused } = HOST_CHANNELS[channel] as unknown as Row;
-      const plain = refused !== null && typeof refused === 'object' && 'ok' in refused && !('error' in refused);
-      if (!answered.has(channel)) handle(channel, (() => (plain ? { ...refused, error } : refused)) as never);
-    }
-    for (const channel of Object.keys(ENGINE_CHANNELS) as RuntimeChannel[]) {
-      if (answered.has(channel)) continue;
-      handleRuntime(channel, () => {
-        throw new Error(error);
-      });
-    }
+  /** A row of the tables that nobody handles is a mistake, found at the first start. */
+  function expectAll(): void {
+    const forgotten = [...Object.keys(HOST_CHANNELS), ...Object.keys(ENGINE_CHANNELS)].filter((channel) => !answered.has(channel));
+    if (forgotten.length) throw new Error(`Nothing handles ${forgotten.join(', ')}.`);
   }
 
   /** Reaches the pages that listen to the channel, as long as they are open; `only` narrows it to one of them. */
@@ -147,5 +137,5 @@ export function createRequests({ ipcMain, getWindow, warn = () => {} }: Parts) {
     }
   }
 
-  return { handle, handleRuntime, refuseRest, push, trust, pageListens };
+  return { handle, handleRuntime, expectAll, push, trust, pageListens };
 }

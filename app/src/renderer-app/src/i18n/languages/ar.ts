@@ -1606,7 +1606,6 @@ export default {
   'Too many sign-in attempts. Wait a minute and try again.': 'محاولات تسجيل الدخول كثيرة. انتظر دقيقة ثم حاول مجددًا.',
   'This version of Agent Vantle ({v}) is no longer supported. Update to {version} or later to keep working.':
     'لم يعد هذا الإصدار من Agent Vantle ({v}) مدعومًا. حدّثه إلى {version} أو أحدث لمواصلة العمل.',
-  'This is not available yet.': 'هذا غير متاح بعد.',
   'Saved plugin authorization could not be read.': 'تعذّرت قراءة الاتصالات المحفوظة.',
   'A server with this name already exists. Manage it in MCP servers.': 'يوجد خادم بهذا الاسم. أدره من قسم الاتصالات (MCP).',
   'A server with this name was added while signing in. Your configuration was preserved.': 'أُضيف خادم بهذا الاسم أثناء تسجيل الدخول. لم تتغير إعداداتك.',

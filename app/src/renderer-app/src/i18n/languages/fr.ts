@@ -1648,7 +1648,6 @@ const fr: Catalog = {
   'Too many sign-in attempts. Wait a minute and try again.': 'Trop de tentatives de connexion. Patientez une minute et réessayez.',
   'This version of Agent Vantle ({v}) is no longer supported. Update to {version} or later to keep working.':
     'Cette version d’Agent Vantle ({v}) n’est plus prise en charge. Passez à la {version} ou à une version plus récente pour continuer.',
-  'This is not available yet.': 'Ce n’est pas encore disponible.',
   'Saved plugin authorization could not be read.': 'Les connexions enregistrées n’ont pas pu être lues.',
   'A server with this name already exists. Manage it in MCP servers.': 'Un serveur de ce nom existe déjà. Gérez-le dans Connexions (MCP).',
   'A server with this name was added while signing in. Your configuration was preserved.':
