@@ -11,6 +11,7 @@ export default defineConfig({
         test: {
           name: 'node',
           environment: 'node',
+          globalSetup: 'scripts/built.mjs',
           include: [
             'packages/contract/**/*.test.ts',
             'packages/system/**/*.test.ts',

@@ -1,11 +1,10 @@
 /** Checks, prints and draws in real hidden windows. */
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { pathToFileURL } from 'node:url';
 import { hasLinks } from '@agent-vantle/system/testing';
 import { build as bundle } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, it, test } from 'vitest';
@@ -76,7 +75,6 @@ test('the agent reads each fault once, with the widths at which it shows', () =>
 describe.runIf(process.platform === 'linux')('in hidden windows', () => {
   let app: Driver;
   beforeAll(async () => {
-    execFileSync(process.execPath, [fileURLToPath(new URL('../../../../scripts/build.mjs', import.meta.url)), 'desktop']);
     const built = join(folder, 'build');
     await buildPages(built, { logLevel: 'error', bundle: true, platform: 'node', external: ['electron'] });
     const entry = `export * from './check'; export * from './print'; export * from './draw';`;

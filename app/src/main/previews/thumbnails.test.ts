@@ -1,9 +1,7 @@
 /** Small pictures, made in a real hidden window. */
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { build as bundle } from 'esbuild';
 import jpeg from 'jpeg-js';
 import { afterAll, beforeAll, expect, it } from 'vitest';
@@ -22,7 +20,6 @@ function photo(width: number, height: number, orientation: number): Buffer {
 }
 
 beforeAll(async () => {
-  execFileSync(process.execPath, [fileURLToPath(new URL('../../../../scripts/build.mjs', import.meta.url)), 'desktop']);
   const stdin = { contents: `export * from './thumbnails'; export * from './picture-page';`, resolveDir: import.meta.dirname, loader: 'ts' as const };
   await bundle({ stdin, bundle: true, platform: 'node', format: 'esm', outfile: join(folder, 'tools.mjs'), external: ['electron'] });
   app = await startApp();

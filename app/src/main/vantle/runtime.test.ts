@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -41,7 +40,6 @@ const options = {
 let runtime: Runtime;
 
 beforeAll(() => {
-  execFileSync(process.execPath, [join(root, 'scripts/build.mjs'), 'engine'], { stdio: 'pipe' });
   runtime = createVantleRuntime(options);
 }, 60_000);
 afterAll(async () => {

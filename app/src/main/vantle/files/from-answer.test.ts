@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
@@ -33,7 +32,6 @@ test.each([
 });
 
 test('every kind is written under a free name, and what an answer lacks is said', async () => {
-  execFileSync(process.execPath, [join(app, '../scripts/build.mjs'), 'app'], { stdio: 'pipe' });
   const documents = createDocuments({ program: join(app, 'build/servers/documents.mjs') });
   const folder = mkdtempSync(join(tmpdir(), 'av-answer-'));
   const make = (kind: string, text = '# Plan\n\nGo.\n\n| a |\n|-|\n| 1 |') => createFromAnswer(documents, folder, text, kind, 'Plan');

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -216,7 +215,6 @@ describe('a chat', () => {
 describe("the agent's instructions", () => {
   it('speak only of tools that it has', async () => {
     const appRoot = join(import.meta.dirname, '../../../..');
-    execFileSync(process.execPath, [join(appRoot, '../scripts/build.mjs'), 'app'], { stdio: 'pipe' });
     const servers = ownServers(appRoot, tmpdir());
     const bench = await startBench({ builtinMcp: servers });
     await bench.host.start();

@@ -1,5 +1,4 @@
 /** A whole engine host for tests: the real engine, a scripted model in place of the relay, and folders of its own. */
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, realpathSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -43,7 +42,6 @@ export interface Bench {
 }
 
 export async function startBench(options: Partial<HostOptions> = {}): Promise<Bench> {
-  execFileSync(process.execPath, [join(root, 'scripts/build.mjs'), 'engine'], { stdio: 'pipe' });
   const model = await startModelServer();
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'host-home-')));
   const project = realpathSync(mkdtempSync(join(tmpdir(), 'host-project-')));
