@@ -14,8 +14,6 @@ export interface ComposerDraft {
 }
 
 export const DRAFT_PREFIX = 'av.draft:';
-const LONGEST_TEXT = 204_800;
-const LIFETIME_MS = 90 * 86_400_000;
 
 const listeners = new Set<() => void>();
 /** Runs after a draft was written or removed. */
@@ -26,7 +24,7 @@ export function readDraft(key: string): ComposerDraft | null {
     const stored = localStorage.getItem(DRAFT_PREFIX + key);
     if (!stored) return null;
     const draft: Partial<ComposerDraft> | null = JSON.parse(stored);
-    if (typeof draft?.text !== 'string' || (draft.at && Date.now() - draft.at > LIFETIME_MS)) {
+    if (typeof draft?.text !== 'string') {
       localStorage.removeItem(DRAFT_PREFIX + key);
       return null;
     }
@@ -43,7 +41,7 @@ export function readDraft(key: string): ComposerDraft | null {
 
 export function writeDraft(key: string, draft: ComposerDraft | null): void {
   try {
-    const keeps = draft && (draft.text.trim() !== '' || draft.files.length > 0) && draft.text.length <= LONGEST_TEXT;
+    const keeps = draft && (draft.text.trim() !== '' || draft.files.length > 0);
     if (keeps) localStorage.setItem(DRAFT_PREFIX + key, JSON.stringify(draft));
     else localStorage.removeItem(DRAFT_PREFIX + key);
   } catch {

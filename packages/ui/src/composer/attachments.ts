@@ -70,10 +70,21 @@ export function useAttachments({ maxFiles, validate, upload }: AttachmentRules) 
     return [...refusals].join(' ');
   }
 
+  /** Takes the place of the list; what is yet to be read is read. */
+  function show(list: ComposerFile[]): void {
+    for (const [id, upload] of uploads.current) {
+      if (list.some((entry) => entry.id === id)) continue;
+      upload.abort();
+      uploads.current.delete(id);
+    }
+    setFiles(list);
+    for (const entry of list) if (entry.status === 'uploading' && !uploads.current.has(entry.id)) void start(entry);
+  }
+
   function remove(id: string): void {
     uploads.current.get(id)?.abort();
     setFiles((list) => list.filter((entry) => entry.id !== id));
   }
 
-  return { files, setFiles, live, add, remove, retry: (entry: ComposerFile) => void start(entry) };
+  return { files, show, live, add, remove, retry: (entry: ComposerFile) => void start(entry) };
 }

@@ -214,15 +214,27 @@ describe('drafts', () => {
     expect(readDraft('me:two')).toBeNull();
   });
 
-  it.each([
-    ['me:new', HOUR, 'Old'],
-    ['me:new', 3 * HOUR, ''],
-    ['me:chat', 3 * HOUR, 'Old'],
-    ['me:chat', 91 * 24 * HOUR, ''],
-  ])('of %s, %i ms old, give %j', (draftKey, age, text) => {
-    writeDraft(draftKey, draft('Old', age));
-    open({ draftKey });
-    expect(box().value).toBe(text);
+  it('stay, however old and long they are', () => {
+    writeDraft('me:new', draft('x'.repeat(299_000), 400 * 24 * HOUR));
+    open({ draftKey: 'me:new' });
+    expect(box().value).toHaveLength(299_000);
+  });
+
+  it.each(['another chat opens', 'the screen closes'])('bring back an attachment that was still being read when %s', async (event) => {
+    let reads = 0;
+    const upload = ({ name }: File) => (++reads === 1 ? new Promise<never>(() => {}) : Promise.resolve({ saved: { path: `/files/${name}`, name } }));
+    const { change, handle, unmount } = open({ draftKey: 'me:one', upload });
+    act(() => handle.current.attach([file('slow.pdf')]));
+    if (event === 'the screen closes') {
+      unmount();
+      open({ draftKey: 'me:one', upload });
+    } else {
+      change({ draftKey: 'me:two' });
+      expect(attached()).toEqual([]);
+      change({ draftKey: 'me:one' });
+    }
+    await screen.findByText('Saved to Files');
+    expect([attached(), reads]).toEqual([['slow.pdf'], 2]);
   });
 
   it('are saved a moment after the last key, and told to the host', async () => {
@@ -238,12 +250,16 @@ describe('drafts', () => {
     ]);
   });
 
-  it('are not announced when the text is too long to be kept', async () => {
+  it('are not announced when the storage is full', async () => {
     const onDraft = vi.fn();
     open({ draftKey: 'me:one', onDraft });
-    fireEvent.change(box(), { target: { value: 'x'.repeat(204_801) } });
+    const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+      throw new Error('full');
+    });
+    fireEvent.change(box(), { target: { value: 'Hi' } });
     fireEvent.blur(box());
     expect(onDraft.mock.calls.at(-1)).toEqual(['me:one', null]);
+    full.mockRestore();
   });
 
   it('hold a message whose sending had no answer when the page ended', async () => {

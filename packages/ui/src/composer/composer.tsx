@@ -46,7 +46,7 @@ export function Composer<Content>(props: ComposerProps<Content>) {
   const written = (): WrittenMessage => ({ text: liveText.current, files: attachments.live.current });
   const write = (message: WrittenMessage) => {
     setText(message.text);
-    attachments.setFiles(message.files);
+    attachments.show(message.files);
   };
   const draft = useSavedDraft({
     ...props,

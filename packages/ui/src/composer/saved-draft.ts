@@ -5,9 +5,11 @@ import { savedAttachment } from './attachments';
 import type { ComposerFile, ComposerProps } from './types';
 
 const SAVE_DELAY_MS = 300;
-const NEW_CHAT_LIFETIME_MS = 2 * 3_600_000;
 const chatOf = (key: string) => key.slice(key.lastIndexOf(':') + 1);
 const isNewChat = (key: string) => chatOf(key) === 'new';
+
+/** Attachments that were still being read when their chat left the screen: they are read again when it comes back. */
+const unread = new Map<string, ComposerFile[]>();
 
 export interface WrittenMessage {
   text: string;
@@ -45,7 +47,7 @@ export function useSavedDraft({ draftKey, onDraft, keyAfterSend, textBox, writte
 
   function write(key: string, draft: ComposerDraft | null): void {
     writeDraft(key, draft);
-    // A text that is too long is not kept, nor is any in a full storage.
+    // A full storage keeps none.
     onDraft?.(key, draft && readDraft(key));
   }
 
@@ -54,6 +56,11 @@ export function useSavedDraft({ draftKey, onDraft, keyAfterSend, textBox, writte
     const draft = draftOf(written(), textBox.current?.selectionStart);
     // An unchanged draft keeps the time of its last real change.
     if (!sameDraft(draft, readDraft(key))) write(key, draft);
+  }
+
+  function setUnreadAside(): void {
+    const files = written().files.filter(({ saved }) => !saved);
+    if (taken.current && files.length > 0) unread.set(taken.current, files);
   }
 
   const takeUp = useEffectEvent((next: string | undefined) => {
@@ -65,14 +72,13 @@ export function useSavedDraft({ draftKey, onDraft, keyAfterSend, textBox, writte
       taken.current = next;
       return;
     }
+    setUnreadAside();
     save(previous);
     taken.current = next;
     if (!next) return;
-    const stored = readDraft(next);
-    const stale = stored !== null && isNewChat(next) && stored.at > 0 && Date.now() - stored.at > NEW_CHAT_LIFETIME_MS;
-    if (stale) write(next, null);
-    const draft = stale ? null : stored;
-    restore({ text: draft?.text ?? '', files: draft?.files.map(savedAttachment) ?? [] });
+    const draft = readDraft(next);
+    restore({ text: draft?.text ?? '', files: [...(draft?.files.map(savedAttachment) ?? []), ...(unread.get(next) ?? [])] });
+    unread.delete(next);
     if (!draft) return;
     requestAnimationFrame(() => {
       // Whoever has typed or clicked by now has put the caret where they want it.
@@ -82,6 +88,7 @@ export function useSavedDraft({ draftKey, onDraft, keyAfterSend, textBox, writte
   });
 
   const leave = useEffectEvent(() => {
+    setUnreadAside();
     const heir = sending().length > 0 ? keyAfterSend?.() : undefined;
     const draft = heir ? draftOf(written()) : null;
     if (!heir || !draft || !taken.current) return save();
