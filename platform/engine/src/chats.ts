@@ -313,7 +313,11 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
   // What the end of the last engine left of an undo: its files are put back already, or not all of them.
   for (const session of [...store.sessions()]) {
     const { id } = session;
-    if (session.revert) commitRevert(id);
+    try {
+      if (session.revert) commitRevert(id);
+    } catch (error) {
+      services.log(`undo: ${(error as Error).message}`); // the chat stays as it is, and the others open
+    }
     if (!session.undoing) continue;
     const mending = Promise.resolve(settling.get(id))
       .then(() => changes.mendUndo(id))

@@ -1,6 +1,7 @@
 import type { WireContent } from '@agent-vantle/contract/wire';
+import { Refusal } from '../refusal';
 import type { Journal } from './journal';
-import type { AssistantMessage, StoredMessage, UndoneMessage, Waiting } from './records';
+import type { AssistantMessage, StoredMessage, StoredSession, UndoneMessage, Waiting } from './records';
 import { bringBack, setAside } from './undone';
 
 type Entry =
@@ -9,15 +10,22 @@ type Entry =
   | { of: string; at: number; add: string }
   | { of: string; set: Partial<Pick<AssistantMessage, 'finish' | 'tokens' | 'snapshot' | 'time' | 'kept'>> }
   | { drop: string }
-  | { cut: string; aside?: UndoneMessage }
-  | { back: string; aside: UndoneMessage }
   | { wait: Waiting }
-  | { take: string };
+  | { take: string }
+  | { chat: StoredSession }
+  // Of older logs. What is written now, every version can read.
+  | { cut: string; aside?: UndoneMessage }
+  | { back: string; aside: UndoneMessage };
+
+const KNOWN = ['put', 'of', 'drop', 'wait', 'take', 'chat', 'cut', 'back'];
 
 /** One chat's messages in order, and those accepted while it works. Every change is on disk when the call returns. */
 export interface ChatLog {
   readonly messages: readonly StoredMessage[];
   readonly waiting: readonly Waiting[];
+  /** What the index says of the chat, for the day when that is lost. */
+  readonly chat: StoredSession | undefined;
+  describe(chat: StoredSession): void;
   /** Adds a message, or replaces the one with its id. */
   put(message: StoredMessage): void;
   setPart(message: string, index: number, part: WireContent): void;
@@ -35,9 +43,13 @@ export interface ChatLog {
   remove(): void;
 }
 
+/** What rarely changes. */
+const identityOf = (chat: StoredSession | undefined) => JSON.stringify(chat && [chat.title, chat.location, chat.around, chat.agent, chat.agentSet, chat.model]);
+
 export function createChatLog(journal: Journal<Entry>): ChatLog {
   let messages: StoredMessage[] = [];
   let waiting: Waiting[] = [];
+  let chat: StoredSession | undefined;
   /** After a failed write the file lacks what memory holds: the next write puts all of it there. */
   let behind = false;
   let removed = false;
@@ -64,34 +76,53 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
       if (message) Object.assign(message, entry.set);
     } else if ('drop' in entry) {
       messages = messages.filter((each) => each.id !== entry.drop);
+    } else if ('chat' in entry) {
+      chat = entry.chat;
     } else if ('cut' in entry) {
       messages = setAside(messages, entry.cut, entry.aside);
     } else if ('back' in entry) {
       messages = bringBack(messages, entry.back, entry.aside);
     } else if ('wait' in entry) {
       waiting.push(entry.wait);
-    } else {
+    } else if ('take' in entry) {
       const taken = waiting.find((each) => each.message.id === entry.take);
       waiting = waiting.filter((each) => each !== taken);
       if (taken) messages.push(taken.message);
     }
   }
 
-  const whole = (): Entry[] => [...messages.map((put) => ({ put })), ...waiting.map((wait) => ({ wait }))];
+  const whole = (): Entry[] => [...(chat ? [{ chat }] : []), ...messages.map((put) => ({ put })), ...waiting.map((wait) => ({ wait }))];
 
   const entries = journal.read();
   for (const entry of entries) apply(entry);
-  if (entries.length > 500 && entries.length > messages.length * 4) journal.tidy(whole());
+  /** A newer version wrote what this one doesn't know: it may be looked at, and must stay as it is. */
+  const isNewer = entries.some((entry) => !KNOWN.some((kind) => kind in entry));
+  if (!isNewer && entries.length > 500 && entries.length > messages.length * 4) journal.tidy(whole());
 
-  function change(entry: Entry): void {
-    apply(entry);
+  function mayWrite(): void {
+    if (isNewer) throw new Refusal(409, 'This chat was continued with a newer version of Agent Vantle. Update to go on with it.');
+  }
+
+  function change(...changes: Entry[]): void {
+    mayWrite();
+    for (const entry of changes) apply(entry);
     // A step's last notes may come after the chat was deleted.
     if (removed) return;
     const repair = behind;
     behind = true;
     if (repair) journal.rewrite(whole());
-    else journal.append(entry);
+    else journal.append(...changes);
     behind = false;
+  }
+
+  /** Written as single messages that come and go, of which every version loses none. */
+  function replace(next: StoredMessage[]): void {
+    const same = next.findIndex((message, index) => message !== messages[index]);
+    const begin = same < 0 ? next.length : same;
+    const old = messages.slice(begin);
+    const come = next.slice(begin).flatMap((put): Entry[] => [...(old.includes(put) ? [{ drop: put.id }] : []), { put }]);
+    const go = old.filter((message) => !next.includes(message)).map(({ id }) => ({ drop: id }));
+    if (come.length + go.length > 0) change(...come, ...go);
   }
 
   return {
@@ -101,14 +132,21 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
     get waiting() {
       return waiting;
     },
+    get chat() {
+      return chat;
+    },
+    describe(described) {
+      if (!isNewer && !removed && identityOf(described) !== identityOf(chat)) change({ chat: described });
+    },
     put: (put) => change({ put }),
     setPart: (of, at, part) => change({ of, at, part }),
     addText: (of, at, add) => change({ of, at, add }),
     update: (of, set) => change({ of, set }),
     drop: (drop) => change({ drop }),
-    cut: (cut, aside) => change({ cut, aside }),
-    back: (back, aside) => change({ back, aside }),
+    cut: (message, aside) => replace(setAside(messages, message, aside)),
+    back: (record, aside) => replace(bringBack(messages, record, aside)),
     wait(wait) {
+      mayWrite();
       journal.append({ wait });
       apply({ wait });
     },

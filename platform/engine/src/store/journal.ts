@@ -1,4 +1,4 @@
-import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, rmSync, writeFileSync, writeSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, fsyncSync, mkdirSync, openSync, readFileSync, readSync, rmSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isRecord } from '@agent-vantle/contract/reading';
 import { putInPlaceSync } from '@agent-vantle/system/files';
@@ -44,7 +44,14 @@ export function createJournal<T>(file: string): Journal<T> {
   function rewrite(entries: T[]): void {
     const next = `${file}.next`;
     try {
-      writeFileSync(next, lines(entries), { mode: 0o600 });
+      const target = openSync(next, 'w', 0o600);
+      try {
+        writeFileSync(target, lines(entries));
+        // Else a power cut may leave the new name without its contents.
+        fsyncSync(target);
+      } finally {
+        closeSync(target);
+      }
       putInPlaceSync(next, file);
     } catch (error) {
       // What was written of it takes the room that is missing.

@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { putInPlaceSync } from '@agent-vantle/system/files';
+import { isNote, ownWords } from '../model/messages';
 import { type ChatLog, createChatLog } from './chat-log';
 import { createJournal } from './journal';
 import type { StoredSession } from './records';
@@ -23,9 +25,25 @@ export interface Store {
   readFile(id: string, name: string): Buffer;
 }
 
+const LONGEST_TITLE = 80;
 const CACHED_CHATS = 16;
 /** Many chats are often deleted in a row. */
 const TIDY_AFTER = 200;
+
+/** What a chat's own log tells of it. Older ones hold neither its title nor, before the first change of a file, its folder. */
+function describedBy(id: string, { chat, messages }: ChatLog): StoredSession | undefined {
+  const first = messages[0];
+  if (chat || !first) return chat;
+  const said = messages.find((message) => message.type === 'user' && !isNote(message.text));
+  const directory = messages.find(({ kept }) => kept?.states)?.kept?.states?.directory ?? homedir();
+  return {
+    id,
+    title: said?.type === 'user' ? ownWords(said.text).slice(0, LONGEST_TITLE) : id,
+    location: { directory },
+    time: { created: first.time.created, updated: messages.at(-1)!.time.created },
+    usage: { input: 0, output: 0, reasoning: 0, cache: { read: 0 } },
+  };
+}
 
 /** Everything lies below one folder: an index of chats, one log for each, and the files that came with prompts. */
 export function createStore(folder: string): Store {
@@ -36,6 +54,16 @@ export function createStore(folder: string): Store {
   const logs = new Map<string, WeakRef<ChatLog>>();
   let recent: ChatLog[] = [];
 
+  function log(id: string): ChatLog {
+    let log = logs.get(id)?.deref();
+    if (!log) {
+      log = createChatLog(createJournal(join(folder, 'chats', `${id}.jsonl`)));
+      logs.set(id, new WeakRef(log));
+    }
+    recent = [log, ...recent.filter((each) => each !== log)].slice(0, CACHED_CHATS);
+    return log;
+  }
+
   const entries = index.read();
   for (const entry of entries) {
     if ('put' in entry) sessions.set(entry.put.id, entry.put);
@@ -44,6 +72,14 @@ export function createStore(folder: string): Store {
       working.delete(entry.drop);
     } else if ('working' in entry) working.add(entry.working);
     else working.delete(entry.resting);
+  }
+  // A deleted chat has no log: one that the index doesn't know was lost from it.
+  for (const name of existsSync(join(folder, 'chats')) ? readdirSync(join(folder, 'chats')) : []) {
+    const id = name.replace(/\.jsonl$/, '');
+    const found = id === name || sessions.has(id) ? undefined : describedBy(id, log(id));
+    if (!found) continue;
+    index.append({ put: found });
+    sessions.set(id, found);
   }
   const cutOff = [...working].filter((id) => sessions.has(id));
   const tidy = () =>
@@ -59,10 +95,11 @@ export function createStore(folder: string): Store {
     save(session) {
       index.append({ put: session });
       sessions.set(session.id, session);
+      log(session.id).describe(session);
     },
     remove(id) {
       // On a full disk this makes the room that noting the removal takes.
-      this.log(id).remove();
+      log(id).remove();
       rmSync(join(folder, 'files', id), { recursive: true, force: true });
       logs.delete(id);
       index.append({ drop: id });
@@ -71,15 +108,7 @@ export function createStore(folder: string): Store {
       clearTimeout(tidying);
       tidying = setTimeout(tidy, TIDY_AFTER).unref();
     },
-    log(id) {
-      let log = logs.get(id)?.deref();
-      if (!log) {
-        log = createChatLog(createJournal(join(folder, 'chats', `${id}.jsonl`)));
-        logs.set(id, new WeakRef(log));
-      }
-      recent = [log, ...recent.filter((each) => each !== log)].slice(0, CACHED_CHATS);
-      return log;
-    },
+    log,
     working(id, on) {
       if (working.has(id) === on) return;
       if (on) working.add(id);
