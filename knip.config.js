@@ -63,7 +63,7 @@ export default {
     'platform/*': {
       entry: [
         '{build.config.mjs,bench.ts}',
-        'src/{index,run,main,service}.ts',
+        'src/{index,run,main,service,gate-program}.ts',
         'src/panel/{index,menu}.ts',
         'src/page/*-world.ts',
         '{src,test,test-app}/**/*.test.ts',

@@ -16,7 +16,7 @@ function offerPackage(root, guest) {
 export default {
   inputs: [`${folder}/src`, `${folder}/build.config.mjs`],
   outputs: [
-    ...['run.mjs', 'electron.mjs', 'main-world.js', 'bridge-world.js', 'panel.js', 'menu.js'].map((file) => `${folder}/build/${file}`),
+    ...['run.mjs', 'electron.mjs', 'gate-program.mjs', 'main-world.js', 'bridge-world.js', 'panel.js', 'menu.js'].map((file) => `${folder}/build/${file}`),
     ...GUESTS.map((guest) => `${guest}/package.json`),
   ],
   async run({ root }) {
@@ -27,7 +27,7 @@ export default {
     await Promise.all([
       // The launcher and the module that the application imports share one state, so they share their code.
       build({
-        entryPoints: { run: join(source, 'run.ts'), electron: join(source, 'index.ts') },
+        entryPoints: { run: join(source, 'run.ts'), electron: join(source, 'index.ts'), 'gate-program': join(source, 'gate-program.ts') },
         outdir,
         outExtension: { '.js': '.mjs' },
         bundle: true,

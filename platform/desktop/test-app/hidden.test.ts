@@ -70,6 +70,20 @@ it('judges every way to the network: requests, frames, web sockets, shared worke
   expect(await reach(refused.place)).toEqual(['refused', 'refused', 'refused']);
   expect([allowed.seen.sort(), refused.seen]).toEqual([['/fetch', '/socket', '/worker'], []]);
   expect(await app.main(`return hidden.webContents.executeJavaScript('frame()')`)).toBe('refused');
+
+  // Whoever ends a server by its port ends what is connected to it, too: never this program, and the pages find their way again.
+  const port = Number(allowed.place.split(':')[1]).toString(16).toUpperCase().padStart(4, '0');
+  const [connected, gates] = await app.main(`
+    const { readdirSync, readFileSync, readlinkSync } = await import('node:fs');
+    const inodes = readFileSync('/proc/net/tcp', 'utf8').split('\\n').map((line) => line.trim().split(/\\s+/)).filter(([, , to]) => to?.endsWith(':${port}')).map((row) => row[9]);
+    const holds = (pid) => readdirSync('/proc/' + pid + '/fd').some((fd) => {
+      try { return inodes.some((inode) => readlinkSync('/proc/' + pid + '/fd/' + fd) === 'socket:[' + inode + ']') } catch { return false }
+    });
+    const gates = readFileSync('/proc/self/task/' + process.pid + '/children', 'utf8').split(' ').filter((pid) => pid && holds(pid));
+    return [holds(process.pid), gates]`);
+  expect([connected, gates.length]).toEqual([false, 1]);
+  process.kill(Number(gates[0]), 'SIGKILL');
+  await expect.poll(() => app.main(`return hidden.webContents.executeJavaScript("get('${allowed.place}')")`)).toBe('answer');
 });
 
 it('draws at any width, prints, and takes DevTools commands of the application', async () => {
