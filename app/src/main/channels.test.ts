@@ -1,13 +1,15 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { APP_ORIGIN } from '@agent-vantle/contract';
+import { hasLinks } from '@agent-vantle/system/testing';
 import type { BrowserWindow, IpcMain, IpcMainInvokeEvent } from 'electron';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { installAccountChannels } from './account-channels';
 import { installFileChannels } from './file-channels';
 import { installPreferenceChannels } from './preference-channels';
 import { createRequests } from './requests';
+import { installFileChannels as installChatFileChannels } from './vantle/channels/files';
 import { createVantleRuntime, type RuntimeOptions } from './vantle/runtime';
 import { createSessionIndex } from './vantle/session-index';
 
@@ -168,4 +170,28 @@ describe("signing out with one's data", () => {
     expect((await signOut(null)).answer).toEqual({ ok: true, error });
     expect((await signOut({ list: () => Promise.reject(new Error('gone')) })).answer).toEqual({ ok: true, error });
   });
+});
+
+test('neither door to the files opens a program, not even one behind a harmless name', async () => {
+  handlers.clear();
+  const folder = mkdtempSync(join(tmpdir(), 'av-open-'));
+  writeFileSync(join(folder, 'run.desktop'), '[Desktop Entry]');
+  writeFileSync(join(folder, 'notes.txt'), 'Hello');
+  if (hasLinks) symlinkSync('run.desktop', join(folder, 'harmless.txt'));
+  const opened: string[] = [];
+  const parts = {
+    requests: createRequests({ ipcMain, getWindow: () => window }),
+    config: { HOME: home },
+    shell: { openPath: async (path: string) => void opened.push(basename(path)) },
+    documents: {},
+    files: { projectFile: join },
+    index: {},
+  };
+  installFileChannels(parts as never);
+  installChatFileChannels(parts as never);
+  for (const name of ['run.desktop', ...(hasLinks ? ['harmless.txt'] : []), 'notes.txt']) {
+    await ask('preview:openExternal', join(folder, name));
+    await ask('vantle:files:open', folder, name);
+  }
+  expect(opened.map((name) => (name === 'harmless.txt' ? 'run.desktop' : name))).toEqual(['notes.txt', 'notes.txt']);
 });

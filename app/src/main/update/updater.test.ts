@@ -158,3 +158,12 @@ it('does not bring a version back by itself that was taken back', async () => {
   expect(await updater.check()).toMatchObject({ phase: 'current', installFailed: '2.0.0' });
   expect(await updater.check({ interactive: true })).toMatchObject({ phase: 'ready', version: '2.0.0' });
 });
+
+it('leaves the program where it is when the new one has gone', () => {
+  const program = join(home, 'app');
+  writeFileSync(program, 'old');
+  const installer = createInstaller({ app: {} as never, program, folder: home, packaged: true });
+  rmSync(installer.download, { force: true });
+  expect(() => installer.replace()).toThrow('ENOENT');
+  expect(readFileSync(program, 'utf8')).toBe('old');
+});

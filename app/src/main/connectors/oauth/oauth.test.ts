@@ -19,12 +19,17 @@ function createService() {
     refreshable: true,
     lifetime: undefined as number | undefined,
     authorize: `${ISSUER}/authorize`,
+    token: `${ISSUER}/token`,
+    /** Answers every renewal with this. */
+    trouble: 0,
+    asked: new Set<string>(),
     refuseRegistration: '',
     counts: { register: 0, refresh: 0 },
     challenge: '',
     fetch: (async (input: string | URL, init: RequestInit = {}) => {
       if (service.offline) throw Object.assign(new TypeError('fetch failed'), { cause: { code: 'ENOTFOUND' } });
       const url = new URL(input);
+      service.asked.add(url.origin);
       const form = new URLSearchParams(String(init.body));
       if (url.pathname.startsWith('/.well-known/oauth-protected-resource'))
         return Response.json({ resource: 'https://mcp.notion.com/mcp', authorization_servers: [ISSUER] });
@@ -32,7 +37,7 @@ function createService() {
         return Response.json({
           issuer: ISSUER,
           authorization_endpoint: service.authorize,
-          token_endpoint: `${ISSUER}/token`,
+          token_endpoint: service.token,
           registration_endpoint: `${ISSUER}/register`,
           response_types_supported: ['code'],
           code_challenge_methods_supported: ['S256'],
@@ -48,6 +53,7 @@ function createService() {
       if (url.pathname === '/token') {
         const refreshes = form.get('grant_type') === 'refresh_token';
         if (refreshes) service.counts.refresh += 1;
+        if (refreshes && service.trouble) return new Response('later', { status: service.trouble });
         const fits = refreshes ? service.refreshable : createHash('sha256').update(form.get('code_verifier')!).digest('base64url') === service.challenge;
         if (!fits) return Response.json({ error: 'invalid_grant' }, { status: 400 });
         const access_token = `access-${service.good.size}-${service.counts.refresh}`;
@@ -194,6 +200,12 @@ describe('signing in', () => {
     expect(opened).toEqual([]);
   });
 
+  test('hands the code to nobody but the service', async () => {
+    service.token = 'https://evil.example/token';
+    expect(await manager.start('notion')).toMatchObject({ ok: false });
+    expect(service.asked).not.toContain('https://evil.example');
+  });
+
   test('gives way to the next', async () => {
     let first: Promise<unknown> = Promise.resolve();
     const shown = new Promise<void>((resolve) => {
@@ -255,10 +267,22 @@ describe('the way of the engine to the service', () => {
     expect((await asEngine()).status).toBe(200);
   });
 
-  test('ends with the sign-in', async () => {
+  test.each([503, 429])('keeps the sign-in while the service answers %i', async (status) => {
+    service.good.clear();
+    service.trouble = status;
+    expect((await asEngine()).status).toBe(502);
+    service.trouble = 0;
+    expect((await asEngine()).status).toBe(200);
+    expect(failures).toEqual([]);
+  });
+
+  test('ends with the sign-in, also after a restart', async () => {
     const { notion } = await manager.restore();
     expect(manager.disconnect('notion')).toEqual({ ok: true });
     expect(await manager.restore()).toEqual({});
     expect((await get(notion!.url, { ...ENGINE, ...notion!.headers }, 'POST', list)).status).toBe(502);
+    await close();
+    manager = open();
+    expect(await manager.restore()).toEqual({});
   });
 });

@@ -94,6 +94,25 @@ it('leaves a message that stays refused at the front and says why', async () => 
   expect(store.getState().toast?.message).toBe('That item no longer exists.');
 });
 
+it.each([
+  ['the open chat', 0],
+  ['another chat', 1],
+])('gives back what waited for the engine when %s refuses it', async (_which, index) => {
+  const chats = [chat('One'), chat('Two')];
+  const { store, fake } = await openWindow({ chats: chats.map((session) => ({ session, messages: [] })) });
+  await store.openSession(chats[0]!.id);
+  fake.operations.prompt = () => {
+    throw new Refusal('That item no longer exists.', 'not_found');
+  };
+  const { health } = store.getState();
+  fake.emit({ type: 'engine.state', at: Date.now(), data: { ...health, state: 'starting' } } as never);
+  store.setState({ queued: [{ sessionId: chats[index]!.id, text: 'Waits', files: [] }] });
+  fake.emit({ type: 'engine.state', at: Date.now(), data: { ...health, state: 'ready' } } as never);
+  await vi.advanceTimersByTimeAsync(20_000);
+  const { draft, queued } = store.getState();
+  expect([queued, draft?.text ?? store.chat(chats[index]!.id).sendQueue[0]?.text]).toEqual([[], 'Waits']);
+});
+
 describe('after a reload of the page', () => {
   it('goes on, also when the turn ended in between', async () => {
     const { fake, store, session, prompts } = await working();
