@@ -97,12 +97,12 @@ describe('files that move', () => {
   const tidy = 'tidy-files/scripts/tidy.mjs';
 
   test('a plan is carried out and taken back, with places changed between files', () => {
-    const { run, read, put, at } = project({ 'a.txt': 'A', 'sub/b.txt': 'B', 'plan.tsv': '' });
-    put('plan.tsv', 'a.txt\tsub/b.txt\nsub/b.txt\ta.txt\n');
+    const { run, read, put, at } = project({ 'a.txt': 'A', 'sub/b.txt': 'B', '#1.txt': '1', 'plan.tsv': '' });
+    put('plan.tsv', 'a.txt\tsub/b.txt\nsub/b.txt\ta.txt\n#1.txt\t#2.txt\n');
     const log = /undo FOLDER "(.*)"/.exec(run(tidy, 'move', '.', 'plan.tsv'))![1]!;
-    expect([read('a.txt'), read('sub/b.txt')]).toEqual(['B', 'A']);
+    expect([read('a.txt'), read('sub/b.txt'), read('#2.txt')]).toEqual(['B', 'A', '1']);
     run(tidy, 'undo', '.', log);
-    expect([read('a.txt'), read('sub/b.txt')]).toEqual(['A', 'B']);
+    expect([read('a.txt'), read('sub/b.txt'), read('#1.txt')]).toEqual(['A', 'B', '1']);
     expect(readdirSync(at('sub'))).toEqual(['b.txt']);
   });
 
@@ -179,6 +179,15 @@ test('a calendar keeps the hour over a change of the clock, and refuses a wrong 
   expect(read('e.ics')).toContain('UNTIL=20260408T215959Z');
   put('e.json', JSON.stringify({ events: [{ ...event, weekday: 'Thursday' }] }));
   expect(fail('schedules/scripts/calendar.mjs', 'e.json', 'e.ics')).toContain('is a Wednesday, not a Thursday');
+  for (const [change, problem] of [
+    [{ repeat: 'MO,TU' }, '2026-03-25 18:00 is no MO or TU'],
+    [{ except: ['2026-04-02'] }, '2026-04-02 is no WE'],
+    [{ start: '2026-01-31', repeat: 'monthly' }, 'not every month has such a day'],
+    [{ until: '2026-03-01' }, 'before it starts'],
+  ] as const) {
+    put('e.json', JSON.stringify({ events: [{ ...event, ...change }] }));
+    expect(fail('schedules/scripts/calendar.mjs', 'e.json', 'e.ics')).toContain(problem);
+  }
 });
 
 test('a translation that lost something is named', () => {
@@ -197,15 +206,17 @@ test('a photo loses its place and keeps its way up', () => {
   const place = [entry('0001', 2, 2, '4e000000'), entry('0002', 5, 3, '0000005c'), entry('0003', 2, 2, '57000000'), entry('0004', 5, 3, '00000074')];
   const exif = `4d4d002a00000008${short(2)}${entry('0112', 3, 1, '00060000')}${entry('8825', 4, 1, '00000026')}00000000${short(4)}${place.join('')}00000000${degrees(52)}${degrees(13)}`;
   const block = `457869660000${exif}`;
-  const photo = Buffer.from(`ffd8ffe1${short(block.length / 2 + 2)}${block}ffda0002aabbffd9`, 'hex');
+  // Two runs of pixels, as pictures have them that sharpen while they load, and a clip behind the end.
+  const pixels = 'ffda0002aabbff00ffd0ccffda0002ddffd9';
+  const photo = Buffer.from(`ffd8ffe1${short(block.length / 2 + 2)}${block}${pixels}${Buffer.from('ftypmp42 +52.0-13.0/').toString('hex')}`, 'hex');
   const { run, at } = project({ 'home.jpg': photo });
   const script = 'photos/scripts/private.mjs';
-  expect(run(script, 'look', 'home.jpg')).toContain('place 52.00000, -13.00000');
+  expect(run(script, 'look', 'home.jpg')).toMatch(/place 52\.00000, -13\.00000.*1 KB after the picture/);
   run(script, 'clean', 'home.jpg', 'clean');
   expect(run(script, 'look', 'clean/home.jpg')).toContain('home.jpg: nothing');
   const cleaned = readFileSync(at('clean/home.jpg')).toString('hex');
   expect(cleaned).toContain(`0112${short(3)}000000010006`);
-  expect(cleaned.endsWith('ffda0002aabbffd9')).toBe(true);
+  expect(cleaned.endsWith(pixels)).toBe(true);
 });
 
 test('a design carries its pictures with it, and says what is missing', () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -89,17 +89,23 @@ describe('a skill from elsewhere', () => {
     const text = '---\nname: tides\ndescription: For tides\n---\n\nRun scripts/read.py';
     mkdirSync(join(folder, 'tides', 'scripts'), { recursive: true });
     writeFileSync(join(folder, 'tides', 'SKILL.md'), text);
+    writeFileSync(join(folder, 'tides', 'scripts', 'read.py'), 'run("sudo ls")');
     writeFileSync(join(folder, 'secret.txt'), text);
     expect(await importSkill('tides', folder)).toEqual({
       name: 'tides',
       description: 'For tides',
       instructions: 'Run scripts/read.py',
       source: 'tides',
-      warnings: ['It uses files that are not saved with it: scripts'],
+      folder: realpathSync(join(folder, 'tides')),
+      warnings: [`It brings files of its own: ${join('scripts', 'read.py')}`, 'It asks for administrator rights.'],
     });
+    await expect(importSkill('tides/SKILL.md', folder)).rejects.toThrow('uses files of its own (scripts)');
     await expect(importSkill('secret.txt', folder)).rejects.toThrow('no SKILL.md');
-    const page = async (address: string) => ({ address, title: '', text });
-    expect(await importSkill('https://github.com/a/tides', folder, page)).not.toHaveProperty('warnings');
+    const pages = (listing: string) => async (address: string) => ({ address, title: '', text: address.includes('api.github.com') ? listing : text });
+    const link = 'https://github.com/a/tides';
+    expect(await importSkill(link, folder, pages('[{"name":"SKILL.md"}]'))).not.toHaveProperty('warnings');
+    expect(await importSkill(link, folder, pages('rate limit'))).toMatchObject({ warnings: [expect.stringContaining('Only its instructions')] });
+    await expect(importSkill(link, folder, pages('[{"name":"scripts"}]'))).rejects.toThrow('Download the repository');
   });
 });
 

@@ -138,6 +138,8 @@ export interface SkillProposal {
   name: string;
   description: string;
   instructions: string;
+  /** Of an imported skill: what it holds besides its instructions is saved, too. */
+  folder?: string;
 }
 
 /** An element that the person picked on a page in the docked preview. */
@@ -289,7 +291,7 @@ export const HOST_CHANNELS = {
   'skills:installPickFile': asked<() => SkillInstall>()('skillsInstallPickFile', [], { ok: false }),
   'skills:saveProposed': asked<(proposal: SkillProposal) => SkillInstall>()(
     'skillsSaveProposed',
-    [fields<SkillProposal>({ name: textOf(200), description: textOf(4096), instructions: textOf(65_536) })],
+    [fields<SkillProposal>({ name: textOf(200), description: textOf(4096), instructions: textOf(65_536), folder: maybeText() })],
     { ok: false },
   ),
   'setup:openExternal': asked<(address: string) => void>()('openExternal', [path], undefined),
@@ -309,6 +311,11 @@ export const HOST_CHANNELS = {
   'catalog:refresh': asked<() => Outcome<CatalogView>>()('catalogRefresh', [], NO_CATALOG),
   'catalog:change': asked<(request: CatalogBasis & { item: CatalogEdit }) => Outcome<CatalogView & { result: ChangeAnswer }>>()(
     'catalogChange',
+    [untouched],
+    NO_CATALOG,
+  ),
+  'catalog:shareSkill': asked<(request: CatalogBasis & { name: string }) => Outcome<CatalogView & { result: ChangeAnswer }>>()(
+    'catalogShareSkill',
     [untouched],
     NO_CATALOG,
   ),

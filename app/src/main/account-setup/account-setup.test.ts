@@ -92,6 +92,12 @@ function createService() {
       const bundle = bundles.get(path.split('/').at(-1)!);
       if (bundle) return new Response(new Uint8Array(bundle), { headers: { 'x-skill-bundle-sha256': digest(bundle) } });
       if (method === 'GET') return Response.json(snapshot(key));
+      if (path.endsWith('/bundles')) {
+        const stored = readBundle(Buffer.from(body as Uint8Array));
+        const fileId = randomUUID();
+        bundles.set(fileId, stored.bytes);
+        return Response.json({ schemaVersion: 1, accountId: key, fileId, sha256: stored.sha256, fileCount: stored.fileCount }, { status: 201 });
+      }
       service.overtake();
       const { mutationId, expectedRevision, item } = JSON.parse(String(body));
       if (receipts.has(mutationId)) return Response.json(receipts.get(mutationId));
@@ -183,6 +189,21 @@ afterEach(async () => {
 });
 
 describe('two computers of one account', () => {
+  test("a skill of the person's own comes to the other with its scripts, and stays theirs here", async () => {
+    const [one, other] = [computer('one'), computer('other')];
+    one.own('tides', 'Run scripts/read.py');
+    mkdirSync(join(one.live, 'tides', 'scripts'));
+    writeFileSync(join(one.live, 'tides', 'scripts', 'read.py'), 'print(1)');
+    const [here, there] = [one.start(), other.start()];
+    await here.refresh();
+    await here.shareSkill({ ...basis(here), name: 'tides' });
+    expect(here.localOwned('skill', 'tides')).toBe(false);
+    await there.refresh();
+    expect([other.text('tides'), readFileSync(join(other.live, 'tides', 'scripts', 'read.py'), 'utf8')]).toEqual(['Run scripts/read.py', 'print(1)']);
+    writeFileSync(join(one.live, 'tides', 'film.mp4'), Buffer.alloc(200_000));
+    await expect(here.shareSkill({ ...basis(here), name: 'tides' })).rejects.toThrow('256 KB');
+  });
+
   test('keep their tools in step through a conflict', async () => {
     const [a, b] = [computer('a'), computer('b')];
     const [first, second] = [a.start(), b.start()];

@@ -18,9 +18,6 @@ ul,ol{list-style:none}
 img{display:block;max-width:100%}
 img.white,div.white{filter:brightness(0) invert(1)}
 img.black,div.black{filter:brightness(0)}
-img.white-edge{--edge:#fff}
-img.black-edge{--edge:#0a0a0a}
-img:is(.white-edge,.black-edge){filter:drop-shadow(.4mm 0 var(--edge)) drop-shadow(-.4mm 0 var(--edge)) drop-shadow(0 .4mm var(--edge)) drop-shadow(0 -.4mm var(--edge))}
 [dir=rtl] :is(p,h1,h2,h3,h4,li,span,b,small,figcaption){unicode-bidi:plaintext}
 [dir=rtl] .page:not(.cover){text-align:right}
 [dir=rtl] .cover-text h1{line-height:1.45}

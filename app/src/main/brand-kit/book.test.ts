@@ -180,6 +180,11 @@ describe.runIf(isPosix && existsSync(program))('a book in a project', () => {
       '<circle cx="50" cy="50" r="45"/><path d="M30 30h8v40h-8zM46 30h8v40h-8zM62 30h8v40h-8z" fill="#fff"/>',
       { filled: false, silhouette: false },
     ],
+    [
+      'a sign in two colours beside a name',
+      '<path d="M5 30h20v40H5z" fill="#e00"/><path d="M5 50h20v8H5z"/><path d="M35 40h10v20H35zM50 40h10v20H50zM65 40h10v20H65zM80 40h10v20H80z"/>',
+      { filled: false, silhouette: false },
+    ],
     ['a flat sign', '<path d="M10 10h30v80H10zM60 10h30v80H60z" fill="#7A2C10"/>', { filled: false, silhouette: true, outline: ['#7A2C10'] }],
   ])('sees by its pixels how a logo can be shown: %s', async (_name, drawing, look) => {
     writeFileSync(join(project, 'sign.svg'), `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">${drawing}</svg>`);
@@ -187,6 +192,8 @@ describe.runIf(isPosix && existsSync(program))('a book in a project', () => {
     save({ ...complete, logo: { primary: 'sign.svg' }, direction: { ...direction, family: 'swiss', cover: 'symbol-crop' } });
     const { text } = await make({ out: 'book/sign.html' });
     expect(/<img class="(?:white|black)"/.test(readFileSync(join(project, 'book/sign.html'), 'utf8'))).toBe(look.silhouette);
+    // Black letters or a black line would vanish on the dark pages: there the original has a light field.
+    expect(/<img style="background:#FFFFFF;[^"]*"/.test(readFileSync(join(project, 'book/sign.html'), 'utf8'))).toBe(!look.silhouette);
     expect([text.includes('brings its own background'), text.includes('needs logo.symbol')]).toEqual([look.filled, !look.silhouette]);
   });
 

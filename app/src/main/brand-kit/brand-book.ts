@@ -6,7 +6,7 @@ import { writeInto } from '../write-into';
 import { buildGuidelinesHtml } from './book';
 import { BOOK_CSS } from './book-css';
 import { SERIF } from './directed-context';
-import { checkDirection, coversFor, directionPlan, isArabic } from './direction';
+import { checkDirection, coversFor, directionPlan } from './direction';
 import { bookFonts, readShelf } from './fonts';
 import { lookAtLogo } from './logo-check';
 import { isFile, readable, writable } from './project-files';
@@ -100,7 +100,7 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
     );
   if (!symbol!.silhouette)
     notes.push(
-      'The symbol would be a plain blot in one colour, so the book has no black and white versions and no pattern. It needs logo.symbol: the sign alone as SVG or PNG, flat, without a background, with its inner lines cut out.',
+      'The logo has several colours, so the book shows it as it is, on a field of its own where a page would swallow it. For black and white versions and a pattern it needs logo.symbol: the sign alone in one colour, as SVG or PNG without a background.',
     );
   if (brand.direction) {
     const { family, name, cover, sector, seq, ranked } = directionPlan(brand, { preview, silhouette: symbol!.silhouette });
@@ -114,8 +114,6 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
         .slice(0, 3)
         .join(', ')}.`,
     );
-    if (family === 'heritage' && !isArabic(brand))
-      notes.push('The heritage family lays pages out from right to left: keep it only for a brand with Arabic roots.');
   }
   return { ok: true, text: notes.join('\n') };
 }

@@ -18,8 +18,8 @@ export interface BookOptions {
   textWidth?: (family: string, text: string) => number | undefined;
 }
 
-/** A way to show a logo: as it is, as a silhouette, or with a line around it. */
-export type Tone = '' | 'white' | 'black' | 'white-edge' | 'black-edge';
+/** A way to show a logo: as it is, in white or black, or as it is on a ground of another colour than the page. */
+export type Tone = '' | 'white' | 'black' | `#${string}`;
 
 export interface BookContext {
   P: NonNullable<BrandRecord['palette']>;
@@ -45,6 +45,8 @@ export interface BookContext {
   nextPhoto: () => string;
   name: string;
   style: string;
+  /** For places that show nothing but the logo: the wanted background, or one that suits it better. */
+  logoGround: (wanted: string) => string;
   /** The main logo at a height in millimetres, so shown that it can be seen on the background. */
   logoOn: (background: string, height?: number) => string;
   /** The symbol in its own colours, or the logo of a brand without one: for places that say the name themselves. */
@@ -179,10 +181,17 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
     SYM: sym,
   };
   const silhouetteOn = (background: string): Tone => (on(background) === WHITE ? 'white' : 'black');
+  /** The wanted background, or one on which the whole logo is seen in its own colours. */
+  const groundFor = (wanted: string, look: LogoLook | undefined): string => {
+    const outline = look?.outline ?? [];
+    // A box is widened to a field of its own colour, if it has one.
+    if (look?.filled) return outline.length > 0 && outline.every((hex) => contrast(hex, outline[0]!) < 1.1) ? outline[0]! : wanted;
+    return [wanted, WHITE, dark, light].find((ground) => !outline.some((hex) => vanishes(hex, ground))) ?? WHITE;
+  };
   const toneOn = (background: string, look: LogoLook | undefined): Tone => {
-    if (!look || look.filled || !look.outline.some((hex) => vanishes(hex, background))) return '';
-    if (look.silhouette) return silhouetteOn(background);
-    return look.outline.some((hex) => vanishes(hex, WHITE)) ? 'black-edge' : 'white-edge';
+    const ground = groundFor(background, look);
+    if (ground === background) return '';
+    return look?.silhouette ? silhouetteOn(background) : (ground as Tone);
   };
   const silhouette = symbolLook?.silhouette ?? true;
   const symbolTone = (background: string) => (silhouette ? silhouetteOn(background) : toneOn(background, symbolLook));
@@ -210,6 +219,7 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
     nextPhoto: () => (imgs.length > 0 ? imgs[photos++ % imgs.length]! : ''),
     name: e(brand.name),
     style: Object.entries(values).reduce((text, [name, value]) => text.replaceAll(`__${name}__`, () => value), css),
+    logoGround: (wanted) => groundFor(wanted, logoLook),
     logoOn: (background, height) => picture(logo, toneOn(background, logoLook), height === undefined ? '' : `height:${height}mm`),
     markOn: (background, height) => picture(sym, toneOn(background, symbolLook), `height:${height}mm`),
     symbolOn: (background, style) => picture(sym, symbolTone(background), style),
@@ -222,5 +232,9 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
   };
 }
 
-export const picture = (source: string, tone: Tone = '', style = ''): string =>
-  `<img${tone && ` class="${tone}"`}${style && ` style="${style}"`} src="${e(source)}" alt="">`;
+export function picture(source: string, tone: Tone = '', given = ''): string {
+  const field = tone.startsWith('#');
+  const margin = Number(/height:(\d+)/.exec(given)?.[1] ?? 14) / 8;
+  const style = `${field ? `background:${tone};box-shadow:0 0 0 ${margin.toFixed(1)}mm ${tone};` : ''}${given}`;
+  return `<img${tone && !field ? ` class="${tone}"` : ''}${style && ` style="${style}"`} src="${e(source)}" alt="">`;
+}

@@ -165,7 +165,7 @@ const tech: Record<string, Cover> = {
   'glow-mark': (c) => [
     page(c.dark, WHITE),
     block(`left:73.5mm;top:15mm;width:150mm;height:150mm;background:radial-gradient(closest-side,${c.prim},transparent 70%)`) +
-      block('left:0;right:0;top:57mm', c.symbolOn(c.dark, 'height:64mm;margin:0 auto')) +
+      block('left:0;right:0;top:57mm', c.symbolOn(c.dark, 'height:64mm;max-width:180mm;margin:0 auto;object-fit:contain')) +
       block('left:30mm;right:30mm;bottom:30mm;text-align:center', title(c, { size: 46, width: 236, lines: 1 }) + tagline(c, 'color:#cfd6d6')),
   ],
   'spec-sheet': (c) => {
@@ -212,7 +212,7 @@ const playful: Record<string, Cover> = {
     page(c.light, c.dark),
     block(`left:-20mm;right:-20mm;bottom:-60mm;height:150mm;border-radius:50% 50% 0 0;background:${c.prim}`) +
       block(`left:120mm;right:-40mm;bottom:-90mm;height:150mm;border-radius:50%;background:${c.acc}`) +
-      block('right:24mm;top:20mm;transform:rotate(14deg)', c.markOn(c.light, 46)) +
+      block('right:20mm;top:20mm;max-width:84mm;transform:rotate(14deg)', c.markOn(c.light, 46).replace('style="', 'style="object-fit:contain;')) +
       block('left:18mm;top:26mm;max-width:170mm', title(c, { size: 70, width: 166 }) + tagline(c)),
   ],
 };

@@ -7,9 +7,10 @@ const taste = (variance: number, energy: number, density: number) => ({ variance
 
 describe('the direction of a book', () => {
   it('ranks families by their distance from the dials', () => {
-    expect(rankFamilies()).toEqual(['heritage', 'magazine', 'geometric', 'tech', 'swiss', 'luxury', 'playful', 'brutalist']);
+    expect(rankFamilies()).toEqual(['magazine', 'geometric', 'tech', 'swiss', 'luxury', 'playful', 'brutalist', 'heritage']);
+    expect(rankFamilies({}, { arabic: true })[0]).toBe('heritage');
     expect(rankFamilies(taste(3, 3, 7), { arabic: true })[0]).toBe('swiss');
-    expect(rankFamilies(taste(2, 2, 2), { avoid: ['luxury'] }).at(-1)).toBe('luxury');
+    expect(rankFamilies(taste(2, 2, 2), { arabic: true, avoid: ['luxury'] }).at(-1)).toBe('luxury');
   });
 
   it.each([
@@ -24,7 +25,7 @@ describe('the direction of a book', () => {
   });
 
   it.each<[string, BrandRecord, string]>([
-    ['nothing', {}, 'cover story devices logo clearspace colour type imagery stationery social voice back'],
+    ['nothing', {}, 'cover contents story imagery logo variations colour type stationery social voice misuse back'],
     [
       'little on a page',
       { direction: { family: 'swiss', taste: taste(3, 3, 2) } },
@@ -96,7 +97,7 @@ describe('distinctness', () => {
       nearShare: 0,
       sameFrame: true,
       tooSimilar: true,
-      tryFamilies: ['geometric', 'luxury', 'playful', 'heritage', 'brutalist'],
+      tryFamilies: ['geometric', 'luxury', 'playful', 'brutalist'],
       tryCovers: ['glow-mark', 'spec-sheet'],
     });
   });

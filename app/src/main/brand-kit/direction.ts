@@ -174,7 +174,8 @@ export function rankFamilies(
   const score = (id: FamilyId) => {
     const { dials, rtl } = FAMILIES[id];
     const distance = Math.hypot(...dials.map((value, axis) => value - place[axis]!));
-    return distance * (arabic && rtl ? 0.4 : 1) + (avoid.includes(id) ? 100 : 0);
+    const fits = !avoid.includes(id) && (arabic || !rtl);
+    return distance * (arabic && rtl ? 0.4 : 1) + (fits ? 0 : 100);
   };
   return [...FAMILY_IDS].sort((a, b) => score(a) - score(b));
 }

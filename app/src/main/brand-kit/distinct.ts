@@ -100,7 +100,8 @@ export function distinctness(book: PrintedBook, earlier: (BookHistoryEntry | nul
     nearShare: Math.round(pick.share * 100) / 100,
     sameFrame: pick.sameFrame,
     tooSimilar,
-    tryFamilies: tooSimilar ? (Object.keys(FAMILIES) as FamilyId[]).filter((id) => !taken.includes(id)) : [],
+    // Nothing here says whether the brand is Arabic.
+    tryFamilies: tooSimilar ? (Object.keys(FAMILIES) as FamilyId[]).filter((id) => !taken.includes(id) && !FAMILIES[id].rtl) : [],
     tryCovers: tooSimilar ? FAMILIES[family].covers.filter((id) => id !== cover) : [],
   };
 }

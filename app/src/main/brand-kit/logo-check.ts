@@ -2,15 +2,14 @@
 import jpeg from 'jpeg-js';
 import { PNG } from 'pngjs';
 import { loadPicture } from '../../documents/drawings';
-import { contrast } from './colour';
 import { paletteFromRgba } from './palette';
 
 export interface LogoLook {
   /** The colours along its outline, the most frequent first: where they vanish, so does the logo. */
   outline: string[];
-  /** It has a background of its own, and can be seen anywhere. */
+  /** It has a background of its own, which shows as a box on other colours. */
   filled: boolean;
-  /** In one flat colour it is still the same logo. */
+  /** It has one colour only, and may take another. */
   silhouette: boolean;
   /** Width by height. */
   shape: number;
@@ -19,11 +18,10 @@ export interface LogoLook {
 /** Colours on a smaller part of the outline may vanish without harm. */
 const SMALL_SHARE = 8;
 const SAMPLES = 60_000;
-/** Even with round corners, a picture that covers more than this is a box. */
-const FILLED = 0.93;
-/** Lines inside the logo, as a share of its outline, that may get lost when it takes one colour. */
-const INNER_LINES = 0.25;
-const LINE_CONTRAST = 1.8;
+/** How far two values of red, green or blue lie apart that the eye takes for one colour. */
+const SAME = 24;
+/** Specks and soft edges don't count as a second colour, nor as a missing background. */
+const NEARLY_ALL = 0.99;
 
 export async function lookAtLogo(path: string): Promise<LogoLook> {
   let pixels: { data: Uint8Array; width: number; height: number };
@@ -39,37 +37,25 @@ export async function lookAtLogo(path: string): Promise<LogoLook> {
   const [columns, rows] = [Math.floor(width / step), Math.floor(height / step)];
   const at = (column: number, row: number) => (Math.floor(row * step) * width + Math.floor(column * step)) * 4;
   const solid = (column: number, row: number) => column >= 0 && row >= 0 && column < columns && row < rows && data[at(column, row) + 3]! > 127;
-  const hex = (place: number) => `#${Buffer.from(data.subarray(place, place + 3)).toString('hex')}`;
 
   const outline: number[] = [];
-  let [covered, inner] = [0, 0];
+  const covered: Uint8Array[] = [];
   for (let row = 0; row < rows; row += 1)
     for (let column = 0; column < columns; column += 1) {
       if (!solid(column, row)) continue;
-      covered += 1;
-      const place = at(column, row);
-      const next = [
-        [column + 1, row],
-        [column, row + 1],
-        [column - 1, row],
-        [column, row - 1],
-      ] as const;
-      if (next.some(([x, y]) => !solid(x, y))) outline.push(...data.subarray(place, place + 3), 255);
-      // Two steps on, as edges are soft.
-      else if (
-        [at(Math.min(column + 2, columns - 1), row), at(column, Math.min(row + 2, rows - 1))].some(
-          (other) => data[other + 3]! > 127 && contrast(hex(place), hex(other)) > LINE_CONTRAST,
-        )
-      )
-        inner += 0.5;
+      const colour = data.subarray(at(column, row), at(column, row) + 3);
+      covered.push(colour);
+      if (!solid(column + 1, row) || !solid(column, row + 1) || !solid(column - 1, row) || !solid(column, row - 1)) outline.push(...colour, 255);
     }
-  const filled = covered > FILLED * columns * rows;
+  const middle = [0, 1, 2].map((part) => covered.map((colour) => colour[part]!).sort((a, b) => a - b)[covered.length >> 1]!);
+  const alike = covered.filter((colour) => middle.every((value, part) => Math.abs(value - colour[part]!) <= SAME));
+  const filled = covered.length > NEARLY_ALL * columns * rows;
   return {
     outline: paletteFromRgba(outline)
       .filter(({ share }) => share! >= SMALL_SHARE)
       .map((colour) => colour.hex),
     filled,
-    silhouette: !filled && inner < (INNER_LINES * outline.length) / 4,
+    silhouette: !filled && alike.length > NEARLY_ALL * covered.length,
     shape: width / height,
   };
 }

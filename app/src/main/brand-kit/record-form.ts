@@ -43,7 +43,6 @@ const FORM = {
   voice: { we_are: ['4 short traits'], we_are_not: ['4 short traits'], samples: [{ bad: 'a sentence', good: 'the same, said the brand’s way; 3 pairs' }] },
   direction: {
     taste: { read: 'one sentence: who the brand is for and how it should feel', variance: 6, energy: 6, density: 5 },
-    avoid: ['heritage'],
     self_check: 'what in this book could belong to no other brand',
   },
 };

@@ -3,11 +3,10 @@
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, dirname, join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { messageOf } from '@agent-vantle/contract/reading';
 import { findProgram, pathFolders, pathName, searchFolders } from '@agent-vantle/system/programs';
-import { insideFolder } from '../inside';
-import { isFile, isFolder } from '../on-disk';
+import { isFile } from '../on-disk';
 import type { Downloads, Log } from './downloads';
 import { nodeDist } from './node-dist';
 import { SOURCES, type ToolSource } from './sources';
@@ -126,25 +125,23 @@ export function createMedia(options: MediaOptions) {
 
   /**
    * What a tool's command gets over its caller's own environment. Only what the application installed itself stands before
-   * the person's own programs, and no Node.js: the versions that they chose are theirs.
+   * the person's own programs, and no Node.js: the versions that they chose are theirs. Folders are named before there is
+   * anything in them, so that a program which is installed while the application runs is found at once.
    */
   function env(): Record<string, string> {
-    const { ffmpeg, ffprobe, whisper, ytdlp, model } = resolveBinaries();
+    const { ffmpeg, ffprobe, model } = resolveBinaries();
     const node = nodeDist(platform, arch, toolsHome);
-    const programs = [ffmpeg, ffprobe, whisper, ytdlp].flatMap((program) => (program ? [dirname(program)] : []));
-    const own = windows
-      ? ['ffmpeg/bin', 'whisper', 'yt-dlp', 'python', 'python/Scripts'].map(managed)
-      : programs.filter((folder) => insideFolder(folder, toolsHome));
-    const front = [shimDir, ...own].filter(isFolder);
-    const back = [node.bin, ...programs].filter(isFolder);
-    const windowsPath =
-      front.length > 0 ? { [pathName(given)]: [...front, given[pathName(given)] ?? '', ...(isFolder(node.bin) ? [node.bin] : [])].join(';') } : {};
+    const own = ['ffmpeg/bin', 'whisper', 'yt-dlp', ...(windows ? ['python', 'python/Scripts'] : [])].map(managed);
+    const front = [shimDir, ...own];
+    const path = windows
+      ? [...front, given[pathName(given)] ?? '', node.bin].join(';')
+      : [...new Set([...front, ...pathFolders(given, cwd()), node.bin, ...systemDirs])].join(delimiter);
     return {
       HYPERFRAMES_VERSION: version('hyperframes'),
       REMOTION_VERSION: version('@remotion/cli'),
       HYPERFRAMES_SKIP_SKILLS: '1',
       WHISPER_MODELS: modelsDir,
-      ...(windows ? windowsPath : { PATH: [...new Set([...front, ...pathFolders(given, cwd()), ...back])].join(delimiter) }),
+      [windows ? pathName(given) : 'PATH']: path,
       ...(model && { WHISPER_MODEL: model }),
       ...(ffmpeg && { FFMPEG: ffmpeg }),
       ...(ffprobe && { FFPROBE: ffprobe }),

@@ -19,7 +19,7 @@ export interface ToolKit extends ToolNeed {
   needed(part: ToolPart): boolean;
 }
 
-export const videoKitRow = ({ videoStatus, installVideoKit }: Pick<VideoKit, 'videoStatus' | 'installVideoKit'>): ToolKit => ({
+export const videoKitRow = ({ videoStatus, installVideoKit, lacksFor }: Pick<VideoKit, 'videoStatus' | 'installVideoKit' | 'lacksFor'>): ToolKit => ({
   id: 'video',
   name: 'Video tools',
   title: 'Video tools are needed',
@@ -28,7 +28,10 @@ export const videoKitRow = ({ videoStatus, installVideoKit }: Pick<VideoKit, 'vi
   size: 'About 300 MB, plus about 2 GB of speech models on first use.',
   status: videoStatus,
   install: installVideoKit,
-  needed: ({ input, output }) => /videotools(\.py)?["']?\s+health/.test(String(input.command ?? '')) && /"ready"\s*:\s*false/.test(String(output ?? '')),
+  needed({ input, output, exit }) {
+    const command = String(input.command ?? '');
+    return exit ? lacksFor(command) : /videotools(\.py)?["']?\s+health/.test(command) && /"ready"\s*:\s*false/.test(String(output ?? ''));
+  },
 });
 
 type Phase = NonNullable<ToolKitStatus['phase']>;

@@ -167,10 +167,14 @@ describe('media tools', () => {
     const PATH = ['', '.', project, join(home, 'links'), join(home, 'last')].join(delimiter);
     const tools = media({ env: { PATH }, cwd: () => project, systemDirs: [join(home, 'system')], platform: 'linux' });
     expect(tools.resolveBinaries()).toEqual({ ffmpeg: real, ffprobe: join(home, 'system/ffprobe'), whisper: null, ytdlp: null, model: null });
-    mkdirSync(tools.shimDir, { recursive: true });
     const env = tools.env();
     // The person's own programs keep their order, and what lies elsewhere comes after them.
-    expect(env.PATH).toBe([tools.shimDir, join(home, 'links'), join(home, 'last'), join(home, 'system')].join(delimiter));
+    expect(env.PATH!.split(delimiter).slice(4)).toEqual([
+      join(home, 'links'),
+      join(home, 'last'),
+      nodeDist('linux', process.arch, join(home, 'tools')).bin,
+      join(home, 'system'),
+    ]);
     expect(env).toMatchObject({ FFMPEG: real, HYPERFRAMES_VERSION: '1.2.3', HYPERFRAMES_SKIP_SKILLS: '1' });
   });
 
@@ -180,16 +184,18 @@ describe('media tools', () => {
     program(join(system, 'ffmpeg'), '');
     const own = nodeDist('linux', 'x64', join(home, 'tools'));
     program(own.node, 'echo own\n');
-    program(join(home, 'tools/ffmpeg/bin/ffprobe'), '');
     const tools = media({ env: { PATH: [pyenv, system].join(delimiter) }, systemDirs: [system], platform: 'linux', arch: 'x64' });
-    expect(tools.env().PATH).toBe([join(home, 'tools/ffmpeg/bin'), pyenv, system, own.bin].join(delimiter));
+    const before = { ...process.env, ...tools.env() };
+    expect(before.PATH!.split(delimiter).slice(4)).toEqual([pyenv, system, own.bin]);
+    // What is installed while the agent's engine runs is there for its next command.
+    program(join(home, 'tools/ffmpeg/bin/ffprobe'), '#!/bin/sh\necho late\n');
+    expect(execFileSync('/bin/sh', ['-c', 'ffprobe'], { env: before, encoding: 'utf8' })).toBe('late\n');
   });
 
-  test('Windows keeps its own name for the search path, and has none of ours before anything is installed', () => {
+  test('Windows keeps its own name for the search path', () => {
     const tools = media({ platform: 'win32', env: { Path: 'C:\\x' } });
-    expect(tools.env()).not.toHaveProperty('Path');
-    mkdirSync(tools.shimDir, { recursive: true });
-    expect(tools.env()).toMatchObject({ Path: `${tools.shimDir};C:\\x` });
+    expect(tools.env()).not.toHaveProperty('PATH');
+    expect(tools.env().Path!.split(';')).toEqual(expect.arrayContaining([tools.shimDir, 'C:\\x']));
   });
 
   onPosix('a command runs its script whatever its folder is called', () => {
@@ -377,6 +383,7 @@ print(json.dumps(checks))
     registry.onProgress((id, line) => lines.push(`${id}: ${line}`));
 
     expect(await registry.status('video')).toMatchObject({ ready: false, missing: ['python'], phase: 'idle' });
+    expect(['film.py render work/film.json', 'ffmpeg -i in.jpg', 'ls films'].map(kit.lacksFor)).toEqual([true, false, false]);
     expect(await registry.install('video')).toMatchObject({ ready: false, error: UNREACHED });
     Object.assign(process.env, { PIP_NO_INDEX: '1', PIP_FIND_LINKS: wheels });
     const [first, second] = await Promise.all([registry.install('video'), registry.install('video')]);
@@ -400,6 +407,7 @@ describe('tool kits', () => {
     const reports: unknown[] = [];
     const row = videoKitRow({
       videoStatus: async () => answers[0],
+      lacksFor: () => true,
       async installVideoKit(log: (line: string) => void) {
         log('last words');
         return answers.at(-1);
@@ -451,6 +459,10 @@ describe('tool kits', () => {
     expect(neededBy({ ...step, input: { command: '"/a folder/videotools" health --no-model' } })).toBe('video');
     expect(neededBy({ ...step, status: 'running' })).toBeNull();
     expect(neededBy({ ...step, output: '{"ready": true}' })).toBeNull();
+    // Without Python the check itself can't run.
+    expect([127, 0].map((exit) => neededBy({ ...step, input: { command: 'python3 SKILL/videotools.py health' }, output: 'python3: not found', exit }))).toEqual(
+      ['video', null],
+    );
     expect(await install('other')).toMatchObject({ ready: false, error: 'Unknown tool.' });
     expect(await ask('other')).toBeNull();
   });

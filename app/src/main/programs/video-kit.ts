@@ -58,6 +58,12 @@ export function createVideoKit({ media, engines, downloads, report }: VideoKitOp
     return { source: ffmpeg?.startsWith(media.toolsHome + sep) ? 'managed' : 'system', path: ffmpeg ? tilde(ffmpeg) : 'ffmpeg on PATH' };
   }
 
+  /** Whether a command that failed calls a program which the kit would bring. */
+  function lacksFor(command: string): boolean {
+    if (/\b(?:videotools|film\.py|qa_check)\b/.test(command)) return !pythonBin();
+    return /\bff(?:mpeg|probe)\b/.test(command) && !media.resolveBinaries().ffmpeg;
+  }
+
   async function videoStatus(): Promise<VideoKitStatus> {
     const ffmpeg = ffmpegUsed();
     const notReady = (missing: string, error?: string): VideoKitStatus => ({
@@ -216,7 +222,7 @@ export function createVideoKit({ media, engines, downloads, report }: VideoKitOp
     return installing;
   }
 
-  return { videoStatus, ensureMacFfmpeg, repairFfmpeg, installVideoKit };
+  return { videoStatus, lacksFor, ensureMacFfmpeg, repairFfmpeg, installVideoKit };
 }
 
 export type VideoKit = ReturnType<typeof createVideoKit>;

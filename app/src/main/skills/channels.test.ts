@@ -68,7 +68,16 @@ test('a proposed skill takes the place of one of its name, which is kept', async
     '---\nname: word-count\ndescription: "Counts \\"all\\" words"\n---\n\nStep one.\n',
   );
   expect(existsSync(join(base, 'home', 'skills-replaced'))).toBe(true);
+  // Its instructions changed, not its scripts.
+  expect(existsSync(join(base, 'skills', 'word-count', 'scripts', 'count.py'))).toBe(true);
   expect(await ask('skills:update', 'word-count')).toMatchObject({ error: 'This skill was not installed from a path, so it cannot be updated.' });
+});
+
+test('an imported skill is saved with its scripts, and not at all when they are gone', async () => {
+  const proposal = { name: 'word-count', description: 'Counts', instructions: 'Run scripts/count.py', folder: COUNT };
+  expect(await ask('skills:saveProposed', { ...proposal, folder: join(base, 'gone') })).toMatchObject({ ok: false });
+  expect(await ask('skills:saveProposed', proposal)).toMatchObject({ ok: true });
+  expect(existsSync(join(base, 'skills', 'word-count', 'scripts', 'count.py'))).toBe(true);
 });
 
 test('a proposal needs a name, a description and instructions, and is cut to size', () => {

@@ -1,8 +1,8 @@
 /** The window's requests about skills. Nothing is installed before the person said so: an inspection only looks. */
 
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { SkillProposal } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
 import type { OpenDialogOptions } from 'electron';
@@ -118,7 +118,13 @@ export function installSkillChannels({ requests, dialog, shell, notifications, g
       if (!skill) return refuse('The skill needs a name, a description and instructions.');
       if (owned(skill.name)) return OWNED;
       const folder = mkdtempSync(join(tmpdir(), 'av-skill-new-'));
+      // Scripts and templates come from the imported skill, or stay with the one whose instructions change.
+      const others = proposal.folder ?? join(skills.home(), skill.name);
       try {
+        if (proposal.folder && !existsSync(join(others, 'SKILL.md'))) return refuse('That path does not exist.');
+        if (existsSync(others)) cpSync(realpathSync(others), folder, { recursive: true, verbatimSymlinks: true, filter: (path) => basename(path) !== '.git' });
+        // Never through a link into the folder that it came from.
+        rmSync(join(folder, 'SKILL.md'), { force: true });
         writeFileSync(join(folder, 'SKILL.md'), skill.text);
         const inspected = await skills.inspect(folder);
         // Its folder is gone in a moment: there is nothing to update the skill from.

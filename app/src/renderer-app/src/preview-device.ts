@@ -3,11 +3,11 @@ import { msg } from './i18n';
 import { savedValue } from './saved-value';
 
 export const DEVICES = [
-  { id: 'desktop', label: msg('Desktop'), width: '100%' },
-  { id: 'laptop', label: msg('Laptop 1280'), width: '1280px' },
-  { id: 'tablet', label: msg('Tablet 768'), width: '768px' },
-  { id: 'iphone', label: msg('iPhone'), width: '393px' },
-  { id: 'small', label: msg('Phone 360'), width: '360px' },
+  { id: 'desktop', label: msg('Desktop'), width: 1440 },
+  { id: 'laptop', label: msg('Laptop 1280'), width: 1280 },
+  { id: 'tablet', label: msg('Tablet 768'), width: 768 },
+  { id: 'iphone', label: msg('iPhone'), width: 393 },
+  { id: 'small', label: msg('Phone 360'), width: 360 },
 ] as const;
 
 export type Device = (typeof DEVICES)[number];

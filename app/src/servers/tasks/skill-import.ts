@@ -1,17 +1,19 @@
 /** Reads a skill that the person hands over, and tells what in it deserves a look before it is saved. */
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { parse } from '../../main/skills/front-matter';
 import { readWebPage } from '../web/page-reader';
 
 const SKILL_FILE = /^skill\.md$/i;
 const LONGEST = 16_384;
+const MOST_FILES = 500;
 
 export interface ImportedSkill {
   name: string;
   description: string;
   instructions: string;
   source: string;
+  folder?: string;
   warnings?: string[];
 }
 
@@ -43,7 +45,31 @@ export function skillAddress(link: string): string | null {
   return `https://raw.githubusercontent.com/${[owner, repository!.replace(/\.git$/, ''), branch, ...path].join('/')}`;
 }
 
-async function fromDisk(path: string): Promise<{ text: string; warnings: string[] }> {
+interface Found {
+  text: string;
+  warnings: string[];
+  /** The skill's own folder, which is saved with all it holds. */
+  folder?: string;
+}
+
+const beside = (names: string[]) => names.filter((name) => !SKILL_FILE.test(name) && !name.startsWith('.'));
+
+/** Without them the skill would be saved and not work. */
+function refuseLoss(text: string, others: string[], wayOut: string): void {
+  const used = others.filter((name) => text.includes(name));
+  if (used.length > 0) throw new Error(`This skill uses files of its own (${used.slice(0, 5).join(', ')}). ${wayOut}`);
+}
+
+/** Everything that is saved with a skill, to be named and looked through. */
+async function companions(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => relative(folder, join(entry.parentPath, entry.name)));
+  const own = files.filter((file) => file.toLowerCase() !== 'skill.md' && !/(?:^|[/\\])\.git[/\\]/.test(file));
+  if (own.length > MOST_FILES) throw new Error(`${folder} holds ${own.length} files, more than a skill has. Copy the skill into a folder of its own first.`);
+  return own;
+}
+
+async function fromDisk(path: string): Promise<Found> {
   const isFolder = await stat(path).then(
     (stats) => stats.isDirectory(),
     () => false,
@@ -51,21 +77,50 @@ async function fromDisk(path: string): Promise<{ text: string; warnings: string[
   const file = await realpath(isFolder ? join(path, 'SKILL.md') : path).catch(() => '');
   // Any other file outside the project is the person's to show.
   if (!SKILL_FILE.test(basename(file))) throw new Error(`There is no SKILL.md at ${path}.`);
-  const others = (await readdir(dirname(file))).filter((name) => !SKILL_FILE.test(name) && !name.startsWith('.'));
+  const folder = dirname(file);
   const text = await readFile(file, 'utf8');
-  const named = others.filter((name) => text.includes(name));
-  return { text, warnings: named.length > 0 ? [`It uses files that are not saved with it: ${named.slice(0, 5).join(', ')}`] : [] };
+  if (!isFolder) {
+    refuseLoss(text, beside(await readdir(folder)), `Call again with its folder, ${folder}, if that holds nothing else.`);
+    return { text, warnings: [] };
+  }
+  const files = await companions(folder);
+  const texts = await Promise.all(files.map((name) => readFile(join(folder, name), 'utf8')));
+  const named =
+    files.length > 0 ? [`It brings files of its own: ${files.slice(0, 20).join(', ')}${files.length > 20 ? ` and ${files.length - 20} more` : ''}`] : [];
+  // Pictures and typefaces are no text that could ask for anything.
+  return { text, folder, warnings: [...named, ...texts.filter((each) => !each.includes('\0')).flatMap(risksOf)] };
+}
+
+async function fromGitHub(address: string, fetch: typeof readWebPage): Promise<Found> {
+  const { text } = await fetch(address);
+  const [owner, repository, branch, ...path] = new URL(address).pathname.split('/').filter(Boolean);
+  const listing = `https://api.github.com/repos/${owner}/${repository}/contents/${path.slice(0, -1).join('/')}?ref=${branch}`;
+  let others: string[];
+  try {
+    others = beside((JSON.parse((await fetch(listing)).text) as { name: string }[]).map(({ name }) => name));
+  } catch {
+    return { text, warnings: ['Only its instructions are saved, and no files that may lie beside them.'] };
+  }
+  refuseLoss(text, others, 'Download the repository into a temporary folder, and call again with the folder of the skill there.');
+  return { text, warnings: [] };
 }
 
 export async function importSkill(from: string, folder: string, fetch = readWebPage): Promise<ImportedSkill> {
   const isLink = URL.canParse(from) && /^https?:/i.test(from);
   const address = isLink ? skillAddress(from) : null;
   if (isLink && !address) throw new Error('Only a link to GitHub can be read: a repository, a folder with a SKILL.md, or the file itself.');
-  const { text, warnings } = address ? { text: (await fetch(address)).text, warnings: [] } : await fromDisk(resolve(folder, from));
+  const { text, warnings, folder: own } = address ? await fromGitHub(address, fetch) : await fromDisk(resolve(folder, from));
   const about = parse(text);
   if (!about?.name) throw new Error('That file is no skill: it has no block with a name and a description at its top.');
   const instructions = text.replace(/^\uFEFF?---[\s\S]*?\r?\n---[ \t]*(?:\r?\n|$)/, '').trim();
   if (instructions.length > LONGEST) throw new Error('The instructions are longer than 16,384 characters. Offer a shorter version with skill_propose.');
-  const found = [...warnings, ...risksOf(text)];
-  return { name: about.name, description: about.description, instructions, source: from, ...(found.length > 0 ? { warnings: found } : {}) };
+  const found = [...new Set([...warnings, ...risksOf(text)])];
+  return {
+    name: about.name,
+    description: about.description,
+    instructions,
+    source: from,
+    ...(own ? { folder: own } : {}),
+    ...(found.length > 0 ? { warnings: found } : {}),
+  };
 }

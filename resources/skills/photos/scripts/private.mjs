@@ -10,23 +10,30 @@ class PhotoError extends Error {}
 const isJpeg = (bytes) => bytes[0] === 0xff && bytes[1] === 0xd8;
 const isPng = (bytes) => bytes.length > 8 && bytes.readUInt32BE(0) === 0x89504e47;
 
-/** The parts in front of the picture itself, each with its marker. */
+/** The parts of the picture, each with its marker, up to its end. What phones append after that, such as a clip, is none. */
 function* jpegParts(bytes) {
-  let at = 2;
-  while (at + 4 <= bytes.length && bytes[at] === 0xff) {
+  for (let at = 2; at + 2 <= bytes.length && bytes[at] === 0xff; ) {
     const marker = bytes[at + 1];
-    if (marker === 0xda) break;
-    const end = at + 2 + bytes.readUInt16BE(at + 2);
+    if (marker === 0xff) {
+      at++;
+      continue;
+    }
+    let end = marker === 0xd9 ? at + 2 : at + 2 + bytes.readUInt16BE(at + 2);
+    // The pixels follow their head without a length: they last until a marker that means something else than pixels.
+    if (marker === 0xda)
+      while (end < bytes.length && !(bytes[end] === 0xff && ![0x00, 0xff].includes(bytes[end + 1]) && (bytes[end + 1] & 0xf8) !== 0xd0)) end++;
     yield { marker, from: at, to: end, data: bytes.subarray(at + 4, end) };
+    if (marker === 0xd9) return;
     at = end;
   }
-  yield { marker: 0xda, from: at, to: bytes.length, data: Buffer.alloc(0) };
 }
 
 function* pngParts(bytes) {
   for (let at = 8; at + 12 <= bytes.length; ) {
     const end = at + 12 + bytes.readUInt32BE(at);
-    yield { name: bytes.toString('latin1', at + 4, at + 8), from: at, to: end, data: bytes.subarray(at + 8, end - 4) };
+    const name = bytes.toString('latin1', at + 4, at + 8);
+    yield { name, from: at, to: end, data: bytes.subarray(at + 8, end - 4) };
+    if (name === 'IEND') return;
     at = end;
   }
 }
@@ -97,11 +104,14 @@ function onlyTurn(turn) {
   return Buffer.concat([head, exif]);
 }
 
+/** The parts that the picture is made of, and those on its colours, size and movement. */
+const PNG_PICTURE = /^(?:[A-Z].{3}|tRNS|gAMA|cHRM|sRGB|iCCP|cICP|mDCV|cLLI|sBIT|bKGD|pHYs|acTL|fcTL|fdAT)$/;
+
 function cleaned(bytes) {
   const turn = exifOf(bytes)?.turn ?? 1;
   if (isPng(bytes)) {
     if (turn > 1) throw new PhotoError('This PNG is turned by its hidden data, which would be lost: make a JPEG of it first.');
-    const kept = [...pngParts(bytes)].filter(({ name }) => !['eXIf', 'tEXt', 'zTXt', 'iTXt', 'tIME'].includes(name));
+    const kept = [...pngParts(bytes)].filter(({ name }) => PNG_PICTURE.test(name));
     return Buffer.concat([bytes.subarray(0, 8), ...kept.map(({ from, to }) => bytes.subarray(from, to))]);
   }
   // Colours (E2 with a profile, EE) stay; Exif, XMP, captions and comments go.
@@ -125,7 +135,9 @@ try {
   if (folder) mkdirSync(folder, { recursive: true });
   for (const file of files) {
     const bytes = read(file);
-    const facts = Object.entries(exifOf(bytes) ?? {}).filter(([key, value]) => value && key !== 'turn');
+    const after = bytes.length - ([...(isJpeg(bytes) ? jpegParts(bytes) : pngParts(bytes))].at(-1)?.to ?? 0);
+    const attached = after > 0 ? `${Math.ceil(after / 1000)} KB after the picture, such as a clip with sound and place` : '';
+    const facts = Object.entries({ ...exifOf(bytes), attached }).filter(([key, value]) => value && key !== 'turn');
     const words = facts.map(([key, value]) => `${key} ${value}`).join('; ') || 'nothing';
     if (folder) {
       const target = join(folder, basename(file));

@@ -83,11 +83,19 @@ function fold(line) {
   return parts.join('\r\n ');
 }
 
-function rule({ title, repeat, until }, whole, zone) {
+function rule({ title, start, repeat, until, except = [] }, whole, zone) {
   if (!repeat) return [];
   const [, every = '1', unit] = /^(?:(\d+) )?(daily|weekly|monthly|yearly)$/.exec(repeat) ?? [];
   const days = repeat.split(',').every((each) => DAYS.includes(each));
   if (!unit && !days) throw new CalendarError(`"${title}": "${repeat}" is no repetition such as weekly, 2 weekly or MO,WE.`);
+  if (until?.slice(0, 10) < start.slice(0, 10)) throw new CalendarError(`"${title}" is repeated until ${until}, which is before it starts.`);
+  // Calendar programs leave out dates that don't exist, and add ones that don't follow the rule, without a word.
+  if ((unit === 'monthly' && start.slice(8, 10) > '28') || (unit === 'yearly' && start.slice(5, 10) === '02-29'))
+    throw new CalendarError(`"${title}": not every ${unit.slice(0, -2)} has such a day as ${start}. Write the dates out, each as an event of its own.`);
+  const weekdays = days ? repeat.split(',') : unit === 'weekly' ? [DAYS[moment(start, title).value.getUTCDay()]] : DAYS;
+  for (const date of [start, ...except])
+    if (!weekdays.includes(DAYS[moment(date, title).value.getUTCDay()]))
+      throw new CalendarError(`"${title}": ${date} is no ${weekdays.join(' or ')}, as its repetition says.`);
   const last = until && plusDays(moment(until, title).value, 1);
   // The end counts in UTC, and the last day belongs to it.
   const end = last && (whole ? day(plusDays(last, -1)) : `${stamp(new Date(last.getTime() - offset(zone, last) * 60_000 - 1000))}Z`);

@@ -199,7 +199,7 @@ function readPairs(file) {
   const lines = readFileSync(file, 'utf8')
     .replace(/^\ufeff/, '')
     .split(/\r?\n/)
-    .filter((line) => line.trim() && !line.startsWith('#'));
+    .filter((line) => line.trim());
   return lines.map((line) => {
     const pair = line.split('\t');
     if (pair.length !== 2 || !pair[0] || !pair[1]) throw new TidyError(`Not an old and a new place with a tab between: ${line}`);

@@ -1,5 +1,5 @@
 /** The pages on who the brand is and how its logo is used. */
-import { e, WHITE } from '../colour';
+import { e, on, WHITE } from '../colour';
 import { type BookContext, picture } from '../context';
 import { type BrandRecord, list } from '../record';
 import { type BookPage, figure, label, lead, note, split } from './page';
@@ -21,7 +21,8 @@ export function storyPage({ story = {} }: BrandRecord, { nextPhoto, prim, symbol
   };
 }
 
-export function logoPage(_brand: BrandRecord, { L, dark, light, disp, name, logoOn, markOn, besideMark, fitted }: BookContext): BookPage {
+export function logoPage(_brand: BrandRecord, { L, dark, light, disp, name, logoGround, logoOn, markOn, besideMark, fitted }: BookContext): BookPage {
+  const ground = logoGround(light);
   const wordmark = L.wordmark ? e(L.wordmark) : name;
   const size = fitted(disp, String(L.wordmark || name), 20, { width: 62 });
   const lockup = (background: string, colour: string) =>
@@ -31,7 +32,7 @@ export function logoPage(_brand: BrandRecord, { L, dark, light, disp, name, logo
     kicker: '02 · Logo',
     label: 'Logo',
     body: split(
-      `<div class="stage" style="background:${light}">${logoOn(light)}</div>`,
+      `<div class="stage" style="background:${ground}">${logoOn(ground)}</div>`,
       `${lead(e(L.description))}${label('Wordmark lock-up')}<div class="lockups">${lockup(WHITE, dark)}${lockup(dark, WHITE)}</div>${label('Files')}${note(
         'SVG for screens, PDF or EPS for print. Use PNG only where nothing else is accepted.',
       )}`,
@@ -40,27 +41,31 @@ export function logoPage(_brand: BrandRecord, { L, dark, light, disp, name, logo
   };
 }
 
-export function clearspacePage(_brand: BrandRecord, { L, light, logoOn }: BookContext): BookPage {
+export function clearspacePage(_brand: BrandRecord, { L, light, logoGround, logoOn }: BookContext): BookPage {
+  const ground = logoGround(light);
   const margin = e(L.clearspace_label || 'x');
   const marks = ['top', 'right', 'bottom', 'left'].map((side) => `<i class="${side}">x</i>`).join('');
-  const sizes = [22, 14, 8].map((height) => `<span>${logoOn(WHITE, height)}${height === 8 ? '<small>8 mm</small>' : ''}</span>`).join('');
+  const paper = logoGround(WHITE);
+  const field = paper === WHITE ? '' : ` style="background:${paper};box-shadow:0 0 0 3mm ${paper};color:${on(paper)}"`;
+  const sizes = [22, 14, 8].map((height) => `<span>${logoOn(paper, height)}${height === 8 ? '<small>8 mm</small>' : ''}</span>`).join('');
   return {
     title: 'Clear space and minimum size',
     kicker: '02 · Logo',
     body: split(
-      `<div class="stage" style="background:${light}"><div class="clear">${marks}${logoOn(light)}</div></div>`,
+      `<div class="stage" style="background:${ground}"><div class="clear">${marks}${logoOn(ground)}</div></div>`,
       `${lead(`The empty margin around the logo equals <b>${margin}</b>. No text, edge or other logo enters it.`)}${label('Minimum size')}<p>${e(
         L.min_size,
-      )}</p><div class="sizes">${sizes}</div>`,
+      )}</p><div class="sizes"${field}>${sizes}</div>`,
     ),
   };
 }
 
 const tile = (caption: string, background: string, content: string) => figure(`<div class="tile" style="background:${background}">${content}</div>`, caption);
 
-export function variationsPage(_brand: BrandRecord, { sym, prim, dark, soft, silhouette, logoOn, symbolOn }: BookContext): BookPage {
+export function variationsPage(_brand: BrandRecord, { sym, prim, dark, soft, silhouette, logoGround, logoOn, symbolOn }: BookContext): BookPage {
+  const ground = logoGround(WHITE);
   const tiles = [
-    tile('Primary', WHITE, logoOn(WHITE)),
+    tile('Primary', ground, logoOn(ground)),
     tile('On dark', dark, logoOn(dark)),
     tile('On brand colour', prim, symbolOn(prim)),
     ...(silhouette ? [tile('Mono black', WHITE, picture(sym, 'black')), tile('Mono white', dark, picture(sym, 'white'))] : []),
@@ -72,14 +77,15 @@ export function variationsPage(_brand: BrandRecord, { sym, prim, dark, soft, sil
 /** Black takes a colour as well, and white stays white. */
 const RECOLOURED = 'filter:invert(1) brightness(.6) sepia(1) saturate(6) hue-rotate(70deg) invert(1)';
 
-export function misusePage(_brand: BrandRecord, { logo, faintLogo }: BookContext): BookPage {
+export function misusePage(_brand: BrandRecord, { logo, faintLogo, logoGround }: BookContext): BookPage {
+  const ground = logoGround(WHITE);
   const wrong: [caption: string, distortion: string, background: string][] = [
-    ['Do not stretch', 'transform:scaleX(1.45)', WHITE],
-    ['Do not rotate', 'transform:rotate(-18deg)', WHITE],
-    ['Do not recolour', RECOLOURED, WHITE],
-    ['No effects or shadows', 'filter:drop-shadow(6px 8px 6px rgb(0 0 0/.6)) blur(.4px)', WHITE],
+    ['Do not stretch', 'transform:scaleX(1.45)', ground],
+    ['Do not rotate', 'transform:rotate(-18deg)', ground],
+    ['Do not recolour', RECOLOURED, ground],
+    ['No effects or shadows', 'filter:drop-shadow(6px 8px 6px rgb(0 0 0/.6)) blur(.4px)', ground],
     ['No low-contrast backgrounds', ...faintLogo],
-    ['Do not crop', 'transform:translateX(45%) scale(1.3)', WHITE],
+    ['Do not crop', 'transform:translateX(45%) scale(1.3)', ground],
   ];
   const tiles = wrong.map(([caption, distortion, background]) =>
     tile(caption, background, `<div class="held">${picture(logo, '', distortion)}</div><b class="wrong">✕</b>`),

@@ -53,16 +53,9 @@ export const MODE_TABLE: Record<ModeId, ModeEntry> = {
     surfaces: EVERYWHERE,
     workflow: [
       'Design discipline: only when something visual is to be designed, not when pictures or files are to be sorted, found or explained; otherwise leave this paragraph aside.',
-      {
-        with: 'design-director',
-        say: 'Begin brand guidelines, brand identities and documents with the `design-director` skill; it leads on to the skill for the format and ends in a PDF.',
-      },
-      { with: 'graphic-design', say: 'For posters, posts and other visuals load the `graphic-design` skill and follow its steps.' },
       'Build a clear request completely in this turn: render every piece, look at it, fix what is wrong, and put the finished files together in one folder.',
-      'State any assumption in one line at the top of your answer, and list optional changes at its end.',
-      'Ask first only when the job is truly ambiguous or expensive, with a single call of the `question` tool.',
+      'State any assumption in one line of your answer.',
       'Deliver posters, posts and other visuals as image files, not as HTML pages.',
-      'Draw with code whatever code draws reliably (text, charts, icons, layouts), and never have a model generate it.',
       "An edit changes only the item that was named, in that design's own source, and leaves every other layer as it is.",
     ],
   },

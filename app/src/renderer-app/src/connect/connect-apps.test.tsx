@@ -1,4 +1,4 @@
-import { cleanup, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { createRef } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -57,8 +57,12 @@ it('stays silent where the invitation was dismissed', async () => {
 
 it('offers the app that a message asks for, unless it is connected', async () => {
   await open('connect my Notion and my Trello');
-  const card = within(await screen.findByRole('status', { name: 'Connect Trello' }));
+  await screen.findByRole('status', { name: 'Connect Trello' });
+  // Where a sign-in expired, one card asks for it.
+  act(() => setState({ reconnect: ['trello'] }));
+  expect(screen.queryByRole('status', { name: 'Connect Trello' })).toBeNull();
+  act(() => setState({ reconnect: [] }));
   expect(screen.queryByRole('status', { name: 'Connect Notion' })).toBeNull();
-  await user.click(card.getByRole('button', { name: 'Not now' }));
+  await user.click(within(screen.getByRole('status', { name: 'Connect Trello' })).getByRole('button', { name: 'Not now' }));
   await waitFor(() => expect(screen.queryByRole('status', { name: 'Connect Trello' })).toBeNull());
 });

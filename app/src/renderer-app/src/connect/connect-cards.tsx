@@ -5,7 +5,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { host } from '../bridge';
 import { CONNECTORS, WEB_CONNECTORS_URL } from '../connector-catalog';
 import { t } from '../i18n';
-import { useChat } from '../store';
+import { useChat, useStore } from '../store';
 import { lastPersonMessage, ownWords } from '../thread';
 import { openConnectors } from './connect-apps';
 import { connectAsks } from './connect-ask';
@@ -80,5 +80,7 @@ export function useConnectCards(chatId: string): CustomRow[] {
   const messages = useChat(chatId, (chat) => chat.messages);
   const text = useMemo(() => ownWords(lastPersonMessage(messages)?.text ?? '').trim(), [messages]);
   const asks = useConnectAsks(chatId, text);
-  return useMemo(() => cardsOf(asks), [asks]);
+  // An app whose sign-in expired has a card of its own already.
+  const reconnect = useStore((state) => state.reconnect);
+  return useMemo(() => cardsOf({ ...asks, apps: asks.apps.filter(({ id }) => !reconnect.includes(id)) }), [asks, reconnect]);
 }

@@ -9,10 +9,9 @@ import { type Comment, changeRequest, type Picked, pickerMessage } from './picke
 const withPicker = (address: string) => (address === 'about:blank' ? address : `${address}${address.includes('?') ? '&' : '?'}av_pick=1`);
 
 /** Holds a page of fixed width: where there is less room, it is drawn smaller and keeps its own measures. */
-function Screen({ width, children }: { width: string; children: ReactNode }) {
+function Screen({ width, children }: { width: number; children: ReactNode }) {
   const room = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState({ width: 0, height: 0 });
-  const fixed = width.endsWith('px') ? Number.parseInt(width, 10) : 0;
   useLayoutEffect(() => {
     const measure = () => setSize({ width: room.current!.clientWidth, height: room.current!.clientHeight });
     measure();
@@ -21,7 +20,7 @@ function Screen({ width, children }: { width: string; children: ReactNode }) {
     observer.observe(room.current!);
     return () => observer.disconnect();
   }, []);
-  const scale = fixed > 0 && size.width > 0 ? Math.min(1, size.width / fixed) : 1;
+  const scale = size.width > 0 ? Math.min(1, size.width / width) : 1;
   return (
     <div ref={room} className="av-stage__screen">
       <div

@@ -14,6 +14,7 @@ export interface ProposedSkill {
   instructions: string;
   warnings?: string[];
   source?: string;
+  folder?: string;
 }
 
 /** Reads the proposal that a tool's answer holds. */
@@ -27,13 +28,14 @@ export function parseSkill(output: string): ProposedSkill | null {
     return null;
   }
   if (!isText(given?.name) || !isText(given.instructions)) return null;
-  const { name, description, instructions, warnings, source } = given;
+  const { name, description, instructions, warnings, source, folder } = given;
   return {
     name,
     instructions,
     description: isText(description) ? description : '',
     ...(Array.isArray(warnings) ? { warnings: warnings.filter(isText) } : {}),
     ...(isText(source) && source ? { source } : {}),
+    ...(isText(folder) && folder ? { folder } : {}),
   };
 }
 
@@ -59,7 +61,7 @@ export function SkillCard({ skill }: { skill: ProposedSkill }) {
     setSaving('busy');
     setMessage('');
     const answer = await host()
-      .skillsSaveProposed({ name, description, instructions })
+      .skillsSaveProposed({ name, description, instructions, ...(skill.folder ? { folder: skill.folder } : {}) })
       .catch(() => ({ ok: false as const, error: '' }));
     setSaving(answer.ok ? 'saved' : 'ready');
     if (answer.ok) setEditing(false);

@@ -86,6 +86,10 @@ function useAccountTools() {
       const { id, deleted, enabled, descriptor } = item;
       if (on) await act(host().catalogChange({ ...on, item: { id, deleted, enabled, descriptor } }));
     },
+    async shareSkill(name: string): Promise<void> {
+      const on = await basis();
+      if (on) await act(host().catalogShareSkill({ ...on, name }));
+    },
     /** Only on what the person has seen. */
     async choose(itemId: string, choice: 'local' | 'remote'): Promise<void> {
       if (view?.accountId && view.revision !== null) {
@@ -187,8 +191,8 @@ const Changed = ({ tool, keep }: { tool: ChangedTool; keep: Tools['keep'] }) => 
   );
 };
 
-/** Apps to sign in to and skills that ship with the application; what is private comes from the web site. */
-function AddTool({ shown, providers, add }: { shown: CatalogEdit[]; providers: string[]; add: Tools['change'] }) {
+/** Apps to sign in to, and skills: those that ship with the application by their name, the person's own as a copy. */
+function AddTool({ shown, providers, tools }: { shown: CatalogEdit[]; providers: string[]; tools: Tools }) {
   const id = useId();
   const [skills, setSkills] = useState<SkillRow[]>([]);
   useEffect(() => {
@@ -206,20 +210,19 @@ function AddTool({ shown, providers, add }: { shown: CatalogEdit[]; providers: s
           {nameOf(descriptor)}
         </option>
       ));
-  const shipped = skills.filter(({ source }) => source === 'bundled');
+  const ownSkills = new Set(skills.filter(({ source }) => source === 'user').map(({ name }) => name));
+  const add = (descriptor: ToolDescriptor) =>
+    descriptor.kind === 'skill' && ownSkills.has(descriptor.name)
+      ? tools.shareSkill(descriptor.name)
+      : tools.change({ id: crypto.randomUUID(), deleted: false, enabled: true, descriptor });
   return (
     <li>
       <SettingsRow
         name={<label htmlFor={id}>{t('Add to your account')}</label>}
         control={
-          <select
-            id={id}
-            className="av-input"
-            value=""
-            onChange={({ target }) => void add({ id: crypto.randomUUID(), deleted: false, enabled: true, descriptor: JSON.parse(target.value) })}
-          >
+          <select id={id} className="av-input" value="" onChange={({ target }) => void add(JSON.parse(target.value))}>
             <option value="">{t('Choose a skill or an app')}</option>
-            <optgroup label={t('Skills')}>{offer(shipped.map(({ name }) => ({ kind: 'skill', name, source: { type: 'builtin', id: name } })))}</optgroup>
+            <optgroup label={t('Skills')}>{offer(skills.map(({ name }) => ({ kind: 'skill', name, source: { type: 'builtin', id: name } })))}</optgroup>
             <optgroup label={t('Connectors')}>{offer(providers.map((provider) => ({ kind: 'connection', provider, scopes: [] })))}</optgroup>
           </select>
         }
@@ -256,7 +259,7 @@ export function AccountSync() {
           {shown.map((item) => (
             <Tool key={item.id} item={item} view={view} tools={tools} />
           ))}
-          {view.accountId && <AddTool shown={shown} providers={view.providers ?? []} add={tools.change} />}
+          {view.accountId && <AddTool shown={shown} providers={view.providers ?? []} tools={tools} />}
         </ul>
       )}
     </SettingsBlock>

@@ -171,6 +171,14 @@ describe('a video', () => {
   });
 });
 
+it('a choice on the image card is no failure, and no step that was not taken promises a picture', () => {
+  const ended = (code: string) => ({ status: 'error', error: { code, message: 'no' } }) as const;
+  const made = step('media_generate', {}, '1. https://a.example/1.png');
+  expect(build([answer(step('media_generate', {}, '', ended('permission_rejected')), made)])).toMatchObject([{ name: 'media_generate', status: 'ok' }]);
+  expect(build([answer(step('flux_generate_image', {}, '', ended('permission_denied')))])[0]).not.toHaveProperty('image');
+  expect(build([answer(step('media_generate', {}, '', ended('tool_failed')))])[0]).toHaveProperty('image');
+});
+
 describe('creations of a creative connector', () => {
   const queued = step(
     'magnific_images_generate',

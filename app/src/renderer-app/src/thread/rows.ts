@@ -80,6 +80,8 @@ function toolRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] 
   if (name === 'question') return questionRows(id, part, options);
   // The agent only looks into its own toolbox.
   if (name === 'more_tools') return [];
+  // On the image card the person chose another way, which has steps of its own.
+  if (name === 'media_generate' && part.error?.code === 'permission_rejected') return [];
   const status = statusOf(part);
   const quiet: ToolRow = { kind: 'tool', id, name, status, summary: '', files: [] };
   if (TODO.test(part.tool)) return [{ ...quiet, name: 'todo_update' }];
@@ -90,7 +92,7 @@ function toolRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] 
   const shown = (status === 'error' && part.error?.message) || part.output || '';
   const output = shown ? maskSecrets(shown).slice(-SHOWN_OUTPUT) : '';
   const refused = NEVER_RAN.get(part.error?.code ?? '');
-  const image = imageHint(part, options.imageEta?.(name));
+  const image = refused ? undefined : imageHint(part, options.imageEta?.(name));
   return [
     {
       ...quiet,

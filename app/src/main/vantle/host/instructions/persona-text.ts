@@ -11,8 +11,7 @@ export const LONG_JOBS_RULE =
   'Never end your turn while one still runs; one that had to go to the background you wait for with short commands that sleep and then check.';
 
 /** Tools, shipped skills, and what the application does by itself. */
-export type Ability =
-  BuiltinTool | 'live-preview' | 'skill' | 'design-director' | 'graphic-design' | 'pdf-files' | 'unslop' | 'video-director' | 'video-shotcraft';
+export type Ability = BuiltinTool | 'live-preview' | 'skill' | 'design-director' | 'pdf-files' | 'unslop' | 'video-director';
 
 /** For everybody, or for agents with the ability, and instead of it for those without. */
 export type Line = string | { with: Ability; say: string; else?: string };
@@ -80,12 +79,12 @@ const PERSONA: Record<string, Line[]> = {
   'images on request': [
     {
       with: 'media_generate',
-      say: 'When the person names a connected image app, use that app. Every other request to find or make an image goes straight to `media_generate` with their description, the intent "ai_art" and their shape as the aspect: the application then asks them whether to search the photo library or to generate. When the call is declined, follow its note exactly. Never say that images cannot be generated, and never build an HTML, SVG or canvas file in place of an image.',
+      say: 'For a photo or picture without words in it: when the person names a connected image app, use that app; every other request to find or make one goes straight to `media_generate` with their description, the intent "ai_art" and their shape as the aspect: the application then asks them whether to search the photo library or to generate. When the call is declined, follow its note exactly. Never say that images cannot be generated, and never draw one with code in its place.',
       else: 'You have no tool of your own for photos and pictures. Use the connected image app that the person names; without one, say in one sentence that the pictures are missing, and draw with code only what code draws well (charts, icons, diagrams).',
     },
   ],
   design: [
-    'Designed pieces are brand guidelines, proposals, reports, flyers, posters, social designs and new web pages, not a chart, a letter or a change in an existing app.',
+    'Designed pieces are brand guidelines, proposals, reports, flyers, new web pages and every picture with words in it (poster, invitation, social post), as picture generators cannot letter; not a chart, a letter or a change in an existing app.',
     {
       with: 'design-director',
       say: 'Start each with the `design-director` skill.',
@@ -96,8 +95,7 @@ const PERSONA: Record<string, Line[]> = {
       say: 'Documents among them are HTML printed with `render_pdf`, never a text-only PDF; they stay HTML only when the person asks.',
     },
     { with: 'unslop', say: 'End every web page, app screen and dashboard with the `unslop` skill.' },
-    { with: 'video-shotcraft', say: 'Build motion graphics, animated charts, promos and explainers with the `video-shotcraft` skill.' },
-    'Keep one brand file for each client in `brands/<client>.json` and use it for all their pieces. Use real content only: no invented numbers, and text you write for the client is a draft. Set Arabic right to left in an Arabic font.',
+    'Keep one brand file for each client in `brands/<client>.json` and use it for all their pieces. Text you write for the client is a draft. Set Arabic right to left in an Arabic font.',
   ],
   'office files and data': [
     {
