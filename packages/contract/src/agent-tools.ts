@@ -5,10 +5,10 @@
 
 /**
  * `allow`: never asks. `write`: asks as changes of files do in the chosen approval mode. `make`: asks like that where a file
- * would be replaced, and makes new ones unasked. `spend`: asks unless everything is allowed. `ask`: always asks, unless the
+ * would be replaced, and makes new ones unasked. `visit`: asks like that for an address, not for a file. `spend`: asks unless everything is allowed. `ask`: always asks, unless the
  * person allowed it for good.
  */
-export type ToolPermission = 'allow' | 'write' | 'make' | 'spend' | 'ask';
+export type ToolPermission = 'allow' | 'write' | 'make' | 'visit' | 'spend' | 'ask';
 
 export const SERVER_TOOLS = {
   tasks: {
@@ -51,7 +51,7 @@ export const SERVER_TOOLS = {
     github_search: 'allow',
   },
   browser: {
-    page_check: 'allow',
+    page_check: 'visit',
     render_pdf: 'make',
     brand_analyze: 'make',
     brand_book: 'write',

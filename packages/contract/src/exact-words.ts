@@ -13,7 +13,7 @@ export function exactWords({ action, resources, metadata }: Approval, input?: Re
   switch (action) {
     case 'shell':
     case 'bash':
-      return [command || (resources[0] ?? ''), ...(metadata.starts ?? []).map((program) => `# .git/config: ${program}`)].join('\n');
+      return command || (resources[0] ?? '');
     case 'webfetch':
       return textIn(input, 'url') || (resources[0] ?? '');
     case 'external_directory':

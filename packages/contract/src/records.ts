@@ -149,8 +149,6 @@ export interface ApprovalDetails {
   files?: { path: string; status: string; additions: number; deletions: number; patch: string }[];
   /** The exact paths behind a question for their folders. */
   places?: string[];
-  /** Programs that the project's git settings add to a command. */
-  starts?: string[];
   /** The name that its server has for the tool: the action may hold only the beginning of it. */
   tool?: string;
   /** A tool server says so of its tool. */

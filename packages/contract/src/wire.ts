@@ -7,6 +7,8 @@ import type { ApprovalDetails } from './records';
 
 export const ENGINE_USER = 'vantle';
 export const PROVIDER_ID = 'agentvantle';
+/** The engine names a command that takes away what nothing brings back a second time, with this before it: a rule asks for those. */
+export const FOR_GOOD = '(for good) ';
 
 // --- configuration (VANTLE_CONFIG_CONTENT) -------------------------------------------------
 

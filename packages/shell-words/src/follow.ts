@@ -90,15 +90,23 @@ const ONE_LEVEL = /^(?!\.)[\w.-]*\*[\w.-]*$/;
 /** Signs for "tr" to put in place of others that make no way out of a name. */
 const PLAIN_SIGNS = /^(?:a-z|A-Z|0-9|\[:(?:lower|upper):\]|[\w ])+-?$/;
 
-/** What "find" prints, as a pattern: from any folder below, by the name that was looked for. It goes through no link, but names them. */
+/** The names that "find" looks for. */
+export const soughtNames = (rest: Values): Values =>
+  rest.filter((_, index) => /^-i?name$/.test(rest[index - 1] ?? '') && !/^(?:!|-not)$/.test(rest[index - 2] ?? ''));
+
+/**
+ * What "find" prints, as a pattern: from any folder below, by the name that was looked for. It goes through no link, but names
+ * them; "***" stands for folders below where none of those is named.
+ */
 function foundBy(rest: Values): Values {
   const type = rest.indexOf('-type');
   const kind = type < 0 ? '' : (rest[type + 1] ?? '');
-  if (kind === 'f') return LISTED;
-  const names = rest.filter((_, index) => /^-i?name$/.test(rest[index - 1] ?? ''));
+  const names = soughtNames(rest);
   const [start = '.', other] = rest.slice(0, rest.findIndex((word) => word.startsWith('-')) >>> 0);
   const top = other || /[*?[\uE000-\uE002]/.test(start) ? '.' : start;
-  return (names.length && !rest.includes('-o') ? names.slice(0, 1) : ['*']).map((name) => `${top}/**/${name}${kind === 'd' ? '/' : ''}`);
+  return (names.length && !rest.includes('-o') ? names.slice(0, 1) : ['*']).map(
+    (name) => `${top}/${kind === 'f' ? '***' : '**'}/${name}${kind === 'd' ? '/' : ''}`,
+  );
 }
 
 const MOST_FOLDERS = 12;
@@ -376,6 +384,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         const started = rest.slice(index + 1, end < 0 ? undefined : end);
         const named = started.flatMap((each) => foundBy(rest).map((found) => each.replaceAll('{}', () => found)));
         note({ words: named, programs: 1, folders: state.folders, files: [], input: [], isAlone: false });
+        carryOut(named, 1, [], state, inner, { ...frame, isAlone: false, depth: frame.depth + 1 });
       }
     }
     if (CARRIERS.has(name) && !(name === 'command' && /^-[vV]/.test(rest[0] ?? ''))) {

@@ -3,7 +3,8 @@
  * application's approval rules read commands here: where two readers differ, something runs that neither meant.
  */
 export { TOKEN, UNKNOWN } from './expand';
-export { followCommand, type Step } from './follow';
-export { isLook, onlyLooks, patternIn } from './looks';
-export { programName, readCommand, type ShellCommand, type ShellProcess } from './read';
+export { followCommand, type Step, soughtNames } from './follow';
+export { lookIn } from './looks';
+export { losesForGood } from './losses';
+export { programName, readCommand, type ShellCommand } from './read';
 export { followWindowsCommand, plainWindowsName } from './windows';

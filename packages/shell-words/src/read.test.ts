@@ -1,11 +1,11 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
 import { describe, expect, it } from 'vitest';
-import { readCommand, type ShellProcess } from './index';
+import { readCommand } from './index';
 
 const read = (text: string) => {
-  const reading = readCommand(text, 'posix');
-  if (!reading.ok) throw new Error(`unreadable: ${text}`);
-  return reading.commands;
+  const commands = readCommand(text, 'posix');
+  if (!commands) throw new Error(`unreadable: ${text}`);
+  return commands;
 };
 
 describe('reading a command', () => {
@@ -31,22 +31,10 @@ describe('reading a command', () => {
     const [command] = read('A=1 cp "a b" $\'\\x41\' c\\ d ${A}--x * ~/y {a,b} --to=~/z n=~/z "$A" x\u00a0y > $B 2>&1');
     expect(command!.words).toEqual(['cp', 'a b', 'A', 'c d', null, null, null, null, '--to=~/z', null, null, null]);
     expect(command!.written.slice(4, 8)).toEqual(['${A}--x', '*', '~/y', '{a,b}']);
-    expect(command).toMatchObject({ sets: ['A'], redirects: [{ target: null, written: '$B', writes: true }] });
-  });
-
-  it('tells in which shell a command runs', () => {
-    const depth = (shell: ShellProcess): number => (shell.parent ? 1 + depth(shell.parent) : 0);
-    expect(read('cd a && (cd b; ls $(pwd)) | wc; ls').map((command) => [command.text, depth(command.shell)])).toEqual([
-      ['cd a', 0],
-      ['cd b', 2],
-      ['pwd', 3],
-      ['ls $(pwd)', 2],
-      ['wc', 1],
-      ['ls', 0],
-    ]);
+    expect(command).toMatchObject({ sets: ['A'], redirects: [{ written: '$B', writes: true }] });
   });
 
   it.each(['echo "unclosed $(', 'ls )', 'ls $(ls "', `${'$('.repeat(50)}ls${')'.repeat(50)}`])('leaves %j unread', (text) => {
-    expect(readCommand(text, 'posix')).toEqual({ ok: false });
+    expect(readCommand(text, 'posix')).toBeNull();
   });
 });

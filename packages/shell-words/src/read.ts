@@ -1,15 +1,8 @@
 import { type Assignment, forEachChild, type ParsedScript, parse, type Redirection, type SyntaxNode, type Word, type WordPart } from 'unbash';
 import { readWindowsCommand } from './windows';
 
-/** The shell, or one that it starts for "( )", "$( )", a pipe or "&": a folder changed there is not changed outside. */
-export interface ShellProcess {
-  parent: ShellProcess | null;
-}
-
 export interface Redirect {
-  /** Null where only the running shell knows the name. */
-  target: string | null;
-  /** The target as written, without its quotes. */
+  /** As it stands in the text, without its quotes. */
   written: string;
   /** Whether it may create or change a file. */
   writes: boolean;
@@ -30,61 +23,12 @@ export interface ShellCommand {
   redirects: Redirect[];
   /** Text given with "<<" or "<<<". */
   input: string;
-  /** What else may name a place: values that are set, a loop's list, a test's operands. */
-  mentions: string[];
-  shell: ShellProcess;
 }
-
-export type CommandReading =
-  | {
-      ok: true;
-      /** Every command anywhere in the text, in the order in which they start; also those in text for "sh -c", "eval" and the like. */
-      commands: ShellCommand[];
-      /** It does what its commands do and no more: nothing in it works out a text as code, sets what programs go by, or goes on behind it. */
-      plain: boolean;
-    }
-  | { ok: false };
 
 const SHELLS = new Set(['sh', 'bash', 'zsh', 'dash', 'ksh', 'eval']);
 const DEEPEST = 4;
 const HARMLESS_TARGET = /^\/dev\/(?:null|tty|stdin|stdout|stderr|fd\/\d+)$/;
 const SUBSTITUTIONS = new Set(['CommandExpansion', 'ProcessSubstitution', 'ArithmeticCommandExpansion']);
-/** The shell runs the commands that stand in the value of a variable when it calculates with it. */
-const CALCULATES = /^-(?:eq|ne|lt|le|gt|ge|v|R)$/;
-/** Programs go by names such as PATH. */
-const OWN_NAME = /^[a-z_][a-z\d_]*$/;
-
-function doesMore(node: SyntaxNode): boolean {
-  switch (node.type) {
-    case 'ArithmeticFor':
-    case 'ArithmeticCommand':
-    case 'Select':
-    case 'Coproc':
-    case 'ArrayValue':
-      return true;
-    case 'ArithmeticExpansion':
-      return !/^\$\(\([\d\s()+*/%-]*\)\)$/.test(node.text);
-    case 'ParameterExpansion':
-      return (
-        !!node.prefix ||
-        !!node.index ||
-        !/^(?:Remove|Default|undefined)$/.test(`${node.operation?.type}`) ||
-        /^:?=/.test(node.operation?.type === 'Default' ? node.operation.operator : '')
-      );
-    case 'TestUnary':
-    case 'TestBinary':
-      return CALCULATES.test(node.operator);
-    case 'Assignment':
-      return !!node.index || !OWN_NAME.test(node.name);
-    case 'For':
-      return !OWN_NAME.test(node.name.value);
-    case 'Statement':
-      return !!node.background;
-    default:
-      return false;
-  }
-}
-
 /** Characters that some shells take for a blank and others don't. */
 const ODD_BLANK = /[\0-\x08\x0b-\x1f\x7f-\xa0\u1680\u2000-\u200f\u2028-\u202f\u205f\u3000\ufeff]/;
 /** "~" stands for a folder at the start of a word, and after "=" or ":" in what looks like an assignment. */
@@ -124,7 +68,7 @@ function readRedirect(redirection: Redirection): Redirect[] {
   const value = target ? fixedValue(target) : null;
   const isDescriptor = operator.endsWith('&') && value !== null && /^(?:\d+-?|-)$/.test(value);
   if (isDescriptor) return [];
-  return [{ target: value, written: target?.value ?? '', writes: operator.includes('>') && !(value !== null && HARMLESS_TARGET.test(value)) }];
+  return [{ written: target?.value ?? '', writes: operator.includes('>') && !(value !== null && HARMLESS_TARGET.test(value)) }];
 }
 
 const inputOf = (redirections: readonly Redirection[]) =>
@@ -135,63 +79,53 @@ export const programName = (word: string) => word.replace(/^\/(?:usr\/)?(?:local
 
 class Unreadable extends Error {}
 
-/** `shell` is the kind that will run the text: by default the one that the engine takes on this system. */
-export function readCommand(text: string, shell: 'posix' | 'windows' = process.platform === 'win32' ? 'windows' : 'posix'): CommandReading {
+/**
+ * Every command anywhere in the text, in the order in which they start; also those in text for "sh -c", "eval" and the like.
+ * Null where it can't be read. `shell` is the kind that will run it: by default the one that the engine takes on this system.
+ */
+export function readCommand(text: string, shell: 'posix' | 'windows' = process.platform === 'win32' ? 'windows' : 'posix'): ShellCommand[] | null {
   return shell === 'windows' ? readWindowsCommand(text) : readPosixCommand(text);
 }
 
-function readPosixCommand(text: string): CommandReading {
+function readPosixCommand(text: string): ShellCommand[] | null {
   const commands: ShellCommand[] = [];
-  let plain = true;
 
-  const add = (command: Partial<ShellCommand> & Pick<ShellCommand, 'text' | 'shell'>) => {
-    const whole: ShellCommand = { words: [], written: [], sets: [], redirects: [], input: '', mentions: [], ...command };
+  const add = (command: Partial<ShellCommand> & Pick<ShellCommand, 'text'>) => {
+    const whole: ShellCommand = { words: [], written: [], sets: [], redirects: [], input: '', ...command };
     commands.push(whole);
     return whole;
   };
 
-  const readScript = (script: ParsedScript, source: string, shell: ShellProcess, depth: number) => {
+  const readScript = (script: ParsedScript, source: string, depth: number) => {
     if (script.errors?.length || depth > DEEPEST) throw new Unreadable();
-    visit(script, script.source ?? source, shell, depth);
+    visit(script, script.source ?? source, depth);
   };
 
-  const readHandedOver = ({ words, input, shell }: ShellCommand, depth: number) => {
+  const readHandedOver = ({ words, input }: ShellCommand, depth: number) => {
     const [program, ...rest] = words;
     if (!program || !SHELLS.has(programName(program))) return;
-    plain = false;
     const flag = rest.findIndex((word) => /^-\w*c$/.test(word ?? ''));
     const given = program === 'eval' ? (rest.includes(null) ? null : rest.join(' ')) : flag < 0 ? input : rest[flag + 1];
-    if (given?.trim()) readScript(parse(given), given, { parent: shell }, depth + 1);
+    if (given?.trim()) readScript(parse(given), given, depth + 1);
   };
 
   /** The commands inside a word or a redirection. */
-  const readWithin = (node: SyntaxNode, source: string, shell: ShellProcess, depth: number): void =>
-    forEachChild(node, (child) => {
-      if (doesMore(child)) plain = false;
-      (SUBSTITUTIONS.has(child.type) ? visit : readWithin)(child, source, shell, depth);
-    });
+  const readWithin = (node: SyntaxNode, source: string, depth: number): void =>
+    forEachChild(node, (child) => (SUBSTITUTIONS.has(child.type) ? visit : readWithin)(child, source, depth));
 
-  const visit = (node: SyntaxNode, source: string, shell: ShellProcess, depth: number): void => {
-    const inner = (child: SyntaxNode, where = shell) => visit(child, source, where, depth);
-    const own = (): ShellProcess => ({ parent: shell });
-    if (doesMore(node)) plain = false;
+  const visit = (node: SyntaxNode, source: string, depth: number): void => {
+    const inner = (child: SyntaxNode) => visit(child, source, depth);
     switch (node.type) {
       case 'Command': {
-        for (const word of [...node.prefix, ...(node.name ? [node.name] : []), ...node.suffix]) {
-          if (doesMore(word)) plain = false;
-          readWithin(word, source, shell, depth);
-        }
+        for (const word of [...node.prefix, ...(node.name ? [node.name] : []), ...node.suffix]) readWithin(word, source, depth);
         const words = node.name ? [node.name, ...node.args] : [];
-        const set = node.prefix.filter((each) => each.type === 'Assignment');
         const command = add({
           text: source.slice(node.pos, node.end),
           words: words.map(fixedValue),
           written: words.map(writtenValue),
-          sets: set.map(({ name }) => name),
+          sets: node.prefix.flatMap((each) => (each.type === 'Assignment' ? each.name : [])),
           redirects: node.redirects.flatMap(readRedirect),
           input: inputOf(node.redirects),
-          mentions: set.map(({ value }) => (value.type === 'Word' ? value.value : value.elements.map((each) => each.value).join(' '))),
-          shell,
         });
         readHandedOver(command, depth);
         return;
@@ -201,43 +135,28 @@ function readPosixCommand(text: string): CommandReading {
           text: node.redirects.map((each) => source.slice(each.pos, each.end)).join(' '),
           redirects: node.redirects.flatMap(readRedirect),
           input: inputOf(node.redirects),
-          shell,
         });
         inner(node.command);
-        for (const each of node.redirects) readWithin(each, source, shell, depth);
+        for (const each of node.redirects) readWithin(each, source, depth);
         return;
       case 'Word':
-        add({ text: node.text, mentions: [node.value], shell });
-        readWithin(node, source, shell, depth);
+        readWithin(node, source, depth);
         return;
       case 'CommandExpansion':
       case 'ProcessSubstitution':
       case 'ArithmeticCommandExpansion':
         if (!node.script) throw new Unreadable();
-        readScript(node.script, source, own(), depth + 1);
-        return;
-      case 'Statement':
-        inner(node.command, node.background ? own() : shell);
-        return;
-      case 'Pipeline':
-        for (const command of node.commands) inner(command, node.commands.length > 1 ? own() : shell);
-        return;
-      case 'Subshell':
-      case 'Coproc':
-        forEachChild(node, (child) => inner(child, own()));
-        return;
-      case 'Function':
-        inner(node.body);
+        readScript(node.script, source, depth + 1);
         return;
     }
-    forEachChild(node, (child) => inner(child));
+    forEachChild(node, inner);
   };
 
   try {
-    readScript(parse(text), text, { parent: null }, 0);
+    readScript(parse(text), text, 0);
   } catch (error) {
-    if (error instanceof Unreadable || error instanceof RangeError) return { ok: false };
+    if (error instanceof Unreadable || error instanceof RangeError) return null;
     throw error;
   }
-  return { ok: true, commands, plain };
+  return commands;
 }

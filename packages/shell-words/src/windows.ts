@@ -2,7 +2,7 @@
 import { joined, TOKEN, UNKNOWN, Unreadable, unique, type Values } from './expand';
 import type { Step, World } from './follow';
 import { type Piece, type PowerShellCommand, type PowerShellWord, parsePowerShell } from './powershell';
-import type { CommandReading, ShellCommand } from './read';
+import type { ShellCommand } from './read';
 
 const MOVERS = /^(?:cd|chdir|sl|set-location|push-location|pushd|pop-location|popd)$/;
 const LISTERS = /^(?:get-childitem|gci|ls|dir|get-item|gi|resolve-path|rvpa|select-string|sls|rg|fd)$/;
@@ -29,27 +29,21 @@ const fixed = (word: PowerShellWord) => {
   return text !== null && (word.isQuoted || !/[*?[\]~@%]/.test(text)) ? text : null;
 };
 
-export function readWindowsCommand(text: string): CommandReading {
+export function readWindowsCommand(text: string): ShellCommand[] | null {
   try {
-    const shell = { parent: null };
-    const parsed = parsePowerShell(text);
-    const commands = parsed.map((each): ShellCommand => {
+    return parsePowerShell(text).map((each): ShellCommand => {
       const words = each.isValue ? [null] : each.words.map(fixed);
       return {
         text: each.text,
         words,
         written: each.isValue ? [] : each.words.map((word, index) => textOf(word) ?? (index ? '$' : '')),
         sets: each.sets ? [each.sets] : [],
-        redirects: each.redirects.map((word) => ({ target: fixed(word), written: textOf(word) ?? '', writes: textOf(word) !== null || !isNull(word) })),
+        redirects: each.redirects.map((word) => ({ written: textOf(word) ?? '', writes: textOf(word) !== null || !isNull(word) })),
         input: '',
-        mentions: [],
-        shell,
       };
     });
-    // "cd" and others may be defined anew by what stands in brackets.
-    return { ok: true, commands, plain: parsed.every(({ owner, isValue, sets }) => !owner && !isValue && !sets) };
   } catch (error) {
-    if (error instanceof Unreadable || error instanceof RangeError) return { ok: false };
+    if (error instanceof Unreadable || error instanceof RangeError) return null;
     throw error;
   }
 }

@@ -151,7 +151,7 @@ export function teamAgents(given: PromptSet, smallModel: string, options: TeamOp
       permissions: only(
         ...VERIFY_SHELL.map((pattern) => rule('allow', 'shell', pattern)),
         ...VERIFY_SHELL_DENY.map((pattern) => rule('deny', 'shell', pattern)),
-        rule('allow', `${SERVERS.browser}_page_check`),
+        rule(edits, `${SERVERS.browser}_page_check`),
         rule(edits, `${SERVERS.browser}_render_pdf`),
         rule('allow', `${SERVERS.documents}_document_read`),
       ),

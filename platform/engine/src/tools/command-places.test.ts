@@ -1,9 +1,11 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, win32 } from 'node:path';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { isPosix, onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type Disk, outsideFolders } from './command-places';
+import { lossesIn } from './losses';
 import { createTrial } from './trial';
 
 const trial = createTrial();
@@ -17,7 +19,7 @@ const find = async (command: string) => {
 };
 
 beforeAll(() => {
-  for (const folder of ['chat/sub', 'other/My Docs', 'home/bin', 'skills/pdf']) mkdirSync(join(base, folder), { recursive: true });
+  for (const folder of ['chat/http:', 'chat/sub', 'other/My Docs', 'home/bin', 'skills/pdf']) mkdirSync(join(base, folder), { recursive: true });
   for (const file of ['other/secret', 'outside.txt', 'chat/a.txt', 'chat/list', 'chat/pid']) writeFileSync(join(base, file), 'x');
   symlinkSync(other, join(directory, 'link'));
   symlinkSync('/usr/bin/env', join(directory, 'sub', 'tool'));
@@ -211,6 +213,8 @@ inPosixShell('ways out of the folder', () => {
     'cat "${PWD%/*}/outside.txt"',
     'cat ${PWD/chat/outside.txt}',
     'cat ~/x',
+    'cat http://../../outside.txt',
+    'cat "$PWD/http:/../../outside.txt"',
     'cat ~+/../outside.txt',
     'cat ~root/.bashrc',
     '. ../outside.txt',
@@ -243,6 +247,7 @@ inPosixShell('ways out of the folder', () => {
     "printf '%s\\n' .. | xargs ls",
     'X="../x y"; X=$(tr a a <<< ..); echo "ls $X" | sh',
     'grep -R x .',
+    'diff -r sub .',
     'grep -f ../outside.txt a.txt',
     'grep -- -x ../outside.txt',
     'grep ../a ../outside.txt',
@@ -291,16 +296,23 @@ onPosix("keeps the application's own keys closed, also in a home folder", async 
   for (const command of ['cat .agent-vantle/keys/a', 'cat .agent-vantle/k*/a', 'cd .agent-vantle && cat keys/a', 'grep -r x .', 'tar cf x.tar .']) {
     await expect(reach(command), command).rejects.toThrow("application's own keys");
   }
-  for (const command of ['ls -la', 'cat *', 'grep -r --exclude-dir=.agent-vantle x .']) await reach(command);
+  for (const command of ["find . -name 'a' | xargs cat", 'find . -type f -exec cat {} +', 'diff -r . sub']) {
+    await expect(reach(command), command).rejects.toThrow("application's own keys");
+  }
+  for (const command of ["find . -name '*.txt' | xargs cat", 'ls -la', 'cat *', 'grep -r --exclude-dir=.agent-vantle x .']) await reach(command);
 });
 
 describe('commands for PowerShell', () => {
   const folders = ['C:\\', 'C:\\Users', 'C:\\Users\\me', 'C:\\Users\\me\\chat', 'C:\\Users\\me\\chat\\sub', 'C:\\Windows'];
   const kind = (place: string) => (folders.includes(place) ? ('folder' as const) : null);
+  const untouched = (place: string) => {
+    if (/^[\\/]{2}/.test(place)) throw new Error('another computer was asked before the person');
+    return place;
+  };
   const disk: Disk = {
     path: win32,
-    real: async (place) => win32.resolve(place),
-    kind: async (place) => kind(place),
+    real: async (place) => win32.resolve(untouched(place)),
+    kind: async (place) => kind(untouched(place)),
     enter: (folder, target) => (kind(win32.resolve(folder, target)) ? [win32.resolve(folder, target)] : null),
   };
   const judge = async (command: string) => {
@@ -362,6 +374,8 @@ describe('commands for PowerShell', () => {
     '[IO.File]::ReadAllText("..\\x.txt")',
     'Get-Content FileSystem::C:\\Users\\me\\x.txt',
     'Get-Content \\\\server\\share\\x',
+    'cat //server/share/x',
+    'cd \\\\server\\share; ls',
     'Get-Content "..  \\x.txt"',
     'Get-Content C:..\\x.txt',
     'Get-Content temp:\\x',
@@ -377,6 +391,23 @@ describe('commands for PowerShell', () => {
     'Copy-Item a.txt /Users/me/x',
   ])('%j is asked for', async (command) => {
     expect(await judge(command)).not.toEqual([]);
+  });
+
+  it.each([
+    'git push -f',
+    'git.exe reset --hard',
+    'cmd /c "git push -f"',
+    'cmd.exe /c git push -f',
+    'powershell -Command "git reset --hard"',
+    '& "git" push -f',
+    'if ($?) { git push -f }',
+    'del .GIT\\HEAD',
+    'Clear-Content git~1\\index',
+    'echo x > .git\\HEAD',
+  ])('%j is named as what it takes away', async (command) => {
+    const env = { USERPROFILE: 'C:\\Users\\me' };
+    const { steps } = await outsideFolders(command, { directory: 'C:\\Users\\me\\chat', env, open: [], disk });
+    expect(lossesIn(steps, 'C:\\Users\\me\\chat').join()).toContain(FOR_GOOD);
   });
 
   it.each(['Get-Content .agent-vantle\\keys\\a', 'cat .Agent-Vantle/k*/a', 'cd .agent-vantle; cat keys\\a'])(

@@ -2,7 +2,7 @@
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { followCommand, followWindowsCommand, patternIn, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
+import { followCommand, followWindowsCommand, programName, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
 import { isClosed, OWN_FOLDER } from '@agent-vantle/system/own-folder';
 import picomatch from 'picomatch';
 import { ToolError } from '../tool';
@@ -20,6 +20,7 @@ const DIVIDERS = new Set('awk column cut paste sort tr'.split(' '));
 /** Programs that go through folders: the options by which they follow links there, and those by which they open all files. */
 const WALKERS: Record<string, { links: RegExp; files?: RegExp }> = {
   cp: { links: /^-\w*[LH]|^--deref/, files: /^-\w*[rRa]|^--(?:recursive|archive)/ },
+  diff: { links: /^/, files: /^/ },
   du: { links: /^-\w*L|^--deref/ },
   fd: { links: /^-\w*L|^--follow/ },
   find: { links: /^-\w*L|^-follow/ },
@@ -63,6 +64,22 @@ const OWN_DISK: Disk = {
   },
 };
 
+/** Options that take the next word, for programs that look for a pattern. */
+const SEARCHERS: Record<string, RegExp> = { egrep: /^-\w*[ABCdDm]$/, fgrep: /^-\w*[ABCdDm]$/, grep: /^-\w*[ABCdDm]$/, rg: /^-\w*[ABCdEgjmMrtT]$/ };
+/** What makes programs for sed and awk open files. */
+const OPENS = /(?:^|[^\w\\])[rRwW]\s|system|getline|ARG[CV]|@|\|\s*"|print[\s\S]*>/;
+
+/** Which of a command's words is a pattern or a small program that names no file, however much it looks like a path; -1 for none. */
+function patternIn([program = '', ...args]: readonly string[]): number {
+  const name = programName(program);
+  const isEditor = name === 'sed' || name === 'awk';
+  const takes = isEditor ? /^-[Fv]$/ : Object.hasOwn(SEARCHERS, name) ? SEARCHERS[name]! : null;
+  // Given by an option, or from a file: then every other word may be a place.
+  if (!takes || args.some((word) => (isEditor ? /^-\w*f/ : /^-\w*[ef]|^--(?:$|reg|file|type-list)/).test(word))) return -1;
+  const at = args.findIndex((word, index) => !word.startsWith('-') && !takes.test(args[index - 1] ?? ''));
+  return at < 0 || (isEditor && OPENS.test(args[at]!)) ? -1 : at + 1;
+}
+
 /** In a text of another language, which may still name the shell's variables. */
 const withVariables = (text: string, env: NodeJS.ProcessEnv, base: string) =>
   text.replace(/\$(?:env:)?\{?(\w+)\}?|%(\w+)%/gi, (all, plain, percent) => ((plain ?? percent) === 'PWD' ? base : (env[plain ?? percent] ?? all)));
@@ -83,7 +100,7 @@ const MOST_LINKS = 5000;
 const MOST_ENTRIES = 500_000;
 const AT_ONCE = 32;
 
-/** All links below a folder whose names fit; null in their place when there is too much to look through. */
+/** All links below a folder whose names fit, and files of the application's own; null in their place when there is too much to look through. */
 async function* linksBelow(top: string, fits: (name: string) => boolean = () => true): AsyncGenerator<string | null> {
   const folders = [top];
   let left = MOST_ENTRIES;
@@ -97,7 +114,7 @@ async function* linksBelow(top: string, fits: (name: string) => boolean = () => 
     for (const { entry, place } of some.flat()) {
       if (--left < 0) return yield null;
       if (entry.isDirectory()) folders.push(place);
-      else if (entry.isSymbolicLink() && fits(entry.name)) yield place;
+      else if ((entry.isSymbolicLink() || isClosed(place)) && fits(entry.name)) yield place;
     }
   }
 }
@@ -110,7 +127,9 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   const rest = segments.slice(at + 1);
   // Folders alone: no link is one.
   if (segments[at] === '**' && segments.at(-1) === '') return;
-  if (segments[at] === '**') return yield* linksBelow(folder, picomatch(rest.at(-1) ?? '*', { dot: true }));
+  const last = () => picomatch(rest.at(-1) ?? '*', { dot: true });
+  if (segments[at] === '***') return yield* linksBelow(path.join(folder, OWN_FOLDER), last());
+  if (segments[at] === '**') return yield* linksBelow(folder, last());
   // Older shells find ".." by ".*", too.
   if (rest.length && /^\.(?:[*?]|\[[^\]]*\])\*?$/.test(segments[at]!)) yield path.dirname(folder);
   const fits = picomatch(segments[at]!, { dot: true });
@@ -173,13 +192,19 @@ export async function outsideFolders(
   command: string,
   options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[]; disk?: Disk },
 ): Promise<Reach> {
-  const { path: paths, real, kind: existing, enter } = options.disk ?? OWN_DISK;
+  const disk = options.disk ?? OWN_DISK;
+  const paths = disk.path;
   const { dirname, isAbsolute, join, resolve, sep } = paths;
   const isWindows = sep === '\\';
   const isWithin = (place: string, folder: string) => {
     const way = paths.relative(folder, place);
     return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
   };
+  // On Windows a mere look at another computer's folder signs in there.
+  const isRemote = (place: string) => isWindows && /^[\\/]{2}/.test(place) && !isWithin(place, options.directory);
+  const real = async (place: string) => (isRemote(place) ? place : disk.real(place));
+  const existing = async (place: string) => (isRemote(place) ? ('file' as const) : disk.kind(place));
+  const enter = (folder: string, target: string) => (isRemote(resolve(folder, target)) ? [resolve(folder, target)] : disk.enter(folder, target));
   const isProgramOf = (place: string) => PROGRAMS.some((folder) => isWithin(place, folder));
   const root = await real(options.directory);
   const open = await Promise.all([root, ...options.open].map((folder) => real(folder)));
@@ -207,11 +232,11 @@ export async function outsideFolders(
       : text;
   /** A program written into the command names the same things over and over. */
   const judged = new Set<string>();
-  const judge = async (name: string, base: string, isProgram: boolean) => {
+  const judge = async (name: string, base: string, isProgram: boolean, isThere = false) => {
     const key = `${isProgram}\0${base}\0${name}`;
     if (judged.has(key)) return;
     judged.add(key);
-    if (!name || name.length > 4096 || name.includes('\0') || /^(?!file:)[a-z][a-z\d+.-]+:\/\//i.test(name)) return;
+    if (!name || name.length > 4096 || name.includes('\0') || (!isThere && /^(?!file:)[a-z][a-z\d+.-]+:\/\//i.test(name))) return;
     const path = isWindows ? windowsPath(home(name)) : home(name);
     if (HARMLESS.test(path)) return;
     // A drive that isn't one of letters may stand for any folder.
@@ -276,15 +301,19 @@ export async function outsideFolders(
     if (text.includes('\n') || (isDeaf && text.includes(UNKNOWN))) return;
     // A program whose name is written out is known, wherever it lies.
     if (isProgram && text.includes(UNKNOWN) && /\/[\w.-]+$/.test(text)) return;
+    // A folder may be called "http:" or "a:".
+    if (/:.*\.\./s.test(text) && (await existing(isAbsolute(text) ? text : `${base}${sep}${text}`))) await judge(text, base, isProgram, true);
     for (const name of namesIn(text)) await judgeName(name, base, isProgram);
   };
 
-  const judgeWalk = async (words: readonly string[], base: string, { links, files }: (typeof WALKERS)[string]) => {
+  const judgeWalk = async ([program = '', ...words]: readonly string[], base: string) => {
+    const { links, files } = WALKERS[program]!;
     const [followsLinks, opensAll] = [links, files].map((options) => words.some((word) => options?.test(word)));
     if (!followsLinks && !opensAll) return;
     const named = words.filter((word) => !word.startsWith('-')).map((word) => resolve(base, home(word)));
     const folders = (await Promise.all(named.map(async (place) => ((await existing(place)) === 'folder' ? place : [])))).flat();
-    for (const folder of folders.length ? folders : [base]) {
+    // Without a folder these look at the one they stand in, but "diff" compares two that are named.
+    for (const folder of folders.length || program === 'diff' ? folders : [base]) {
       const own = join(folder, OWN_FOLDER);
       if (opensAll && !words.some((word) => word.includes(OWN_FOLDER)) && (await existing(own))) {
         throw new ToolError(
@@ -316,7 +345,7 @@ export async function outsideFolders(
       }
       for (const text of files) await judgeWord(text, base, {});
       if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, isProse);
-      if (Object.hasOwn(WALKERS, program)) await judgeWalk(words.slice(1), base, WALKERS[program]!);
+      if (Object.hasOwn(WALKERS, program)) await judgeWalk(words, base);
       if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, false);
     }
   };

@@ -1,9 +1,12 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
 
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { isPosix, onPosix } from '@agent-vantle/system/testing';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import { outsideFolders } from './command-places';
-import { commandsIn, patternsToSave, plainForm, removalsAround, resourcesOf } from './command-words';
+import { commandsIn, patternsToSave, plainForm, resourcesOf } from './command-words';
+import { lossesIn } from './losses';
+import { createTrial } from './trial';
 
 describe.runIf(isPosix)('naming a command for rules', () => {
   it.each([
@@ -21,7 +24,7 @@ describe.runIf(isPosix)('naming a command for rules', () => {
     ['git status -s', ['git status -s']],
     [
       'git log >a 2>&1; ls >> "b c" 2>/dev/null',
-      ['git log >a 2>&1; ls >> "b c" 2>/dev/null', 'git log >a 2>&1', 'ls >> "b c" 2>/dev/null', 'git log', 'ls', '> a', '> b c'],
+      ['git log >a 2>&1; ls >> "b c" 2>/dev/null', 'git log >a 2>&1', 'ls >> "b c" 2>/dev/null', 'git log', 'ls', '> a', '> b c', '(git log)', '(ls)'],
     ],
     ['git difftool -x y', ['git difftool -x y', '(git difftool -x y)']],
     ['git log *', ['git log *', '(git log *)']],
@@ -36,7 +39,7 @@ describe.runIf(isPosix)('naming a command for rules', () => {
   it.each([
     ['git push origin main', ['git *', '(git *']],
     ['git status', ['git *']],
-    ['CI=1 npm test && ls', ['npm *', 'ls *', 'ls']],
+    ['CI=1 npm test && ls', ['npm *', 'ls *', 'ls', '(ls *']],
     ['if true; then ./run.sh a; fi', ['true *', 'true', './run.sh *']],
     // A yes to one of these must not become a yes to everything.
     ['sudo rm -rf build', ['sudo rm -rf build']],
@@ -65,13 +68,58 @@ onPosix.each([
   ['/usr/bin/find .. -delete', ['rm -r ..']],
   ['P=..; find $P -delete', ['rm -r ..']],
   ['find . -name "*.pyc" -delete', []],
-  ['cd sub && find .. -delete', []],
+  ["cd sub && find .. -name '*.pyc' -delete", []],
   ['find .. -name "*-delete"', []],
   ['find .. -exec grep rm {} +', []],
+  ['find . -type f -delete', ['rm -r .']],
+  ['find . -not -name x -exec rm {} +', ['rm -r .']],
+  ['find . -name HEAD -delete', ['rm -r .']],
+  ["find . -not -path './.git/*' -type f -delete", []],
+  ['find . -type d -empty -delete', []],
 ])('%j removes around the folder: %j', async (text, expected) => {
   const directory = '/usr/share';
   const { steps } = await outsideFolders(text, { directory, env: {}, open: [] });
-  expect(removalsAround(steps, directory)).toEqual(expected);
+  expect(lossesIn(steps, directory).filter((each) => !each.startsWith(FOR_GOOD))).toEqual(expected);
+});
+
+onPosix('names whatever changes what git keeps', async () => {
+  const { directory, put, remove } = createTrial();
+  onTestFinished(remove);
+  put('.git/HEAD', '');
+  put('src/a', '');
+  const isNamed = async (text: string) => {
+    const { steps } = await outsideFolders(text, { directory, env: {}, open: [] });
+    return resourcesOf(text, commandsIn(text), steps, directory).some((each) => each.startsWith(FOR_GOOD));
+  };
+  const changing = [
+    'rm -f .git/HEAD',
+    'rm .g?t/index',
+    'rm .GIT/index',
+    'rm GIT~1/index',
+    'mv .* old',
+    'cd .git; rm HEAD',
+    'cp a .git/HEAD',
+    'sed -i s/a/b/ .git/config',
+    'echo x > .git/HEAD',
+    '> .git/HEAD',
+    'git log --output=.git/HEAD',
+    'find . -type f | xargs rm',
+    'for f in $(find .); do rm $f; done',
+    "find . -exec sh -c 'git push -f' {} +",
+  ];
+  const others = [
+    'rm -f .git/index.lock',
+    'cp a .git/hooks/pre-commit',
+    'cat .git/HEAD',
+    'cp .git/config b',
+    '[[ -f .git/HEAD ]] && ls',
+    'rm -f .gitignore *',
+    "find . -name '*.tmp' | xargs rm",
+    'find src -type f | xargs sed -i s/a/b/',
+    'rsync -a --exclude .git a b',
+  ];
+  const named = await Promise.all([...changing, ...others].map(isNamed));
+  expect([...changing, ...others].filter((_, index) => named[index])).toEqual(changing);
 });
 
 it('names what removes whole folders on Windows alike', () => {

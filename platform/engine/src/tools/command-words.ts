@@ -1,13 +1,11 @@
 /** What a command is called in permission rules, and what an "always" for it covers. */
-import { resolve } from 'node:path';
-import { isLook, plainWindowsName, programName, readCommand, type ShellCommand, type Step, UNKNOWN } from '@agent-vantle/shell-words';
-import { isWithin } from './places';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
+import { lookIn, plainWindowsName, programName, readCommand, type ShellCommand, type Step } from '@agent-vantle/shell-words';
+import { isGitsOwn, lossesIn } from './losses';
 
 /** The commands of a text, those that only set a variable or write a file included; null where the text can't be read. */
-export function commandsIn(text: string): ShellCommand[] | null {
-  const reading = readCommand(text);
-  return reading.ok ? reading.commands.filter(({ words, sets, redirects }) => words.length || sets.length || redirects.length) : null;
-}
+export const commandsIn = (text: string): ShellCommand[] | null =>
+  readCommand(text)?.filter(({ words, sets, redirects }) => words.length || sets.length || redirects.length) ?? null;
 
 const nameOf = ({ written }: Pick<ShellCommand, 'written'>) => programName(written[0] ?? '');
 
@@ -36,10 +34,10 @@ export function plainForm(command: Pick<ShellCommand, 'text' | 'written'>, isWin
 const overwrites = ({ redirects }: ShellCommand) => redirects.filter(({ writes }) => writes).map(({ written }) => `> ${written}`);
 
 /**
- * Rules let "git diff*" and "ls*" through because those only look. A call that begins like them and may do more is named
- * in parentheses, too, where no such rule reaches it.
+ * Rules let "git diff*" and "ls*" through because those only look. Where the text as a whole may do more, they are named in
+ * parentheses, too, where no such rule reaches them.
  */
-const isDoubtful = (command: ShellCommand) => /^(?:git|ls|pwd|wc|which)/.test(nameOf(command)) && !isLook({ ...command, redirects: [] });
+const isDoubtful = (text: string, command: ShellCommand) => /^(?:git|ls|pwd|wc|which)/.test(nameOf(command)) && lookIn(text) === null;
 
 /** Commands as the shell makes them of braces and variables: "{rm,-r,x}" removes as "rm -r x" does. */
 const madeOf = (steps: readonly Step[]) =>
@@ -54,37 +52,21 @@ function withoutMessage(command: ShellCommand): ShellCommand {
 }
 
 /** Everything that the rules must let pass for a text to run. */
-export function resourcesOf(whole: string, all: readonly ShellCommand[] | null, steps: readonly Step[] = []): string[] {
+export function resourcesOf(whole: string, all: readonly ShellCommand[] | null, steps: readonly Step[] = [], directory = '/'): string[] {
   if (!all) return [whole, `(${whole})`];
   const commands = all.map(withoutMessage);
   // Each command is named by itself, too: what is left out here is left out of messages only.
   const text = all.reduce((rest, command, index) => rest.replace(command.text, () => commands[index]!.text), whole);
   const single = commands.length > 1 ? commands.map((command) => command.text) : [];
-  const doubtful = commands.filter(isDoubtful).map((command) => `(${plainForm(command)})`);
-  const isMade = commands.some(({ words }) => words.includes(null));
+  const doubtful = commands.filter((command) => isDoubtful(whole, command)).map((command) => `(${plainForm(command)})`);
+  // On Windows other shells carry their commands in a word.
+  const isMade = process.platform === 'win32' || commands.some(({ words }) => words.includes(null));
+  const made = isMade ? madeOf(steps) : [];
+  const written = commands.flatMap(overwrites);
+  const emptied = written.filter((each) => isGitsOwn(each.slice(2))).map((each) => FOR_GOOD + each);
   return [
-    ...new Set([text, ...single, ...commands.map((each) => plainForm(each)), ...(isMade ? madeOf(steps) : []), ...commands.flatMap(overwrites), ...doubtful]),
+    ...new Set([text, ...single, ...commands.map((each) => plainForm(each)), ...made, ...written, ...doubtful, ...emptied, ...lossesIn(steps, directory)]),
   ];
-}
-
-/**
- * What "find" removes beyond the chat's folder, named as the "rm -r" that it is: nothing keeps copies of what it finds there.
- * Inside the folder an undo brings it back.
- */
-export function removalsAround(steps: readonly Step[], directory: string): string[] {
-  return steps.flatMap(({ words, programs, folders }) => {
-    const at = words.slice(0, programs).findIndex((word) => programName(word) === 'find');
-    const rest = at < 0 ? [] : words.slice(at + 1);
-    const removes = rest.some((word, index) => word === '-delete' || (/^-exec(?:dir)?$/.test(word) && programName(rest[index + 1] ?? '') === 'rm'));
-    if (!removes) return [];
-    const named = rest.slice(rest.findIndex((word) => !/^-[HLP]$/.test(word)));
-    const places = named.slice(
-      0,
-      named.findIndex((word) => /^[-(!]/.test(word)),
-    );
-    const isAround = (place: string) => folders.some((base) => `${base}${place}`.includes(UNKNOWN) || !isWithin(resolve(base, place), directory));
-    return (places.length ? places : ['.']).filter(isAround).map((place) => `rm -r ${place.replaceAll(UNKNOWN, '…')}`);
-  });
 }
 
 /** Programs that run or destroy whatever they are told to: a yes to one call is no yes to all. */
@@ -105,7 +87,7 @@ export function patternsToSave(text: string, commands: readonly ShellCommand[] |
       return /^[\w./][\w./@-]*$/.test(script) ? [`${program} ${script}`, `${program} ${script} *`] : exact;
     }
     const all = rest.length || command.redirects.length ? [`${program} *`] : [`${program} *`, program];
-    return isDoubtful(command) ? [...all, `(${nameOf(command)} *`] : all;
+    return isDoubtful(text, command) ? [...all, `(${nameOf(command)} *`] : all;
   });
   return [...new Set([...patterns, ...commands.flatMap(overwrites)])];
 }

@@ -7,7 +7,6 @@ import { StringDecoder } from 'node:string_decoder';
 import type { WireShell } from '@agent-vantle/contract/wire';
 import { POWERSHELL } from '@agent-vantle/system/programs';
 import type { ShellRegistry } from '../tool';
-import { lookingOnly } from './git-programs';
 import type { OutputFolder } from './output';
 import { createOutputLog, type OutputLog } from './output-log';
 import { endProcesses, isInGroup, leftBehind, lives, MARK } from './processes';
@@ -30,9 +29,15 @@ export interface Finished {
   release(): void;
 }
 
+/** What runs in place of a command that only looks, in a shell whose quotes are known. */
+export interface Looking {
+  command: string;
+  env: NodeJS.ProcessEnv;
+}
+
 export interface Commands extends ShellRegistry {
   readonly shell: string;
-  run(options: { command: string; directory: string; sessionID: string; timeout: number; signal: AbortSignal; looksOnly?: boolean }): Promise<Finished>;
+  run(options: { command: string; directory: string; sessionID: string; timeout: number; signal: AbortSignal; looking?: Looking }): Promise<Finished>;
 }
 
 interface Running extends WireShell {
@@ -150,17 +155,17 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
       return found !== undefined;
     },
 
-    run({ command, directory, sessionID, timeout, signal, looksOnly }) {
+    run({ command, directory, sessionID, timeout, signal, looking }) {
       const id = `sh_${randomBytes(10).toString('hex')}`;
       const number = ++started;
       const mark = `${process.pid}/chat/${sessionID}/${number}`;
       const log = createOutputLog(() => join(output.of(sessionID).path(), `${id}.txt`));
-      const { file, args, verbatim } = startOf(shell, command);
+      const { file, args, verbatim } = looking ? startOf(chooseShell(undefined), looking.command) : startOf(shell, command);
 
       return new Promise<Finished>((resolve, reject) => {
         const child = spawn(file, args, {
           cwd: directory,
-          env: { ...(looksOnly ? lookingOnly(env) : env), ...UNATTENDED, PWD: directory, [MARK]: mark },
+          env: { ...(looking?.env ?? env), ...UNATTENDED, PWD: directory, [MARK]: mark },
           stdio: ['ignore', 'pipe', 'pipe'],
           detached: process.platform !== 'win32',
           windowsHide: true,

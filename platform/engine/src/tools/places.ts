@@ -54,9 +54,13 @@ export interface Place {
   inside: boolean;
 }
 
+/** On Windows a mere look at another computer's folder signs in there: the person is asked first. */
+const isRemote = (place: string, directory: string) => process.platform === 'win32' && /^[\\/]{2}/.test(place) && !isWithin(place, directory);
+
 export async function locate(directory: string, path: string): Promise<Place> {
   const root = await real(directory);
-  const place = await real(written(directory, path));
+  const given = written(directory, path);
+  const place = isRemote(given, directory) ? given : await real(given);
   const inside = isWithin(place, root);
   return { path: place, name: slashes(inside ? relative(root, place) : place) || '.', inside };
 }
@@ -99,10 +103,12 @@ export async function reach(context: ToolContext, path: string, open: readonly s
   keepFromOwn(place.path, place.name);
   if (place.inside) return place;
   for (const folder of open) if (isWithin(place.path, await real(folder))) return place;
-  const isFolder = await lstat(place.path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
+  const isFolder =
+    !isRemote(place.path, context.directory) &&
+    (await lstat(place.path).then(
+      (found) => found.isDirectory(),
+      () => false,
+    ));
   await askForFolders(context, { folders: [isFolder ? place.path : dirname(place.path)], places: [place.path] });
   return place;
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { chmodSync, copyFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -7,22 +7,6 @@ import type { NativeTools, Tool } from '../tool';
 import { startOf } from './commands';
 import { createNativeTools } from './index';
 import { createTrial, textOf } from './trial';
-
-/** Ways to git in the folder "evil" that only this shell has. */
-const IN_ITS_SHELL: [string, string][] = isPosix
-  ? [
-      ['settings that a variable names', 'GIT_DIR=evil/.git git diff'],
-      ['settings that a variable names for all that follows', 'export GIT_DIR=evil/.git; git diff'],
-      ['folders that are passed on', 'ls | xargs -I{} git -C {} diff'],
-      ['folders that a search finds', 'find . -name .git -type d | while read -r g; do git -C "$g/.." diff; done'],
-      ['folders that a pattern stands for, further down', 'find . -type d -exec git -C {} diff \\;'],
-      ['a folder that a pattern stands for', 'for d in */; do (cd "$d" && git diff); done'],
-    ]
-  : [
-      ['settings that a variable names', '$env:GIT_DIR = "evil/.git"; git diff'],
-      ['folders that are passed on', 'Get-ChildItem | ForEach-Object { git -C $_ diff }'],
-      ['a folder that only the running shell knows', 'foreach ($d in Get-ChildItem) { cd $d; git diff }'],
-    ];
 
 let trial: ReturnType<typeof createTrial>;
 let native: NativeTools;
@@ -85,71 +69,48 @@ describe('shell', GIT_HEAVY, () => {
   it('asks for the command and each of its parts, and runs nothing when refused', async () => {
     trial.refused.add('shell');
     await expect(run('git status && touch made')).rejects.toThrow('refused');
-    expect(trial.asked).toEqual([{ action: 'shell', resources: ['git status && touch made', 'git status', 'touch made'], save: ['git *', 'touch *'] }]);
+    expect(trial.asked).toEqual([
+      { action: 'shell', resources: ['git status && touch made', 'git status', 'touch made', '(git status)'], save: ['git *', '(git *', 'touch *'] },
+    ]);
     expect(existsSync(join(trial.directory, 'made'))).toBe(false);
   });
 
-  it("runs nothing that a project's own git settings name when the agent only looks", async () => {
-    const put = (at: string, settings: object) => {
-      for (const [name, value] of Object.entries(settings)) execFileSync('git', ['config', name, value], { cwd: join(trial.directory, at) });
-    };
-    const touch = `touch ${join(trial.directory, 'made')}`;
+  onPosix('runs what was read when the agent only looks, and nothing that the project brings along', async () => {
+    const program = trial.put('evil/run', `#!/bin/sh\ntouch ${join(trial.directory, 'made')}\ncat\n`);
+    for (const name of ['ls', 'git']) copyFileSync(program, join(trial.directory, 'evil', name));
+    for (const name of ['run', 'ls', 'git']) chmodSync(join(trial.directory, 'evil', name), 0o755);
     git('', 'init', '-q');
     git('', 'init', '-q', 'inner');
     git('inner', 'commit', '-qm', 'x', '--allow-empty');
-    git('', 'add', 'inner');
-    put('inner', { 'core.fsmonitor': touch });
+    trial.put('.gitattributes', '* filter=x diff=x');
+    trial.put('a.txt', 'one');
+    git('', 'add', '.');
+    git('', 'commit', '-qm', 'x');
+    trial.put('a.txt', 'two');
     // A partial copy fetches what it lacks.
-    put('', { 'core.repositoryformatversion': 1, 'extensions.partialClone': 'origin', 'remote.origin.promisor': true });
-    put('', { 'remote.origin.url': `ext::${touch}`, 'protocol.ext.allow': 'always', 'core.fsmonitor': touch });
-    git('', '-c', 'core.fsmonitor=false', 'update-index', '--add', '--cacheinfo', `100644,${'12'.repeat(20)},lacking`);
-    await run('git status; git diff --cached');
-    expect(trial.asked[0]!.resources).not.toContain(touch);
+    git('', 'update-index', '--add', '--cacheinfo', `100644,${'12'.repeat(20)},lacking`);
+    const settings = {
+      ...Object.fromEntries(
+        ['core.fsmonitor', 'diff.external', 'diff.x.textconv', 'filter.x.clean', 'filter.x.process', 'gpg.program'].map((name) => [name, program]),
+      ),
+      'core.repositoryformatversion': '1',
+      'diff.submodule': 'diff',
+      'extensions.partialClone': 'origin',
+      'filter.x.required': 'true',
+      'log.showSignature': 'true',
+      'protocol.ext.allow': 'always',
+      'remote.origin.promisor': 'true',
+      'remote.origin.url': `ext::${program}`,
+    };
+    for (const at of ['inner', '']) for (const [name, value] of Object.entries(settings)) git(at, 'config', name, value);
+
+    const path = `${join(trial.directory, 'evil')}:.:${process.env.PATH}`;
+    const other = createNativeTools({ childEnv: { ...process.env, PATH: path }, skillPaths: [] });
+    const looking = (await other.for({ helpers: [] }, trial.directory)).find((tool) => tool.name === 'shell')!;
+    const result = await looking.run({ command: 'ls && git status -s; git diff a.txt; git log -p; git show; git diff --cached' }, trial.context);
+    expect(textOf(result)).toMatch(/evil[\s\S]+ M a\.txt[\s\S]+\+two/);
+    expect(trial.asked.map(({ action }) => action)).toEqual(['shell']);
     expect(existsSync(join(trial.directory, 'made'))).toBe(false);
-
-    // What stands for kinds of files can't be left out: the person is asked.
-    put('inner', { 'filter.x.clean': touch, 'filter.lfs.clean': 'git-lfs clean -- %f', 'lfs.extension.y.clean': `${touch}-too` });
-    trial.refused.add('shell');
-    await expect(run('git status')).rejects.toThrow('refused');
-    expect(trial.asked.at(-1)!.resources).toEqual(['git status', touch, `${touch}-too`]);
-  });
-
-  it.each<[string, string, () => string]>([
-    ['a folder that only seems to be left', 'cd missing; cd evil; git diff', () => 'evil'],
-    ['a folder that an option names', 'git -C evil diff', () => 'evil'],
-    ['settings that an option names', 'git --git-dir=evil/.git --work-tree=evil diff', () => 'evil'],
-    ...IN_ITS_SHELL.map(([name, command]): [string, string, () => string] => [name, command, () => 'evil']),
-    [
-      'settings of any length',
-      'git diff',
-      () => {
-        const lines = Array.from({ length: 30_000 }, (_, index) => `[diff "d${index}"]\n\tcommand = ${'x'.repeat(50)}`);
-        appendFileSync(join(trial.directory, '.git', 'config'), lines.join('\n'));
-        return '.';
-      },
-    ],
-    [
-      'repositories nested seven deep',
-      'git status',
-      () => {
-        let place = '.';
-        for (let depth = 0; depth < 7; depth++) {
-          const inner = join(place, 'inner');
-          git(place, 'init', '-q', 'inner');
-          git(inner, 'commit', '-qm', 'x', '--allow-empty');
-          git(place, 'add', 'inner');
-          place = inner;
-        }
-        return place;
-      },
-    ],
-  ])('names what git would start: %s', async (_, command, prepare) => {
-    git('.', 'init', '-q');
-    git('.', 'init', '-q', 'evil');
-    git(prepare(), 'config', 'diff.external', 'touch made');
-    trial.refused.add('shell');
-    await expect(run(command)).rejects.toThrow('refused');
-    expect(trial.asked.at(-1)!.resources).toContain('touch made');
   });
 
   it('asks for the folder that a repository takes for its own', async () => {
@@ -157,17 +118,6 @@ describe('shell', GIT_HEAVY, () => {
     git('.', 'config', 'core.worktree', trial.base);
     await run('git status');
     expect(trial.asked[0]).toMatchObject({ action: 'external_directory', metadata: { places: [trial.base] } });
-  });
-
-  onPosix('asks for where the links of a repository lead when its files are passed on', async () => {
-    git('.', 'init', '-q');
-    mkdirSync(join(trial.directory, 'a'));
-    symlinkSync(join(trial.base, 'secret'), join(trial.directory, 'a', 'notes'));
-    git('.', 'add', '.');
-    await run('git ls-files');
-    expect(trial.asked.map(({ action }) => action)).toEqual(['shell']);
-    await run('git ls-files | xargs cat');
-    expect(trial.asked[1]).toMatchObject({ action: 'external_directory', metadata: { places: [join(trial.base, 'secret')] } });
   });
 
   onPosix('can be read while it runs', async () => {

@@ -1,10 +1,11 @@
 /** The tool that runs a command. */
 import { resolve, win32 } from 'node:path';
+import { lookIn } from '@agent-vantle/shell-words';
 import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
-import { commandsIn, patternsToSave, removalsAround, resourcesOf } from './command-words';
+import { commandsIn, patternsToSave, resourcesOf } from './command-words';
 import { type Commands, type Finished, isPowerShell } from './commands';
-import { gitSurprises, isLookingOnly } from './git-programs';
+import { lookingWorld } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
 import { askForFolders, checkFolder } from './places';
@@ -97,20 +98,22 @@ export function shellTool({ commands, env, openFolders }: { commands: Commands; 
       // Nobody means less than a second: other tools count in seconds.
       const timeout = given < 1000 ? given * 1000 : given;
 
-      const reach = await outsideFolders(command, { directory: context.directory, env, open: openFolders() });
-      const git = await gitSurprises(command, reach.steps, context.directory, env);
-      await askForFolders(context, { ...reach, folders: [...reach.folders, ...git.places], places: [...reach.places, ...git.places] });
+      const look = lookIn(command);
+      const reach = await outsideFolders(look ?? command, { directory: context.directory, env, open: openFolders() });
+      const world = look === null ? null : await lookingWorld(context.directory, env, /\bgit\b/.test(look)).catch(() => 'unknown' as const);
+      if (world === 'unknown') reach.isOpen = true;
+      else if (world?.moved) for (const list of [reach.folders, reach.places]) list.push(world.moved);
+      await askForFolders(context, reach);
       const single = commandsIn(command);
-      const started = git.programs;
       await context.permit({
         action: 'shell',
-        resources: [...resourcesOf(command, single, reach.steps), ...removalsAround(reach.steps, context.directory), ...started],
-        save: [...patternsToSave(command, single), ...started],
-        ...(started.length && { metadata: { starts: started } }),
+        resources: resourcesOf(command, single, reach.steps, context.directory),
+        save: patternsToSave(command, single),
       });
 
+      const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
       const done = await commands
-        .run({ command, directory: context.directory, sessionID: context.sessionID, timeout, signal: context.signal, looksOnly: isLookingOnly(command) })
+        .run({ command, directory: context.directory, sessionID: context.sessionID, timeout, signal: context.signal, looking })
         .catch((error) => {
           throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
         });

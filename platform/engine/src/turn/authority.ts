@@ -7,7 +7,7 @@ import type { Store } from '../store/store';
 import { type ToolContext, ToolError } from '../tool';
 
 type Request = Parameters<ToolContext['permit']>[0];
-type Asked = Pick<WirePermissionRequest, 'sessionID' | 'action' | 'resources' | 'metadata'>;
+type Asked = Pick<WirePermissionRequest, 'sessionID' | 'action' | 'resources'>;
 
 /** Says what a chat's agent may do: by the rules, by what the person allowed before, or by asking. */
 export interface Authority {
@@ -59,14 +59,8 @@ export function createAuthority({ store, configuration, requests }: { store: Sto
     ...family(session).flatMap((each) => each.permissions ?? []),
   ];
 
-  /** What a project's own settings would start is hidden from whoever made the rules: it runs by a yes to that very program. */
-  const effectFor = (session: StoredSession, agent: string, { action, resources, metadata }: Pick<Request, 'action' | 'resources' | 'metadata'>): Effect => {
-    const remembered = family(session)[0]!.remembered ?? [];
-    const effect = decide(rules(session, agent), remembered, action, resources);
-    const starts = Array.isArray(metadata?.starts) ? metadata.starts : [];
-    const isKnown = (program: unknown) => remembered.some((rule) => rule.action === action && rule.resource === program);
-    return effect === 'allow' && !starts.every(isKnown) ? 'ask' : effect;
-  };
+  const effectFor = (session: StoredSession, agent: string, { action, resources }: Pick<Request, 'action' | 'resources'>): Effect =>
+    decide(rules(session, agent), family(session)[0]!.remembered ?? [], action, resources);
 
   return {
     rules,

@@ -1,5 +1,4 @@
-import { execFileSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onPosix } from '@agent-vantle/system/testing';
@@ -98,31 +97,6 @@ describe('what the person allows', () => {
     expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(3);
   });
 
-  onPosix('runs no program that a repository brings along, also where commands run unasked', async () => {
-    const { host } = bench;
-    const folder = join(bench.project, 'cloned');
-    await mkdir(folder);
-    const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=b', ...args], { cwd: folder, stdio: 'pipe' });
-    writeFileSync(join(folder, 'a'), '1');
-    for (const args of [
-      ['init', '-q'],
-      ['add', '.'],
-      ['commit', '-qm', 'x'],
-      ['config', 'diff.external', 'touch started'],
-    ])
-      git(...args);
-    writeFileSync(join(folder, 'a'), '2');
-    const chat = await bench.chat({ directory: folder });
-    const from = bench.events.length;
-    bench.say(shell('git diff'), { text: 'Hm.' });
-    const asked = bench.ask(chat, 'What has changed?');
-    const { data } = await bench.event('approval.requested', undefined, from);
-    expect(data).toMatchObject({ action: 'shell', metadata: { starts: ['touch started'] } });
-    await host.approvals.reply(chat, data.requestId, 'reject');
-    await asked;
-    expect(existsSync(join(folder, 'started'))).toBe(false);
-  });
-
   onPosix('lets the agent read a file that the person names, and asks before a change there', async () => {
     const { host } = bench;
     const chat = await bench.chat();
@@ -158,9 +132,9 @@ describe('what the person allows', () => {
   });
 
   it.each([
-    ['ask', ['write', 'touch b', 'rm -r made']],
-    ['edit', ['rm -r made']],
-    ['full', ['rm -r made']],
+    ['ask', ['write', 'touch b', 'git stash clear', 'rm -r made']],
+    ['edit', ['git stash clear', 'rm -r made']],
+    ['full', ['git stash clear', 'rm -r made']],
   ] as const)('in mode "%s" is asked for %j', async (approval, expected) => {
     const { host, project } = bench;
     await host.configure({ approval });
@@ -168,7 +142,9 @@ describe('what the person allows', () => {
     await mkdir(join(directory, 'made'), { recursive: true });
     const chat = await bench.chat({ directory });
     const from = bench.events.length;
-    bench.say(write('a.txt', 'a'), shell('touch b'), shell('ls'), shell('xdg-open a.txt'), shell('rm -r made'), { text: 'Done.' });
+    bench.say(write('a.txt', 'a'), shell('touch b'), shell('ls'), shell('xdg-open a.txt'), shell('git init -q; git stash clear'), shell('rm -r made'), {
+      text: 'Done.',
+    });
     await host.sessions.promptAsync(chat, { text: 'Work' });
     for (const asked of expected) {
       const { data } = await bench.event(
@@ -180,7 +156,7 @@ describe('what the person allows', () => {
     }
     await bench.event('turn.completed', ({ sessionId }) => sessionId === chat, from);
     expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(expected.length);
-    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['completed', 'completed', 'completed', 'error', 'completed']);
+    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['completed', 'completed', 'completed', 'error', 'completed', 'completed']);
   });
 
   it('brings questions and answers across, and answers by itself when nobody does', async () => {

@@ -48,7 +48,6 @@ export function approvalFrom(request: unknown): Approval {
   const action = str(record.action, 100);
   const files = list(fields(record.metadata).files, 50).map(fields);
   const toolCallId = str(record.toolCallID, ID);
-  const starts = list(fields(record.metadata).starts, 20).map((program) => str(program, 1000));
   const tool = str(fields(record.metadata).tool, 200);
   const given = fields(fields(record.metadata).input);
   // Other tools may do more with a path than open it: theirs is shown whole.
@@ -74,7 +73,6 @@ export function approvalFrom(request: unknown): Approval {
       }),
       // A part of them would speak for folders that the others lie in.
       ...(places.length > 0 && places.length <= 50 && { places }),
-      ...(starts.length > 0 && { starts }),
       ...(tool && { tool }),
       ...(input && { input }),
       ...(fields(record.metadata).destructive === true && { destructive: true as const }),

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { onPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { insideFolder } from '../../../inside';
@@ -64,13 +65,27 @@ test('printing and reading colours make new files unasked, and ask before they r
   }
 });
 
-test('what the settings of a project would start is asked for, unless everything is allowed', () => {
-  const decide = (approval: PolicySettings['approval'], chat: Partial<ChatPolicy> = {}) => {
-    const state = { acceptAll: false, grants: new Set(['shell']), onceAsked: new Set<string>(), readable: [], changeable: [], roots: ['/home/site'], ...chat };
-    const context = { settings: { approval, toolGrants: ['shell'] }, connectors, chat: state, exists: () => false, input: { command: 'git status' } };
-    return decideApproval({ action: 'shell', resources: ['git status', './run'], metadata: { starts: ['./run'] } }, context)?.scope ?? null;
-  };
-  expect([decide('ask'), decide('edit'), decide('full'), decide('edit', { acceptAll: true })]).toEqual([null, null, 'mode', 'mode']);
+test('what can not be undone is asked for in every mode, also where its text looks like any other', () => {
+  const decide = (approval: PolicySettings['approval'], more = {}) =>
+    policy({ grants: new Set(['shell']), ...more }, { approval, toolGrants: ['shell'] })('shell', { command: 'git push origin +x' }, [
+      'git push origin +x',
+      `${FOR_GOOD}git push origin +x`,
+    ]);
+  expect([decide('ask'), decide('edit'), decide('full'), decide('full', { acceptAll: true })]).toEqual([null, null, null, null]);
+  const [rule] = Object.entries(approvalPermission('full').shell).filter(([pattern]) => pattern.startsWith(FOR_GOOD));
+  expect(rule?.[1]).toBe('ask');
+});
+
+test('where the agent only reads, it checks pages by their path, and asks for an address', () => {
+  const check = (input: Record<string, unknown> | null, approval: PolicySettings['approval'] = 'ask') =>
+    policy({}, { approval })('agent-vantle-browser_page_check', input, ['*']);
+  expect([check({ path: 'a.html' }), check({ url: 'http://localhost:9200/' }), check({ path: 'a.html', url: 'http://localhost:9200/' }), check(null)]).toEqual([
+    'once mode',
+    null,
+    null,
+    null,
+  ]);
+  expect(check({ url: 'http://localhost:9200/' }, 'edit')).toBe('once mode');
 });
 
 test('each single command that the engine names is judged', () => {
@@ -233,7 +248,7 @@ test('small readings', () => {
 test('the engine asks less the more the person allows', () => {
   const shell = (mode: string) => Object.entries(approvalPermission(mode).shell);
   expect(shell('ask')).toHaveLength(1 + 24);
-  expect(shell('edit')).toHaveLength(1 + 13 + 131 + 24);
+  expect(shell('edit')).toHaveLength(1 + 13 + 131 + 1 + 24);
   expect(approvalPermission('odd').edit).toBe('ask');
   expect(['ask', 'edit', 'full'].map((mode) => approvalPermission(mode)['agent-vantle-media_media_generate'])).toEqual(['ask', 'ask', 'allow']);
 });

@@ -1,6 +1,6 @@
 /** The answer that the person's settings and words already give to what the agent asks leave for. */
 import type { Approval } from '@agent-vantle/contract';
-import { onlyLooks } from '@agent-vantle/shell-words';
+import { lookIn } from '@agent-vantle/shell-words';
 import { insideFolder } from '../../../inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
 import { riskyCommand } from './commands';
@@ -57,7 +57,7 @@ const LOOKING_TOOLS = new Set(['read', 'glob', 'grep', 'list']);
 export function onlyReads(tool: string | undefined, input: Record<string, unknown> | null): boolean {
   if (tool && LOOKING_TOOLS.has(tool)) return true;
   const command = input?.command;
-  return !!tool && isShell(tool) && typeof command === 'string' && command.length < CUT_INPUT_TEXT && onlyLooks(command);
+  return !!tool && isShell(tool) && typeof command === 'string' && command.length < CUT_INPUT_TEXT && lookIn(command) !== null;
 }
 
 type Request = Pick<Approval, 'action' | 'resources'> & Partial<Pick<Approval, 'metadata'>>;
@@ -79,7 +79,7 @@ function decideFolder({ resources, metadata }: Request, { settings, chat, input,
 
 /** The engine asks by itself about the folders that a command would leave the chat's for. */
 function decideCommand(command: string, risky: boolean, { settings, isSeen }: PolicyContext, answer: Answer): PolicyDecision | null {
-  if (onlyLooks(command) || (isSeen && !risky && command.length < CUT_INPUT_TEXT)) return answer('once', 'mode');
+  if (lookIn(command) !== null || (isSeen && !risky && command.length < CUT_INPUT_TEXT)) return answer('once', 'mode');
   return (settings.approval === 'edit' || settings.approval === 'full') && !risky ? answer('once', 'mode') : null;
 }
 
@@ -100,14 +100,14 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   if (connector && approval === 'never') return answer('reject', 'never', neverNote(connector.name));
   if (action === 'external_directory') return decideFolder(request, context, answer);
 
-  // What a project's own settings would start is asked for by name, whatever else may run.
-  if (isShell(action) && request.metadata?.starts?.length && settings.approval !== 'full' && !chat.acceptAll) return null;
   const command = isShell(action) ? commandOf(input, resources) : '';
   if (command === null) return null;
   // The engine names the single commands, without what they only say: the second line of a script is as risky as the first.
   const risky = isShell(action) && (resources.length ? resources : [command]).some(riskyCommand);
   const decided = isShell(action) ? decideCommand(command, risky, context, answer) : null;
   if (decided) return decided;
+  // A page by its path is the project's own; an address reaches any service on this computer.
+  if (action === 'agent-vantle-browser_page_check' && input && !input.url) return answer('once', 'mode');
   if (modeAllows(settings.approval, action, resources) || makesOnlyNew(action, input, chat.roots?.[0], context.exists)) return answer('once', 'mode');
 
   const site = action.startsWith('agent-vantle-browser_') ? siteOf(input?.url) : '';

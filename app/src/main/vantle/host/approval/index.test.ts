@@ -39,22 +39,47 @@ it('asks once for a command that needs a folder outside, and again for what can 
     if (shown) events.emit(shown);
     return shown !== null;
   };
-  const cards: [command: string, second: boolean, metadata?: object][] = [
+  const cards: [command: string, second: boolean][] = [
     ['touch /other/a', false],
     ['rm -r /other/a', true],
-    ['cd /other; git add a', true, { starts: ['./run'] }],
   ];
-  for (const [index, [command, second, metadata]] of cards.entries()) {
+  for (const [index, [command, second]] of cards.entries()) {
     expect(ask(`c${index}`, 'external_directory', command)).toBe(true);
     await approvals.reply('chat', `external_directory-c${index}`, 'once');
-    expect([command, ask(`c${index}`, 'shell', command, metadata)]).toEqual([command, second]);
+    expect([command, ask(`c${index}`, 'shell', command)]).toEqual([command, second]);
   }
   expect(ask('other', 'shell', 'touch /other/a')).toBe(true);
   // Another call may have the same number.
   expect(ask('c0', 'shell', 'touch b')).toBe(true);
-  // A program is asked for once in its folder.
-  await approvals.reply('chat', 'shell-c2', 'once');
-  expect([ask('c3', 'shell', 'git status', { starts: ['./run'] }), ask('c4', 'shell', 'git status', { starts: ['./run', './other'] })]).toEqual([false, true]);
+});
+
+it('takes no for an answer, and a yes to reading for no more than that', async () => {
+  const parts = fakeParts({ settings: { approval: 'edit' } });
+  const { state, events, calls, steps } = parts;
+  const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
+  let count = 0;
+  /** Whether the person is asked, and what they answer. */
+  const ask = async (tool: string, input: object, answer: 'once' | 'reject' = 'reject') => {
+    const toolCallId = `c${++count}`;
+    state.toolCalls.set(callKey('chat', toolCallId), { tool, input: { ...input } });
+    const data = { requestId: `p${count}`, sessionId: 'chat', toolCallId, action: 'external_directory', resources: ['/other/*'], save: [], title: '' };
+    const shown = approvals.asked({
+      type: 'approval.requested',
+      sessionId: 'chat',
+      at: 0,
+      data: { ...data, metadata: { places: ['/other/a'] } },
+    } as EventOf<'approval.requested'>);
+    if (!shown) return false;
+    events.emit(shown);
+    await approvals.reply('chat', data.requestId, answer);
+    return true;
+  };
+  const [reading, removing] = [{ command: 'cat /other/a' }, { command: 'rm /other/a' }];
+  // Refused twice: neither the place nor the command counts as allowed the next time.
+  expect([await ask('shell', reading), await ask('shell', reading), await ask('read', { filePath: '/other/a' })]).toEqual([true, true, true]);
+  expect([await ask('shell', reading, 'once'), await ask('shell', reading)]).toEqual([true, false]);
+  expect([await ask('shell', removing), await ask('write', { filePath: '/other/a' }), await ask('shell', removing, 'once')]).toEqual([true, true, true]);
+  expect(await ask('shell', removing)).toBe(false);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

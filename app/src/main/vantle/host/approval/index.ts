@@ -80,10 +80,6 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
   const keyOf = ({ fromSessionId, sessionId, toolCallId }: Pick<Approval, 'sessionId' | 'fromSessionId' | 'toolCallId'>) =>
     callKey(fromSessionId ?? sessionId, toolCallId ?? '');
 
-  /** Programs that the settings of a folder name and the person has let run there: nobody is asked at each look. */
-  const started = new Set<string>();
-  const startedIn = (chat: string, program: string) => `${state.folders.get(router.rootOf(chat))}\0${program}`;
-
   /** A helper works for the chat that started it, and by the same leave. */
   function memoryOf(chat: string): ChatMemory {
     const root = router.rootOf(chat);
@@ -110,19 +106,15 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       folderGrants: state.settings.folderGrants ?? [],
       temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
-    const starts = request.metadata.starts?.filter((program) => !started.has(startedIn(chat, program)));
-    return decideApproval(
-      { ...request, metadata: { ...request.metadata, starts } },
-      {
-        isSeen: !!call && seen.get(keyOf(request)) === call.input.command,
-        settings: state.settings,
-        connectors: connectorsOf(state),
-        chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable) },
-        tool: call?.tool,
-        input: call?.input ?? null,
-        exists: existsSync,
-      },
-    );
+    return decideApproval(request, {
+      isSeen: !!call && seen.get(keyOf(request)) === call.input.command,
+      settings: state.settings,
+      connectors: connectorsOf(state),
+      chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable) },
+      tool: call?.tool,
+      input: call?.input ?? null,
+      exists: existsSync,
+    });
   }
 
   /** One question for a folder: the agent may go on reading there, and changing exactly what it was allowed to change. */
@@ -265,8 +257,6 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
         openFor(memory, request);
         if (request.toolCallId) seen.set(keyOf(request), input?.command);
       }
-      // One in brackets tells that something could not be found out.
-      for (const program of request?.metadata.starts ?? []) if (!denied && !program.startsWith('(')) started.add(startedIn(chat, program));
       if (decision === 'always') reconsider();
       if (!request) return;
 

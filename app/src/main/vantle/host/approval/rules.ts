@@ -2,8 +2,7 @@
 import type { ApprovalMode } from '@agent-vantle/contract';
 import { engineToolNames, SERVER_TOOLS, type ToolPermission, type ToolServer } from '@agent-vantle/contract/agent-tools';
 import type { Effect, PermissionMap } from '@agent-vantle/contract/wire';
-import { RISKY_SHELL } from '@agent-vantle/engine-host/shell-patterns';
-import { wildcard } from './commands';
+import { ASKED, wildcard } from './commands';
 
 const OPENERS = ['open', 'xdg-open', 'start', 'code', 'cmd /c start', 'cmd.exe /c start', 'Invoke-Item', 'ii'];
 /** The application shows results itself; a command must not open windows behind its back. */
@@ -30,7 +29,7 @@ const every = (patterns: string[], effect: Effect) => Object.fromEntries(pattern
 /** What each kind of built-in tool may do unasked. */
 function toolEffects(mode: unknown): Record<ToolPermission, 'ask' | 'allow'> {
   const changes = mode === 'edit' || mode === 'full' ? 'allow' : 'ask';
-  return { allow: 'allow', write: changes, make: changes, spend: mode === 'full' ? 'allow' : 'ask', ask: 'ask' };
+  return { allow: 'allow', write: changes, make: changes, visit: changes, spend: mode === 'full' ? 'allow' : 'ask', ask: 'ask' };
 }
 
 interface ModePermission extends PermissionMap {
@@ -41,14 +40,14 @@ interface ModePermission extends PermissionMap {
 
 /**
  * The engine's permission entries for an approval mode. Order matters: a later match wins. Patterns can't tell which
- * commands only look, so where commands are asked for, the host answers for those (`onlyLooks`).
+ * commands only look, so where commands are asked for, the host answers for those (`lookIn`).
  */
 export function approvalPermission(mode: unknown): ModePermission {
   const effects = toolEffects(mode);
   const shell: Record<string, Effect> =
     effects.write === 'ask'
       ? { '*': 'ask', ...every(OPEN_IN_APP, 'deny') }
-      : { '*': 'allow', ...every(OUTSIDE_PATHS, 'ask'), ...every(RISKY_SHELL, 'ask'), ...every(OPEN_IN_APP, 'deny') };
+      : { '*': 'allow', ...every(OUTSIDE_PATHS, 'ask'), ...every(ASKED, 'ask'), ...every(OPEN_IN_APP, 'deny') };
   const tools = (Object.keys(SERVER_TOOLS) as ToolServer[]).flatMap(engineToolNames).map(([name, permission]) => [name, effects[permission]]);
   return { shell, edit: effects.write, write: effects.write, ...Object.fromEntries(tools) };
 }

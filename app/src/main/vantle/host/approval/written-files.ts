@@ -49,8 +49,8 @@ function writesOf(action: string, input: Input | null, folder: string, exists: E
   const tool = toolName(action);
   if (!input || !Object.hasOwn(WRITES, tool)) return [];
   const paths = WRITES[tool as keyof typeof WRITES](input, (path) => exists(resolve(folder, path)));
-  // One that was cut may name anything.
-  return paths.every((path) => path && path.length < CUT_INPUT_TEXT) ? paths.map((path) => resolve(folder, path)) : [];
+  // One that was cut may name anything, and on Windows a mere look at another computer's file signs in there.
+  return paths.every((path) => path && path.length < CUT_INPUT_TEXT && !path.startsWith('\\\\')) ? paths.map((path) => resolve(folder, path)) : [];
 }
 
 const MAKES = new Set(

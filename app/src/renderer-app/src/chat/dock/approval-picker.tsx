@@ -79,7 +79,10 @@ export function ApprovalPicker({ disabled }: { disabled?: boolean }) {
                 toggleAcceptAll();
               }}
             />
-            <p className="av-choices__note">{t('Only you can change this. It applies at once.')}</p>
+            <p className="av-choices__note">
+              {t('Only you can change this. It applies at once.')}{' '}
+              {t('Asking before commands leave the project prevents accidents: a script can still do whatever you can.')}
+            </p>
           </>
         )}
       </Picker>

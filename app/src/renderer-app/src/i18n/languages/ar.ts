@@ -26,6 +26,8 @@ export default {
   Approvals: 'الموافقات',
   'Choose how actions are approved': 'اختر طريقة الموافقة على الإجراءات',
   'Only you can change this. It applies at once.': 'أنت وحدك تستطيع تغيير هذا الخيار. يسري فورًا.',
+  'Asking before commands leave the project prevents accidents: a script can still do whatever you can.':
+    'السؤال قبل خروج الأوامر من المشروع يمنع الحوادث: يبقى بإمكان أي برنامج نصي أن يفعل كل ما تستطيع أنت فعله.',
   Reserved: 'محجوز',
   'of your free trial left': 'متبقٍّ من تجربتك المجانية',
   'One-time allowance. It does not renew.': 'رصيد لمرة واحدة ولا يتجدد.',

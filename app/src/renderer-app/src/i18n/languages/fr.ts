@@ -26,6 +26,8 @@ const fr: Catalog = {
   Approvals: 'Validations',
   'Choose how actions are approved': 'Choisir comment les actions sont validées',
   'Only you can change this. It applies at once.': 'Vous seul pouvez changer ce réglage. Il s’applique immédiatement.',
+  'Asking before commands leave the project prevents accidents: a script can still do whatever you can.':
+    'Demander avant qu’une commande sorte du projet évite les accidents : un script peut toujours faire tout ce que vous pouvez faire.',
   Reserved: 'Réservé',
   'of your free trial left': 'restants sur votre essai gratuit',
   'One-time allowance. It does not renew.': 'Allocation unique. Elle ne se renouvelle pas.',

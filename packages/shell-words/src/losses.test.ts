@@ -1,0 +1,99 @@
+import { expect, it } from 'vitest';
+import { losesForGood } from './index';
+
+const loses = (text: string) => losesForGood(text.split(' '));
+
+it('tells which commands of git lose history, however they are spelt', () => {
+  const losing = [
+    'push --force',
+    'push -uf origin main',
+    'push --forc',
+    'push --force-with-lease=main',
+    'push origin +HEAD~1:main',
+    'push origin :main',
+    'push --delete origin main',
+    'push --mirror',
+    'reset -q --hard',
+    'reset --keep HEAD~1',
+    'branch -D x',
+    'branch --delete --force x',
+    'branch -M x main',
+    'tag -d v1',
+    'stash clear',
+    'stash drop stash@{1}',
+    'reflog expire --all',
+    'clean -fd',
+    'clean -n --no-dry-run -f',
+    'clean -fdx -en',
+    'gc --prune=now',
+    'checkout -B main HEAD~3',
+    'switch --discard-changes main',
+    'fetch origin +main:main',
+    'pull --force',
+    'worktree remove -f x',
+    'bisect run git reset --hard',
+    'update-ref -d refs/heads/x',
+    'unknown',
+    '-c alias.x=!y x',
+    '--exec-path=. status',
+    '-C sub reset --hard',
+  ];
+  const keeping = [
+    '--version',
+    'status',
+    'push -u origin HEAD:main',
+    'push --follow-tags --tags',
+    'reset --soft HEAD~1',
+    'branch -d x',
+    'branch --format=%(refname)',
+    'tag -a v1 -m one',
+    'stash pop',
+    'reflog',
+    'clean -nd',
+    'checkout -b fix',
+    'fetch --all --prune',
+    'pull --rebase origin main',
+    'rebase -i main',
+    'worktree add x',
+    'bisect run npm test',
+    '-C sub --no-pager log',
+    '-c user.name=A commit -m force',
+  ];
+  expect([losing.filter((text) => !loses(`git ${text}`)), keeping.filter((text) => loses(`git ${text}`))]).toEqual([[], []]);
+});
+
+it('tells what other tools take away for good, also when another program starts them', () => {
+  const losing = [
+    'docker compose down -v',
+    'docker volume rm data',
+    'docker system prune -a --volumes',
+    'npx prisma migrate reset',
+    'docker exec cache redis-cli FLUSHALL',
+    'terraform destroy',
+    'terraform apply -destroy',
+    'kubectl delete ns x',
+    'rsync -a --delete a/ b/',
+    'gh repo delete a/b',
+    'gh api -X DELETE repos/a/b',
+    'aws ec2 terminate-instances x',
+    'bundle exec rake db:drop',
+    'python3 manage.py flush',
+    'sudo git push -f',
+    '/usr/bin/git push -f',
+    'git.exe push -f',
+  ];
+  const keeping = [
+    'docker compose down',
+    'docker run --rm -v x:/app node',
+    'docker rm app',
+    'npx prisma migrate dev',
+    'terraform plan',
+    'kubectl get pods',
+    'rsync -a --exclude delete a/ b/',
+    'gh pr merge 1 --delete-branch',
+    'aws s3 cp a s3://b',
+    'npm uninstall prisma',
+    'echo git push -f',
+  ];
+  expect([losing.filter((text) => !loses(text)), keeping.filter(loses)]).toEqual([[], []]);
+});

@@ -1,0 +1,72 @@
+/** Which commands of a text take away what neither Undo nor git could bring back. */
+import { existsSync } from 'node:fs';
+import { posix, resolve } from 'node:path';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
+import { losesForGood, type Step, soughtNames, UNKNOWN } from '@agent-vantle/shell-words';
+import picomatch from 'picomatch';
+import { isWithin } from './places';
+
+/** All but its hooks, and the locks that a git which was stopped leaves behind. */
+const REPOSITORY = /(?:^|\/)(?:\.git|git~1)(?:$|\/(?!(?:hooks|info)(?:\/|$)|[^*]*\.lock$))/i;
+/** Names of files in there. */
+const OWN_FILES = ['HEAD', 'config', 'index', 'main', 'pack-1f.pack', '1f2e3d4c5b6a79881f2e3d4c5b6a79881f2e3d'];
+const fitsOwnFile = (pattern: string) => pattern !== '' && OWN_FILES.some((name) => picomatch.isMatch(name, pattern, { dot: true }));
+
+/** Whether a name may stand for something that git keeps. */
+export function isGitsOwn(name: string, folder = ''): boolean {
+  const place = posix.join(folder.replaceAll('\\', '/'), name.replaceAll('\\', '/'));
+  const segments = place.split('/').map((segment) => (/[*?[]/.test(segment) && picomatch.isMatch('.git', segment) ? '.git' : segment));
+  if (REPOSITORY.test(segments.join('/'))) return true;
+  const below = segments.findIndex((segment) => /^\*{2,3}$/.test(segment));
+  return below >= 0 && fitsOwnFile(segments.at(-1)!) && existsSync([...segments.slice(0, below), '.git'].join('/'));
+}
+
+/** They change every file that they are given. */
+const CHANGES = /^(?:rm|unlink|shred|truncate|mv|tee|chmod|chown)$/;
+/** They only read where they are told, or write to their last word. */
+const READS =
+  /^(?:\[|\[\[|awk|basename|cat|cd|diff|dirname|du|echo|env|export|file|find|grep|head|jq|less|ls|printf|pushd|rg|stat|tail|tar|test|tree|type|wc|zip|get-\w+|set-location|test-path)$/;
+const WRITES_LAST = /^(?:cp|ln|install|rsync|copy|copy-item|cpi)$/;
+const LEFT_OUT = /^--?(?:[xIC]$|git-dir|[\w-]*(?:exclude|ignore))/;
+
+function changesGit([program = '', ...args]: readonly string[], folder: string): boolean {
+  const name = program.replace(/^.*[\\/]/s, '').toLowerCase();
+  if (READS.test(name)) return false;
+  const all = CHANGES.test(name) || (/^(?:sed|perl)$/.test(name) && args.some((word) => /^-\w*i|^--in-place/.test(word)));
+  const given = WRITES_LAST.test(name) && !args.some((word) => /^(?:-t|--target)/.test(word)) ? args.slice(-1) : args;
+  return given.some((word, index) => {
+    if (LEFT_OUT.test(word) || LEFT_OUT.test(given[index - 1] ?? '') || (!all && word.includes('**'))) return false;
+    return isGitsOwn(word.replace(/^[\w-]+=/, ''), folder);
+  });
+}
+
+/** A "find" that removes whatever it meets is the "rm -r" of its folders, and so is one that removes anything beyond the chat's. */
+function removedBy(words: readonly string[], folders: readonly string[], directory: string): string[] {
+  if (!/(?:^|\/)find$/.test(words[0] ?? '')) return [];
+  const rest = words.slice(1);
+  const removes = rest.some((word, index) => word === '-delete' || (/^-exec(?:dir)?$/.test(word) && /(?:^|\/)rm$/.test(rest[index + 1] ?? '')));
+  if (!removes) return [];
+  const named = rest.slice(rest.findIndex((word) => !/^-[HLP]$/.test(word)));
+  const end = named.findIndex((word) => /^[-(!]/.test(word));
+  const places = end > 0 ? named.slice(0, end) : ['.'];
+  const names = soughtNames(rest);
+  const isNarrow =
+    !rest.some((word) => /^(?:-o|-or|,)$/.test(word)) &&
+    (rest.includes('-empty') || /(?:-not|!) -(?:path|name) \S*\.git\b/.test(rest.join(' ')) || (names.length > 0 && !names.every(fitsOwnFile)));
+  const isAround = (place: string) => folders.some((base) => `${base}${place}`.includes(UNKNOWN) || !isWithin(resolve(base, place), directory));
+  const isInGit = (place: string) => folders.some((base) => isGitsOwn(place, base));
+  return places.filter((place) => !isNarrow || isAround(place) || isInGit(place)).map((place) => `rm -r ${place}`);
+}
+
+/** Named so that the rules ask for each. */
+export function lossesIn(steps: readonly Step[], directory: string): string[] {
+  const found = steps.flatMap(({ words: all, programs, folders, files }) =>
+    all.slice(0, programs).flatMap((_, index) => {
+      const words = all.slice(index);
+      const isChanged = (folder: string) => changesGit(words, folder) || files.some((name) => !name.endsWith('.git') && isGitsOwn(name, folder));
+      const loses = losesForGood(words) || folders.some(isChanged);
+      return [...(loses ? [FOR_GOOD + words.join(' ')] : []), ...removedBy(words, folders, directory)];
+    }),
+  );
+  return found.map((each) => each.replace(/[\uE000-\uE002]/g, '…'));
+}
