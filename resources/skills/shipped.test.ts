@@ -82,6 +82,27 @@ describe('tables', () => {
     expect(read('all.csv').split('\r\n').slice(1, 3)).toEqual(['Ana,Ulm,,a.csv', ',Bonn,0123,b.csv']);
   });
 
+  test('merges the money of every country by the decimal sign of its file, and names what contradicts itself', () => {
+    const { run, read } = project({
+      'de.csv': 'Net;Weight\n1.200,50;1.234\n9,90;2.500\n',
+      'ch.csv': "Net;Weight\n1'234.50;1.5\n",
+      'fr.csv': 'Net;Weight\n1 234,56;\n',
+      'in.csv': 'Net,Weight\n"12,34,567.89",\n"1,234",\n',
+      'real.json': '[{"Net":1.234}]',
+      'both.csv': 'Net\n"1.200,50"\n9.90\n',
+      'euro.csv': 'Net\n"9,90 €"\n',
+    });
+    expect(run(table, 'convert', 'de.csv', 'ch.csv', 'fr.csv', 'in.csv', 'real.json', 'all.json')).not.toContain('!');
+    const merged = JSON.parse(read('all.json')) as { Net: unknown; Weight: unknown }[];
+    expect(merged.map(({ Net }) => Net)).toEqual([1200.5, 9.9, 1234.5, 1234.56, 1234567.89, 1234, 1.234]);
+    expect(merged.slice(0, 3).map(({ Weight }) => Weight)).toEqual([1234, 2500, 1.5]);
+    expect(run(table, 'convert', 'de.csv', 'both.csv', 'both.json')).toContain(
+      '! "Net" stays text: in both.csv it writes decimals in two ways ("1.200,50" and "9.90")',
+    );
+    expect(run(table, 'convert', 'de.csv', 'euro.csv', 'euro.json')).toContain('! "Net" stays text: in euro.csv it carries a sign ("9,90 €")');
+    expect((JSON.parse(read('euro.json')) as { Net: unknown }[]).map(({ Net }) => Net)).toEqual(['1200.5', '9.9', '9.90 €']);
+  });
+
   test('draws what the numbers say, and refuses a chart with a gap in its data', () => {
     const chart = { type: 'bar', labels: ['A', 'B'], series: [{ name: 'x', values: [4, 2] }] };
     const { run, read, put, fail } = project({ 'chart.json': JSON.stringify(chart) });

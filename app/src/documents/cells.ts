@@ -1,11 +1,25 @@
 /** The cells of a workbook as text. */
 import type { Cell } from 'exceljs';
-import { format } from 'numfmt';
+import { format, getFormatInfo } from 'numfmt';
+import { fromSerial, toSerial } from './formulas/functions';
 import { fromFile } from './formulas/text';
+
+/** The same everywhere, whatever the format: 2026-01-31, 2026-01-31 08:30, 08:30. Hours that are added up go past a day. */
+export function dayText(serial: number, code = ''): string {
+  if (serial >= 1 && getFormatInfo(code).type !== 'time')
+    return fromSerial(serial)
+      .toISOString()
+      .slice(0, 19)
+      .replace('T', ' ')
+      .replace(/ 00:00:00$|:00$/, '');
+  const seconds = Math.round(Math.abs(serial) * 86_400) % (/\[(?:h+|m+|s+)\]/i.test(code) ? Number.POSITIVE_INFINITY : 86_400);
+  const [hours, minutes, rest] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60].map((part) => String(part).padStart(2, '0'));
+  return `${serial < 0 ? '-' : ''}${hours}:${minutes}${rest === '00' ? '' : `:${rest}`}`;
+}
 
 export function cellText(value: unknown): string {
   if (value === null || value === undefined) return '';
-  if (value instanceof Date) return Number.isNaN(value.getTime()) ? '' : value.toISOString().replace(/T00:00:00\.000Z$/, '');
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? '' : dayText(toSerial(value));
   if (typeof value !== 'object') return String(value);
   const { formula, sharedFormula, result, richText, text, error } = value as Record<string, unknown>;
   const written = formula === undefined && sharedFormula === undefined ? undefined : fromFile(String(formula ?? sharedFormula));

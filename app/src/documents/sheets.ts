@@ -31,10 +31,11 @@ export interface SheetSpec {
 }
 
 /** The date as it is written, whatever time zone this computer is in. */
-function dateOf(text: string): Date | undefined {
-  const date = new Date(text);
-  if (Number.isNaN(date.getTime())) return undefined;
-  return /^\d{4}-\d\d-\d\d$|(?:Z|[+-]\d\d:?\d\d)$/.test(text) ? date : new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
+export function dateOf(text: string): Date | undefined {
+  const [, day, time = '00:00', zone = 'Z'] = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:?\d\d)?)?$/.exec(text.trim()) ?? [];
+  const date = new Date(`${day}T${time}${zone}`);
+  // A thirtieth of February would become the second of March.
+  return Number.isNaN(date.getTime()) || new Date(`${day}T00:00Z`).toISOString().slice(0, 10) !== day ? undefined : date;
 }
 
 function formulaOf(given: string, result?: unknown): CellValue {
@@ -51,8 +52,11 @@ export function cellValue(given: unknown): CellValue {
   if (typeof given === 'object') {
     const { formula, result, date, value } = given as Record<string, unknown>;
     if (typeof formula === 'string') return formulaOf(formula, result);
-    const day = typeof date === 'string' ? dateOf(date) : undefined;
-    if (day) return day;
+    if (typeof date === 'string') {
+      const day = dateOf(date);
+      if (!day) throw new DocError(`"${date}" is not a date that these tools read. Write it as 2026-01-31 or 2026-01-31T08:30.`);
+      return day;
+    }
     if ('value' in given) return cellValue(value);
     return xmlText(JSON.stringify(given));
   }

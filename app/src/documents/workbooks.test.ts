@@ -31,12 +31,23 @@ test('cells take what the agent may give', () => {
     true,
   ]);
   expect(cellText(cellValue({ date: '2026-01-31' }))).toBe('2026-01-31');
-  expect(cellText(cellValue({ date: '2026-01-31T08:30' }))).toBe('2026-01-31T08:30:00.000Z');
+  expect(cellText(cellValue({ date: '2026-01-31T08:30' }))).toBe('2026-01-31 08:30');
   expect(cellValue('a\u0000b')).toBe('ab');
+  for (const date of ['09.01.2026', '2026-02-30']) expect(() => cellValue({ date })).toThrow('is not a date');
   // One broken formula keeps Excel from opening the whole file.
   for (const broken of ['=SUM(A1:A3', '=A1;B1', '== Total ==']) expect(() => cellValue(broken)).toThrow('is not a formula that Excel can read');
   expect(isFormula("SUM(Table1[Price])+'My sheet'!A1%")).toBe(true);
   expect(toFile('IFS(A1>1,XLOOKUP(1,A:A,B:B))')).toBe('_xlfn.IFS(A1>1,_xlfn.XLOOKUP(1,A:A,B:B))');
+});
+
+test.each(['xls', 'ods'] as const)('dates and times of an .%s file are read as such', async (bookType) => {
+  const { default: xlsx } = await import('@e965/xlsx');
+  const book = xlsx.utils.book_new();
+  const cell = (v: number, z: string) => ({ t: 'n', v, z });
+  xlsx.utils.book_append_sheet(book, { '!ref': 'A1:C1', A1: cell(46031, 'yyyy-mm-dd'), B1: cell(1 / 3, 'hh:mm'), C1: cell(40 / 24, '[h]:mm') });
+  const { writeInProject } = await import('./paths');
+  writeInProject(at(`old.${bookType}`), xlsx.write(book, { type: 'buffer', bookType }));
+  expect(await rowsOf(at(`old.${bookType}`))).toEqual(['1: | 2026-01-09 | 08:00 | 40:00 |']);
 });
 
 test('sheet names are cleaned', () =>
@@ -163,7 +174,10 @@ test('references follow when rows move, and totals take in what is added above t
     { op: 'deleteRows', at: 2 },
     { op: 'renameSheet', name: 'Data', to: "Year's data" },
   ]);
-  expect(answer).toBe('inserted 1 row(s) at 5; deleted 1 row(s) at 2; renamed "Data" to "Year\'s data"');
+  expect(answer).toBe(
+    'inserted 1 row(s) at 5 (widened with the list: the formula in the validation of Data!A3, the conditional format of Data!B2:B5, Data!B6); ' +
+      'deleted 1 row(s) at 2; renamed "Data" to "Year\'s data"',
+  );
   expect(await rowsOf(at('moved.xlsx'))).toEqual([
     '1: | Item | Qty |',
     '2: | b | 2 |',
@@ -175,7 +189,7 @@ test('references follow when rows move, and totals take in what is added above t
   expect(await rowsOf(at('moved.xlsx'), 'Other')).toEqual(["1: | 15 (='Year''s data'!B5) |", "2: | 30 (=SUM('Year''s data'!B:B)) |"]);
   const [sheet] = (await open(at('moved.xlsx'))).worksheets;
   expect(sheet!.getCell('B6').master.address).toBe('A6');
-  expect(sheet!.getCell('A2').dataValidation.formulae).toEqual(['$A$2:$A$3']);
+  expect(sheet!.getCell('A2').dataValidation.formulae).toEqual(['$A$2:$A$4']);
   const zip = await JSZip.loadAsync(readFileSync(at('moved.xlsx')));
   const part = await zip.file('xl/workbook.xml')!.async('string');
   expect(part).toContain('<definedName name="Rate">0.19</definedName>');

@@ -1,8 +1,8 @@
 /** Opens workbooks and tables of every kind that the tools read. */
 import type { CellObject } from '@e965/xlsx';
 import { format, isDateFormat } from 'numfmt';
-import { cellText } from './cells';
-import { DAYS_TO_1904, fromSerial } from './formulas/functions';
+import { dayText } from './cells';
+import { DAYS_TO_1904 } from './formulas/functions';
 import { fromFile } from './formulas/text';
 import { FormulaError, type Scalar } from './formulas/values';
 import { named } from './office/parts';
@@ -25,6 +25,7 @@ export interface WorkbookSheet {
 export async function openWorkbook(bytes: Buffer, limits?: ZipLimits): Promise<WorkbookSheet[]> {
   const { openBook } = await import('./edit/book');
   const book = await openBook(bytes, limits);
+  if (book.hasUncertain()) book.calculate();
   return book.sheets().map((sheet) => {
     const { lastRow, lastColumn, rows } = sheet.xml.filled();
     const wordsOf = (value: Scalar): string => (value instanceof FormulaError ? value.code : String(value ?? ''));
@@ -40,7 +41,7 @@ export async function openWorkbook(bytes: Buffer, limits?: ZipLimits): Promise<W
       text(row, column) {
         const { value, formula } = sheet.cell(row, column) ?? { value: null };
         const isDate = typeof value === 'number' && isDateFormat(formatAt(row, column));
-        const text = isDate ? cellText(fromSerial(days(value))) : wordsOf(value ?? null);
+        const text = isDate ? dayText(value < 1 ? value : days(value), formatAt(row, column)) : wordsOf(value ?? null);
         if (formula === undefined) return text;
         return value === undefined ? written(formula) : `${text} (${written(formula)})`;
       },
@@ -64,28 +65,18 @@ export interface OldSheet {
   rows: unknown[][];
 }
 
-const DAY = 86_400_000;
-
-/** A date cell as the same date and time in UTC; the library's own dates depend on this computer's time zone. */
-function dateOf({ t, v, z, w }: CellObject, epoch: number, isDate: (format: string) => boolean): Date | undefined {
-  if (t === 'n' && z && isDate(String(z))) return new Date(epoch + Math.round((v as number) * 86_400) * 1000);
-  if (t === 'd' && v instanceof Date) return w?.includes(':') ? new Date(v.getTime() - v.getTimezoneOffset() * 60_000) : v;
-  return undefined;
-}
-
 /** Sheets of older and OpenDocument workbooks; `shown` gives the cells as the workbook displays them. */
 export async function readOldWorkbook(bytes: Buffer, { shown = false, limits }: { shown?: boolean; limits?: ZipLimits } = {}): Promise<OldSheet[]> {
   const zipped = bytes.subarray(0, 2).toString('latin1') === 'PK';
   if (zipped) await checkZip(bytes, 'workbook', limits);
   const { default: xlsx } = await import('@e965/xlsx');
-  const workbook = xlsx.read(bytes, { type: 'buffer', cellNF: true, cellDates: zipped });
-  const epoch = Date.UTC(1899, 11, 30) + (workbook.Workbook?.WBProps?.date1904 ? 1462 * DAY : 0);
+  const workbook = xlsx.read(bytes, { type: 'buffer', cellNF: true });
+  const since = workbook.Workbook?.WBProps?.date1904 ? DAYS_TO_1904 : 0;
   return workbook.SheetNames.map((name) => {
     const sheet = workbook.Sheets[name]!;
-    for (const cell of shown ? [] : (Object.values(sheet) as CellObject[])) {
-      const date = cell && dateOf(cell, epoch, xlsx.SSF.is_date);
-      if (date) Object.assign(cell, { t: 'd', v: date });
-    }
+    for (const cell of shown ? [] : (Object.values(sheet) as CellObject[]))
+      if (cell?.t === 'n' && cell.z && isDateFormat(String(cell.z)))
+        Object.assign(cell, { t: 's', z: undefined, v: dayText((cell.v as number) + (Number(cell.v) < 1 ? 0 : since), String(cell.z)) });
     return { name, rows: xlsx.utils.sheet_to_json(sheet, { header: 1, defval: '', raw: !shown, blankrows: true }) };
   });
 }

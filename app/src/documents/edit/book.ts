@@ -53,6 +53,17 @@ const same = (a: Scalar | undefined, b: Scalar | undefined): boolean => {
   return a === b || (typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) <= Math.abs(a) * 1e-14);
 };
 
+/** Cells as people name them, those below each other as one range. */
+function runsOf(cells: Cells): string[] {
+  return [...cells]
+    .filter((place) => !cells.has({ ...place, row: place.row - 1 }))
+    .map(({ sheet, row, column }) => {
+      let last = row;
+      while (cells.has({ sheet, row: last + 1, column })) last++;
+      return `${sheet.name}!${addressOf(row, column)}${last > row ? `:${addressOf(last, column)}` : ''}`;
+    });
+}
+
 export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
   const parts = await openParts(bytes, 'workbook', limits);
   const [main] = parts.linked('', 'officeDocument');
@@ -203,6 +214,10 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
     return name ? readsOf(book, name, { sheet: area.sheet, row: area.top, column: area.left }) : { areas: [], names: [], anything: false };
   }
 
+  /** Programs that don't calculate save no results, or zeros, and leave the work to the one that opens the file. */
+  const isUncertain = ({ value }: { value?: Scalar } = {}): boolean =>
+    value === undefined || (value === 0 && /^(?:1|true)$/.test(first('calcPr')?.getAttribute('fullCalcOnLoad') ?? ''));
+  const hasUncertain = (): boolean => sheets().some((sheet) => [...sheet.xml.formulas()].some(({ row, column }) => isUncertain(sheet.cell(row, column))));
   /** Brings the results up to date; answers the cells whose results are unknown now, and the pivot tables that show old numbers. */
   function calculate(): { unknown: string[]; pivots: string[] } {
     const book = formulaBook();
@@ -214,10 +229,11 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
     const renewed = new Cells();
     for (const formula of formulas) {
       if (changed.has(formula)) renewed.add(formula);
-      if (!/\b(?:TODAY|NOW)\(/i.test(formula.formula)) continue;
+      const cell = formula.sheet.cell(formula.row, formula.column);
+      const old = cell?.value;
+      if (old === undefined || !(isUncertain(cell) || /\b(?:TODAY|NOW)\(/i.test(formula.formula))) continue;
       const today = saved(formula);
-      const old = formula.sheet.cell(formula.row, formula.column)?.value;
-      if (today === undefined || old === undefined || same(today, old)) continue;
+      if (today === undefined || same(today, old)) continue;
       renewed.add(formula);
       changed.add(formula);
     }
@@ -303,41 +319,36 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
       sheet.xml.setFormula(row, column, formula, result);
       changed.add({ sheet, row, column });
     },
-    /** Whether a list of numbers begins here, below its headings. */
-    isHeaded(sheet: OpenSheet, row: number): boolean {
-      const cells = [row - 1, row, row + 1].map((number) =>
-        Array.from({ length: sheet.columnCount }, (_, column) => sheet.cell(number, column + 1)).filter(
-          (cell) => cell?.formula !== undefined || (cell?.value ?? '') !== '',
-        ),
-      );
-      const isText = (cell: (typeof cells)[number][number]) => cell?.formula === undefined && typeof cell?.value === 'string';
-      return cells.every(({ length }) => length > 0) && cells[0]!.every(isText) && !cells[1]!.every(isText);
-    },
-    /** Replaces `removed` rows by empty ones; everything that points to the rows below follows. */
-    moveRows(sheet: OpenSheet, change: RowChange): void {
-      chainIsWrong = true;
+    /** Replaces `removed` rows by empty ones; everything that points to the rows below follows. Answers what covers more or fewer cells now. */
+    moveRows(sheet: OpenSheet, change: RowChange): string[] {
       const { at, removed, inserted } = change;
       for (const table of tables()) if (table.sheet === sheet && table.top >= at && table.bottom < at + removed) removeTable(table);
       const before = tables();
-      changedNames.add(LAYOUT);
       const resized = new Cells();
-      const headed = this.isHeaded(sheet, at);
+      const labels = new Set<string>();
       for (const home of sheets())
         home.xml.rewrite((formula, row, column) =>
-          moveReferences(formula, home.name, change, {
-            ...(home === sheet && removed === 0 && { row, column, headed }),
-            resized: () => void resized.add({ sheet: home, row, column }),
-          }),
+          moveReferences(formula, home.name, change, { resized: () => void resized.add({ sheet: home, row, column }) }),
         );
-      followRows(parts, documentOf, around(), change, (name) => changedNames.add(name.toLowerCase()));
-      sheet.xml.moveRows(change, (range) => moveRanges(range, change));
+      followRows(parts, documentOf, around(), change, (name, label) => {
+        if (name) changedNames.add(name.toLowerCase());
+        if (label) labels.add(label);
+      });
       found = {};
       for (const place of resized) changed.add(place);
-      changed.moveRows(sheet, (row) => (row < at ? row : row < at + removed ? undefined : row + inserted - removed));
+      if (inserted || removed) {
+        chainIsWrong = true;
+        changedNames.add(LAYOUT);
+        sheet.xml.moveRows(change, (range) => moveRanges(range, { ...change, list: undefined }));
+      }
+      const rowFor = (row: number) => (row < at ? row : row < at + removed ? undefined : row + inserted - removed);
+      changed.moveRows(sheet, rowFor);
+      resized.moveRows(sheet, rowFor);
       for (const { name, top, bottom } of tables()) {
         const old = before.find((table) => table.name === name);
         if (old && old.bottom - old.top !== bottom - top) changedNames.add(name.toLowerCase());
       }
+      return [...labels, ...runsOf(resized)];
     },
     /** Gives a table's column another heading; formulas name it so. */
     renameColumn(table: OpenTable, index: number, to: string): void {
@@ -412,6 +423,7 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
       node.setAttributeNS(reference.namespaceURI, reference.name, id);
       model.parentNode!.appendChild(node);
     },
+    hasUncertain,
     calculate,
     fitKind,
     async save(): Promise<Uint8Array> {

@@ -9,7 +9,9 @@ const FORMULA_ELEMENTS = /^(?:f|formula[12]?|definedName|calculatedColumnFormula
 const FORMULA_ATTRIBUTES = ['textlink', 'location', 'fmlaLink', 'fmlaRange', 'fmlaTxbx', 'fmlaGroup', 'cellRange'];
 const HAS_FORMULAS = /\/(?:worksheet|chartsheet|table|chart|chartEx|drawing|chartUserShapes|ctrlProp)$/;
 const HAS_RANGES = /\/(?:worksheet|table|comments|threadedComment|pivotTable)$/;
-const RULE = /^(?:conditionalFormatting|dataValidation)$/;
+const RULES: Record<string, string> = { conditionalFormatting: 'the conditional format', dataValidation: 'the validation' };
+/** What holds for the rows of a list, and so for its new ones. */
+const COVERS: Record<string, string> = { ...RULES, protectedRange: 'the protected range', autoFilter: 'the filter' };
 
 export interface PartOfSheet {
   part: string;
@@ -29,7 +31,7 @@ export function partsOf(parts: Parts, workbook: string, sheets: Map<string, stri
 /** The element whose range says from which cell a rule's formulas count. */
 function ruleAround(node: Element): Element | undefined {
   for (let parent = node.parentNode as Element | null; parent?.nodeType === 1; parent = parent.parentNode as Element | null)
-    if (RULE.test(parent.localName!)) return parent;
+    if (parent.localName! in RULES) return parent;
   return undefined;
 }
 const rangeOf = (rule: Element): string => rule.getAttribute('sqref') ?? children(rule).find(({ localName }) => localName === 'sqref')?.textContent ?? '';
@@ -61,7 +63,9 @@ export function moveRanges(ranges: string, change: RowChange): string {
     .replace(/\s+/g, ' ')
     .trim();
 }
-const heightOf = (range: string): number => [...range.matchAll(/\d+/g)].reduce((height, [row]) => Number(row) - height, 0);
+/** How many rows these ranges cover together. */
+const heightOf = (ranges: string): number =>
+  [...ranges.matchAll(ROWS)].reduce((height, [, , first, , last = first]) => height + Number(last) - Number(first) + 1, 0);
 const topRow = (ranges: string): number => Number(/\d+/.exec(ranges)?.[0]);
 
 function place(node: Element, ranges: string, write: (next: string) => void): void {
@@ -75,14 +79,22 @@ function place(node: Element, ranges: string, write: (next: string) => void): vo
   if (last.parentNode) removeElement(last);
 }
 
-function moveOwnRanges(document: Document, change: RowChange): void {
+function moveOwnRanges(document: Document, change: RowChange, resized: (label: string) => void): void {
+  const { list, ...plain } = change;
+  const moved = (owner: Element, ranges: string): string => {
+    // A table takes in new rows by itself.
+    const label = (owner.parentNode as Element).localName === 'table' ? undefined : COVERS[owner.localName!];
+    const next = moveRanges(ranges, label ? change : plain);
+    if (label && heightOf(next) !== heightOf(ranges)) resized(`${label} of ${change.sheet}!${next}`);
+    return next;
+  };
   for (const node of named(document, '*')) {
     if (!node.parentNode || node.localName === 'selection') continue;
     for (const name of ['ref', 'sqref', ...(/^(?:cellWatch|inputCells)$/.test(node.localName!) ? ['r'] : [])]) {
       const old = node.getAttribute(name);
-      if (old) place(node, moveRanges(old, change), (next) => node.setAttribute(name, next));
+      if (old) place(node, moved(node, old), (next) => node.setAttribute(name, next));
     }
-    if (node.localName === 'sqref') place(node.parentNode as Element, moveRanges(node.textContent ?? '', change), (next) => write(node, next));
+    if (node.localName === 'sqref') place(node.parentNode as Element, moved(node.parentNode as Element, node.textContent ?? ''), (next) => write(node, next));
     const isBreak = node.localName === 'brk' && (node.parentNode as Element | null)?.localName === 'rowBreaks';
     const row = isBreak ? Number(node.getAttribute('id')) : 0;
     if (row) place(node, String(movedRows(row, row, change)?.[0] ?? ''), (next) => node.setAttribute('id', next));
@@ -141,19 +153,26 @@ export function followFormulas(documents: Documents, all: PartOfSheet[], change:
     if (HAS_FORMULAS.test(type) || type === '/workbook') changeFormulas(documents(part), (formula, node) => change(formula, node, sheet));
 }
 
-/** `resized` is told of every name whose cells became more or fewer. */
-export function followRows(parts: Parts, documents: Documents, all: PartOfSheet[], change: RowChange, resized: (name: string) => void): void {
+/** `resized` is told of everything that covers more or fewer cells now, by the name that formulas know it by and one for people. */
+export function followRows(parts: Parts, documents: Documents, all: PartOfSheet[], change: RowChange, resized: (name: string, label: string) => void): void {
   followFormulas(documents, all, (formula, node, sheet) => {
     const rule = ruleAround(node);
     const ranges = rule && rangeOf(rule);
     const moved = ranges && sameSheet(sheet, change.sheet) ? moveRanges(ranges, change) : ranges;
     // A rule for one cell is written for just that cell.
     const ruleMoved = ranges && moved && /[: ]/.test(ranges) ? { ruleMoved: topRow(moved) - topRow(ranges) } : {};
-    return moveReferences(formula, sheet, change, { ...ruleMoved, resized: () => resized(node.getAttribute('name') ?? '') });
+    const name = node.localName === 'definedName' ? (node.getAttribute('name') ?? '') : '';
+    const isHidden = /^(?:1|true)$/.test(node.getAttribute('hidden') ?? '');
+    const label = name
+      ? `the name ${name.replace('_xlnm.', '')}`
+      : rule
+        ? `the formula in ${RULES[rule.localName!]} of ${sheet}!${moved}`
+        : `a chart or control on ${sheet}`;
+    return moveReferences(formula, sheet, change, { ...ruleMoved, resized: () => resized(name, isHidden ? '' : label) });
   });
   for (const { part, type, sheet } of all) {
     if (sheet === undefined || !sameSheet(sheet, change.sheet)) continue;
-    if (HAS_RANGES.test(type)) moveOwnRanges(documents(part), change);
+    if (HAS_RANGES.test(type)) moveOwnRanges(documents(part), change, (label) => resized('', label));
     else if (type.endsWith('/drawing')) moveAnchors(parts.xml(part), change);
     else if (type.endsWith('/vmlDrawing')) {
       const old = parts.text(part);
@@ -165,7 +184,7 @@ export function followRows(parts: Parts, documents: Documents, all: PartOfSheet[
     const range = source.getAttribute('ref');
     if (!range || !sameSheet(source.getAttribute('sheet') ?? '', change.sheet)) return;
     const moved = moveRanges(range, change) || range;
-    if (heightOf(moved) !== heightOf(range)) resized(part);
+    if (heightOf(moved) !== heightOf(range)) resized(part, `the source ${change.sheet}!${moved} of a pivot table`);
     source.setAttribute('ref', moved);
   });
 }

@@ -119,6 +119,12 @@ test('everything that points to a row follows it', async () => {
 test('a table grows with the rows below it, but not with its own total', async () => {
   const grown = await edited([{ op: 'appendRows', rows: [['West', 1]] }]);
   expect(grown.parts['xl/tables/table1.xml']).toContain('ref="A1:C5"');
+  // What covers the table by its place grows, too, and the answer names it.
+  expect(grown.parts['xl/worksheets/sheet1.xml']).toContain('sqref="A2:A5"');
+  expect(grown.parts['xl/workbook.xml']).toContain('Sales!$B$2:$B$5');
+  expect(grown.parts['xl/pivotCache/pivotCacheDefinition1.xml']).toContain('ref="A1:C5"');
+  expect(grown.cell(2, 'B1')).toBe('<f>SUM(Counts)</f><v>10</v>');
+  expect(grown.answer).toContain('(widened with the list: the name Counts, the validation of Sales!A2:A5, the source Sales!A1:C5 of a pivot table)');
   expect([grown.cell(1, 'C5'), grown.cell(2, 'A1')]).toEqual(['<f>Inv[[#This Row],[Count]]*10</f><v>10</v>', '<f>SUM(Inv[Net])</f><v>100</v>']);
   const summed = await edited([{ op: 'appendRows', rows: [['Total', null, '=SUM(C2:C4)']] }]);
   expect(summed.parts['xl/tables/table1.xml']).toContain('ref="A1:C4"');
@@ -170,10 +176,51 @@ test('new rows of a list go above its total', async () => {
       ],
     },
   ]);
-  expect(answer).toBe('added 2 row(s) to "Sheet1" above its total, from row 4 on');
+  expect(answer).toBe('added 2 row(s) to "Sheet1" above its total, from row 4 on (widened with the list: Sheet1!B6)');
   expect(await readDocument(at('sum2.xlsx'))).toContain('5: | Tape | 2 (=LEN(A5)/2) |\n6: | Total | 14 (=SUM(B2:B5)) |');
   await editXlsx(at('sum.xlsx'), at('sum3.xlsx'), [{ op: 'appendRows', rows: [['Mean', '=AVERAGE(B2:B3)']] }]);
   expect(await readDocument(at('sum3.xlsx'))).toContain('5: | Mean | 5.5 (=AVERAGE(B2:B3)) |');
+});
+
+const LIST = {
+  name: 'Costs',
+  rows: [
+    ['Costs of the year'],
+    ['Day', 'Team', 'Hours', 'Cost', 'Share', 'So far'],
+    ...[1, 2, 3].map((day) => [{ date: `2026-01-0${day}` }, day === 2 ? 'B' : 'A', day / 3, day * 100, `=D${day + 2}/SUM($D$3:$D$5)`, `=SUM(D$3:D${day + 2})`]),
+  ],
+  numberFormats: { 'A3:A5': 'dd.mm.yyyy', 'C3:C5': '[h]:mm' },
+};
+const SUMMARY = { name: 'Summary', rows: [['A', '=SUMIFS(Costs!D3:D5,Costs!B3:B5,A1)', '=SUM(Costs!D4:D5)', '=Costs!D5']] };
+
+test.each([
+  ['appended', { op: 'appendRows' }, 6, '| A | 800 (=SUMIFS(Costs!D3:D6,Costs!B3:B6,A1)) | 500 (=SUM(Costs!D4:D5)) | 300 (=Costs!D5) |'],
+  ['put first', { op: 'insertRows', at: 3 }, 3, '| A | 800 (=SUMIFS(Costs!D3:D6,Costs!B3:B6,A1)) | 500 (=SUM(Costs!D5:D6)) | 300 (=Costs!D6) |'],
+])('a summary on another sheet counts a row that is %s, which looks like its neighbours', async (_, operation, row, summary) => {
+  await createXlsx(at('costs.xlsx'), { sheets: [LIST, SUMMARY] });
+  const answer = await editXlsx(at('costs.xlsx'), at('more.xlsx'), [{ ...operation, rows: [['2026-01-09', 'A', '40:00', 400]] }]);
+  expect(answer).toMatch(/widened with the list: Costs!E\d:E\d, Summary!B1\)$/);
+  expect(await readDocument(at('more.xlsx'), { sheet: 'Summary' })).toContain(summary);
+  const text = await readDocument(at('more.xlsx'));
+  expect(text).toContain(`${row}: | 2026-01-09 | A | 40:00 | 400 |`);
+  expect(text).toMatch(/\| 08:00 \| 100 \| 0\.1 \(=D\d\/SUM\(\$D\$3:\$D\$6\)\) \| 100 /);
+  expect(text).toMatch(/\| 600 \(=SUM\(D\$\d:D\d\)\)/);
+});
+
+test('a text that stays one among dates is named', async () => {
+  await createXlsx(at('costs.xlsx'), { sheets: [LIST] });
+  expect(await editXlsx(at('costs.xlsx'), at('stray.xlsx'), [{ op: 'set', cell: 'A5', value: '9. 1.' }])).toBe(
+    'set A5. These cells stand among dates or times but hold texts now: Costs!A5. Give dates as 2026-01-31, times as 08:30.',
+  );
+});
+
+test('new lines of an invoice go above its sum, tax and total', async () => {
+  const rows = [['Item', 'Net'], ['Ink', 5], ['Pens', 6], [], ['Sum', '=SUM(B2:B3)'], ['Tax', '=B5*0.2'], ['Total', '=B5+B6']];
+  await createXlsx(at('invoice.xlsx'), { rows });
+  await editXlsx(at('invoice.xlsx'), at('invoice2.xlsx'), [{ op: 'appendRows', rows: [['Glue', 9]] }]);
+  expect(await readDocument(at('invoice2.xlsx'))).toContain(
+    '4: | Glue | 9 |\n5: |  |  |\n6: | Sum | 20 (=SUM(B2:B4)) |\n7: | Tax | 4 (=B6*0.2) |\n8: | Total | 24 ',
+  );
 });
 
 test('a form is filled on its next free line, where its formulas wait', async () => {

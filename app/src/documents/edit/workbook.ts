@@ -2,21 +2,32 @@
 import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
 import type { CellValue } from 'exceljs';
-import { contains, readsOf } from '../formulas/book';
+import { getFormatInfo } from 'numfmt';
+import { contains, LAST_ROW, readsOf } from '../formulas/book';
 import { DAYS_TO_1904, toSerial } from '../formulas/functions';
-import { sameSheet, shiftFormula } from '../formulas/references';
+import { type List, sameSheet, shiftFormula } from '../formulas/references';
 import { lacksTable, readsElsewhere, toFile, unknownResults } from '../formulas/text';
 import type { Scalar } from '../formulas/values';
 import { writeInProject } from '../paths';
-import { buildWorkbook, cellValue, columnIndex, dateFormat, formatRange, rowValues, sheetName } from '../sheets';
+import { buildWorkbook, cellValue, columnIndex, dateFormat, dateOf, formatRange, rowValues, sheetName } from '../sheets';
 import { type OpenSheet, type OpenTable, openBook } from './book';
 import { columnSettings, setWidth, widthOf } from './columns';
+import { addsUp, listAbove, rowOfTotals } from './lists';
 import { type Operation, operationsOf, refusal, textField } from './operations';
 import { addressOf } from './sheet-xml';
 
 const ADDRESS = /^\$?([A-Z]{1,3})\$?([1-9]\d{0,6})$/i;
 const DATE_WIDTH = 11;
 
+const MOST_NAMED = 12;
+/** The agent would else try scripts that lose what they don't know of the file. */
+const NOT_HERE =
+  'New charts, colours, borders and inserting or removing whole columns are for the person to do in their spreadsheet program; existing ones stay. A new column can go to the right of the list with set.';
+const rowNumber = (at: unknown, number: number): number => {
+  const row = Number(at);
+  if (!(Number.isInteger(row) && row >= 1 && row <= LAST_ROW)) throw refusal(number, 'at must be the number of a row, from 1.');
+  return row;
+};
 const atLeastOne = (value: unknown): number => Math.max(1, Math.trunc(Number(value)) || 1);
 
 export async function editXlsx(input: string, output: string, given: unknown): Promise<string> {
@@ -44,12 +55,38 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     return text;
   }
 
-  function put(sheet: OpenSheet, row: number, column: number, value: CellValue, number: number): void {
+  /** The look of a date or time: the cell's own, or that of its neighbour above when it has none. */
+  function dateStyle(sheet: OpenSheet, row: number, column: number): number | undefined {
+    const own = sheet.xml.styleAt(row, column);
+    if (book.styles.isDate(own)) return own;
+    const above = sheet.xml.styleAt(row - 1, column);
+    const isLike = book.styles.formatOf(own) === 'General' && typeof sheet.cell(row - 1, column)?.value === 'number' && book.styles.isDate(above);
+    return isLike ? above : undefined;
+  }
+  /** Texts that stand among dates now, where nothing counts them. */
+  const stray: string[] = [];
+  const merged = new Set<string>();
+  /** A date or time that was given as a text becomes one where its neighbours are. */
+  function asNeighbours(sheet: OpenSheet, row: number, column: number, text: string): CellValue {
+    const style = /\d/.test(text) ? dateStyle(sheet, row, column) : undefined;
+    if (style === undefined) return text;
+    const [, hours, minutes, seconds = 0] = /^(\d+):([0-5]\d)(?::([0-5]\d))?$/.exec(text) ?? [];
+    const isTime = getFormatInfo(book.styles.formatOf(style)).type === 'time';
+    const time = hours === undefined ? undefined : (Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)) / 86_400;
+    const value = isTime ? time : dateOf(text);
+    if (value === undefined) stray.push(`${sheet.name}!${addressOf(row, column)}`);
+    else if (typeof value === 'number') sheet.xml.setStyle(row, column, style);
+    return value ?? text;
+  }
+
+  function put(sheet: OpenSheet, row: number, column: number, given: CellValue, number: number): void {
     const place = { sheet, row, column };
     // Of merged cells only the first one shows.
     const whole = book.merged().find((area) => contains(area, place));
     if (whole && (whole.top !== row || whole.left !== column)) {
-      if (value !== null) put(sheet, whole.top, whole.left, value, number);
+      if (given === null) return;
+      merged.add(`${addressOf(row, column)} is merged into ${addressOf(whole.top, whole.left)}, which holds the value now.`);
+      put(sheet, whole.top, whole.left, given, number);
       return;
     }
     const pivot = book.pivots().find(({ area }) => contains(area, place));
@@ -60,13 +97,17 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     if (array && (array.top !== row || array.left !== column))
       throw refusal(number, `${addressOf(row, column)} is filled by the formula in ${addressOf(array.top, array.left)}. Change that one.`);
     if (array) book.clear(array);
-    if (table && row < table.top + table.headerRows) book.setValue(sheet, row, column, putHeading(table, column, value, number));
-    else if (value instanceof Date) {
+    if (table && row < table.top + table.headerRows) {
+      book.setValue(sheet, row, column, putHeading(table, column, given, number));
+      return;
+    }
+    const value = typeof given === 'string' ? asNeighbours(sheet, row, column, given) : given;
+    if (value instanceof Date) {
+      const style = dateStyle(sheet, row, column);
       book.setValue(sheet, row, column, toSerial(value) - (book.since1904 ? DAYS_TO_1904 : 0));
-      const style = sheet.xml.styleAt(row, column);
-      if (!book.styles.isDate(style)) sheet.xml.setStyle(row, column, book.styles.withFormat(style, dateFormat(value)));
+      sheet.xml.setStyle(row, column, style ?? book.styles.withFormat(sheet.xml.styleAt(row, column), dateFormat(value)));
       // In a column that is too narrow for it a date shows as a row of signs.
-      if (widthOf(sheet.xml.around, column) < DATE_WIDTH) setWidth(sheet.xml.around, column, DATE_WIDTH);
+      if (style === undefined && widthOf(sheet.xml.around, column) < DATE_WIDTH) setWidth(sheet.xml.around, column, DATE_WIDTH);
     } else if (value !== null && typeof value === 'object' && 'formula' in value) {
       const formula = toFile(value.formula ?? '', table?.name);
       if (lacksTable(formula)) throw refusal(number, `"=${value.formula}" names a column without its table.`);
@@ -87,20 +128,24 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     return isList ? `set ${entries.length} cell(s)` : `set ${cell}`;
   }
 
-  /** Rows right below a table belong to it, unless they add it up. */
-  function growTable(sheet: OpenSheet, at: number, rows: CellValue[][]): void {
-    const table = book.tables().find((other) => other.sheet === sheet && other.bottom === at - 1 && other.totalsRows === 0);
-    if (!table) return;
+  /** The list that these new rows join: the one right above them, down to a free row or one that adds the list up. */
+  function listFor(sheet: OpenSheet, at: number, rows: CellValue[][]): List | undefined {
     const formulas = book.formulaBook();
-    const sums = rows.some((row, index) =>
-      row.some((value, column) => {
-        if (value === null || typeof value !== 'object' || !('formula' in value)) return false;
-        const { areas } = readsOf(formulas, value.formula ?? '', { sheet, row: at + index, column: column + 1 });
-        return areas.some((area) => area.sheet === sheet && area.bottom > area.top && area.top <= table.bottom && area.bottom >= table.top);
-      }),
+    const list = listAbove(formulas, sheet, at);
+    if (!list) return undefined;
+    const table = book.tables().find((other) => other.sheet === sheet && contains(other, { sheet, row: at - 1, column: other.left }));
+    const isOutside = (column: number) => table !== undefined && (column < table.left || column > table.right);
+    const isTotal = (value: CellValue, row: number, column: number) =>
+      value !== null && typeof value === 'object' && 'formula' in value && addsUp(formulas, value.formula ?? '', { sheet, row, column }, list.bottom);
+    const end = rows.findIndex(
+      (row, index) =>
+        row.every((value, column) => value === null || isOutside(column + 1)) || row.some((value, column) => isTotal(value, at + index, column + 1)),
     );
-    const isOutside = rows.some((row) => row.every((value, column) => value === null || column + 1 < table.left || column + 1 > table.right));
-    if (!sums && !isOutside) book.grow(table, rows.length);
+    return end === 0 ? undefined : { ...list, end: at + (end < 0 ? rows.length : end) - 1 };
+  }
+  function growTable(sheet: OpenSheet, at: number, { end }: List): void {
+    const table = book.tables().find((other) => other.sheet === sheet && other.bottom === at - 1 && other.totalsRows === 0);
+    if (table) book.grow(table, end - at + 1);
   }
   /** Writes rows into their places; a calculated column of a table goes on by itself. */
   function fill(sheet: OpenSheet, at: number, rows: CellValue[][], number: number): void {
@@ -119,7 +164,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     }
   }
 
-  function moveRows(sheet: OpenSheet, at: number, removed: number, inserted: number, number: number): void {
+  function moveRows(sheet: OpenSheet, at: number, removed: number, inserted: number, number: number, list?: List): string[] {
     const end = at + removed;
     const pivot = book
       .pivots()
@@ -131,32 +176,23 @@ export async function editXlsx(input: string, output: string, given: unknown): P
       if (at < first || (at <= first && end > last))
         throw refusal(number, `the table "${table.name}" needs its headings and one row below them. Empty the cells instead, or delete all of its rows.`);
     }
-    book.moveRows(sheet, { sheet: sheet.name, at, removed, inserted });
+    return book.moveRows(sheet, { sheet: sheet.name, at, removed, inserted, ...(list && { list }) });
   }
 
-  function insertRows(sheet: OpenSheet, first: number, values: CellValue[][], number: number): void {
-    const isBelowHeadings =
-      first <= 2 || book.isHeaded(sheet, first) || book.tables().some((table) => table.sheet === sheet && table.top + table.headerRows === first);
-    moveRows(sheet, first, 0, values.length, number);
-    for (const index of values.keys()) sheet.xml.dressRow(first + index, isBelowHeadings ? first + values.length : first - 1);
-    growTable(sheet, first, values);
-    fill(sheet, first, values, number);
+  /** Answers where the new rows stand, and what covers them, too, since it covered their list. */
+  function addRows(sheet: OpenSheet, at: number, rows: CellValue[][], number: number, moves: boolean): string {
+    const list = listFor(sheet, at, rows);
+    const isBelowHeadings = moves && (at <= 2 || at === list?.top);
+    const widened = moveRows(sheet, at, 0, moves ? rows.length : 0, number, list);
+    for (const index of rows.keys()) if (isBelowHeadings || at > 2) sheet.xml.dressRow(at + index, isBelowHeadings ? at + rows.length : at - 1);
+    if (list) growTable(sheet, at, list);
+    fill(sheet, at, rows, number);
+    const more = widened.length > MOST_NAMED ? ` and ${widened.length - MOST_NAMED} more` : '';
+    return widened.length ? ` (widened with the list: ${widened.slice(0, MOST_NAMED).join(', ')}${more})` : '';
   }
 
-  /** Adds up the rows above it, which those rows don't do themselves. */
-  function isTotal(sheet: OpenSheet, row: number): boolean {
-    if (book.tables().some((table) => table.sheet === sheet && table.bottom === row && table.totalsRows > 0)) return true;
-    const formulas = book.formulaBook();
-    const sums = (at: number, column: number): boolean => {
-      const formula = sheet.cell(at, column)?.formula;
-      const areas = formula ? readsOf(formulas, formula, { sheet, row: at, column }).areas : [];
-      return areas.some((area) => area.bottom > area.top && contains(area, { sheet, row: at - 1, column }) && area.bottom === at - 1);
-    };
-    return Array.from({ length: sheet.columnCount }, (_, column) => column + 1).some((column) => sums(row, column) && !sums(row - 1, column));
-  }
-
-  /** The same rows for one row further up, if their formulas read nothing but their own row. */
-  function oneRowUp(sheet: OpenSheet, first: number, rows: CellValue[][]): CellValue[][] | undefined {
+  /** The same rows for places so many rows further up, if their formulas read nothing but their own row. */
+  function furtherUp(sheet: OpenSheet, first: number, rows: CellValue[][], by: number): CellValue[][] | undefined {
     const formulas = book.formulaBook();
     let isOwn = true;
     const moved = rows.map((cells, index) =>
@@ -165,7 +201,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
         const row = first + index;
         const { areas } = readsOf(formulas, cell.formula ?? '', { sheet, row, column: column + 1 });
         isOwn &&= areas.every((area) => area.sheet === sheet && area.top === row && area.bottom === row);
-        return { formula: shiftFormula(cell.formula ?? '', -1, 0) };
+        return { formula: shiftFormula(cell.formula ?? '', -by, 0) };
       }),
     );
     return isOwn ? moved : undefined;
@@ -179,27 +215,23 @@ export async function editXlsx(input: string, output: string, given: unknown): P
       case 'appendRows': {
         const sheet = sheetOf(name, number);
         const values = rowValues(sheet.name, rows);
-        const last = sheet.xml.lastShown();
-        const above = isTotal(sheet, last) ? oneRowUp(sheet, last + 1, values) : undefined;
-        if (above) {
-          insertRows(sheet, last, above, number);
-          return `added ${values.length} row(s) to "${sheet.name}" above its total, from row ${last} on`;
-        }
-        if (last > 1) for (const index of values.keys()) sheet.xml.dressRow(last + 1 + index, last);
-        growTable(sheet, last + 1, values);
-        fill(sheet, last + 1, values, number);
-        return `appended ${values.length} row(s) to "${sheet.name}"`;
+        const next = sheet.xml.lastShown() + 1;
+        const above = rowOfTotals(book.formulaBook(), sheet, next - 1);
+        const moved = above && furtherUp(sheet, next, values, next - above);
+        if (moved) return `added ${values.length} row(s) to "${sheet.name}" above its total, from row ${above} on${addRows(sheet, above, moved, number, true)}`;
+        return `appended ${values.length} row(s) to "${sheet.name}", from row ${next} on${addRows(sheet, next, values, number, false)}`;
       }
       case 'insertRows': {
         const sheet = sheetOf(name, number);
         const values = rowValues(sheet.name, rows);
-        insertRows(sheet, atLeastOne(at), values, number);
-        return `inserted ${values.length} row(s) at ${at}`;
+        const first = rowNumber(at, number);
+        return `inserted ${values.length} row(s) at ${first}${addRows(sheet, first, values, number, true)}`;
       }
       case 'deleteRows': {
         const count = atLeastOne(operation.count);
-        moveRows(sheetOf(name, number), atLeastOne(at), count, 0, number);
-        return `deleted ${count} row(s) at ${at}`;
+        const first = rowNumber(at, number);
+        moveRows(sheetOf(name, number), first, count, 0, number);
+        return `deleted ${count} row(s) at ${first}`;
       }
       case 'addSheet': {
         const title = sheetName(operation.name, book.sheets().length);
@@ -226,28 +258,30 @@ export async function editXlsx(input: string, output: string, given: unknown): P
         const { column, width } = operation;
         const index = columnIndex(column);
         if (!(index >= 1 && index <= 16_384)) throw refusal(number, `"${column}" is not a column (such as "B").`);
-        setWidth(sheetOf(name, number).xml.around, index, Math.min(255, Math.max(1, Number(width) || 10)));
-        return `column ${column} width ${width}`;
+        const characters = Math.min(255, Math.max(1, Number(width) || 10));
+        setWidth(sheetOf(name, number).xml.around, index, characters);
+        return `column ${column} width ${characters}`;
       }
       case 'setNumberFormat': {
         const { range, format } = operation;
+        if (typeof format !== 'string' || !format) throw refusal(number, 'setNumberFormat needs range and format, such as "#,##0.00".');
         const sheet = sheetOf(name, number);
         const { columns, rows } = formatRange(textField(range), sheet.columnCount);
         const { styles } = book;
-        const dress = (row: number, column: number) => sheet.xml.setStyle(row, column, styles.withFormat(sheet.xml.styleAt(row, column), String(format)));
+        const dress = (row: number, column: number) => sheet.xml.setStyle(row, column, styles.withFormat(sheet.xml.styleAt(row, column), format));
         for (let column = columns[0]; column <= columns[1]; column++) {
           const [first, last] = rows ?? [1, sheet.rowCount];
           for (let row = first; row <= last; row++) if (rows || sheet.cell(row, column)) dress(row, column);
           if (rows) continue;
           const settings = columnSettings(sheet.xml.around, column);
-          settings.setAttribute('style', String(styles.withFormat(Number(settings.getAttribute('style') ?? 0), String(format))));
+          settings.setAttribute('style', String(styles.withFormat(Number(settings.getAttribute('style') ?? 0), format)));
         }
         return `format ${range} as ${format}`;
       }
       default:
         throw refusal(
           number,
-          `unknown op "${op}" (set, appendRows, insertRows, deleteRows, addSheet, deleteSheet, renameSheet, setColumnWidth, setNumberFormat).`,
+          `unknown op "${op}" (set, appendRows, insertRows, deleteRows, addSheet, deleteSheet, renameSheet, setColumnWidth, setNumberFormat). ${NOT_HERE}`,
         );
     }
   }
@@ -258,7 +292,11 @@ export async function editXlsx(input: string, output: string, given: unknown): P
   const lostMacros = book.fitKind(extname(output).toLowerCase() === '.xlsm');
   writeInProject(output, await book.save());
   const notes = [
+    ...merged,
     ...unknownResults(unknown),
+    ...(stray.length
+      ? [`These cells stand among dates or times but hold texts now: ${stray.slice(0, MOST_NAMED).join(', ')}. Give dates as 2026-01-31, times as 08:30.`]
+      : []),
     ...(pivots.length
       ? [`The pivot table(s) ${pivots.map((name) => `"${name}"`).join(', ')} show their old numbers until a spreadsheet program opens the file.`]
       : []),

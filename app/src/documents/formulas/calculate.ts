@@ -124,7 +124,8 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
 
   function reference(word: string, at: Place): Value {
     const meaning = meaningOf(book, word, at);
-    if ('areas' in meaning) return meaning.areas.flatMap(valuesIn);
+    // What is kept of a long column is found by the column itself.
+    if ('areas' in meaning) return meaning.areas.length === 1 ? valuesIn(meaning.areas[0]!) : meaning.areas.flatMap(valuesIn);
     const counted = tokenize(meaning.formula, { withLocation: false }).some(({ type, value }) => type === 'range' && !isFixed(value));
     if (counted || names >= MAX_NAMES) throw new Unknown();
     names++;

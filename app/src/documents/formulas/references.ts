@@ -2,38 +2,47 @@
 import { parseA1Ref, parseStructRef, stringifyA1Ref, stringifyStructRef, tokenize } from '@borgar/fx';
 import { LAST_COLUMN, LAST_ROW } from './book';
 
+/** The rows of a list before new ones joined it, and the last of these. */
+export interface List {
+  top: number;
+  bottom: number;
+  end: number;
+}
 /** On one sheet, `removed` rows from row `at` on made room for `inserted` ones. */
 export interface RowChange {
   sheet: string;
   at: number;
   removed: number;
   inserted: number;
+  /** What covers this list covers its new rows, too. */
+  list?: List;
 }
 
 export const sameSheet = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();
 
 /** The new first and last row of a range, or nothing when all of it is gone. */
-export function movedRows(first: number, last: number, { at, removed, inserted }: RowChange): [first: number, last: number] | undefined {
+export function movedRows(first: number, last: number, { at, removed, inserted, list }: RowChange): [first: number, last: number] | undefined {
   const end = at + removed;
   if (removed > 0 && first >= at && last < end) return undefined;
   const by = inserted - removed;
   const from = first < at ? first : first < end ? at + inserted : first + by;
   // What reaches to the end of the sheet still does.
   const to = last < at || last === LAST_ROW ? last : last < end ? at - 1 : last + by;
-  return [from, to];
+  if (!list || first > list.top || last < list.bottom || last === LAST_ROW) return [from, to];
+  return [first === at && at === list.top ? at : from, Math.max(to, list.end)];
 }
 
 type Reference = NonNullable<ReturnType<typeof parseA1Ref>>;
 
 /** Rewrites the references of a formula; `change` answers a text for a reference that changed into one, or nothing to keep it. */
-function rewrite(formula: string, change: (reference: Reference, sheet: string | undefined) => string | undefined): string {
+function rewrite(formula: string, change: (reference: Reference, sheet: string | undefined, written: string) => string | undefined): string {
   return tokenize(formula, { withLocation: false })
     .map(({ type, value }) => {
       if (!type.startsWith('range')) return value;
       const reference = parseA1Ref(value);
       const context = reference?.context ?? [];
       // A reference into another workbook is none of ours.
-      return reference && context.length <= 1 ? (change(reference, context[0]) ?? value) : value;
+      return reference && context.length <= 1 ? (change(reference, context[0], value) ?? value) : value;
     })
     .join('');
 }
@@ -41,32 +50,25 @@ function rewrite(formula: string, change: (reference: Reference, sheet: string |
 interface Standing {
   /** In a rule for many cells, references without a dollar sign count from its first cell, which moved so many rows. */
   ruleMoved?: number;
-  /** Where the formula stands on the changed sheet: a total right below its rows takes in new ones at their end, and at their start below headings. */
-  row?: number;
-  column?: number;
-  headed?: boolean;
   /** Told when a reference now means more or fewer cells. */
   resized?: () => void;
 }
 
-export function moveReferences(
-  formula: string,
-  home: string,
-  change: RowChange,
-  { ruleMoved, row, column = 0, headed = false, resized }: Standing = {},
-): string {
-  return rewrite(formula, (reference, sheet = home) => {
+export function moveReferences(formula: string, home: string, change: RowChange, { ruleMoved, resized }: Standing = {}): string {
+  // Rows that only join a list at its end move nothing.
+  if (change.inserted + change.removed === 0 && !formula.includes(':')) return formula;
+  const { list, ...plain } = change;
+  return rewrite(formula, (reference, sheet = home, written) => {
     if (!sameSheet(sheet, change.sheet) || !('range' in reference) || !reference.range) return undefined;
     const { top, bottom } = reference.range;
     if (top === null || top === undefined || bottom === null || bottom === undefined) return undefined;
     const { $top, $bottom } = reference.range;
     const relative = ruleMoved !== undefined && !$top && !$bottom;
-    const rows: [number, number] | undefined = relative ? [top + 1 + ruleMoved, bottom + 1 + ruleMoved] : movedRows(top + 1, bottom + 1, change);
-    if (rows && top < bottom && bottom + 2 === row) {
-      if (row === change.at) rows[1] += change.inserted;
-      const { left, right } = reference.range;
-      if (headed && top + 1 === change.at && column - 1 >= (left ?? 0) && column - 1 <= (right ?? LAST_COLUMN)) rows[0] = change.at;
-    }
+    // With one end fixed it is a running total, which ends at its own row.
+    const grows = $top === $bottom && written.includes(':');
+    const rows: [number, number] | undefined = relative
+      ? [top + 1 + ruleMoved, bottom + 1 + ruleMoved]
+      : movedRows(top + 1, bottom + 1, grows ? change : plain);
     if (!rows || rows[1] - rows[0] !== bottom - top) resized?.();
     if (!rows) return '#REF!';
     return stringifyA1Ref({ ...reference, range: { ...reference.range, top: rows[0] - 1, bottom: rows[1] - 1 } } as Parameters<typeof stringifyA1Ref>[0]);

@@ -155,7 +155,7 @@ export const TOOLS: Tool[] = [
     name: 'spreadsheet_edit',
     readOnly: false,
     description:
-      'Edit an existing Excel workbook (.xlsx): set {sheet, cell, value} or {sheet, cells:{"A1":v}}; appendRows/insertRows {sheet, at, rows}; deleteRows {sheet, at, count}; addSheet {name, rows}; deleteSheet/renameSheet {name, to}; setColumnWidth {column, width}; setNumberFormat {range, format}. Values keep formulas ("=SUM(B2:B9)"). Writes an edited copy unless overwrite is true.',
+      'Edit an existing Excel workbook (.xlsx): set {sheet, cell, value} or {sheet, cells:{"A1":v}}; appendRows/insertRows {sheet, at, rows}; deleteRows {sheet, at, count}; addSheet {name, rows}; deleteSheet/renameSheet {name, to}; setColumnWidth {column, width}; setNumberFormat {range, format}. Values keep formulas ("=SUM(B2:B9)"). Add rows of a list with appendRows or insertRows, not set: formulas, names, validations and pivot tables that cover the list then cover them, too. It makes no charts, colours or columns in between: tell the person how to do those in their spreadsheet program. Writes an edited copy unless overwrite is true.',
     inputSchema: object(
       {
         path,

@@ -64,7 +64,17 @@ function guessDelimiter(text) {
   return [',', ';', '\t', '|'].map((delimiter) => [score(delimiter), delimiter]).sort((a, b) => b[0] - a[0])[0][1];
 }
 
-const plain = (value) => (value === null || value === undefined ? '' : typeof value === 'object' ? JSON.stringify(value) : String(value));
+/** A real number as a text; with a further zero "1.234" can't be taken for a thousand. */
+const numberText = (value) => String(value).replace(/^-?[1-9]\d{0,2}\.\d{3}$/, '$&0');
+
+const plain = (value) =>
+  typeof value === 'number'
+    ? numberText(value)
+    : value === null || value === undefined
+      ? ''
+      : typeof value === 'object'
+        ? JSON.stringify(value)
+        : String(value);
 
 /** Nested records become columns such as "address.city". */
 function flatten(record, prefix = '') {
@@ -209,7 +219,8 @@ function readExcel(bytes, wantedSheet) {
       else if (type === 'b') text = value === '1' ? 'TRUE' : 'FALSE';
       else if (!type || type === 'n') {
         if (value !== '' && isDate[attribute(options, 's') ?? 0]) text = dateText(Number(value), since1904);
-        else if (/e/i.test(value) || /\.\d{12,}/.test(value)) text = String(Number(Number(value).toPrecision(15)));
+        else if (/e/i.test(value) || /\.\d{12,}/.test(value)) text = numberText(Number(Number(value).toPrecision(15)));
+        else text = numberText(value);
       }
       row[place ? columnOf(place) : row.length] = text;
     }

@@ -4,7 +4,7 @@
 //   node table.mjs convert FILE... OUT [--sheet NAME]     several files are put below each other, by column names
 // Reads .csv .tsv .json .jsonl .xlsx .vcf; writes those and .md.
 import { basename } from 'node:path';
-import { kindOf, toDate, toNumber } from './kinds.mjs';
+import { doubtOf, kindsOf, toDate, toNumber, typed } from './kinds.mjs';
 import { readTable, TableError } from './reading.mjs';
 import { writeTable } from './writing.mjs';
 
@@ -20,7 +20,7 @@ function numbersOf(cells, { decimal, odd, unsure }) {
   const sorted = [...values].sort((a, b) => a - b);
   const at = (part) => sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * part))];
   const sum = values.reduce((total, value) => total + value, 0);
-  const facts = [`number, decimals with "${decimal}"; ${round(sorted[0])} to ${round(sorted.at(-1))}, median ${round(at(0.5))}, sum ${round(sum)}`];
+  const facts = [`number, decimals with "${decimal ?? '.'}"; ${round(sorted[0])} to ${round(sorted.at(-1))}, median ${round(at(0.5))}, sum ${round(sum)}`];
   if (unsure) facts.push('! "1,234" may be a thousand or a decimal: find out which');
   const spread = at(0.75) - at(0.25);
   const far = values.filter((value) => spread > 0 && (value > at(0.75) + 10 * spread || value < at(0.25) - 10 * spread));
@@ -54,8 +54,7 @@ function textsOf(values) {
   return facts;
 }
 
-function describe(cells, lines) {
-  const found = kindOf(cells);
+function describe(cells, lines, found) {
   const values = cells.map((cell) => cell.trim()).filter(Boolean);
   const facts = {
     empty: () => ['empty'],
@@ -72,19 +71,23 @@ function describe(cells, lines) {
   }[found.kind]();
   if (found.odd.length > 0)
     facts.push(`! not a ${found.kind} in ${places(found.odd.map((index) => lines[index]))}: ${shown(found.odd.map((index) => cells[index]))}`);
+  if (found.both) facts.push(`! ${doubtOf(found, cells)}: settle it before any sum`);
   const missing = cells.length - values.length;
   if (missing > 0 && found.kind !== 'empty') facts.push(`${missing} empty (${Math.round((missing / cells.length) * 100)} %)`);
   return facts;
 }
 
 function look(file, options) {
-  const { columns, rows, lines, about } = readTable(file, options);
+  const table = readTable(file, options);
+  const { columns, rows, lines, about } = table;
+  const kinds = kindsOf(table);
   console.log(`${basename(file)}: ${rows.length} rows, ${columns.length} columns; ${about}`);
   columns.forEach((column, index) => {
     console.log(`\n${column}`);
     for (const fact of describe(
       rows.map((row) => row[index]),
       lines,
+      kinds[index],
     ))
       console.log(`  ${fact}`);
   });
@@ -100,17 +103,38 @@ function look(file, options) {
 
 function convert(files, options) {
   const target = files.pop();
-  const tables = files.map((file) => ({ file: basename(file), ...readTable(file, options) }));
+  const tables = files.map((file) => {
+    const table = readTable(file, options);
+    return { file: basename(file), ...table, kinds: kindsOf(table) };
+  });
   const columns = [...new Set(tables.flatMap((table) => table.columns))];
   const several = tables.length > 1;
-  const rows = tables.flatMap((table) =>
-    table.rows.map((row) => [...columns.map((column) => row[table.columns.indexOf(column)] ?? ''), ...(several ? [table.file] : [])]),
-  );
+  const notes = [];
+  /** A column is a number or date in all files or in none: in half of them a sum would be wrong without a word. */
+  const values = columns.map((column) => {
+    const parts = tables.flatMap(({ file, columns, rows, kinds }) => {
+      const at = columns.indexOf(column);
+      if (at < 0) return [{ cells: rows.map(() => null) }];
+      const cells = rows.map((row) => row[at]);
+      const doubt = doubtOf(kinds[at], cells);
+      if (doubt) notes.push(`! "${column}" stays text: in ${file} it ${doubt}`);
+      return [{ kind: kinds[at].kind, doubt, cells: cells.map((cell) => typed(cell, kinds[at])) }];
+    });
+    const kinds = new Set(parts.flatMap(({ kind }) => (kind && kind !== 'empty' ? [kind] : [])));
+    const isText = kinds.size > 1 || parts.some(({ doubt }) => doubt);
+    if (kinds.size > 1 && !parts.some(({ doubt }) => doubt))
+      notes.push(`! "${column}" stays text: it holds ${[...kinds].join('s in one file and ')}s in another`);
+    const all = parts.flatMap(({ cells }) => cells);
+    return isText ? all.map((value) => (value === null ? null : String(value.date ?? value))) : all;
+  });
+  const from = tables.flatMap(({ file, rows }) => rows.map(() => file));
+  const rows = from.map((file, row) => [...values.map((column) => column[row]), ...(several ? [file] : [])]);
   writeTable(target, { columns: several ? [...columns, 'from file'] : columns, rows });
   for (const table of tables) {
     const missing = columns.filter((column) => !table.columns.includes(column));
     console.log(`${table.file}: ${table.rows.length} rows (${table.about})${missing.length > 0 ? `; has no column ${shown(missing, 9)}` : ''}`);
   }
+  for (const note of notes) console.log(note);
   console.log(`${target}: ${rows.length} rows, ${columns.length} columns`);
 }
 

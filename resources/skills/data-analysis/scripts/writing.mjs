@@ -2,7 +2,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, extname } from 'node:path';
 import { deflateRawSync } from 'node:zlib';
-import { kindOf, toDate, toNumber } from './kinds.mjs';
 import { TableError } from './reading.mjs';
 
 const delimited = (table, delimiter) => {
@@ -10,21 +9,9 @@ const delimited = (table, delimiter) => {
   return [table.columns, ...table.rows].map((row) => row.map(cell).join(delimiter)).join('\r\n');
 };
 
-/** Numbers and dates as such, in columns that hold nothing else; codes with leading zeros stay texts. */
-function typed({ columns, rows }) {
-  const kinds = columns.map((_, index) => kindOf(rows.map((row) => row[index])));
-  return rows.map((row) =>
-    row.map((text, index) => {
-      const { kind, decimal, order, unsure, odd } = kinds[index];
-      if (text.trim() === '') return null;
-      if (unsure || odd.length > 0) return text;
-      if (kind === 'number' && !/[%$€£¥₹A-Z]/i.test(text)) return toNumber(text, decimal);
-      return kind === 'date' ? { date: toDate(text.trim(), order) } : text;
-    }),
-  );
-}
-
-const asRecords = (table) => typed(table).map((row) => Object.fromEntries(row.map((value, index) => [table.columns[index], value?.date ?? value])));
+const textOf = (value) => String(value?.date ?? value ?? '');
+const withTexts = ({ columns, rows }) => ({ columns, rows: rows.map((row) => row.map(textOf)) });
+const asRecords = ({ columns, rows }) => rows.map((row) => Object.fromEntries(row.map((value, index) => [columns[index], value?.date ?? value])));
 
 const escapeXml = (text) =>
   String(text)
@@ -96,11 +83,9 @@ function excel(table) {
     }
     return `<c ${place} t="inlineStr"${row === 1 ? ' s="1"' : ''}><is><t xml:space="preserve">${escapeXml(value.date ?? value)}</t></is></c>`;
   };
-  const rows = [table.columns, ...typed(table)].map(
-    (row, at) => `<row r="${at + 1}">${row.map((value, column) => cell(value, at + 1, column)).join('')}</row>`,
-  );
+  const rows = [table.columns, ...table.rows].map((row, at) => `<row r="${at + 1}">${row.map((value, column) => cell(value, at + 1, column)).join('')}</row>`);
   const widths = table.columns.map((name, index) => {
-    const longest = table.rows.slice(0, 1000).reduce((most, row) => Math.max(most, row[index].length), name.length + 3);
+    const longest = table.rows.slice(0, 1000).reduce((most, row) => Math.max(most, textOf(row[index]).length), name.length + 3);
     return `<col min="${index + 1}" max="${index + 1}" width="${Math.min(60, longest + 2)}" customWidth="1"/>`;
   });
   const all = `A1:${letters(table.columns.length - 1)}${table.rows.length + 1}`;
@@ -144,18 +129,19 @@ const markdown = ({ columns, rows }) => {
 
 const FORMATS = {
   // With the mark at its start Excel reads the umlauts and accents right.
-  '.csv': (table) => `\ufeff${delimited(table, ',')}\r\n`,
-  '.tsv': (table) => `${delimited(table, '\t')}\r\n`,
+  '.csv': (table) => `\ufeff${delimited(withTexts(table), ',')}\r\n`,
+  '.tsv': (table) => `${delimited(withTexts(table), '\t')}\r\n`,
   '.json': (table) => `${JSON.stringify(asRecords(table), null, 2)}\n`,
   '.jsonl': (table) =>
     asRecords(table)
       .map((record) => `${JSON.stringify(record)}\n`)
       .join(''),
   '.xlsx': excel,
-  '.vcf': (table) => `${contacts(table)}\r\n`,
-  '.md': (table) => `${markdown(table)}\n`,
+  '.vcf': (table) => `${contacts(withTexts(table))}\r\n`,
+  '.md': (table) => `${markdown(withTexts(table))}\n`,
 };
 
+/** Cells are texts, numbers, { date } or null. */
 export function writeTable(file, table) {
   const format = FORMATS[extname(file).toLowerCase()];
   if (!format) throw new TableError(`${file}: the file to write must end in one of ${Object.keys(FORMATS).join(', ')}.`);

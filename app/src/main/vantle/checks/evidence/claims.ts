@@ -15,6 +15,8 @@ export interface GivenClaim {
   unit?: string;
   currency?: string;
   source_url?: string;
+  /** As in "de" or "en-IN". */
+  source_language?: string;
   source_date?: string;
   quote?: string;
   note?: string;
@@ -25,11 +27,15 @@ export interface EvidenceClaim {
   entity: string;
   metric: string;
   claim: string;
-  /** With exactly two decimals; null for a claim without a number. */
+  /** With at least two decimals; null where there is no number, or where it isn't certain which one is meant. */
   value: string | null;
+  /** The value as the source writes it; claims of earlier versions lack it. */
+  written?: string;
   unit: string;
   currency: string;
   source_url: string;
+  /** The page that was named, whether it counts or not; claims of earlier versions lack it. */
+  named_url?: string;
   source_type: SourceType;
   source_date: string;
   quote: string;
@@ -56,27 +62,71 @@ const squash = (text: string) =>
     .toLowerCase()
     .normalize('NFKD')
     .replace(/[^a-z0-9]/g, '');
-/** Letters of other scripts would all be dropped, and every such subject be taken for the same. */
-const keyPart = (text: string) => squash(text) || text.toLowerCase();
+/** Only what changes no meaning is left out: "C++" is not "C#". */
+const keyPart = (text: string) =>
+  text
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[\s\p{M}.,'’_-]/gu, '');
 const keyOf = ({ entity, metric }: Pick<EvidenceClaim, 'entity' | 'metric'>) => `${keyPart(entity)}|${keyPart(metric)}`;
 
 const SIGNS: [RegExp, string][] = [
-  [/US\$|\$/, 'USD'],
+  // Other dollars carry a letter: "A$".
+  [/US\$|(?<![A-Z])\$/, 'USD'],
   [/€/, 'EUR'],
   [/£/, 'GBP'],
   [/¥/, 'JPY'],
   [/₹/, 'INR'],
   [/QR|ر\.ق/, 'QAR'],
-  [/DA\b|د\.ج/, 'DZD'],
+  [/\bDA\b|د\.ج/, 'DZD'],
 ];
 
-export function toDecimal(raw: unknown): { value: string | null; currency: string } {
+const SIGN = String.raw`US\$|[$€£¥₹]|QR|ر\.ق|DA|د\.ج|[A-Z]{3}`;
+/** One number and nothing else that could change it: a range or "over 5" has to stay a text. */
+const AMOUNT = new RegExp(String.raw`^(?:(${SIGN})\s?)?([-−]?)(\d(?:[\d.,'’\s]*\d)?)(?:[.,][-–—])?\s?([Mm]illion|[mM]|[Bb]illion|[Bb]n)?\s?(${SIGN}|%)?$`);
+const CURRENCIES = new Set(Intl.supportedValuesOf('currency'));
+/** Thousands in groups, as in 1,234,567 or the Indian 12,34,567. */
+function isGrouped(digits: string): boolean {
+  const [first = '', ...groups] = digits.split(/\D/);
+  const middle = groups.slice(0, -1);
+  const isEven = middle.every(({ length }) => length === middle[0]?.length && (length === 2 || length === 3));
+  return groups.at(-1)?.length === 3 && first.length <= 3 && isEven && new Set(digits.match(/\D/g)).size === 1;
+}
+
+function decimalOf(language: string): string | undefined {
+  try {
+    return language ? new Intl.NumberFormat(language).formatToParts(0.5).find(({ type }) => type === 'decimal')?.value : undefined;
+  } catch {
+    return undefined; // no language that this computer knows
+  }
+}
+
+/** "24.000" is a thousand times as much in German as in English; nothing is answered where neither its signs nor the language tell. */
+function numberIn(digits: string, language: string): number | undefined {
+  const [, whole = digits, sign = '', decimals = ''] = /^(.*)([.,])(\d+)$/.exec(digits) ?? [];
+  const groups = isGrouped(digits);
+  const hasDecimals = sign !== '' && !whole.includes(sign) && (/^\d+$/.test(whole) || isGrouped(whole));
+  // "0.125" has no thousands to group.
+  const isEither = groups && hasDecimals && whole !== '0';
+  const decimal = isEither ? decimalOf(language) : sign;
+  if (decimal === undefined || !(groups || hasDecimals || /^\d+$/.test(digits))) return undefined;
+  return hasDecimals && decimal === sign ? Number(`${whole.replace(/\D/g, '')}.${decimals}`) : Number(digits.replace(/\D/g, ''));
+}
+
+export function toDecimal(raw: unknown, language = ''): { value: string | null; currency: string } {
   const text = clip(raw, 200);
-  const currency = SIGNS.find(([sign]) => sign.test(text))?.[1] ?? '';
-  const number = Number(/-?\d[\d,\s]*(?:\.\d+)?/.exec(text.replace(/(\d)\s(?=\d{3}\b)/g, '$1'))?.[0].replace(/[,\s]/g, '') || Number.NaN);
-  if (!Number.isFinite(number)) return { value: null, currency };
-  const times = /\b(?:billion|bn)\b/i.test(text) ? 1e9 : /\b(?:million|m)\b/i.test(text) ? 1e6 : 1;
-  return { value: (Math.round(number * times * 100) / 100).toFixed(2), currency };
+  const [, before = '', minus, digits = '', times = '', after = ''] = AMOUNT.exec(text) ?? [];
+  const code = [before, after].find((sign) => /^[A-Z]{3}$/.test(sign));
+  const isCode = code === undefined || CURRENCIES.has(code);
+  const currency = SIGNS.find(([sign]) => sign.test(text))?.[1] ?? (isCode ? code : undefined) ?? '';
+  const number = digits ? numberIn(digits, language) : undefined;
+  const isEnglish = !language || /^en\b/i.test(language);
+  // "1.85 m" is a length, and a German "Billion" a thousand times as much.
+  const isUnclear = !isCode || (/^m$/i.test(times) && !currency) || (/^b/i.test(times) && !isEnglish);
+  if (number === undefined || isUnclear) return { value: null, currency };
+  const factor = /^b/i.test(times) ? 1e9 : times ? 1e6 : 1;
+  const value = Number((number * factor * (minus ? -1 : 1)).toPrecision(15));
+  return { value: Number(value.toFixed(2)) === value ? value.toFixed(2) : String(value), currency };
 }
 
 const OFFICIAL = /(?:^|\.)(?:gov|gouv|gob|govt|mil|edu|int|ac)(?:\.[a-z]{2})?$/;
@@ -99,7 +149,7 @@ export const labelFor = (source: SourceType): ClaimLabel => LABELS[source];
 function build(given: GivenClaim, entity: string, metric: string, opened: Opened): Omit<EvidenceClaim, 'id'> {
   const url = clip(given.source_url, 500);
   const source = sourceKind(url, entity, opened);
-  const { value, currency } = toDecimal(given.value);
+  const { value, currency } = toDecimal(given.value, clip(given.source_language, 20));
   const code = clip(given.currency, 8).toUpperCase();
   const counts = source !== 'none';
   return {
@@ -107,9 +157,11 @@ function build(given: GivenClaim, entity: string, metric: string, opened: Opened
     metric,
     claim: clip(given.claim, 400) || `${entity}: ${metric}`,
     value,
+    written: clip(given.value, 200),
     unit: clip(given.unit, 40),
     currency: /^[A-Z]{3}$/.test(code) ? code : currency,
     source_url: counts ? url : '',
+    named_url: url,
     source_type: source,
     source_date: clip(given.source_date, 40),
     quote: counts ? clip(given.quote, 200) : '',
@@ -119,11 +171,16 @@ function build(given: GivenClaim, entity: string, metric: string, opened: Opened
   };
 }
 
-export function formatValue({ value, currency, unit }: Pick<EvidenceClaim, 'value' | 'currency' | 'unit'>): string {
-  if (value === null) return '';
+/** The number, and beside it the source's own way to write it where that differs. */
+export function formatValue({ value, written = '', currency, unit }: Pick<EvidenceClaim, 'value' | 'written' | 'currency' | 'unit'>): string {
+  const withUnit = (text: string, code: string) => [code, text, !unit || text.endsWith(unit) ? '' : unit].filter(Boolean).join(' ');
+  if (value === null) return written && withUnit(written, toDecimal(written).currency || written.includes(currency) ? '' : currency);
   const [whole = '', decimals] = value.split('.');
-  const number = whole.replace(/\B(?=(?:\d{3})+$)/g, ',') + (decimals === '00' ? '' : `.${decimals}`);
-  return [currency, number, unit].filter(Boolean).join(' ');
+  const digits = written.replace(/[^\d.,-]/g, '');
+  // A year has no comma.
+  const number = (digits === whole ? whole : whole.replace(/\B(?=(?:\d{3})+$)/g, ',')) + (decimals === '00' ? '' : `.${decimals}`);
+  const isSame = Number(digits.replaceAll(',', '') || value) === Number(value);
+  return withUnit(number, currency) + (isSame ? '' : ` (written "${written}")`);
 }
 
 function withConflicts(ledger: EvidenceClaim[]): EvidenceClaim[] {
@@ -146,7 +203,7 @@ export function addClaims(ledger: EvidenceClaim[], claims: unknown, opened: Open
     const [entity, metric] = [clip(given?.entity, 80), clip(given?.metric, 120)];
     if (!entity || !metric) continue;
     const claim = build(given, entity, metric, opened);
-    const index = records.findIndex((record) => keyOf(record) === keyOf(claim) && record.source_url === claim.source_url);
+    const index = records.findIndex((record) => keyOf(record) === keyOf(claim) && (record.named_url ?? record.source_url) === claim.named_url);
     const id = records[index]?.id ?? `C${records.length + 1}`;
     records.splice(index < 0 ? records.length : index, 1, { id, ...claim });
     touched.add(id);

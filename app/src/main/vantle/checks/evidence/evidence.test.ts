@@ -20,7 +20,35 @@ describe('a claim', () => {
     ['2 500 DA', '2500.00', 'DZD'],
     ['-4.5 bn', '-4500000000.00', ''],
     ['about ten', null, ''],
+    ['3,1', '3.10', ''],
+    ['₹12,34,567.89', '1234567.89', 'INR'],
+    ["CHF 1'200.–", '1200.00', 'CHF'],
+    ['0.004', '0.004', ''],
+    ['24,000 to 32,000', null, ''],
+    ['12.03.2024', null, ''],
+    ['3 Mrd', null, ''],
+    ['1.85 m', null, ''],
+    ['A$24', null, ''],
   ])('has the value %j as %j in %j', (raw, value, currency) => expect(toDecimal(raw)).toEqual({ value, currency }));
+
+  it.each([
+    ['', null, '24.000 € a year'],
+    ['de', '24000.00', 'EUR 24,000 a year (written "24.000 €")'],
+    ['en', '24.00', 'EUR 24 a year'],
+  ])('is read by the language of its source: %j', (source_language, value, shown) => {
+    const { ledger } = addClaims([], [{ ...price('24.000 €', ACME), unit: 'a year', source_language }], () => true);
+    expect([ledger[0]?.value, formatValue(ledger[0]!)]).toEqual([value, shown]);
+  });
+
+  it('stays beside those of other pages, read or not, and of other subjects', () => {
+    const others = [
+      price('9', 'https://a.example/'),
+      price('8', 'https://b.example/'),
+      { ...price('7', ACME), entity: 'C++' },
+      { ...price('6', ACME), entity: 'C#' },
+    ];
+    expect(addClaims([], others, () => false).ledger.map(({ value }) => value)).toEqual(['9.00', '8.00', '7.00', '6.00']);
+  });
 
   it.each([
     [ACME, 'vendor'],
@@ -66,7 +94,7 @@ describe('a claim', () => {
 });
 
 it('the ledger is shown alike everywhere', () => {
-  const { ledger } = addClaims([], [{ ...price('1234567.89', ACME), unit: 'a|b', source_date: '2025' }, price('60 €', NEWS)], () => true);
+  const { ledger } = addClaims([], [{ ...price('1234567.89', ACME), unit: 'a|b', source_date: '2025', note: '=1+1' }, price('60 €', NEWS)], () => true);
   expect(formatValue({ value: '60.00', currency: 'USD', unit: 'per month' })).toBe('USD 60 per month');
   expect(ledgerMarkdown(ledger).split('\n')[2]).toBe(
     `| C1 | Acme Corp | Price | 1,234,567.89 a\\|b | FACT | [acme.com (2025)](${ACME}) | conflict: C2 says EUR 60`,
@@ -76,6 +104,7 @@ it('the ledger is shown alike everywhere', () => {
     ['', 1234567.89],
     [60, ''],
   ]);
+  expect(ledgerSheet(ledger).rows[0]?.at(-1)).toMatch(/^ =1/);
   const spec = { title: 'T', blocks: [{ type: 'ledger' }, { type: 'text' }], sheets: [{ ledger: true, name: 'Sources' }] };
   expect(expandLedger(spec, ledger)).toMatchObject({ title: 'T', blocks: [{ type: 'table' }, { type: 'text' }], sheets: [{ name: 'Sources' }] });
   expect([expandLedger(spec, []), ledgerNote([])]).toEqual([spec, '']);

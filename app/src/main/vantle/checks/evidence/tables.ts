@@ -45,18 +45,22 @@ export interface LedgerSheet {
   rows: (string | number)[][];
 }
 
+/** What a page says must not become a formula. */
+const asText = (text: string) => text.replace(/^=/, ' =');
+
 export function ledgerSheet(ledger: EvidenceClaim[], name = 'Evidence'): LedgerSheet {
   const currencies = [...new Set(ledger.flatMap(({ value, currency }) => (value !== null && currency ? [currency] : [])))];
   return {
     name,
     columns: [
       ...['#', 'Subject', 'Measure', ...currencies.map((code) => `Value (${code})`), 'Value (other)'],
-      ...['Unit', 'Label', 'Source type', 'Source', 'Source date', 'Quote', 'Note'],
+      ...['As written', 'Unit', 'Label', 'Source type', 'Source', 'Source date', 'Quote', 'Note'],
     ],
     rows: ledger.map((claim) => {
       const valueIn = (currency: string) => (claim.value !== null && claim.currency === currency ? Number(claim.value) : '');
-      const { id, entity, metric, unit, label, source_type, source_url, source_date, quote } = claim;
-      return [id, entity, metric, ...currencies.map(valueIn), valueIn(''), unit, label, source_type, source_url, source_date, quote, notesOf(claim)];
+      const { id, entity, metric, written = '', unit, label, source_type, source_url, source_date, quote } = claim;
+      const texts = [written, unit, label, source_type, source_url, source_date, quote, notesOf(claim)];
+      return [id, asText(entity), asText(metric), ...currencies.map(valueIn), valueIn(''), ...texts.map(asText)];
     }),
   };
 }

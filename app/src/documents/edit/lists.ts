@@ -1,0 +1,68 @@
+/** Where a list on a sheet begins and ends: below its headings, and above a free row or its total. */
+import { type Book, type Place, readsOf, type Sheet } from '../formulas/book';
+import type { List } from '../formulas/references';
+
+/** The filled cells of a row, from the left. */
+function* cellsIn(sheet: Sheet, row: number) {
+  for (let column = 1; column <= sheet.columnCount; column++) {
+    const { formula, value } = sheet.cell(row, column) ?? {};
+    if (formula !== undefined || (value ?? '') !== '') yield { column, formula, value };
+  }
+}
+const every = (sheet: Sheet, row: number, test: (cell: { column: number; formula?: string; value?: unknown }) => boolean): boolean => {
+  for (const cell of cellsIn(sheet, row)) if (!test(cell)) return false;
+  return true;
+};
+const isFree = (sheet: Sheet, row: number): boolean => every(sheet, row, () => false);
+const isText = (sheet: Sheet, row: number): boolean => every(sheet, row, ({ formula, value }) => formula === undefined && typeof value === 'string');
+
+/** The formula works on rows above its own, down to the row `last` or the free ones below that. */
+export const addsUp = (book: Book, formula: string, at: Place, last: number): boolean =>
+  // Most formulas of a list read single cells: they need no closer look.
+  /[:[]|(?<![$\w.])(?!\$?[a-z]{1,3}\$?\d)[a-z_][\w.]*(?![\w.(])/i.test(formula) &&
+  readsOf(book, formula, at).areas.some(
+    ({ sheet, top, bottom }) => sheet === at.sheet && (bottom > top || formula.includes(':')) && bottom >= last && bottom < at.row,
+  );
+
+/** The last row that has something in it above this one. */
+function rowAbove(sheet: Sheet, row: number): number {
+  let above = row - 1;
+  while (above > 0 && isFree(sheet, above)) above--;
+  return above;
+}
+
+/** Adds up the rows above it, which those rows don't do themselves. */
+function isTotal(book: Book, sheet: Sheet, row: number): boolean {
+  if (book.tables.some((table) => table.sheet === sheet && table.bottom === row && table.totalsRows > 0)) return true;
+  const sums = (at: number, column: number, last: number): boolean => {
+    const formula = sheet.cell(at, column)?.formula;
+    return formula !== undefined && addsUp(book, formula, { sheet, row: at, column }, last);
+  };
+  const above = rowAbove(sheet, row);
+  return !every(sheet, row, ({ column }) => !sums(row, column, above) || sums(above, column, above - 1));
+}
+
+/** Where new rows of the list that ends the sheet go when totals follow it, with what is worked out from them, such as a tax. */
+export function rowOfTotals(book: Book, sheet: Sheet, last: number): number | undefined {
+  let row = last;
+  const isWorkedOut = () => !isText(sheet, row) && every(sheet, row, ({ formula, value }) => formula !== undefined || typeof value === 'string');
+  while (row > 1 && !isTotal(book, sheet, row)) {
+    if (!isWorkedOut()) return undefined;
+    row = rowAbove(sheet, row);
+  }
+  return row > 1 ? rowAbove(sheet, row) + 1 : undefined;
+}
+
+/** The list that the row before `at` belongs to. */
+export function listAbove(book: Book, sheet: Sheet, at: number): Omit<List, 'end'> | undefined {
+  const isInside = (row: number) => row > 0 && !isFree(sheet, row) && !isTotal(book, sheet, row);
+  if (!isInside(at - 1)) return undefined;
+  let [first, bottom] = [at - 1, at - 1];
+  while (isInside(first - 1)) first--;
+  while (isInside(bottom + 1)) bottom++;
+  let top = first + 1;
+  while (top <= bottom && isText(sheet, top)) top++;
+  // A list of nothing but texts has one row of headings.
+  if (top > bottom) top = first + 1;
+  return top <= bottom ? { top, bottom } : undefined;
+}
