@@ -35,6 +35,7 @@ export default {
         'src/preload/{app,remote}.ts',
         'src/servers/{*/main,web/page-program}.ts',
         'src/documents/server/main.ts',
+        'src/main/skills/pdf-library.mjs',
         'src/renderer/page-scripts/*.ts',
         'src/renderer/preview/{main,bridge,inspector}.ts',
         'src/renderer/preview/preview.css',

@@ -174,6 +174,21 @@ test('PDF pages are joined, turned and split, and pictures become pages', () => 
   expect(fail(script, 'join', 'out.pdf', 'a.pdf')).toContain('exists already');
 });
 
+test('the form of another program is filled in, in every script, or not at all', () => {
+  const form = readFileSync(join(skills, '../../app/src/documents/testing/form.pdf'));
+  const right = { Name: 'Łukasz Müller', Country: 'France', Agree: true, Kind: 'company', Note: 'سلام' };
+  const { run, fail, at } = project({ 'form.pdf': form, 'right.json': JSON.stringify(right), 'wrong.json': '{"Nam":"x","Country":"Spain"}' });
+  const script = 'pdf-files/scripts/pdf.mjs';
+  expect(run(script, 'fields', 'form.pdf')).toContain('"Country": one of ["Germany","France"]; now ""');
+  expect(fail(script, 'fill', 'form.pdf', 'out.pdf', 'wrong.json')).toBe(
+    'Nothing was written.\n"Nam": there is no such field\n"Country": takes one of ["Germany","France"]\n',
+  );
+  expect(existsSync(at('out.pdf'))).toBe(false);
+  expect(run(script, 'fill', 'form.pdf', 'out.pdf', 'right.json')).toContain('5 of 5 fields filled in. Still empty: none');
+  const filled = run(script, 'fields', 'out.pdf');
+  for (const value of Object.values(right)) expect(filled).toContain(`now ${JSON.stringify(value)}`);
+});
+
 test('an invoice is right to the cent, with each rate on its own sum', () => {
   const items = [
     { description: 'Work', quantity: 3.5, price: 33.33, tax: 19 },

@@ -7,6 +7,8 @@ export interface TextRun {
   bold?: true;
   italic?: true;
   code?: true;
+  /** The address that it leads to. */
+  link?: string;
 }
 
 /** The usual rules take **「…」** between letters for plain asterisks, as they expect blanks around words. */
@@ -44,6 +46,7 @@ function walk(tokens: Token[], style: Omit<TextRun, 'text'>, found: TextRun[]): 
   for (const token of tokens as MarkedToken[]) {
     if (token.type === 'strong') walk(token.tokens, { ...style, bold: true }, found);
     else if (token.type === 'em') walk(token.tokens, { ...style, italic: true }, found);
+    else if (token.type === 'link') walk(token.tokens, { ...style, link: token.href }, found);
     else if (token.type === 'codespan') found.push({ ...style, code: true, text: token.text });
     // Inside a table cell this tag is the only way to write a line break.
     else if (token.type === 'br' || (token.type === 'html' && /^<br\s*\/?>$/i.test(token.text))) found.push({ ...style, text: '\n' });

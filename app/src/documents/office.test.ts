@@ -84,22 +84,17 @@ test('a Word edit changes what it names and nothing else', async () => {
     'replaced "grew by 24" 1 time(s)',
     'replaced "**rose by** 27" 1 time(s)',
     expect.stringMatching(/^replaced "no such words" 0 time\(s\): NOTHING WAS CHANGED/),
-    'inserted 2 element(s)',
-    'deleted 1 paragraph(s)',
+    expect.stringMatching(/^inserted 2 element\(s\) after \[p-\w+\] "Asia" in a table$/),
+    expect.stringMatching(/^emptied 1 paragraph\(s\) that the document needs: \[p-\w+\] "Asia"/),
     'appended 1 element(s)',
   ]);
   expect(readFileSync(source)).toEqual(before);
-  expect((await readDocument(at('edited.docx'))).split('\n').slice(2)).toEqual([
-    '# Report',
-    'Revenue fell by 27 % this year.',
-    '| Region | Sum |',
-    '| | 5 |',
-    '## Outlook',
-    '• good',
-    '1. one',
-    'The end.',
-    'שלום',
-  ]);
+  expect(
+    (await readDocument(at('edited.docx')))
+      .replace(/^\[\S+\] /gm, '')
+      .split('\n')
+      .slice(2),
+  ).toEqual(['# Report', 'Revenue fell by 27 % this year.', 'Table:', '| Region | Sum |', '|  | 5 |', '## Outlook', '• good', '1. one', 'The end.', 'שלום']);
   const body = els(parseXml(await part(at('edited.docx'), 'word/document.xml')), 'w', 'body')[0]!;
   expect(children(body).at(-1)?.localName).toBe('sectPr');
   // Word refuses a cell without a paragraph.
@@ -150,8 +145,8 @@ test('a Word document is changed whatever its parts are called, and in its diagr
 
 test.each([
   [{ op: 'replaceText' }, 'Operation 1: replaceText needs find.'],
-  [{ op: 'insert', after: '', before: 'Asia', text: 'x' }, 'Operation 1: insert needs after or before (text of an existing paragraph).'],
-  [{ op: 'insert', before: 'Mars', text: 'x' }, 'Operation 1: no paragraph contains "Mars".'],
+  [{ op: 'insert', after: '', before: 'Asia', text: 'x' }, 'Operation 1: insert needs after or before (the address or the text of an existing paragraph).'],
+  [{ op: 'insert', before: 'Mars', text: 'x' }, 'Operation 1: no paragraph contains "Mars", and no block has this address now.'],
   [{ op: 'append', blocks: [{ type: 'image', path: 'a.png' }] }, 'Images can be added when creating a Word document (document_create), not in an edit.'],
   [{ op: 'sing' }, 'Operation 1: unknown op "sing" (replaceText, append, insert, deleteParagraph, setChart).'],
 ])('a Word edit is refused: %#', async (operation, sentence) => {

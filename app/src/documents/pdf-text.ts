@@ -7,6 +7,7 @@ import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { DocError } from './paths';
 import { swappedWords } from './pdf-ligatures';
 import { inReadingOrder, MIRRORED, type PlacedText } from './pdf-order';
+import { pdfRemarks } from './pdf-remarks';
 
 type Extractor = typeof import('pdfjs-dist');
 
@@ -66,13 +67,14 @@ function between(last: PlacedText, next: PlacedText | undefined): string {
 const written = (piece: PlacedText, last?: PlacedText): string =>
   isBlank(piece) && piece.str ? (piece.width > 0.8 * (last?.height || 12) ? '   ' : ' ') : piece.str;
 
-/** A page's words as they follow each other. */
+/** A page's words as they follow each other, then what was filled in, remarked and linked on it. */
 export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<string> {
   const page = await pdf.getPage(number);
+  const annotations = await page.getAnnotations();
   // Some fonts name a joined pair of Arabic letters by one sign, which must be turned around with its line before it is two.
   const { items } = await page.getTextContent({ disableNormalization: true });
   const { normalizeUnicode, OPS } = await load();
-  const words = await swappedWords(
+  const swapped = await swappedWords(
     page,
     items.flatMap((item) => ('str' in item && item.dir === 'rtl' ? [item.str] : [])),
     OPS.showText,
@@ -80,12 +82,14 @@ export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<s
   page.cleanup();
   const texts = items.flatMap((item) => {
     if (!('str' in item)) return [];
-    const own = item.dir === 'rtl' && words.size > 0 ? item.str.replace(/[\p{L}\p{M}]+/gu, (word: string) => words.get(word) ?? word) : item.str;
+    const own = item.dir === 'rtl' && swapped.size > 0 ? item.str.replace(/[\p{L}\p{M}]+/gu, (word: string) => swapped.get(word) ?? word) : item.str;
     const str: string = normalizeUnicode(own).replace(ARABIC_SHAPES, (shapes: string) => shapes.normalize('NFKC'));
     // Some files hold brackets as they look; once the library has turned a piece around, those close before they open.
     const isTurned = item.dir === 'rtl' && /^[^([{]*[)\]}].*[([{]/.test(str);
     return [{ ...item, str: isTurned ? Array.from(str, (sign) => MIRRORED[sign] ?? sign).join('') : str }];
   });
   const pieces = inReadingOrder(texts);
-  return pieces.map((piece, index) => written(piece, pieces[index - 1]) + between(piece, pieces[index + 1])).join('');
+  const words = pieces.map((piece, index) => written(piece, pieces[index - 1]) + between(piece, pieces[index + 1])).join('');
+  const remarks = pdfRemarks(annotations, words);
+  return remarks.length > 0 ? `${words.trimEnd()}\n${remarks.join('\n')}` : words;
 }

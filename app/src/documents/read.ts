@@ -2,15 +2,12 @@
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname } from 'node:path';
 import { cellText } from './cells';
-import { htmlToText } from './html-text';
-import { chartLines, readChart } from './office/charts';
-import { openParts } from './office/parts';
-import { contentLines, openPptx, slideText } from './office/presentation';
-import { wordCharts } from './office/word-charts';
+import { contentLines, openPptx, PRESENTATION, slideText } from './office/presentation';
+import { slideRemarks } from './office/remarks';
 import { DocError } from './paths';
 import { pageText, withPdf } from './pdf-text';
 import { textIn } from './text-encoding';
-import { docToText, docxToHtml } from './word-text';
+import { docToText, docxToText } from './word-text';
 import { openWorkbook, readDelimited, readOldWorkbook } from './workbooks';
 
 const MB = 1024 * 1024;
@@ -19,7 +16,7 @@ const MAX_REPLY = 100_000;
 const CHECKED_HEAD = 8192;
 export const DEFAULTS = { page: 10, row: 200, slide: 20, character: 20_000 };
 export const LIMITS = { page: 100, row: 5000, slide: 200, character: 100_000 };
-const TEXT = new Set('.txt .md .markdown .json .log .yaml .yml .xml .html .htm .ini .toml .rtf'.split(' '));
+const TEXT = new Set('.txt .md .markdown .json .log .yaml .yml .xml .html .htm .ini .toml'.split(' '));
 
 export interface ReadOptions {
   from?: unknown;
@@ -61,10 +58,18 @@ async function readPdf(bytes: Buffer, options: ReadOptions): Promise<string> {
   });
 }
 
-function sheetBlock(name: string, total: number, row: (number: number) => string[], options: ReadOptions): string {
+interface ReadSheet {
+  name: string;
+  total: number;
+  row(number: number): string[];
+  hides?(number: number): boolean;
+}
+
+function sheetBlock({ name, total, row, hides }: ReadSheet, options: ReadOptions): string {
   const range = windowOf(total, options, 'row');
+  const place = (number: number) => (hides?.(number) ? `${number} (hidden)` : number);
   const cell = (text: string) => text.replaceAll('|', '\\|').replace(/\r?\n/g, ' ');
-  return [`Sheet "${name}": ${range.note}`, ...numbered(range).map((number) => `${number}: | ${row(number).map(cell).join(' | ')} |`)].join('\n');
+  return [`Sheet "${name}": ${range.note}`, ...numbered(range).map((number) => `${place(number)}: | ${row(number).map(cell).join(' | ')} |`)].join('\n');
 }
 
 function pickSheet<Sheet extends { name: string }>(sheets: Sheet[], wanted: unknown): Sheet {
@@ -77,34 +82,30 @@ async function readXlsx(bytes: Buffer, options: ReadOptions): Promise<string> {
   const worksheets = await openWorkbook(bytes);
   if (worksheets.length === 0) return 'Workbook with no sheets.';
   const sheet = pickSheet(worksheets, options.sheet);
-  const sizes = worksheets.map(({ name, filledRows, columnCount }) => `"${name}" (${filledRows} rows x ${columnCount} columns)`);
+  const sizes = worksheets.map(
+    ({ name, filledRows, columnCount, hidden }) => `"${name}" (${filledRows} rows x ${columnCount} columns${hidden ? ', hidden' : ''})`,
+  );
   const row = (number: number) => Array.from({ length: sheet.columnCount }, (_, column) => sheet.text(number, column + 1));
   return [
     `Excel workbook, ${worksheets.length} sheet(s): ${sizes.join(', ')}. Row 1 is usually the header; formula cells show "value (=formula)", or just the formula when no value was saved.`,
     '',
-    sheetBlock(sheet.name, sheet.rowCount, row, options),
+    ...sheet.remarks(),
+    sheetBlock({ name: sheet.name, total: sheet.rowCount, row, hides: sheet.hides }, options),
   ].join('\n');
 }
 
 async function readXls(bytes: Buffer, options: ReadOptions): Promise<string> {
   const sheets = await readOldWorkbook(bytes);
-  const { name, rows } = pickSheet(sheets, options.sheet);
-  const names = sheets.map((sheet) => `"${sheet.name}"`).join(', ');
-  return `Excel 97-2003 workbook, sheets: ${names}.\n\n${sheetBlock(name, rows.length, (number) => rows[number - 1]!.map(cellText), options)}`;
+  const { name, rows, hides } = pickSheet(sheets, options.sheet);
+  const names = sheets.map((sheet) => `"${sheet.name}"${sheet.hidden ? ' (hidden)' : ''}`).join(', ');
+  const block = sheetBlock({ name, total: rows.length, row: (number) => rows[number - 1]!.map(cellText), hides }, options);
+  return `Excel 97-2003 workbook, sheets: ${names}.\n\n${block}`;
 }
 
 async function readCsv(bytes: Buffer, file: string, options: ReadOptions): Promise<string> {
   const { rows, delimiter } = await readDelimited(bytes, extname(file).toLowerCase());
-  const block = sheetBlock(basename(file), rows.length, (number) => rows[number - 1]!, options);
+  const block = sheetBlock({ name: basename(file), total: rows.length, row: (number) => rows[number - 1]! }, options);
   return `CSV file, delimiter "${delimiter === '\t' ? 'tab' : delimiter}".\n\n${block}`;
-}
-
-/** The library that reads the words passes over charts. */
-async function wordText(bytes: Buffer): Promise<string> {
-  const text = htmlToText(await docxToHtml(bytes));
-  const parts = await openParts(bytes, 'Word document');
-  const charts = wordCharts(parts).flatMap((part, index) => chartLines(readChart(parts.xml(part)), index + 1));
-  return [text, ...(charts.length > 0 ? ['', ...charts] : [])].join('\n');
 }
 
 async function readPptx(bytes: Buffer, options: ReadOptions): Promise<string> {
@@ -113,9 +114,12 @@ async function readPptx(bytes: Buffer, options: ReadOptions): Promise<string> {
   const range = windowOf(slides.length, options, 'slide');
   const lines = [`PowerPoint, ${slides.length} slide(s). ${range.note}`];
   for (const number of numbered(range)) {
-    const { title, contents, notes } = slideText(deck, slides[number - 1]!);
-    lines.push('', `[Slide ${number}]${title && ` ${title}`}`, ...contentLines(contents));
+    const slide = slides[number - 1]!;
+    const { title, contents, notes } = slideText(deck, slide);
+    const isHidden = /^(?:0|false)$/.test(deck.parts.xml(slide.part).documentElement!.getAttribute('show') ?? '');
+    lines.push('', `[Slide ${number}${isHidden ? ', hidden' : ''}]${title && ` ${title}`}`, ...contentLines(contents));
     if (notes) lines.push(`Notes: ${notes}`);
+    lines.push(...slideRemarks(deck.parts, PRESENTATION, slide.part));
   }
   return lines.join('\n');
 }
@@ -131,9 +135,9 @@ async function read(file: string, bytes: Buffer, options: ReadOptions): Promise<
     case '.pdf':
       return readPdf(bytes, options);
     case '.docx':
-      return readChars('Word document', await wordText(bytes), options);
+      return readChars('Word document', await docxToText(bytes), options);
     case '.doc':
-      return readChars('Word 97-2003 document', (await docToText(bytes)).trim(), options);
+      return readChars('Word 97-2003 document', await docToText(bytes), options);
     case '.xlsx':
     case '.xlsm':
       return readXlsx(bytes, options);
@@ -145,6 +149,10 @@ async function read(file: string, bytes: Buffer, options: ReadOptions): Promise<
       return readCsv(bytes, file, options);
     case '.pptx':
       return readPptx(bytes, options);
+    case '.rtf':
+      throw new DocError(
+        `${basename(file)} is Rich Text, which these tools can't read. Any word processor saves it as .docx; on a Mac, so does "textutil -convert docx".`,
+      );
     default:
       return readText(bytes, file, options);
   }

@@ -108,6 +108,14 @@ test('no text of a long table row is lost, and words are cut only when nothing e
   });
 });
 
+test('links keep their addresses', async () => {
+  const markdown = 'Read [our terms](https://example.com/terms?a=1&b=2) or write to me@example.com.';
+  await createPdf(at('links.pdf'), { markdown });
+  await createDocx(at('links.docx'), { markdown });
+  expect(await readDocument(at('links.pdf'))).toContain('Read our terms or write to me@example.com.\n⟦link: https://example.com/terms?a=1&b=2⟧');
+  expect(await readDocument(at('links.docx'))).toContain('Read our terms⟦link: https://example.com/terms?a=1&b=2⟧ or write to me@example.com.');
+});
+
 test('right-to-left text stands at the right edge in reading order', async () => {
   await createPdf(at('rtl.pdf'), { text: 'شركة (قديمة) Acme 12' });
   const items = await withPdf(readFileSync(at('rtl.pdf')), async (pdf) => (await (await pdf.getPage(1)).getTextContent()).items);
@@ -183,7 +191,7 @@ test('a photo taken upright stands upright', () => {
 
 test('attached documents give their text or say why not', async () => {
   await createDocx(at('a.docx'), { markdown: '# One\n\ntwo' });
-  expect(await extract('a.docx', readFileSync(at('a.docx')))).toBe('One\n\ntwo');
+  expect(await extract('a.docx', readFileSync(at('a.docx')))).toMatch(/^\[\S+\] # One\n\[\S+\] two$/);
   await createPdf(at('b.pdf'), { text: 'Hello' });
   expect(await extract('B.PDF', readFileSync(at('b.pdf')))).toBe('[Page 1]\nHello');
   const blank = new PDFDocument({ bufferPages: true });

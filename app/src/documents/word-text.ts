@@ -1,4 +1,7 @@
 /** Opens word-processing documents to read them. */
+import { mark } from './office/marks';
+import { openParts } from './office/parts';
+import { wordLines } from './office/word-blocks';
 import { DocError } from './paths';
 import { checkZip, type ZipLimits } from './zip';
 
@@ -14,13 +17,25 @@ export async function docxToHtml(buffer: Buffer, limits?: ZipLimits): Promise<st
   return (await mammoth.convertToHtml({ buffer }, { styleMap: STYLES, externalFileAccess: false }).catch(refuse)).value;
 }
 
+/** What a document says, each block with the address that the edits take. */
 export async function docxToText(buffer: Buffer): Promise<string> {
-  await checkZip(buffer, 'Word document');
-  const { default: mammoth } = await import('mammoth');
-  return (await mammoth.extractRawText({ buffer }).catch(refuse)).value;
+  const parts = await openParts(buffer, 'Word document');
+  // The strict kind of the format differs only in how it names things.
+  for (const name of parts.names().filter((part) => /\.(?:xml|rels)$/i.test(part) && parts.text(part).includes('//purl.oclc.org/ooxml/')))
+    parts.put(name, parts.text(name).replace(/http:\/\/purl\.oclc\.org\/ooxml\/(\w+)\//g, 'http://schemas.openxmlformats.org/$1/2006/'));
+  return wordLines(parts).join('\n');
 }
 
 export async function docToText(bytes: Buffer): Promise<string> {
   const { default: WordExtractor } = await import('word-extractor');
-  return (await new WordExtractor().extract(bytes)).getBody();
+  const document = await new WordExtractor().extract(bytes).catch(refuse);
+  const beside = {
+    Footnotes: document.getFootnotes(),
+    Endnotes: document.getEndnotes(),
+    Comments: document.getAnnotations(),
+    'Text boxes': document.getTextboxes({ includeHeadersAndFooters: false }),
+    'Headers and footers': document.getHeaders(),
+  };
+  const marks = Object.entries(beside).flatMap(([kind, text]) => (text.trim() ? mark(kind, text.trim()) : []));
+  return [document.getBody().trim(), ...marks].join('\n');
 }

@@ -4,6 +4,7 @@ import {
   AlignmentType,
   BorderStyle,
   Document,
+  ExternalHyperlink,
   Footer,
   HeadingLevel,
   ImageRun,
@@ -15,6 +16,7 @@ import {
   PageBreak,
   PageNumber,
   Paragraph,
+  type ParagraphChild,
   ShadingType,
   Table,
   TableCell,
@@ -110,14 +112,16 @@ function paragraph(text: string, direction: Direction | undefined, { bold, ...op
   return new Paragraph({
     ...options,
     ...(rtl && { bidirectional: true }),
-    children: runs(text).flatMap((run) =>
-      lineRuns(run.text, {
+    children: runs(text).flatMap((run): ParagraphChild[] => {
+      const words = lineRuns(run.text, {
         ...((bold || run.bold) && { bold: true }),
         ...(run.italic && { italics: true }),
         ...(run.code && { font: CODE_FONT }),
+        ...(run.link && { style: 'Hyperlink' }),
         ...(rtl && { rightToLeft: true }),
-      }),
-    ),
+      });
+      return run.link ? [new ExternalHyperlink({ link: run.link, children: words })] : words;
+    }),
   });
 }
 

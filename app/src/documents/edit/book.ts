@@ -286,6 +286,8 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
   }
 
   return {
+    parts,
+    main,
     sheets,
     tables,
     pivots,

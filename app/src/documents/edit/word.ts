@@ -1,54 +1,74 @@
 /** Changes an existing Word document and leaves everything else in it as it is. */
 import { readFileSync } from 'node:fs';
-import type { Document, Element, Node } from '@xmldom/xmldom';
-import { openParts } from '../office/parts';
+import type { Element, Node } from '@xmldom/xmldom';
+import { named, openParts } from '../office/parts';
+import { type WordBlock, wordBlocks } from '../office/word-blocks';
 import { wordCharts, wordMain } from '../office/word-charts';
-import { children, els, NS, parseXml, replaceInParagraphs, serialize, textOf } from '../office/xml';
+import { childOf, isWord } from '../office/word-styles';
+import { children, els, NS, parseXml, replaceInParagraphs } from '../office/xml';
 import { DocError, writeInProject } from '../paths';
 import { replaceOnChart, setChart } from './chart-data';
 import { NOT_THERE, type Operation, operationsOf, refusal, replaceText, textField, textToFind } from './operations';
-import { blocksXml, type Surroundings } from './word-xml';
+import { lookOf, type TextLook, usualLook } from './word-look';
+import { blocksXml } from './word-xml';
 
 const TEXT_PARTS = ['footnotes', 'endnotes', 'header', 'footer'];
+const MOST_PLACES = 12;
 
-const isWord = (node: Node | null, name: string): boolean => node?.namespaceURI === NS.w && node.localName === name;
+const squashed = (text: string): string => text.replace(/\s+/g, ' ').trim();
+const isContainer = (node: Node | null): boolean => ['body', 'txbxContent', 'sdtContent'].some((name) => isWord(node, name));
+const around = (element: Node, name: string): Element | undefined => {
+  let node: Node | null = element;
+  while (node && node.localName !== name) node = node.parentNode;
+  return (node as Element) ?? undefined;
+};
+const placeOf = ({ address, text, element }: WordBlock): string => {
+  const words = squashed(text);
+  return `[${address}] "${words.length > 60 ? `${words.slice(0, 60)}…` : words}"${element.localName === 'p' && around(element, 'tbl') ? ' in a table' : ''}`;
+};
 
-/** The document's own names for its heading styles; they differ by the language that Word had. */
-function headingStyles(styles: Document): Surroundings['headings'] {
-  const found: Surroundings['headings'] = new Map();
-  for (const style of els(styles, 'w', 'style')) {
-    const level = /^heading ([1-6])$/i.exec(els(style, 'w', 'name')[0]?.getAttributeNS(NS.w, 'val') ?? '')?.[1];
-    const id = style.getAttributeNS(NS.w, 'styleId');
-    if (level && id) found.set(Number(level), id);
-  }
+/** Older programs show a second copy of a text box. */
+function copyToFallback(place: Element): void {
+  const box = around(place, 'txbxContent');
+  const forms = box && around(box, 'AlternateContent');
+  for (const other of forms ? els(forms, 'w', 'txbxContent') : [])
+    if (around(other, 'Fallback')) {
+      for (const child of Array.from(other.childNodes)) other.removeChild(child);
+      for (const child of Array.from(box!.childNodes)) other.appendChild(child.cloneNode(true));
+    }
+}
+
+/** What a block is put beside: a table stays whole, and so does a control that holds only this. */
+function besideWhat(element: Element): Element {
+  let found = element;
+  for (let node: Node | null = element; node && node.localName !== 'txbxContent' && node.localName !== 'body'; node = node.parentNode)
+    if (isWord(node, 'tbl') || (isWord(node, 'sdt') && found.parentNode === childOf(node as Element, 'sdtContent') && children(found.parentNode!).length === 1))
+      found = node as Element;
+  while (!isContainer(found.parentNode)) found = found.parentNode as Element;
   return found;
 }
 
-/** The properties of a paragraph that stands in a list, by itself or by its style. */
-function itemProperties(paragraph: Element, headings: Surroundings['headings'], styles: Document | undefined): string | undefined {
-  const [properties] = children(paragraph).filter((child) => isWord(child, 'pPr'));
-  const settingOf = (node: Element | undefined, name: string) => node && els(node, 'w', name)[0]?.getAttributeNS(NS.w, 'val');
-  let holder: Element | undefined = properties;
-  let seen = 0;
-  while (holder && els(holder, 'w', 'numPr').length === 0 && seen++ < 10) {
-    const id = settingOf(holder, holder === properties ? 'pStyle' : 'basedOn');
-    holder = id && styles ? els(styles, 'w', 'style').find((style) => style.getAttributeNS(NS.w, 'styleId') === id) : undefined;
-  }
-  // Numbered headings are no list.
-  if ([...headings.values()].includes(settingOf(properties, 'pStyle') ?? '')) return undefined;
-  if (!properties || !holder || settingOf(holder, 'numId') === '0' || els(holder, 'w', 'numPr').length === 0) return undefined;
-  const own = properties.cloneNode(true) as Element;
-  for (const child of children(own)) if (['rPr', 'sectPr', 'pPrChange'].includes(child.localName!)) own.removeChild(child);
-  return serialize(own);
+/** Answers whether the paragraph is gone: a cell must keep one, and the last one of a section holds the look of its pages. */
+function remove(element: Element): boolean {
+  const parent = element.parentNode!;
+  const isNeeded =
+    isWord(element, 'p') &&
+    (els(element, 'w', 'sectPr').length > 0 || (!isWord(parent, 'body') && !children(parent).some((child) => child !== element && isWord(child, 'p'))));
+  if (isNeeded) for (const child of children(element)) if (!isWord(child, 'pPr')) element.removeChild(child);
+  if (!isNeeded) parent.removeChild(element);
+  return !isNeeded;
 }
 
-function remove(paragraph: Element): void {
-  const parent = paragraph.parentNode!;
-  const [section] = els(paragraph, 'w', 'sectPr');
-  const needed = isWord(parent, 'tc') && children(parent).filter((child) => child !== paragraph && isWord(child, 'p')).length === 0;
-  // A cell must keep a paragraph, and the last one of a section holds the look of its pages.
-  if (section || needed) for (const child of children(paragraph)) if (!isWord(child, 'pPr')) paragraph.removeChild(child);
-  if (!section && !needed) parent.removeChild(paragraph);
+/** The beginnings of the fields that write tables of contents. */
+function contentsFields(document: Element): Element[] {
+  const open: Element[] = [];
+  return els(document, 'w', '*').flatMap((node) => {
+    const kind = node.getAttributeNS(NS.w, 'fldCharType');
+    if (kind === 'begin') open.push(node);
+    if (kind === 'end') open.pop();
+    if (node.localName === 'fldSimple' && /^\s*TOC\b/.test(node.getAttributeNS(NS.w, 'instr') ?? '')) return node;
+    return node.localName === 'instrText' && /^\s*TOC\b/.test(node.textContent ?? '') ? open.slice(-1) : [];
+  });
 }
 
 export async function editDocx(input: string, output: string, given: unknown): Promise<string> {
@@ -58,66 +78,113 @@ export async function editDocx(input: string, output: string, given: unknown): P
   const main = parts.xml(mainPart);
   const [body] = els(main, 'w', 'body');
   if (!body) throw new DocError('This is not a Word document.');
-  const [styles] = parts.linked(mainPart, 'styles');
-  const headings = styles ? headingStyles(parts.xml(styles)) : new Map<number, string>();
   const linked = (...types: string[]): string[] => [...new Set(types.flatMap((type) => parts.linked(mainPart, type)))];
 
-  const contentOf = (operation: Operation, item?: string): Node[] =>
-    children(parseXml(`<w:body xmlns:w="${NS.w}">${blocksXml(operation, { headings, ...(item && { item }) })}</w:body>`).documentElement!).map((node) =>
-      main.importNode(node, true),
-    );
-  const place = (nodes: Node[], before: Node | null) => {
-    for (const node of nodes) body.insertBefore(node, before);
+  /** Addresses are those that the agent has read, also for a block that an operation before this one has changed. */
+  const asRead = wordBlocks(parts, mainPart);
+  const byAddress = new Map(asRead.map((block) => [block.address, block]));
+  let now: WordBlock[] | undefined = asRead;
+  const blocksNow = (): WordBlock[] => {
+    now ??= wordBlocks(parts, mainPart);
+    return now;
   };
+  const isThere = (element: Element): boolean => around(element, 'body') === body;
+
+  /** The one block that an address or a text means. */
+  function blockFor(words: string, number: number): WordBlock | undefined {
+    const known = byAddress.get(words.replace(/^\[(.*)\]$/, '$1'));
+    if (known && !isThere(known.element)) throw refusal(number, `${placeOf(known)} was removed by an operation before this one.`);
+    if (known) return known;
+    const wanted = squashed(words);
+    const found = blocksNow().filter(({ kind, text, isContents }) => kind !== 'table' && !isContents && squashed(text).includes(wanted));
+    if (found.length <= 1) return found[0];
+    const places = found.slice(0, MOST_PLACES).map(placeOf).join('; ');
+    const more = found.length > MOST_PLACES ? `; and ${found.length - MOST_PLACES} more` : '';
+    throw refusal(number, `"${words}" stands in ${found.length} places. Nothing was changed. Give the address of the one that is meant: ${places}${more}.`);
+  }
+
+  let bodyLook: TextLook | undefined;
+  function contentOf(operation: Operation, beside: WordBlock | undefined, inList: boolean): Node[] {
+    // What a block looks like doesn't depend on what was changed elsewhere.
+    const blocks = !beside || asRead.includes(beside) ? asRead : blocksNow();
+    const at = beside ? blocks.indexOf(beside) : blocks.length - 1;
+    bodyLook ??= usualLook(asRead);
+    const xml = blocksXml(operation, { look: lookOf(parts, mainPart), body: bodyLook, blocks, at, inList });
+    return children(parseXml(`<w:body xmlns:w="${NS.w}">${xml}</w:body>`).documentElement!).map((node) => main.importNode(node, true));
+  }
 
   function insert(operation: Operation, number: number): string {
-    const after = 'after' in operation;
-    const anchor = textField(after ? operation.after : operation.before);
-    if (!anchor) throw refusal(number, 'insert needs after or before (text of an existing paragraph).');
-    const paragraph = els(body!, 'w', 'p').find((candidate) => textOf(candidate, 'w').includes(anchor));
-    if (!paragraph) throw refusal(number, `no paragraph contains "${anchor}".`);
-    const nodes = contentOf(operation, paragraph.parentNode === body ? itemProperties(paragraph, headings, styles ? parts.xml(styles) : undefined) : undefined);
-    let found: Node = paragraph;
-    while (found.parentNode !== body) found = found.parentNode!;
-    place(nodes, after ? found.nextSibling : found);
-    return `inserted ${nodes.length} element(s)`;
+    const isAfter = 'after' in operation;
+    const anchor = textField(isAfter ? operation.after : operation.before);
+    if (!anchor) throw refusal(number, 'insert needs after or before (the address or the text of an existing paragraph).');
+    const block = blockFor(anchor, number);
+    if (!block) throw refusal(number, `no paragraph contains "${anchor}", and no block has this address now. Read the file again.`);
+    const beside = besideWhat(block.element);
+    const nodes = contentOf(operation, block, beside === block.element && block.list !== undefined && block.kind !== 'heading');
+    const next = isAfter ? beside.nextSibling : beside;
+    for (const node of nodes) beside.parentNode!.insertBefore(node, next);
+    copyToFallback(beside);
+    return `inserted ${nodes.length} element(s) ${isAfter ? 'after' : 'before'} ${placeOf(block)}`;
+  }
+
+  async function replaceEverywhere(find: string, replacement: string, only: WordBlock | undefined): Promise<number> {
+    if (only) return replaceInParagraphs(only.element, 'w', find, replacement, true);
+    const replaceIn = (names: string[], namespace: 'w' | 'a') =>
+      names.reduce((sum, name) => sum + replaceInParagraphs(parts.xml(name), namespace, find, replacement, true), 0);
+    let count = replaceIn([mainPart, ...linked(...TEXT_PARTS)], 'w') + replaceIn(linked('diagramData'), 'a');
+    // The picture that programs keep of a diagram holds its words once more.
+    replaceIn(linked('diagramDrawing'), 'a');
+    for (const chart of wordCharts(parts)) count += await replaceOnChart(parts, chart, find, replacement);
+    return count;
   }
 
   async function apply(operation: Operation, number: number): Promise<string> {
     switch (operation.op) {
-      case 'replaceText':
-        return replaceText(operation, number, async (find, replacement) => {
-          const replaceIn = (names: string[], namespace: 'w' | 'a') =>
-            names.reduce((sum, name) => sum + replaceInParagraphs(parts.xml(name), namespace, find, replacement, true), 0);
-          let count = replaceIn([mainPart, ...linked(...TEXT_PARTS)], 'w') + replaceIn(linked('diagramData'), 'a');
-          // The picture that programs keep of a diagram holds its words once more.
-          replaceIn(linked('diagramDrawing'), 'a');
-          for (const chart of wordCharts(parts)) count += await replaceOnChart(parts, chart, find, replacement);
-          return count;
-        });
+      case 'replaceText': {
+        const at = textField(operation.at);
+        const only = at ? blockFor(at, number) : undefined;
+        if (at && !only) throw refusal(number, `no block has the address "${at}" now. Read the file again.`);
+        const phrase = await replaceText(operation, number, (find, replacement) => replaceEverywhere(find, replacement, only));
+        if (only) copyToFallback(only.element);
+        return phrase;
+      }
       case 'setChart':
         return setChart(parts, wordCharts(parts), operation, number, 'in the document');
       case 'append': {
-        const nodes = contentOf(operation);
+        const nodes = contentOf(operation, undefined, false);
         const last = children(body!).at(-1) ?? null;
-        place(nodes, isWord(last, 'sectPr') ? last : null);
+        for (const node of nodes) body!.insertBefore(node, isWord(last, 'sectPr') ? last : null);
         return `appended ${nodes.length} element(s)`;
       }
       case 'insert':
         return insert(operation, number);
       case 'deleteParagraph': {
-        const find = textToFind(operation, number);
-        const found = els(body!, 'w', 'p').filter((paragraph) => textOf(paragraph, 'w').includes(find));
-        for (const paragraph of found) remove(paragraph);
-        return `deleted ${found.length} paragraph(s)${found.length ? '' : NOT_THERE}`;
+        const block = blockFor(textToFind(operation, number), number);
+        if (!block) return `deleted 0 paragraph(s)${NOT_THERE}`;
+        const parent = block.element.parentNode as Element;
+        const isGone = remove(block.element);
+        copyToFallback(parent);
+        if (block.kind === 'table') return `deleted the table ${placeOf(block)}`;
+        return isGone ? `deleted 1 paragraph(s): ${placeOf(block)}` : `emptied 1 paragraph(s) that the document needs: ${placeOf(block)}`;
       }
       default:
         throw refusal(number, `unknown op "${operation.op}" (replaceText, append, insert, deleteParagraph, setChart).`);
     }
   }
 
+  /** What a table of contents is made from: the headings, and how much stands between them. */
+  const outline = (blocks: WordBlock[]): string => blocks.map(({ kind, text }) => (kind === 'heading' ? text : '')).join('\n');
+  const before = outline(asRead);
   const phrases: string[] = [];
-  for (const [index, operation] of operationsOf(given).entries()) phrases.push(await apply(operation, index + 1));
+  for (const [index, operation] of operationsOf(given).entries()) {
+    phrases.push(await apply(operation, index + 1));
+    now = undefined;
+  }
+  const contents = outline(blocksNow()) === before ? [] : contentsFields(main.documentElement!);
+  for (const field of contents) field.setAttributeNS(NS.w, 'w:dirty', 'true');
+  if (contents.length > 0) phrases.push('marked the contents table, which shows the old headings and pages until Word updates it on opening');
+  const [settings] = linked('settings');
+  if (settings && named(parts.xml(settings), 'trackRevisions').length > 0) phrases.push('the document tracks changes, but these are not tracked');
   writeInProject(output, await parts.save());
   return phrases.join('; ');
 }

@@ -109,10 +109,10 @@ function around(element: Element, isWanted: (node: Node) => boolean): Node | nul
   return node;
 }
 
-export function replaceInParagraphs(part: Document, namespace: 'w' | 'a', find: string, replacement: string, keepsLook = false): number {
+export function replaceInParagraphs(part: Document | Element, namespace: 'w' | 'a', find: string, replacement: string, keepsLook = false): number {
   let count = 0;
-  for (const paragraph of els(part, namespace, 'p')) {
-    const isParagraph = (node: Node) => node.namespaceURI === NS[namespace] && node.localName === 'p';
+  const isParagraph = (node: Node) => node.namespaceURI === NS[namespace] && node.localName === 'p';
+  for (const paragraph of [...(isParagraph(part) ? [part as Element] : []), ...els(part, namespace, 'p')]) {
     const own = els(paragraph, namespace, 't').filter((element) => around(element, isParagraph) === paragraph);
     const replaced = replaceAcross(own, find, replacement, keepsLook);
     // What only older programs show is the same text again.

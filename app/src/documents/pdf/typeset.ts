@@ -18,6 +18,8 @@ export interface StyledText {
   rtl: boolean;
   /** The font of each UTF-16 unit. */
   faces: FaceName[];
+  /** Where each unit leads to, for those in a link. */
+  links?: (string | undefined)[];
   levels: EmbeddingLevels;
 }
 /** A stretch of a styled text, its end not counted. */
@@ -37,9 +39,10 @@ const numbersWhole = (text: string): string =>
   text.replace(/\+?\d+(?:[ \u00a0\u202f-]\d+)+|\+\d+/g, (number) => `\u200e${number.replace(/\D/g, '\u200e$&\u200e')}`);
 
 export function styled(source: string, { bold = false, raw = false, rtl }: StyleOptions = {}): StyledText {
-  const parts = raw ? [{ text: source, code: true, bold: undefined, italic: undefined }] : runs(source);
+  const parts = raw ? [{ text: source, code: true, bold: undefined, italic: undefined, link: undefined }] : runs(source);
   let text = '';
   const faces: FaceName[] = [];
+  const links: (string | undefined)[] = [];
   for (const run of parts) {
     const words = numbersWhole(run.text.replaceAll('\t', TAB).replaceAll('\r', ''));
     const families = familiesOf(words);
@@ -47,11 +50,12 @@ export function styled(source: string, { bold = false, raw = false, rtl }: Style
     for (let unit = 0; unit < words.length; unit++) {
       const code = run.code && covers('mono', words.codePointAt(unit)!);
       faces.push(faceOf(code ? 'mono' : families[unit]!, style));
+      links.push(run.link);
     }
     text += words;
   }
   const right = raw ? false : isRtl(text, rtl);
-  return { text, rtl: right, faces, levels: bidi.getEmbeddingLevels(text, right ? 'rtl' : 'ltr') };
+  return { text, rtl: right, faces, links, levels: bidi.getEmbeddingLevels(text, right ? 'rtl' : 'ltr') };
 }
 
 /** Written right to left by the font itself, once it sees such a letter. */
@@ -143,7 +147,7 @@ export function createTypesetter(doc: PDFKit.PDFDocument) {
 
   function draw(content: StyledText, { start, end }: Line, at: { x: number; baseline: number }, size: number, color: string): void {
     if (start >= end) return;
-    const { text, faces, levels } = content;
+    const { text, faces, links, levels } = content;
     const shown = levels.levels.some((level) => level > 0)
       ? bidi.getReorderedIndices(text, levels, start, end - 1).slice(start, end)
       : Array.from({ length: end - start }, (_, index) => start + index);
@@ -152,8 +156,8 @@ export function createTypesetter(doc: PDFKit.PDFDocument) {
       const first = shown[from]!;
       const level = levels.levels[first]!;
       const step = level % 2 ? -1 : 1;
-      while (to < shown.length && shown[to] === shown[to - 1]! + step && levels.levels[shown[to]!]! % 2 === level % 2 && faces[shown[to]!] === faces[first])
-        to++;
+      const goesOn = (unit: number) => levels.levels[unit]! % 2 === level % 2 && faces[unit] === faces[first] && links?.[unit] === links?.[first];
+      while (to < shown.length && shown[to] === shown[to - 1]! + step && goesOn(shown[to]!)) to++;
       const last = shown[to - 1]!;
       const piece = text.slice(Math.min(first, last), Math.max(first, last) + 1);
       const face = faces[first]!;
@@ -161,7 +165,14 @@ export function createTypesetter(doc: PDFKit.PDFDocument) {
       doc
         .fillColor(color)
         .text(asSeen(piece, level).replace(UNSEEN, ''), x, at.baseline, { ...shaping(piece, face), lineBreak: false, baseline: 'alphabetic' });
-      x += textWidth(piece, face, size);
+      const end = x + textWidth(piece, face, size);
+      const link = links?.[first];
+      if (link) {
+        const below = at.baseline + size * 0.12;
+        doc.link(x, at.baseline - size, end - x, size * 1.25, link);
+        doc.moveTo(x, below).lineTo(end, below).lineWidth(0.5).stroke(color);
+      }
+      x = end;
     }
   }
 

@@ -71,7 +71,7 @@ export const TOOLS: Tool[] = [
     name: 'document_read',
     readOnly: true,
     description:
-      'Read the text and structure of a PDF, Word (.docx/.doc), Excel (.xlsx/.xls), CSV or PowerPoint (.pptx) file in the project or attached by the person. Big files come in parts, counted in PDF pages, rows, slides or characters; the reply says how to continue. Sheets show values and formulas.',
+      'Read the text and structure of a PDF, Word (.docx/.doc), Excel (.xlsx/.xls), CSV or PowerPoint (.pptx) file in the project or attached by the person. Big files come in parts, counted in PDF pages, rows, slides or characters; the reply says how to continue. Sheets show values and formulas. Each block of a Word document begins with its [address] for document_edit. ⟦ ⟧ marks what stands beside the text: comments, tracked changes, notes, links, form fields.',
     inputSchema: object(
       {
         path: string,
@@ -133,7 +133,7 @@ export const TOOLS: Tool[] = [
     name: 'document_edit',
     readOnly: false,
     description:
-      'Edit an existing Word document (.docx), keeping everything else in it: replaceText {find, replace}; append {blocks|markdown}; insert {after|before: text of an existing paragraph, blocks|markdown}; deleteParagraph {find}; setChart {chart, labels?, series:[{name?, values}]} for the data of a native chart. Writes an edited copy unless overwrite is true.',
+      'Edit an existing Word document (.docx), keeping everything else in it: replaceText {find, replace, at?: address of the only block to change}; append {blocks|markdown}; insert {after|before: address or text of a block, blocks|markdown}; deleteParagraph {find: address or text}. A text must fit one place only, else use the [address] from document_read; setChart {chart, labels?, series:[{name?, values}]} for the data of a native chart. Writes an edited copy unless overwrite is true.',
     inputSchema: object(
       {
         path,
@@ -141,6 +141,7 @@ export const TOOLS: Tool[] = [
         operations: operations(['replaceText', 'append', 'insert', 'deleteParagraph', 'setChart'], {
           find: string,
           replace: string,
+          at: string,
           after: string,
           before: string,
           markdown: string,

@@ -1,11 +1,32 @@
 // Writes the list of the skills that ship, with their digests: the application trusts only what stands in it.
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const repository = fileURLToPath(new URL('../../../..', import.meta.url));
 const SKILLS = 'resources/skills';
 const MANIFEST = 'app/build/main/builtin-skills-manifest.json';
+const PDF = 'resources/skills/pdf-files/scripts/build';
+const PDF_FONTS = { latin: '@expo-google-fonts/arimo/400Regular/Arimo_400Regular.ttf', arabic: '@expo-google-fonts/almarai/400Regular/Almarai_400Regular.ttf' };
+
+/** A skill is copied to where there are no packages, so its script has its library beside it. */
+async function buildPdfLibrary(root) {
+  const { build } = await import('esbuild');
+  const entry = fileURLToPath(new URL('./pdf-library.mjs', import.meta.url));
+  // Made for pages, it needs no other files.
+  await build({
+    entryPoints: [entry],
+    outfile: join(root, PDF, 'library.mjs'),
+    bundle: true,
+    minify: true,
+    format: 'esm',
+    platform: 'browser',
+    logLevel: 'error',
+  });
+  const { resolve } = createRequire(import.meta.url);
+  for (const [name, font] of Object.entries(PDF_FONTS)) copyFileSync(resolve(font), join(root, PDF, `${name}.ttf`));
+}
 
 const shipped = (root) =>
   existsSync(join(root, SKILLS))
@@ -16,10 +37,11 @@ const shipped = (root) =>
 
 export default {
   inputs: ['app/src/main/skills', ...(shipped(repository).length > 0 ? [SKILLS] : [])],
-  outputs: shipped(repository).length > 0 ? [MANIFEST] : [],
+  outputs: shipped(repository).length > 0 ? [MANIFEST, `${PDF}/library.mjs`] : [],
   async run({ root }) {
     const ids = shipped(root);
     if (ids.length === 0) return;
+    await buildPdfLibrary(root);
     const { tsImport } = await import('tsx/esm/api');
     const { inspectBuiltin, parseManifest } = await tsImport('./builtin.ts', import.meta.url);
     const items = ids.map((id) => {

@@ -1,259 +1,281 @@
 #!/usr/bin/env node
-// Puts PDF files together and takes them apart, without loss. JPEG pictures count as pages.
-//   node pdf.mjs info FILE...                   pages and their sizes
-//   node pdf.mjs join OUT.pdf PART...           PART: scan.pdf, scan.pdf:1-3,7,9-  (pages), scan.pdf:2@90  (turned to the right), photo.jpg
-//   node pdf.mjs split FILE.pdf COUNT           parts of COUNT pages each, beside the file
+// Puts PDF files together, takes them apart and fills in their forms, without loss. JPEG pictures count as pages.
+//   node pdf.mjs info FILE...                     pages and their sizes
+//   node pdf.mjs join OUT.pdf PART...             PART: scan.pdf, scan.pdf:1-3,7,9-  (pages), scan.pdf:2@90  (turned to the right), photo.jpg
+//   node pdf.mjs split FILE.pdf COUNT             parts of COUNT pages each, beside the file
+//   node pdf.mjs fields FORM.pdf                  the fields of a form, what they take and what stands in them
+//   node pdf.mjs fill FORM.pdf OUT.pdf DATA.json  DATA: {"name of a field": "text", "a box": true}
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import { Name, nameOf, numberOf, PdfError, PdfFile, Raw, Ref, Stream } from './reading.mjs';
+import * as pdf from './build/library.mjs';
 
+const { PDFArray, PDFDict, PDFDocument, PDFName, PDFNumber } = pdf;
 const A4 = [595.28, 841.89];
 
-/** Collects the objects of a new file; each object of a source is copied once. */
-function createWriter() {
-  const objects = [null];
-  const add = (value) => objects.push(value) - 1;
-  const tree = add(null);
-  const kids = [];
+class Refusal extends Error {}
 
-  function write(value) {
-    if (value instanceof Ref) return `${value.number} 0 R`;
-    if (value instanceof Name) return `/${value.text}`;
-    if (value instanceof Raw) return value.text;
-    if (Array.isArray(value)) return `[${value.map(write).join(' ')}]`;
-    if (value instanceof Map) return `<<${[...value].map(([key, each]) => `/${key} ${write(each)}`).join('')}>>`;
-    return 'null';
-  }
-
-  return {
-    add,
-    addPage(dict) {
-      dict.set('Type', new Name('Page')).set('Parent', new Ref(tree));
-      kids.push(new Ref(add(dict)));
-    },
-    /** Copies whatever the chosen pages need; links to pages that are left out lead nowhere. */
-    addPages(file, chosen) {
-      const copies = new Map();
-      const all = new Set(file.pages.map(({ number }) => number));
-      const pages = chosen.map(({ page, turn }) => {
-        const place = add(null);
-        if (!copies.has(page.number)) copies.set(page.number, place);
-        return { page, turn, place };
-      });
-      const waiting = [];
-      const copy = (value) => {
-        if (Array.isArray(value)) return value.map(copy);
-        if (value instanceof Map) return new Map([...value].map(([key, each]) => [key, copy(each)]));
-        if (!(value instanceof Ref)) return value;
-        if (!copies.has(value.number)) {
-          const source = all.has(value.number) ? null : file.get(value);
-          if (source === null || (source instanceof Map && ['Pages', 'Catalog'].includes(nameOf(source.get('Type'))))) return new Raw('null');
-          copies.set(value.number, add(null));
-          waiting.push([copies.get(value.number), source]);
-        }
-        return new Ref(copies.get(value.number));
-      };
-      for (const { page, turn, place } of pages) {
-        const dict = new Map([...page.dict].filter(([key]) => !['Parent', 'StructParents', 'B'].includes(key)).map(([key, value]) => [key, copy(value)]));
-        const before = numberOf(file.get(page.dict.get('Rotate'))) || 0;
-        if (turn) dict.set('Rotate', new Raw(String((((before + turn) % 360) + 360) % 360)));
-        objects[place] = dict.set('Type', new Name('Page')).set('Parent', new Ref(tree));
-        kids.push(new Ref(place));
-      }
-      while (waiting.length > 0) {
-        const [place, source] = waiting.pop();
-        if (!(source instanceof Stream)) objects[place] = copy(source);
-        else objects[place] = new Stream(copy(new Map([...source.dict].filter(([key]) => key !== 'Length'))), source.bytes);
-      }
-    },
-    finish() {
-      objects[tree] = new Map([
-        ['Type', new Name('Pages')],
-        ['Kids', kids],
-        ['Count', new Raw(String(kids.length))],
-      ]);
-      const root = add(
-        new Map([
-          ['Type', new Name('Catalog')],
-          ['Pages', new Ref(tree)],
-        ]),
-      );
-      const parts = [Buffer.from('%PDF-1.7\n%\xe2\xe3\xcf\xd3\n', 'latin1')];
-      let at = parts[0].length;
-      const push = (part) => {
-        const bytes = typeof part === 'string' ? Buffer.from(part, 'latin1') : part;
-        parts.push(bytes);
-        at += bytes.length;
-      };
-      const places = objects.map((object, number) => {
-        const start = at;
-        if (number === 0) return '0000000000 65535 f \n';
-        push(`${number} 0 obj\n`);
-        if (object instanceof Stream) {
-          push(`${write(new Map([...object.dict, ['Length', new Raw(String(object.bytes.length))]]))}\nstream\n`);
-          push(object.bytes);
-          push('\nendstream');
-        } else push(write(object));
-        push('\nendobj\n');
-        return `${String(start).padStart(10, '0')} 00000 n \n`;
-      });
-      const table = at;
-      push(`xref\n0 ${objects.length}\n${places.join('')}trailer\n<</Size ${objects.length}/Root ${root} 0 R>>\nstartxref\n${table}\n%%EOF\n`);
-      return { bytes: Buffer.concat(parts), pages: kids.length };
-    },
-  };
-}
-
-/** Size, colours and the way up of a JPEG. */
-function jpegFacts(bytes) {
-  let turn = 0;
-  for (let at = 2; at + 9 < bytes.length; ) {
-    const marker = bytes[at + 1];
-    if (bytes[at] !== 0xff || marker === 0xff) {
-      at++;
-      continue;
-    }
-    if (marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)) {
-      return { height: bytes.readUInt16BE(at + 5), width: bytes.readUInt16BE(at + 7), colours: bytes[at + 9], turn };
-    }
-    const size = bytes.readUInt16BE(at + 2);
-    if (marker === 0xe1 && bytes.toString('latin1', at + 4, at + 8) === 'Exif') {
-      const exif = bytes.subarray(at + 10, at + 2 + size);
-      const little = exif.toString('latin1', 0, 2) === 'II';
-      const short = (place) => (little ? exif.readUInt16LE(place) : exif.readUInt16BE(place));
-      const list = little ? exif.readUInt32LE(4) : exif.readUInt32BE(4);
-      for (let entry = 0; entry < short(list); entry++) {
-        const place = list + 2 + entry * 12;
-        if (short(place) === 0x112) turn = { 3: 180, 6: 90, 8: 270 }[short(place + 8)] ?? 0;
-      }
-    }
-    at += 2 + size;
-  }
-  throw new PdfError('This is no JPEG picture.');
-}
-
-/** The whole picture on an A4 page, lying or standing as it is. */
-function addPicture(writer, bytes, more) {
-  const { width, height, colours, turn } = jpegFacts(bytes);
-  const space = { 1: '/DeviceGray', 3: '/DeviceRGB', 4: '/DeviceCMYK' }[colours];
-  const [short, long] = A4;
-  const [paperWidth, paperHeight] = width > height ? [long, short] : [short, long];
-  const scale = Math.min(paperWidth / width, paperHeight / height);
-  const [w, h] = [width * scale, height * scale];
-  const facts = {
-    Type: '/XObject',
-    Subtype: '/Image',
-    Width: width,
-    Height: height,
-    ColorSpace: space,
-    BitsPerComponent: 8,
-    Filter: '/DCTDecode',
-    // Programs write these colours the other way round.
-    ...(colours === 4 && { Decode: '[1 0 1 0 1 0 1 0]' }),
-  };
-  const image = new Ref(writer.add(new Stream(new Map(Object.entries(facts).map(([key, value]) => [key, new Raw(String(value))])), bytes)));
-  const drawing = `q ${w.toFixed(2)} 0 0 ${h.toFixed(2)} ${((paperWidth - w) / 2).toFixed(2)} ${((paperHeight - h) / 2).toFixed(2)} cm /P Do Q`;
-  const contents = new Ref(writer.add(new Stream(new Map(), Buffer.from(drawing))));
-  writer.addPage(
-    new Map([
-      ['MediaBox', [0, 0, paperWidth, paperHeight].map((value) => new Raw(String(value)))],
-      ['Resources', new Map([['XObject', new Map([['P', image]])]])],
-      ['Contents', contents],
-      ['Rotate', new Raw(String((turn + more) % 360))],
-    ]),
-  );
-}
-
-/** "1-3,7,9-" as page numbers; without it all pages. */
-function pagesIn(words, count) {
-  if (!words) return Array.from({ length: count }, (_, index) => index + 1);
-  return words.split(',').flatMap((part) => {
-    const [, first, dash, last] = /^(\d+)(-?)(\d*)$/.exec(part) ?? [];
-    const [from, to] = [Number(first), dash ? Number(last || count) : Number(first)];
-    if (!(from >= 1 && from <= count && to >= 1 && to <= count)) throw new PdfError(`There is no page "${part}": the file has ${count} pages.`);
-    const step = to < from ? -1 : 1;
-    return Array.from({ length: Math.abs(to - from) + 1 }, (_, index) => from + index * step);
+async function open(path) {
+  const bytes = readFileSync(path);
+  // Most protected files open without a password.
+  const file = await PDFDocument.load(bytes, { updateMetadata: false, password: '' }).catch((error) => {
+    throw new Refusal(
+      `${path}: ${/password|encrypt/i.test(error.message) ? 'the file is protected by a password.' : 'this is no PDF file, or it is damaged.'}`,
+    );
   });
+  let count = 0;
+  try {
+    count = file.getPageCount();
+  } catch {
+    // Without a list of pages there are none.
+  }
+  if (count === 0) throw new Refusal(`${path}: no pages were found: the file is damaged.`);
+  return file;
 }
 
-const open = (path) => {
-  try {
-    return new PdfFile(readFileSync(path));
-  } catch (error) {
-    throw error instanceof PdfError ? new PdfError(`${path}: ${error.message}`) : error;
-  }
-};
-
-function save(path, writer) {
-  if (!/\.pdf$/i.test(path)) throw new PdfError(`${path}: the new file's name must end in .pdf.`);
-  const { bytes, pages } = writer.finish();
+async function save(path, file) {
+  if (!/\.pdf$/i.test(path)) throw new Refusal(`${path}: the new file's name must end in .pdf.`);
+  const bytes = await file.save({ updateFieldAppearances: false });
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, bytes, { flag: 'wx' });
+  const pages = file.getPageCount();
   console.log(`${path}: ${pages} page${pages === 1 ? '' : 's'}, ${Math.ceil(bytes.length / 1000)} KB`);
 }
 
-function join(target, parts) {
-  const writer = createWriter();
-  const opened = new Map();
-  for (const part of parts) {
-    const [, path, words, turned] = existsSync(part) ? [part, part] : (/^(.*?):([\d,-]*)(?:@(90|180|270))?$/.exec(part) ?? [part, part]);
-    const turn = Number(turned ?? 0);
-    if (/\.jpe?g$/i.test(path)) addPicture(writer, readFileSync(path), turn);
-    else {
-      if (!opened.has(path)) opened.set(path, open(path));
-      const file = opened.get(path);
-      writer.addPages(
-        file,
-        pagesIn(words, file.pages.length).map((number) => ({ page: file.pages[number - 1], turn })),
-      );
+const annotationsOf = (page) => {
+  const list = page.node.Annots();
+  return list ? Array.from({ length: list.size() }, (_, index) => list.lookup(index)).filter((each) => each instanceof PDFDict) : [];
+};
+/** Where a link leads to inside its file: the holder of the place, and the place. */
+function targetOf(annotation) {
+  const action = annotation.lookup(PDFName.of('A'));
+  const [holder, key] = action instanceof PDFDict ? [action, 'D'] : [annotation, 'Dest'];
+  const place = holder.lookup(PDFName.of(key));
+  return place instanceof PDFArray ? { place, remove: () => holder.delete(PDFName.of(key)) } : undefined;
+}
+
+/** Until they are copied, links name their page by its number, else each would bring a second copy of it. */
+function prepare(file) {
+  const numbers = new Map(file.getPages().map((page, index) => [page.ref, index]));
+  for (const page of file.getPages()) {
+    for (const key of ['B', 'StructParents']) page.node.delete(PDFName.of(key));
+    for (const annotation of annotationsOf(page)) {
+      annotation.delete(PDFName.of('P'));
+      const place = targetOf(annotation)?.place;
+      if (numbers.has(place?.get(0))) place.set(0, PDFNumber.of(numbers.get(place.get(0))));
     }
   }
-  save(target, writer);
 }
 
-function split(path, count) {
-  const size = Number(count);
-  if (!Number.isInteger(size) || size < 1) throw new PdfError('Say how many pages each part gets.');
-  const file = open(path);
-  const digits = String(file.pages.length).length;
-  for (let first = 0; first < file.pages.length; first += size) {
-    const writer = createWriter();
-    const chosen = file.pages.slice(first, first + size);
-    writer.addPages(
-      file,
-      chosen.map((page) => ({ page, turn: 0 })),
-    );
-    const numbers = [first + 1, first + chosen.length].map((number) => String(number).padStart(digits, '0'));
-    save(path.replace(/\.pdf$/i, ` ${[...new Set(numbers)].join('-')}.pdf`), writer);
+async function addPages(target, file, indexes, turn = 0) {
+  const pages = await target.copyPages(file, indexes);
+  for (const page of pages) {
+    target.addPage(page);
+    if (turn) page.setRotation(pdf.degrees((((page.getRotation().angle + turn) % 360) + 360) % 360));
+  }
+  for (const annotation of pages.flatMap(annotationsOf)) {
+    const found = targetOf(annotation);
+    if (!(found?.place.get(0) instanceof PDFNumber)) continue;
+    const page = pages[indexes.indexOf(found.place.get(0).asNumber())];
+    if (page) found.place.set(0, page.ref);
+    else found.remove();
   }
 }
 
-function info(path) {
-  const file = open(path);
-  const sizes = new Map();
-  file.pages.forEach(({ dict }, index) => {
-    const [left, bottom, right, top] = (file.get(dict.get('CropBox') ?? dict.get('MediaBox')) ?? []).map((value) => numberOf(file.get(value)));
-    const turned = (numberOf(file.get(dict.get('Rotate'))) || 0) % 180 !== 0;
-    const sides = [right - left, top - bottom].map((value) => Math.round((Math.abs(value) / 72) * 25.4));
-    const size = (turned ? sides.reverse() : sides).join(' × ');
-    sizes.set(size, [...(sizes.get(size) ?? []), index + 1]);
+/** By how much a camera says that the picture must be turned to the right. */
+function turnOf(bytes) {
+  for (let at = 2; at + 9 < bytes.length && bytes[at] === 0xff; at += 2 + bytes.readUInt16BE(at + 2)) {
+    if (bytes[at + 1] !== 0xe1 || bytes.toString('latin1', at + 4, at + 8) !== 'Exif') continue;
+    const exif = bytes.subarray(at + 10);
+    const isLittle = exif.toString('latin1', 0, 2) === 'II';
+    const short = (place) => (isLittle ? exif.readUInt16LE(place) : exif.readUInt16BE(place));
+    const list = isLittle ? exif.readUInt32LE(4) : exif.readUInt32BE(4);
+    for (let entry = list + 2; entry < list + 2 + short(list) * 12; entry += 12)
+      if (short(entry) === 0x112) return { 3: 180, 6: 90, 8: 270 }[short(entry + 8)] ?? 0;
+  }
+  return 0;
+}
+
+/** The whole picture on an A4 page, lying or standing as it is. */
+async function addPicture(target, path, turn) {
+  const bytes = readFileSync(path);
+  const picture = await target.embedJpg(bytes).catch(() => {
+    throw new Refusal(`${path}: this is no JPEG picture.`);
   });
-  const root = file.get(file.trailer.get('Root'));
-  const form = root.has('AcroForm') ? '; has form fields' : '';
+  const [paperWidth, paperHeight] = picture.width > picture.height ? A4.toReversed() : A4;
+  const page = target.addPage([paperWidth, paperHeight]);
+  const { width, height } = picture.scaleToFit(paperWidth, paperHeight);
+  page.drawImage(picture, { x: (paperWidth - width) / 2, y: (paperHeight - height) / 2, width, height });
+  page.setRotation(pdf.degrees((turnOf(bytes) + turn) % 360));
+}
+
+/** "1-3,7,9-" as places in the list of pages; without it all of them. */
+function pagesIn(words, count) {
+  if (!words) return Array.from({ length: count }, (_, index) => index);
+  return words.split(',').flatMap((part) => {
+    const [, first, dash, last] = /^(\d+)(-?)(\d*)$/.exec(part) ?? [];
+    const [from, to] = [Number(first), dash ? Number(last || count) : Number(first)];
+    if (!(from >= 1 && from <= count && to >= 1 && to <= count)) throw new Refusal(`There is no page "${part}": the file has ${count} pages.`);
+    const step = to < from ? -1 : 1;
+    return Array.from({ length: Math.abs(to - from) + 1 }, (_, index) => from - 1 + index * step);
+  });
+}
+
+async function join(target, parts) {
+  const joined = await PDFDocument.create();
+  for (const part of parts) {
+    const [, path, words, turned] = existsSync(part) ? [part, part] : (/^(.*?):([\d,-]*)(?:@(90|180|270))?$/.exec(part) ?? [part, part]);
+    if (/\.jpe?g$/i.test(path)) await addPicture(joined, path, Number(turned ?? 0));
+    else {
+      const file = await open(path);
+      prepare(file);
+      await addPages(joined, file, pagesIn(words, file.getPageCount()), Number(turned ?? 0));
+    }
+  }
+  await save(target, joined);
+}
+
+async function split(path, count) {
+  const size = Number(count);
+  if (!Number.isInteger(size) || size < 1) throw new Refusal('Say how many pages each part gets.');
+  const file = await open(path);
+  prepare(file);
+  const all = pagesIn('', file.getPageCount());
+  for (let first = 0; first < all.length; first += size) {
+    const part = await PDFDocument.create();
+    const chosen = all.slice(first, first + size);
+    await addPages(part, file, chosen);
+    const numbers = [first + 1, first + chosen.length].map((number) => String(number).padStart(String(all.length).length, '0'));
+    await save(path.replace(/\.pdf$/i, ` ${[...new Set(numbers)].join('-')}.pdf`), part);
+  }
+}
+
+async function info(path) {
+  const file = await open(path);
+  const sizes = new Map();
+  for (const [index, page] of file.getPages().entries()) {
+    const { width, height } = page.getCropBox();
+    const sides = [width, height].map((value) => Math.round((Math.abs(value) / 72) * 25.4));
+    const size = (page.getRotation().angle % 180 !== 0 ? sides.reverse() : sides).join(' × ');
+    sizes.set(size, [...(sizes.get(size) ?? []), index + 1]);
+  }
+  const form = file.catalog.has(PDFName.of('AcroForm')) ? '; has form fields' : '';
   const list = [...sizes].map(([size, pages]) =>
     sizes.size > 1 ? `${size} mm (${pages.length > 6 ? `${pages.length} pages` : `page ${pages.join(', ')}`})` : `${size} mm`,
   );
-  console.log(`${basename(path)}: ${file.pages.length} pages, ${list.join('; ')}${form}`);
+  console.log(`${basename(path)}: ${file.getPageCount()} pages, ${list.join('; ')}${form}`);
+}
+
+/** What a field takes, what stands in it, and how something is put there; nothing for buttons and signatures. */
+function kindOf(field) {
+  if (field instanceof pdf.PDFTextField) return { kind: 'text', value: field.getText() ?? '', put: (value) => field.setText(String(value)) };
+  if (field instanceof pdf.PDFCheckBox) return { kind: 'box', value: field.isChecked(), put: (value) => (value ? field.check() : field.uncheck()) };
+  if (field instanceof pdf.PDFRadioGroup)
+    return { kind: 'one of', options: field.getOptions(), value: field.getSelected() ?? '', put: (value) => field.select(value) };
+  if (field instanceof pdf.PDFDropdown || field instanceof pdf.PDFOptionList)
+    return { kind: 'one of', options: field.getOptions(), value: field.getSelected().join(', '), put: (value) => field.select(value) };
+  return undefined;
+}
+
+function formOf(file, path) {
+  const fields = file.getForm().getFields();
+  if (fields.length === 0) throw new Refusal(`${path} has no fields to fill in. Say so, and give the person a list "entry: text" to write by hand.`);
+  return fields;
+}
+
+async function fields(path) {
+  for (const field of formOf(await open(path), path)) {
+    const { kind = 'not to be filled in here', options, value = '' } = kindOf(field) ?? {};
+    const about = field.acroField.dict.lookup(PDFName.of('TU'))?.decodeText?.();
+    const notes = [
+      kind + (options ? ` ${JSON.stringify(options)}` : ''),
+      about && `"${about}"`,
+      field.isRequired() && 'required',
+      field.isReadOnly() && 'locked',
+    ];
+    console.log(`${JSON.stringify(field.getName())}: ${notes.filter(Boolean).join(', ')}; now ${JSON.stringify(value)}`);
+  }
+}
+
+/** Draws what a field holds in the first font that has all its letters; without one the program that shows the form must do it. */
+async function fontsFor(file) {
+  file.registerFontkit(pdf.fontkit);
+  const own = ['latin', 'arabic'].map((name) => readFileSync(new URL(`./build/${name}.ttf`, import.meta.url)));
+  const known = [{ font: await file.embedFont(pdf.StandardFonts.Helvetica) }];
+  for (const bytes of own) known.push({ bytes, letters: new Set(pdf.fontkit.create(bytes).characterSet) });
+  const inside = (holder, name) => {
+    if (!(holder.lookup(PDFName.of(name)) instanceof PDFDict)) holder.set(PDFName.of(name), file.context.obj({}));
+    return holder.lookup(PDFName.of(name));
+  };
+  const fonts = inside(inside(file.getForm().acroForm.dict, 'DR'), 'Font');
+  return async (text) => {
+    for (const each of known) {
+      const letters = each.letters ?? new Set(each.font.getCharacterSet());
+      if (![...text.replace(/[\r\n\t]/g, '')].every((letter) => letters.has(letter.codePointAt(0)))) continue;
+      each.font ??= await file.embedFont(each.bytes);
+      // Also for who goes on typing in the field.
+      fonts.set(PDFName.of(each.font.name), each.font.ref);
+      return each.font;
+    }
+    return undefined;
+  };
+}
+
+function entriesOf(data) {
+  try {
+    return Object.entries(JSON.parse(readFileSync(data, 'utf8')));
+  } catch (error) {
+    throw new Refusal(`${data} can't be read as JSON: ${error.message}`);
+  }
+}
+
+async function fill(path, target, data) {
+  const file = await open(path);
+  const all = formOf(file, path);
+  const given = entriesOf(data);
+  const fontFor = await fontsFor(file);
+  const wrong = [];
+  const drawnLater = [];
+  for (const [name, value] of given) {
+    const field = all.find((each) => each.getName() === name);
+    const known = field && kindOf(field);
+    if (!known || field.isReadOnly()) {
+      wrong.push(`"${name}": ${field ? 'this field is locked, or for a signature' : 'there is no such field'}`);
+      continue;
+    }
+    if (known.kind === 'box' && typeof value !== 'boolean') wrong.push(`"${name}": a box takes true or false`);
+    else if (known.options && !known.options.includes(value)) wrong.push(`"${name}": takes one of ${JSON.stringify(known.options)}`);
+    else {
+      try {
+        known.put(value);
+      } catch (error) {
+        wrong.push(`"${name}": ${error.message}`);
+        continue;
+      }
+      if (known.kind === 'box' || field instanceof pdf.PDFRadioGroup) continue;
+      const font = await fontFor(String(value));
+      if (font) field.updateAppearances(font);
+      else drawnLater.push(name);
+    }
+  }
+  if (wrong.length > 0) throw new Refusal(`Nothing was written.\n${wrong.join('\n')}`);
+  // Programs that are told to draw the fields anew do it without the letters' fonts.
+  file.getForm().acroForm.dict.set(PDFName.of('NeedAppearances'), drawnLater.length > 0 ? pdf.PDFBool.True : pdf.PDFBool.False);
+  await save(target, file);
+  const empty = all.filter((field) => kindOf(field)?.value === '').map((field) => field.getName());
+  console.log(`${given.length} of ${all.length} fields filled in. Still empty: ${empty.join(', ') || 'none'}`);
+  if (drawnLater.length > 0) console.log(`Letters that no font here has, so that some programs show nothing there: ${drawnLater.join(', ')}`);
 }
 
 try {
   const [command, ...given] = process.argv.slice(2);
-  if (command === 'info' && given.length > 0) given.forEach(info);
-  else if (command === 'join' && given.length > 1) join(given[0], given.slice(1));
-  else if (command === 'split' && given.length === 2) split(...given);
-  else throw new PdfError('Usage: pdf.mjs info FILE... | join OUT.pdf PART... | split FILE.pdf COUNT');
+  if (command === 'info' && given.length > 0) for (const path of given) await info(path);
+  else if (command === 'join' && given.length > 1) await join(given[0], given.slice(1));
+  else if (command === 'split' && given.length === 2) await split(...given);
+  else if (command === 'fields' && given.length === 1) await fields(...given);
+  else if (command === 'fill' && given.length === 3) await fill(...given);
+  else throw new Refusal('Usage: pdf.mjs info FILE... | join OUT.pdf PART... | split FILE.pdf COUNT | fields FORM.pdf | fill FORM.pdf OUT.pdf DATA.json');
 } catch (error) {
-  if (!(error instanceof PdfError) && !error.code) throw error;
+  if (!(error instanceof Refusal) && !error.code) throw error;
   console.error(error.code === 'EEXIST' ? `${error.path} exists already: choose another name.` : error.message);
   process.exitCode = 1;
 }
