@@ -206,11 +206,12 @@ test('an invoice is right to the cent, with each rate on its own sum', () => {
 });
 
 test('a calendar keeps the hour over a change of the clock, and refuses a wrong weekday', () => {
-  const event = { title: 'Choir', start: '2026-03-25 18:00', repeat: 'weekly', until: '2026-04-08' };
+  const event = { title: 'Choir', start: '2026-03-25 18:00', repeat: 'weekly', until: '2026-04-08 18:00', except: ['2026-04-01 18:00'] };
   const { run, read, put, fail } = project({ 'e.json': JSON.stringify({ zone: 'Europe/Berlin', events: [event] }) });
   run('schedules/scripts/calendar.mjs', 'e.json', 'e.ics');
   expect(read('e.ics')).toContain('DTSTART;TZID=Europe/Berlin:20260325T180000');
   expect(read('e.ics')).toContain('BEGIN:DAYLIGHT\r\nDTSTART:20260329T020000\r\nTZOFFSETFROM:+0100\r\nTZOFFSETTO:+0200');
+  expect(read('e.ics')).toContain('EXDATE;TZID=Europe/Berlin:20260401T180000');
   // The last day in summer time, as UTC.
   expect(read('e.ics')).toContain('UNTIL=20260408T215959Z');
   put('e.json', JSON.stringify({ events: [{ ...event, weekday: 'Thursday' }] }));
@@ -245,10 +246,10 @@ test('a photo loses its place and keeps its way up', () => {
   // Two runs of pixels, as pictures have them that sharpen while they load, and a clip behind the end.
   const pixels = 'ffda0002aabbff00ffd0ccffda0002ddffd9';
   const photo = Buffer.from(`ffd8ffe1${short(block.length / 2 + 2)}${block}${pixels}${Buffer.from('ftypmp42 +52.0-13.0/').toString('hex')}`, 'hex');
-  const { run, at } = project({ 'home.jpg': photo });
+  const { run, fail, at } = project({ 'home.jpg': photo, 'a.webp': 'RIFF', 'torn.jpg': photo.subarray(0, 100) });
   const script = 'photos/scripts/private.mjs';
   expect(run(script, 'look', 'home.jpg')).toMatch(/place 52\.00000, -13\.00000.*1 KB after the picture/);
-  run(script, 'clean', 'home.jpg', 'clean');
+  expect(fail(script, 'clean', 'a.webp', 'torn.jpg', 'home.jpg', 'clean')).toMatch(/a\.webp is neither.*\n.*torn\.jpg is damaged/);
   expect(run(script, 'look', 'clean/home.jpg')).toContain('home.jpg: nothing');
   const cleaned = readFileSync(at('clean/home.jpg')).toString('hex');
   expect(cleaned).toContain(`0112${short(3)}000000010006`);

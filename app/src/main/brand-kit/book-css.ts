@@ -95,7 +95,7 @@ li{padding:.6mm 0}
 
 .tiles{display:grid;grid-template-columns:repeat(3,1fr);gap:5mm 6mm}
 .tile{position:relative;display:flex;align-items:center;justify-content:center;height:calc((var(--tall) - 21mm)/2);overflow:hidden;border-radius:var(--corner);box-shadow:inset 0 0 0 .3mm var(--edge)}
-.tile img{width:64%;height:36%;object-fit:contain}
+.tile img{max-width:64%;height:36%;object-fit:contain}
 .held{position:absolute;inset:0;display:flex;align-items:center;justify-content:center}
 .tall{grid-template-columns:none;grid-auto-columns:1fr;grid-auto-flow:column}
 .tiles:has(>:nth-child(4):last-child){grid-template-columns:1fr 1fr}
@@ -172,7 +172,7 @@ figcaption{margin-top:2mm;font-size:9pt;line-height:1.4;color:var(--mute)}
 .drawn .words span{color:inherit}
 .post>img{position:absolute;inset-inline-end:5mm;bottom:5mm;max-width:15mm;object-fit:contain}
 .story{display:flex;flex-direction:column;justify-content:space-between;aspect-ratio:9/16;padding:7mm 6mm;border-radius:var(--corner)}
-.story img{height:22mm;object-fit:contain;object-position:left}
+.story img{height:22mm;align-self:start;object-fit:contain;object-position:left}
 .web{min-width:0;overflow:hidden;border:.3mm solid var(--line);border-radius:var(--corner);color:#fff}
 .bar{display:flex;align-items:center;gap:1.4mm;height:7mm;padding:0 3mm;background:#eceae6;color:#55524c;font-size:6.5pt}
 .bar i{width:2mm;height:2mm;border-radius:50%;background:#bdbab3}

@@ -88,7 +88,10 @@ describe('the pages', () => {
   it('shows a dark logo on dark pages as a white shape, and writes in no colour that is pale on white', () => {
     const palette = { ...BRAND.palette, primary: [{ hex: '#D8FF1F' }] };
     const look = { filled: false, silhouette: true, shape: 1 };
-    const back = (colour: string) => buildGuidelinesHtml(BRAND, { css: '', logoLook: { ...look, outline: [colour] } }).split('cover back')[1];
+    const back = (...outline: string[]) =>
+      buildGuidelinesHtml(BRAND, { css: '', logoLook: { ...look, silhouette: outline.length < 2, outline } }).split('cover back')[1];
+    // Half white, half black: neither a light nor a dark page carries it.
+    expect(back('#FFFFFF', '#111111')).toMatch(/<img style="background:#(?!FFFFFF)/);
     expect([back('#7A2C10'), back('#F2B84B')]).toEqual([expect.stringContaining('<img class="white"'), expect.not.stringContaining('class="white"')]);
     expect(buildGuidelinesHtml({ ...BRAND, palette }, { css: 'text:__PRIMTEXT__ label:__ONPRIM__' })).toContain('text:#2A1610 label:#0A0A0A');
   });
@@ -195,6 +198,14 @@ describe.runIf(isPosix && existsSync(program))('a book in a project', () => {
     // Black letters or a black line would vanish on the dark pages: there the original has a light field.
     expect(/<img style="background:#FFFFFF;[^"]*"/.test(readFileSync(join(project, 'book/sign.html'), 'utf8'))).toBe(!look.silhouette);
     expect([text.includes('brings its own background'), text.includes('needs logo.symbol')]).toEqual([look.filled, !look.silhouette]);
+  });
+
+  it('takes the frame of a box for no background', async () => {
+    const framed = '<rect width="100" height="100" fill="#777"/><rect x="1" y="1" width="98" height="98" fill="#fff"/><path d="M20 20h20v60H20z"/>';
+    writeFileSync(join(project, 'sign.svg'), `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">${framed}</svg>`);
+    save({ ...complete, logo: { primary: 'sign.svg' } });
+    expect(await make({ out: 'book/framed.html' })).toMatchObject({ ok: true });
+    expect(readFileSync(join(project, 'book/framed.html'), 'utf8')).not.toContain('background:#777777');
   });
 
   it('has no page that holds more than it can, in any family and sector, also with a long name', async () => {

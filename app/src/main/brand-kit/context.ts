@@ -113,6 +113,9 @@ const HAS_NAME = 2;
 const VANISHES = 1.7;
 const VANISHES_IN_THE_DARK = 3;
 
+/** Carries black and white alike. */
+const GREY = '#808080';
+
 const vanishes = (hex: string, background: string) => contrast(hex, background) < (on(background) === WHITE ? VANISHES_IN_THE_DARK : VANISHES);
 
 /** A pale colour darkened until it reads on white would only look dirty: then the text colour speaks for it. */
@@ -186,7 +189,7 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
     const outline = look?.outline ?? [];
     // A box is widened to a field of its own colour, if it has one.
     if (look?.filled) return outline.length > 0 && outline.every((hex) => contrast(hex, outline[0]!) < 1.1) ? outline[0]! : wanted;
-    return [wanted, WHITE, dark, light].find((ground) => !outline.some((hex) => vanishes(hex, ground))) ?? WHITE;
+    return [wanted, WHITE, dark, light, prim, acc, GREY].find((ground) => !outline.some((hex) => vanishes(hex, ground))) ?? WHITE;
   };
   const toneOn = (background: string, look: LogoLook | undefined): Tone => {
     const ground = groundFor(background, look);
@@ -235,6 +238,6 @@ export function bookContext(brand: BrandRecord, options: BookOptions): BookConte
 export function picture(source: string, tone: Tone = '', given = ''): string {
   const field = tone.startsWith('#');
   const margin = Number(/height:(\d+)/.exec(given)?.[1] ?? 14) / 8;
-  const style = `${field ? `background:${tone};box-shadow:0 0 0 ${margin.toFixed(1)}mm ${tone};` : ''}${given}`;
+  const style = `${field ? `background:${tone};padding:${margin.toFixed(1)}mm;` : ''}${given}`;
   return `<img${tone && !field ? ` class="${tone}"` : ''}${style && ` style="${style}"`} src="${e(source)}" alt="">`;
 }

@@ -40,16 +40,19 @@ export async function lookAtLogo(path: string): Promise<LogoLook> {
 
   const outline: number[] = [];
   const covered: Uint8Array[] = [];
-  for (let row = 0; row < rows; row += 1)
-    for (let column = 0; column < columns; column += 1) {
-      if (!solid(column, row)) continue;
-      const colour = data.subarray(at(column, row), at(column, row) + 3);
-      covered.push(colour);
-      if (!solid(column + 1, row) || !solid(column, row + 1) || !solid(column - 1, row) || !solid(column, row - 1)) outline.push(...colour, 255);
-    }
+  const visit = (see: (colour: Uint8Array, column: number, row: number) => void) => {
+    for (let row = 0; row < rows; row += 1)
+      for (let column = 0; column < columns; column += 1) if (solid(column, row)) see(data.subarray(at(column, row), at(column, row) + 3), column, row);
+  };
+  visit((colour) => covered.push(colour));
   const middle = [0, 1, 2].map((part) => covered.map((colour) => colour[part]!).sort((a, b) => a - b)[covered.length >> 1]!);
   const alike = covered.filter((colour) => middle.every((value, part) => Math.abs(value - colour[part]!) <= SAME));
   const filled = covered.length > NEARLY_ALL * columns * rows;
+  // A box may have a frame, which is not the colour of its background.
+  const depth = filled ? 4 : 1;
+  visit((colour, column, row) => {
+    if (!solid(column + depth, row) || !solid(column, row + depth) || !solid(column - depth, row) || !solid(column, row - depth)) outline.push(...colour, 255);
+  });
   return {
     outline: paletteFromRgba(outline)
       .filter(({ share }) => share! >= SMALL_SHARE)

@@ -30,7 +30,7 @@ export const videoKitRow = ({ videoStatus, installVideoKit, lacksFor }: Pick<Vid
   install: installVideoKit,
   needed({ input, output, exit }) {
     const command = String(input.command ?? '');
-    return exit ? lacksFor(command) : /videotools(\.py)?["']?\s+health/.test(command) && /"ready"\s*:\s*false/.test(String(output ?? ''));
+    return lacksFor(command, Boolean(exit)) || (/videotools(\.py)?["']?\s+health/.test(command) && /"ready"\s*:\s*false/.test(String(output ?? '')));
   },
 });
 

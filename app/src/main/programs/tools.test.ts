@@ -383,7 +383,9 @@ print(json.dumps(checks))
     registry.onProgress((id, line) => lines.push(`${id}: ${line}`));
 
     expect(await registry.status('video')).toMatchObject({ ready: false, missing: ['python'], phase: 'idle' });
-    expect(['film.py render work/film.json', 'ffmpeg -i in.jpg', 'ls films'].map(kit.lacksFor)).toEqual([true, false, false]);
+    expect(['film.py render work/film.json', 'ffmpeg -i in.jpg', 'ls films'].map((command) => kit.lacksFor(command, true))).toEqual([true, false, false]);
+    const silent = ['for f in *.mp4; do videotools cut "$f" | tail -3; done; ls', 'grep videotools notes.md'];
+    expect(silent.map((command) => kit.lacksFor(command, false))).toEqual([true, false]);
     expect(await registry.install('video')).toMatchObject({ ready: false, error: UNREACHED });
     Object.assign(process.env, { PIP_NO_INDEX: '1', PIP_FIND_LINKS: wheels });
     const [first, second] = await Promise.all([registry.install('video'), registry.install('video')]);
@@ -407,7 +409,7 @@ describe('tool kits', () => {
     const reports: unknown[] = [];
     const row = videoKitRow({
       videoStatus: async () => answers[0],
-      lacksFor: () => true,
+      lacksFor: (_command: string, failed: boolean) => failed,
       async installVideoKit(log: (line: string) => void) {
         log('last words');
         return answers.at(-1);

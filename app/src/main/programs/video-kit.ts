@@ -3,6 +3,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, wr
 import { join, sep } from 'node:path';
 import type { ToolKitStatus } from '@agent-vantle/contract';
 import { messageOf, record } from '@agent-vantle/contract/reading';
+import { readCommand } from '@agent-vantle/shell-words';
 import type { Reporter } from '../error-reporter';
 import { type Downloads, type Log, UNREACHED } from './downloads';
 import type { Engines } from './engines';
@@ -58,10 +59,12 @@ export function createVideoKit({ media, engines, downloads, report }: VideoKitOp
     return { source: ffmpeg?.startsWith(media.toolsHome + sep) ? 'managed' : 'system', path: ffmpeg ? tilde(ffmpeg) : 'ffmpeg on PATH' };
   }
 
-  /** Whether a command that failed calls a program which the kit would bring. */
-  function lacksFor(command: string): boolean {
-    if (/\b(?:videotools|film\.py|qa_check)\b/.test(command)) return !pythonBin();
-    return /\bff(?:mpeg|probe)\b/.test(command) && !media.resolveBinaries().ffmpeg;
+  /** Whether a command calls a program that the kit would bring. One in a loop or before a "|" fails without an exit code. */
+  function lacksFor(command: string, failed: boolean): boolean {
+    const reading = readCommand(command);
+    const called = failed || !reading.ok ? command : reading.commands.map(({ written }) => written[0]).join('\n');
+    if (/\b(?:videotools|film\.py|qa_check)\b/.test(called)) return !pythonBin();
+    return /\bff(?:mpeg|probe)\b/.test(called) && !media.resolveBinaries().ffmpeg;
   }
 
   async function videoStatus(): Promise<VideoKitStatus> {

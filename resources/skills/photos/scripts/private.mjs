@@ -127,27 +127,37 @@ function read(file) {
   return bytes;
 }
 
-try {
+function handle(file, folder) {
+  const bytes = read(file);
+  const after = bytes.length - ([...(isJpeg(bytes) ? jpegParts(bytes) : pngParts(bytes))].at(-1)?.to ?? 0);
+  const attached = after > 0 ? `${Math.ceil(after / 1000)} KB after the picture, such as a clip with sound and place` : '';
+  const facts = Object.entries({ ...exifOf(bytes), attached }).filter(([key, value]) => value && key !== 'turn');
+  const words = facts.map(([key, value]) => `${key} ${value}`).join('; ') || 'nothing';
+  if (!folder) return console.log(`${file}: ${words}`);
+  const target = join(folder, basename(file));
+  if (existsSync(target)) throw new PhotoError(`${target} exists already: choose another folder.`);
+  const copy = cleaned(bytes);
+  if (isJpeg(bytes) && ![...jpegParts(copy)].some(({ marker }) => marker === 0xda)) throw new PhotoError(`${file} is damaged: its picture can't be found.`);
+  writeFileSync(target, copy);
+  console.log(`${target}: taken out: ${words}`);
+}
+
+/** One file that can't be done keeps none of the others from it. */
+function attempt(job) {
+  try {
+    job();
+  } catch (error) {
+    if (!(error instanceof PhotoError) && !error.code) throw error;
+    console.error(error.message);
+    process.exitCode = 1;
+  }
+}
+
+attempt(() => {
   const [command, ...files] = process.argv.slice(2);
   if (!['look', 'clean'].includes(command) || files.length < (command === 'clean' ? 2 : 1))
     throw new PhotoError('Usage: private.mjs look PHOTO... | clean PHOTO... FOLDER');
   const folder = command === 'clean' ? files.pop() : null;
   if (folder) mkdirSync(folder, { recursive: true });
-  for (const file of files) {
-    const bytes = read(file);
-    const after = bytes.length - ([...(isJpeg(bytes) ? jpegParts(bytes) : pngParts(bytes))].at(-1)?.to ?? 0);
-    const attached = after > 0 ? `${Math.ceil(after / 1000)} KB after the picture, such as a clip with sound and place` : '';
-    const facts = Object.entries({ ...exifOf(bytes), attached }).filter(([key, value]) => value && key !== 'turn');
-    const words = facts.map(([key, value]) => `${key} ${value}`).join('; ') || 'nothing';
-    if (folder) {
-      const target = join(folder, basename(file));
-      if (existsSync(target)) throw new PhotoError(`${target} exists already: choose another folder.`);
-      writeFileSync(target, cleaned(bytes));
-      console.log(`${target}: taken out: ${words}`);
-    } else console.log(`${file}: ${words}`);
-  }
-} catch (error) {
-  if (!(error instanceof PhotoError) && !error.code) throw error;
-  console.error(error.message);
-  process.exitCode = 1;
-}
+  for (const file of files) attempt(() => handle(file, folder));
+});

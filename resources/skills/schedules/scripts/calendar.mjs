@@ -96,7 +96,7 @@ function rule({ title, start, repeat, until, except = [] }, whole, zone) {
   for (const date of [start, ...except])
     if (!weekdays.includes(DAYS[moment(date, title).value.getUTCDay()]))
       throw new CalendarError(`"${title}": ${date} is no ${weekdays.join(' or ')}, as its repetition says.`);
-  const last = until && plusDays(moment(until, title).value, 1);
+  const last = until && plusDays(moment(until.slice(0, 10), title).value, 1);
   // The end counts in UTC, and the last day belongs to it.
   const end = last && (whole ? day(plusDays(last, -1)) : `${stamp(new Date(last.getTime() - offset(zone, last) * 60_000 - 1000))}Z`);
   return [
@@ -116,7 +116,7 @@ function eventLines(event, zone) {
   if (end.value < start.value) throw new CalendarError(`"${title}" ends before it starts.`);
   const time = (name, { value }) => (start.whole ? `${name};VALUE=DATE:${day(value)}` : `${name};TZID=${zone}:${stamp(value)}`);
   const left = except.map((date) => {
-    const { value } = moment(date, title);
+    const { value } = moment(date.slice(0, 10), title);
     return time('EXDATE', { value: start.whole ? value : new Date(value.getTime() + (start.value.getTime() % 86_400_000)) });
   });
   console.log(

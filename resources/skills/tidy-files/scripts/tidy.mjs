@@ -50,7 +50,7 @@ const extension = (path) => extname(path).slice(1).toLowerCase();
 const kindOf = (path) => KIND_OF.get(extension(path)) ?? 'other';
 
 function walk(root) {
-  const found = { files: [], whole: [], links: 0, empty: [] };
+  const found = { files: [], whole: [], left: 0, empty: [] };
   const visit = (folder) => {
     const names = readdirSync(folder).sort();
     if (folder !== root && (BUNDLE.test(folder) || names.some((name) => WHOLE.test(name)))) return void found.whole.push(slashes(relative(root, folder)));
@@ -60,7 +60,8 @@ function walk(root) {
       if (name.startsWith('.') || /^(desktop\.ini|thumbs\.db)$/i.test(name)) continue;
       const path = join(folder, name);
       const status = lstatSync(path);
-      if (status.isSymbolicLink()) found.links++;
+      // A plan has a line for each file, and a tab between its places.
+      if (status.isSymbolicLink() || /[\t\r\n]/.test(name)) found.left++;
       else if (status.isDirectory()) visit(path);
       else if (status.isFile()) found.files.push({ path: slashes(relative(root, path)), size: status.size, changed: status.mtime });
     }
@@ -138,7 +139,7 @@ const some = (list, most, words = (each) => each) => [
 ];
 
 function look(root) {
-  const { files, whole, links, empty } = walk(root);
+  const { files, whole, left, empty } = walk(root);
   const lines = [`${files.length} files, ${size(files.reduce((sum, file) => sum + file.size, 0))}`];
   for (const kind of [...Object.keys(KINDS), 'other']) {
     const of = files.filter(({ path }) => kindOf(path) === kind);
@@ -157,7 +158,7 @@ function look(root) {
   }
   if (whole.length > 0) lines.push('Left whole, because their files belong together:', ...some(whole, 25));
   if (empty.length > 0) lines.push('Empty folders:', ...some(empty, 25));
-  if (links > 0) lines.push(`${links} link(s) left alone`);
+  if (left > 0) lines.push(`${left} link(s) or names with a tab or line break left alone`);
   console.log(lines.join('\n'));
 }
 

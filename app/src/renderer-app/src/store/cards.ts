@@ -45,7 +45,7 @@ export function createCards(page: Page, chats: Chats) {
     async chooseImage(chatId, requestId, choice, description, agentDescription) {
       const wanted = description.trim().slice(0, LONGEST_DESCRIPTION);
       if (choice === 'search') {
-        const message = `The person chose to search the licensed photo library instead of generating an image. Call media_search now for: "${wanted}", then media_pick the best result. Do not call media_generate for this request. Reply in the person's language.`;
+        const message = `The person chose to search the licensed photo library instead of generating an image. Call media_search now for: "${wanted}", then media_pick the best result and save it with compose_image, as the person sees only files. Do not call media_generate for this request. Reply in the person's language.`;
         return replyApproval(chatId, requestId, 'reject', message);
       }
       if (wanted === agentDescription.trim().slice(0, LONGEST_DESCRIPTION)) return replyApproval(chatId, requestId, 'once');
