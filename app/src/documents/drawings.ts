@@ -48,7 +48,7 @@ function withFonts(source: string): string {
   }
 }
 
-async function draw(given: string): Promise<LoadedImage | undefined> {
+async function draw(given: string, side: number): Promise<LoadedImage | undefined> {
   const source = withFonts(given);
   const { Resvg } = await load();
   const faces = [...new Set(familiesOf(source))].flatMap((family): FaceName[] => [`${family}-400`, `${family}-700`]);
@@ -60,7 +60,8 @@ async function draw(given: string): Promise<LoadedImage | undefined> {
   };
   try {
     const { width, height } = new Resvg(source, { font });
-    const zoom = Math.min(SHARPNESS, MAX_SIDE / Math.max(width, height));
+    const longest = Math.max(width, height);
+    const zoom = Math.min(Math.max(SHARPNESS, side / longest), MAX_SIDE / longest);
     const data = Buffer.from(new Resvg(source, { font, fitTo: { mode: 'zoom', value: zoom } }).render().asPng());
     return { type: 'png', mime: 'image/png', width: Math.round(width), height: Math.round(height), data };
   } catch {
@@ -68,12 +69,12 @@ async function draw(given: string): Promise<LoadedImage | undefined> {
   }
 }
 
-/** A picture of the project for a document: pixels as they are, drawings turned into some. */
-export async function loadPicture(path: string): Promise<LoadedImage> {
+/** A picture of the project for a document: pixels as they are, drawings turned into some, at least `side` of them along the longer side. */
+export async function loadPicture(path: string, side = 0): Promise<LoadedImage> {
   if (extname(path).toLowerCase() !== '.svg') return readyPhoto(loadImage(path));
   const file = pictureFile(path);
   if (statSync(file).size > MAX_BYTES) throw new DocError(`${path} is larger than 20 MB.`);
-  const picture = await draw(readFileSync(file, 'utf8'));
+  const picture = await draw(readFileSync(file, 'utf8'), side);
   if (!picture) throw new DocError(`${path} is not a valid SVG drawing.`);
   return picture;
 }

@@ -172,13 +172,15 @@ async function deck(): Promise<string> {
   return file;
 }
 
-test('a new slide takes the places and letters of the deck that it goes into', async () => {
+test('a new slide takes the places, letters and page number of the deck that it goes into', async () => {
   await deckTools.create({ path: at('styled.pptx'), slides: [{ title: 'Old', points: ['a', 'b', 'c', 'd', 'e'] }] });
   await editPptx(at('styled.pptx'), at('styled2.pptx'), [{ op: 'addSlide', title: 'New', bullets: ['one'] }]);
   const { parts, slides } = await openPptx(readFileSync(at('styled2.pptx')));
   const added = parts.xml(slides().at(-1)!.part);
-  expect(els(added, 'p', 'ph')).toHaveLength(2);
-  expect(serialize(added)).not.toMatch(/typeface|sz=/);
+  const [title, content, number] = els(added, 'p', 'sp');
+  expect(els(added, 'p', 'ph')).toHaveLength(3);
+  expect(serialize(title!) + serialize(content!)).not.toMatch(/typeface|sz=/);
+  expect(serialize(number!)).toMatch(/type="sldNum".*type="slidenum".*>2</s);
 });
 
 test('slides are changed, moved, added and removed without leaving links to nothing', async () => {

@@ -1,11 +1,14 @@
 /** From an outline as the agent wrote it to the finished files and a summary of what was made. */
 import { missingGlyphs } from '../fonts';
+import { DocError } from '../paths';
 import type { DeckPicture } from './elements';
 import { type DeckOutline, type ImageWish, normalizeOutline } from './outline';
 import { renderPdf } from './pdf/render';
+import { groundFor } from './pictures';
 import { type DeckPlan, planDeck } from './plan';
 import { renderPptx } from './pptx/render';
-import type { ThemeName } from './themes';
+import { storeOutline, wishKey } from './pptx/stored-outline';
+import { themeOf } from './themes';
 
 export type LoadedPicture = Omit<DeckPicture, 'alt'>;
 /** Gives the picture that an outline slide wishes for, or nothing. It may fail. */
@@ -13,7 +16,7 @@ export type LoadImage = (wish: ImageWish, slide: number) => Promise<LoadedPictur
 
 export interface DeckSummary {
   slides: number;
-  theme: ThemeName;
+  theme: string;
   direction: 'rtl' | 'ltr';
   layouts: string[];
   fixed: string[];
@@ -31,16 +34,16 @@ export interface DeckBuild {
 
 const PICTURES = new Set(['image/png', 'image/jpeg', 'image/jpg']);
 
-export function summarize(plan: DeckPlan, missing = 0): DeckSummary {
-  const layouts = plan.slides.map(({ layout, els, source }, index) => {
+export function summarize(plan: DeckPlan, missing: string[] = []): DeckSummary {
+  const layouts = plan.slides.map(({ layout, els }, index) => {
     const title = els.find((el) => el.role === 'title');
     const text = title?.t === 'text' ? title.paras[0].runs.map((run) => run.text).join('') : '';
-    return `${index + 1}. ${layout.replace('_', ' ')}: ${text.slice(0, 70)} (outline slide ${source + 1})`;
+    return `${index + 1}. ${layout.replace('_', ' ')}: ${text.slice(0, 70)}`;
   });
   const texts = plan.slides.flatMap(({ els }) => els.flatMap((el) => (el.t === 'text' ? el.paras.flatMap(({ runs }) => runs.map(({ text }) => text)) : [])));
   const unseen = missingGlyphs(texts.join(''));
   const notes = [
-    missing > 0 && `${missing} image${missing > 1 ? 's' : ''} could not be found; those slides use a layout without a picture.`,
+    missing.length > 0 && `${missing.join('. ')}.`,
     unseen.length > 0 && `The PDF has no font for these characters and shows boxes: ${unseen.slice(0, 20).join(' ')}`,
   ].filter(Boolean);
   return {
@@ -54,24 +57,68 @@ export function summarize(plan: DeckPlan, missing = 0): DeckSummary {
   };
 }
 
-export async function buildDeck(given: unknown, { loadImage }: { loadImage: LoadImage }): Promise<DeckBuild> {
-  const outline = normalizeOutline(given);
-  const images = new Map<number, DeckPicture>();
-  let missing = 0;
-  for (const [index, slide] of outline.slides.entries()) {
-    const wish = slide.image;
-    if (!wish) continue;
-    // A picture that can't be had is a reason for another layout, not for no deck.
-    const picture = await loadImage(wish, index).catch(() => undefined);
-    if (!picture?.data.length || !picture.width || !picture.height || !PICTURES.has(picture.mime)) {
-      missing += 1;
-      continue;
+export interface Pictures {
+  images: Map<number, DeckPicture>;
+  logo?: DeckPicture;
+  /** What could not be had, in words for the agent. */
+  missing: string[];
+}
+
+const MISSING = 'could not be found';
+
+/** Loads what the slides and the look wish for. A picture that can't be had is a reason for another layout, not for no deck. */
+export async function loadPictures(outline: DeckOutline, loadImage: LoadImage): Promise<Pictures> {
+  const { slides, look } = outline;
+  const { t } = themeOf(outline);
+  const missing: string[] = [];
+  async function load(wish: ImageWish, index: number, what: string): Promise<LoadedPicture | undefined> {
+    try {
+      const picture = await loadImage(wish, index);
+      if (picture?.data.length && picture.width && picture.height && PICTURES.has(picture.mime)) return picture;
+      missing.push(`${what} ${MISSING}`);
+    } catch (error) {
+      missing.push(`${what} ${error instanceof DocError ? `could not be used: ${error.message.replace(/\.$/, '')}` : MISSING}`);
     }
-    images.set(index, { ...picture, alt: wish.alt || slide.title });
+    return undefined;
+  }
+  const images = new Map<number, DeckPicture>();
+  for (const [index, slide] of slides.entries()) {
+    const wish = slide.image;
+    const picture = wish && (await load(wish, index, `The picture for "${slide.title || `slide ${index + 1}`}"`));
+    if (!picture) continue;
+    const ground = groundFor(picture, t.surface);
+    images.set(index, { ...picture, alt: wish.alt || slide.title, ...(wish.whole && { whole: true }), ground });
     if (picture.ref) slide.image = { ...wish, ...picture.ref, ...(picture.credit ? { credit: picture.credit } : {}) };
   }
-  const plan = planDeck(outline, { images });
-  const pptx = await renderPptx(plan, outline, outline);
+  const logo = look?.logo && (await load(look.logo, 0, 'The logo'));
+  const ground = logo && groundFor(logo, t.bg);
+  return { images, missing, ...(logo && { logo: { ...logo, credit: '', alt: `Logo: ${look.name}`, ground } }) };
+}
+
+/** Not every layout has a place for a picture. */
+export const unshown = ({ slides }: DeckPlan, { images }: Pictures): string[] =>
+  [...images].flatMap(([index, picture]) => {
+    const own = slides.filter(({ source }) => source === index);
+    if (own.some(({ els }) => els.some((el) => el.t === 'image' && el.img.data === picture.data))) return [];
+    return [`The picture for "${picture.alt}" is not shown: a ${own[0]?.layout.replace('_', ' ')} slide has no place for one`];
+  });
+
+export async function buildDeck(given: unknown, { loadImage }: { loadImage: LoadImage }): Promise<DeckBuild> {
+  const outline = normalizeOutline(given);
+  const pictures = await loadPictures(outline, loadImage);
+  const { images, logo, missing } = pictures;
+  const plan = planDeck(outline, pictures);
+  const pptx = await renderPptx(plan, outline, (deck, media) => {
+    const wishes = [...outline.slides.map(({ image }, index) => [image, images.get(index)] as const), [outline.look?.logo, logo] as const];
+    const stored = wishes.flatMap(([wish, picture]) => {
+      const part = picture && media.get(picture.data);
+      if (!wish || !part) return [];
+      const { data, ...about } = picture;
+      return [[wishKey(wish), { ...about, part }] as const];
+    });
+    const sources = plan.slides.map(({ source }) => source);
+    return storeOutline(deck, outline, sources, Object.fromEntries(stored));
+  });
   const pdf = await renderPdf(plan, outline);
-  return { pptx, pdf, plan, outline, summary: summarize(plan, missing) };
+  return { pptx, pdf, plan, outline, summary: summarize(plan, [...missing, ...unshown(plan, pictures)]) };
 }

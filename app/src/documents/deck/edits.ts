@@ -1,6 +1,6 @@
 /** Changes to a stored outline, by slide number. */
 import { isRecord } from '@agent-vantle/contract/reading';
-import { DeckError, type DeckOutline, type Given, intentOf, type LayoutName, list, normalizeOutline, SLIDE_KEYS, str } from './outline';
+import { DeckError, type DeckOutline, type Given, intentOf, type LayoutName, type Look, list, normalizeOutline, SLIDE_KEYS, str } from './outline';
 
 const MAX_EDITS = 100;
 
@@ -26,44 +26,71 @@ function ownNames(content: Given): Given {
   return named;
 }
 
-function update(slide: Given, given: Given): Given {
+export function merged(slide: Given, given: Given): Given {
   const content = ownNames(given);
-  const merged = { ...slide, ...content };
+  const result = { ...slide, ...content };
   const intent = intentOf(content.intent);
   if (content.intent !== undefined && intent !== intentOf(slide.intent)) {
     for (const [field, shownBy] of Object.entries(SHOWN_BY)) {
       // Asking for a chart slide is no reason to lose the chart that is there.
-      if (!(field in content) && !shownBy.some((name) => name === intent)) delete merged[field];
+      if (!(field in content) && !shownBy.some((name) => name === intent)) delete result[field];
     }
   }
-  return merged;
+  return result;
 }
+
+export interface Edit {
+  action: string;
+  slide: unknown;
+  to: unknown;
+  content: Given;
+}
+
+export const editsOf = (given: unknown): Edit[] =>
+  list(given, MAX_EDITS)
+    .filter(isRecord)
+    .map(({ action, slide, to, content }) => ({ action: str(action, 20) || 'update', slide, to, content: isRecord(content) ? content : {} }));
 
 export interface DeckChanges {
   theme?: unknown;
+  look?: Look;
   direction?: unknown;
   title?: unknown;
 }
 
-export function applyEdits(outline: DeckOutline, edits: unknown, { theme, direction, title }: DeckChanges = {}): DeckOutline {
-  const slides: Given[] = outline.slides.map((slide) => ({ ...slide }));
-  const isIndex = (index: number) => Number.isInteger(index) && index >= 0 && index < slides.length;
-  for (const edit of list(edits, MAX_EDITS).filter(isRecord)) {
-    const action = str(edit.action, 20) || 'update';
-    const content = isRecord(edit.content) ? edit.content : {};
-    const index = Number(edit.slide) - 1;
+/** `lengths` says how many slides each of the outline's takes: edits count the slides as they are shown. */
+export function applyEdits(outline: DeckOutline, edits: unknown, changes: DeckChanges = {}, lengths: number[] = []): DeckOutline {
+  const entries = outline.slides.map((slide, index) => ({ slide: { ...slide } as Given, length: lengths[index] || 1 }));
+  const at = (shown: unknown): number => {
+    let left = Number.isInteger(Number(shown)) && Number(shown) > 0 ? Number(shown) : Number.POSITIVE_INFINITY;
+    return entries.findIndex(({ length }) => {
+      left -= length;
+      return left <= 0;
+    });
+  };
+  const count = () => entries.reduce((sum, { length }) => sum + length, 0);
+  for (const { action, slide, to, content } of editsOf(edits)) {
+    const index = at(slide);
     if (action === 'insert_after' || action === 'add') {
-      slides.splice(index === -1 || isIndex(index) ? index + 1 : slides.length, 0, content);
+      entries.splice(Number(slide) === 0 || index >= 0 ? index + 1 : entries.length, 0, { slide: content, length: 1 });
       continue;
     }
-    if (!isIndex(index)) throw new DeckError(`There is no slide ${edit.slide}. The deck has ${slides.length} slides.`);
-    if (action === 'delete') slides.splice(index, 1);
-    else if (action === 'replace') slides[index] = content;
+    const entry = entries[index];
+    if (!entry) throw new DeckError(`There is no slide ${slide}. The deck has ${count()} slides.`);
+    if (action === 'delete') entries.splice(index, 1);
+    else if (action === 'replace') entries[index] = { slide: content, length: 1 };
     else if (action === 'move') {
-      const to = Number(edit.to) - 1;
-      if (!isIndex(to)) throw new DeckError(`Cannot move to slide ${edit.to}.`);
-      slides.splice(to, 0, ...slides.splice(index, 1));
-    } else slides[index] = update(slides[index], content);
+      const target = at(to);
+      if (target < 0) throw new DeckError(`Cannot move to slide ${to}.`);
+      entries.splice(target, 0, ...entries.splice(index, 1));
+    } else entry.slide = merged(entry.slide, content);
   }
-  return normalizeOutline({ ...outline, slides, theme: theme || outline.theme, direction: direction || outline.direction, title: title || outline.title });
+  const { theme, look, direction, title } = changes;
+  return normalizeOutline({
+    ...outline,
+    slides: entries.map((entry) => entry.slide),
+    ...(theme ? { theme, look } : {}),
+    direction: direction || outline.direction,
+    title: title || outline.title,
+  });
 }

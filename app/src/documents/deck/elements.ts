@@ -27,20 +27,24 @@ export interface DeckPicture {
   height: number;
   /** The degrees by which its data must be turned clockwise to be seen so. */
   turn?: 0 | 90 | 180 | 270;
+  /** A logo or drawing: it is fitted into its place, never cropped to it. */
+  whole?: boolean;
+  /** What a logo needs behind it to be seen in this deck. */
+  ground?: string;
   credit: string;
   alt: string;
   ref?: { path?: string; url?: string };
 }
 
 export type RectElement = Placed & { t: 'rect'; fill: string; radius?: number; transparency?: number };
+type EllipseElement = Placed & { t: 'ellipse'; fill: string; transparency?: number };
 export type LineElement = Placed & { t: 'line'; color: string; width: number };
 export type IconElement = Placed & { t: 'icon'; shape: IconShape; fill: string };
 export type ChartElement = Placed & { t: 'chart'; chart: Chart };
 /** `widths` are those of the columns. */
 export type TableElement = Placed & { t: 'table'; columns: string[]; rows: string[][]; widths: number[] };
 export type ImageElement = Placed & { t: 'image'; img: DeckPicture };
-export type SlideElement =
-  RectElement | (Placed & { t: 'ellipse'; fill: string }) | LineElement | IconElement | TextBox | ChartElement | TableElement | ImageElement;
+export type SlideElement = RectElement | EllipseElement | LineElement | IconElement | TextBox | ChartElement | TableElement | ImageElement;
 
 export interface LayoutContext {
   t: DeckTheme;
@@ -50,6 +54,7 @@ export interface LayoutContext {
   number: number;
   sectionNo: number;
   image: DeckPicture | null;
+  logo?: DeckPicture;
   /** Every second picture slide has its picture on the other side. */
   flip: boolean;
   /** How many items of this slide earlier parts already show. */
@@ -120,7 +125,7 @@ export const rect = (x: number, y: number, w: number, h: number, fill: string, m
   ...more,
 });
 
-export const ellipse = (x: number, y: number, size: number, fill: string, role: string): SlideElement => ({
+export const ellipse = (x: number, y: number, size: number, fill: string, role: string, transparency = 0): SlideElement => ({
   t: 'ellipse',
   x,
   y,
@@ -128,6 +133,7 @@ export const ellipse = (x: number, y: number, size: number, fill: string, role: 
   h: size,
   fill,
   role,
+  transparency,
 });
 
 /** One paragraph a point; a lead-in stands out before its text. */
@@ -152,9 +158,10 @@ export function header({ t }: LayoutContext, { title, subtitle }: OutlineSlide, 
   return 2.15;
 }
 
-export function footer({ t, number, deckTitle }: LayoutContext, els: SlideElement[]): void {
+export function footer({ t, number, deckTitle, logo }: LayoutContext, els: SlideElement[]): void {
   const line = { y: 6.95, h: 0.3, role: 'footer', face: t.body, color: t.muted, max: 12, min: 12 };
-  els.push(textEl({ ...line, x: 11.583, w: 1, text: String(number), align: 'right' }));
+  els.push(textEl({ ...line, role: 'page', x: 11.583, w: 1, text: String(number), align: 'right' }));
+  if (logo) els.push(...logoEls(logo, [9.9, 6.87, 1.6, 0.4], [1, 0.5]));
   if (deckTitle) els.push(textEl({ ...line, x: MARGIN, w: 7, text: deckTitle }));
 }
 
@@ -186,14 +193,35 @@ export function iconEl(icon: string, x: number, y: number, size: number, color: 
   return [ellipse(x, y, size, disc, 'deco'), { t: 'icon', shape, x: x + 0.24 * size, y: y + 0.24 * size, w: inner, h: inner, fill: color, role: 'deco' }];
 }
 
+type Box = [x: number, y: number, w: number, h: number];
+
+/** A picture as large as fits into the box with all of it, at the given sides of what is left. */
+function wholeEl(img: DeckPicture, [x, y, w, h]: Box, [across, down] = [0.5, 0.5], role = 'media'): ImageElement {
+  const scale = Math.min(w / img.width, h / img.height);
+  const [width, height] = [img.width * scale, img.height * scale];
+  return { t: 'image', x: x + (w - width) * across, y: y + (h - height) * down, w: width, h: height, img, role };
+}
+
+export function logoEls(logo: DeckPicture, box: Box, sides: [across: number, down: number]): SlideElement[] {
+  const shown = wholeEl(logo, box, sides, 'logo');
+  const { x, y, w, h } = shown;
+  const rim = 0.08;
+  return [...(logo.ground ? [rect(x - rim, y - rim, w + 2 * rim, h + 2 * rim, logo.ground, { role: 'deco', radius: 0.06 })] : []), shown];
+}
+
+/** The air around a drawing that has the place of a photo. */
+const AIR = 0.5;
+
 export function imageEl({ t, image }: LayoutContext, x: number, y: number, w: number, h: number, role = 'media'): SlideElement[] {
   if (!image) return [rect(x, y, w, h, t.surface, { role: 'bg' })];
-  const els: SlideElement[] = [{ t: 'image', x, y, w, h, img: image, role }];
+  const els: SlideElement[] = image.whole
+    ? [rect(x, y, w, h, image.ground ?? t.surface, { role: 'bg' }), wholeEl(image, [x + AIR, y + AIR, w - 2 * AIR, h - 2 * AIR])]
+    : [{ t: 'image', x, y, w, h, img: image, role }];
   if (image.credit) {
     const line = { x: x + 0.15, y: y + h - 0.36, w: w - 0.3, h: 0.3, role: 'credit', text: image.credit };
     // White words need something dark behind them on any photo.
     els.push(rect(x, y + h - 0.42, w, 0.42, '000000', { role: 'deco', transparency: 40 }));
-    els.push(textEl({ ...line, face: t.body, color: 'FFFFFF', max: 12, min: 12, on: '000000' }));
+    els.push(textEl({ ...line, face: t.body, color: 'FEFEFE', max: 12, min: 12, on: '000000' }));
   }
   return els;
 }

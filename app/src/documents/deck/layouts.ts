@@ -9,6 +9,7 @@ import {
   iconEl,
   imageEl,
   type LayoutContext,
+  logoEls,
   MARGIN,
   pointParas,
   rect,
@@ -21,7 +22,7 @@ import {
 import { ARABIC, fitText, prep, type TextBox, textEl, textWidth } from './measure';
 import { type LayoutName, type OutlineSlide, type Point, type Stat, type Step, written } from './outline';
 import { measured } from './tables';
-import { type DeckTheme, mix, readableOn } from './themes';
+import { type DeckTheme, readableOn } from './themes';
 
 export type Layout = (context: LayoutContext, slide: OutlineSlide, items: SlideItem[]) => SlideElement[];
 
@@ -54,7 +55,7 @@ function sourceLine(source: string, context: LayoutContext): string {
 }
 
 const title: Layout = (context, slide) => {
-  const { t, image, outline } = context;
+  const { t, image, outline, logo } = context;
   const half = W * 0.44;
   const width = image ? W - half - 1.15 : 6.983;
   const [lead] = slide.points;
@@ -66,6 +67,7 @@ const title: Layout = (context, slide) => {
     ...(image
       ? imageEl(context, W - half, 0, half, H, 'bg')
       : [ellipse(8.733, -1.4, 6.2, t.accent, 'bg'), ellipse(10.733, 4.4, 2.4, t.accent2, 'bg'), ellipse(7.233, 4.9, 0.9, t.surface, 'bg')]),
+    ...(logo ? logoEls(logo, [MARGIN, 0.6, 3.2, 0.9], [0, 0]) : []),
     rect(MARGIN, 2.05 + free, 1.2, 0.1, t.accent, { role: 'deco' }),
     heading,
     ...(subtitle ? [put('subtitle', [MARGIN, 4.8, Math.min(width, 6.35), 1.1], [24, 18], running(t, t.muted), subtitle)] : []),
@@ -77,12 +79,11 @@ const closing: Layout = (context, slide) => {
   const { t } = context;
   const fill = t.dark ? t.surface : t.accent;
   const color = t.dark ? t.text : t.onAccent;
-  const disc = mix(fill, color, 0.12);
   const paras = [slide.subtitle, ...slide.points.map(written)].filter(Boolean).map((text) => ({ runs: [{ text }] }));
   return [
     rect(0, 0, W, H, fill, { role: 'bg' }),
-    ellipse(-1.5, 4.2, 4.5, disc, 'bg'),
-    ellipse(11.133, -1.2, 3.6, disc, 'bg'),
+    ellipse(-1.5, 4.2, 4.5, color, 'bg', 88),
+    ellipse(11.133, -1.2, 3.6, color, 'bg', 88),
     put(
       'title',
       [1.5, 2.2, 10.333, 1.6],
@@ -98,7 +99,7 @@ const section: Layout = ({ t, sectionNo }, slide) => {
   const field = W * 0.38;
   const x = field + 0.8;
   const width = W - x - 0.8;
-  const number = String(sectionNo || 0).padStart(2, '0');
+  const number = sectionNo ? String(sectionNo).padStart(2, '0') : '';
   return [
     rect(0, 0, field, H, t.accent, { role: 'bg' }),
     put('deco-text', [0.6, 2.3, field - 1.2, 2.4], [120, 60], { ...headline(t, t.onAccent), align: 'center', valign: 'middle', on: t.accent }, number),
@@ -245,6 +246,9 @@ const image: Layout = (context, slide, items) => {
   ];
 };
 
+/** White that is no theme's colour: it stays when the theme changes. */
+const ON_PHOTO = 'FEFEFE';
+
 const fullImage: Layout = (context, slide) => {
   const { t, image } = context;
   const credit = image?.credit;
@@ -253,7 +257,7 @@ const fullImage: Layout = (context, slide) => {
   return [
     ...imageEl({ ...context, image: image && { ...image, credit: '' } }, 0, 0, W, H, 'bg'),
     rect(0, 3.9, W, 3.6, '000000', { role: 'bg', transparency: 35 }),
-    put('title', [MARGIN, 4.2, CONTENT, 1.45], [44, 28], { ...headline(t, 'FFFFFF'), valign: 'bottom', on }, slide.title),
+    put('title', [MARGIN, 4.2, CONTENT, 1.45], [44, 28], { ...headline(t, ON_PHOTO), valign: 'bottom', on }, slide.title),
     ...(line ? [put('subtitle', [MARGIN, 5.75, CONTENT, 1], [22, 16], { ...running(t, 'F2F2F2'), on }, line)] : []),
     ...(credit ? [put('credit', [MARGIN, 7.1, CONTENT, 0.3], [12, 12], { ...running(t, 'E5E5E5'), align: 'right', on }, credit)] : []),
   ];
@@ -349,17 +353,22 @@ const process: Layout = (context, slide, items) => {
 const quote: Layout = (context, slide) => {
   const { t } = context;
   const { text, by } = slide.quote ?? { text: slide.title, by: '' };
-  const from = by || (slide.title === text ? '' : slide.title);
   const on = t.surface;
-  const words = put('title', [1.65, 1.7, 10.033, 3.6], [36, 22], { face: t.head, italic: true, color: t.text, valign: 'middle', on }, text);
+  // Without a headline of its own, the slide is known by the quote.
+  const hasTitle = Boolean(slide.title) && slide.title !== text;
+  const top = hasTitle ? 1.1 : 0;
+  const style = { face: t.head, italic: true, color: t.text, valign: 'middle' as const, on };
+  const words = put(hasTitle ? 'body' : 'title', [1.65, 1.7 + top, 10.033, 3.6 - top], [36, 22], style, text);
   // A short quote keeps its mark and its author close.
   const free = Math.max(0, words.h - fitText(prep(words, context)).used) / 2;
+  const els: SlideElement[] = [rect(0, 0, W, H, t.surface, { role: 'bg' })];
+  if (hasTitle) header(context, { ...slide, subtitle: '' }, els);
   return [
-    rect(0, 0, W, H, t.surface, { role: 'bg' }),
-    put('deco-text', [MARGIN, 0.35 + free, 2, 2.3], [120, 96], { face: 'Georgia', bold: true, color: t.accent, on }, '“'),
+    ...els,
+    put('deco-text', [MARGIN, 0.35 + top + free, 2, 2.3], [120, 96], { face: 'Georgia', bold: true, color: t.accent, on }, '“'),
     words,
     rect(1.65, 5.55 - free, 0.9, 0.06, t.accent, { role: 'deco' }),
-    ...(from ? [put('subtitle', [1.65, 5.75 - free, 10.033, 0.6], [20, 16], { ...running(t, t.muted), bold: true, on }, from)] : []),
+    ...(by ? [put('subtitle', [1.65, 5.75 - free, 10.033, 0.6], [20, 16], { ...running(t, t.muted), bold: true, on }, by)] : []),
   ];
 };
 

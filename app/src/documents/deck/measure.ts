@@ -91,7 +91,10 @@ export function charEm(char: string): number {
   return WIDE.test(char[0]) ? 1 : 0.6;
 }
 
-const inchesPerEm = (face: string, size: number, bold = false) => ((FACE[face] ?? OTHER_FACE) * (bold ? BOLD : 1) * size) / 72;
+/** How wide a typeface runs beside others. */
+export const widthOf = (face: string): number => FACE[face] ?? OTHER_FACE;
+
+const inchesPerEm = (face: string, size: number, bold = false) => (widthOf(face) * (bold ? BOLD : 1) * size) / 72;
 
 const ems = (text: string) => Array.from(text).reduce((sum, char) => sum + charEm(char), 0);
 

@@ -1,7 +1,7 @@
 /** The deck outline: what the agent may write, cleaned and clipped into one shape. A cleaned outline passes through unchanged. */
 import { isRecord } from '@agent-vantle/contract/reading';
 import { type IconName, isIcon } from './icons';
-import { isTheme, type ThemeName } from './themes';
+import { type DeckTheme, isTheme, type ThemeName } from './themes';
 
 export const INTENTS = [
   'title',
@@ -72,6 +72,8 @@ export interface ImageWish {
   fileId?: string;
   alt?: string;
   credit?: string;
+  /** A logo, drawing or screenshot, of which nothing may be cropped. */
+  whole?: boolean;
 }
 
 export interface OutlineSlide {
@@ -90,12 +92,17 @@ export interface OutlineSlide {
   notes: string;
 }
 
+/** A brand's or a style's own theme. */
+export type Look = DeckTheme & { name: string; logo?: ImageWish };
+
 export interface DeckOutline {
   title: string;
   subtitle: string;
   author: string;
   date: string;
   theme: ThemeName | 'auto';
+  /** Stands in the place of the theme. */
+  look?: Look;
   direction: 'rtl' | 'ltr' | 'auto';
   slides: OutlineSlide[];
 }
@@ -274,7 +281,7 @@ function imageWish(given: unknown): ImageWish | undefined {
   if (typeof given === 'string') {
     const text = given.trim();
     if (/^https:\/\//i.test(text)) return { url: place(text) };
-    if (/^\S+\.(png|jpe?g|gif)$/i.test(text)) return { path: place(text) };
+    if (/^\S+\.(png|jpe?g|gif|svg)$/i.test(text)) return { path: place(text) };
     const query = str(text, 200);
     return query ? { query } : undefined;
   }
@@ -286,6 +293,7 @@ function imageWish(given: unknown): ImageWish | undefined {
     fileId: str(given.fileId, 300),
     alt: str(given.alt, 300),
     credit: str(given.credit, 300),
+    whole: given.whole === true,
   };
   if (!wish.query && !wish.url && !wish.path && !wish.fileId) return undefined;
   return Object.fromEntries(Object.entries(wish).filter(([, value]) => value));
@@ -322,6 +330,17 @@ function slideOf(entry: unknown, index: number, deckTitle: string): OutlineSlide
   return slide;
 }
 
+const COLOURS = ['bg', 'surface', 'text', 'muted', 'accent', 'accent2', 'onAccent'] as const;
+
+/** Looks are made by the tools; anything else under that name counts as none. */
+function lookOf(given: unknown): { look?: Look } {
+  if (!isRecord(given) || !COLOURS.every((name) => /^[\dA-F]{6}$/.test(String(given[name])))) return {};
+  const { name, head, body, dark, logo: picture, ...rest } = given as unknown as Look;
+  const colours = Object.fromEntries(COLOURS.map((role) => [role, rest[role]])) as Pick<Look, (typeof COLOURS)[number]>;
+  const logo = imageWish(picture);
+  return { look: { ...colours, name: str(name, 100), head: str(head, 100), body: str(body, 100), dark: dark === true, ...(logo && { logo }) } };
+}
+
 function directionOf({ direction, rtl }: Given): DeckOutline['direction'] {
   if (direction === 'rtl' || direction === 'ltr') return direction;
   return typeof rtl === 'boolean' ? (rtl ? 'rtl' : 'ltr') : 'auto';
@@ -340,6 +359,7 @@ export function normalizeOutline(given: unknown): DeckOutline {
     author: str(given.author, 120),
     date: str(given.date, 60),
     theme: isTheme(theme) ? theme : 'auto',
+    ...lookOf(given.look),
     direction: directionOf(given),
     slides: slides.map((slide, index) => slideOf(slide, index, title)),
   };

@@ -1,9 +1,13 @@
 /** Finds the pictures an outline wishes for: in the project, at an address, or through a licensed photo search. */
 
 import { readFileSync, statSync } from 'node:fs';
+import { contrastOf, type Rgb, rgbOf } from '@agent-vantle/contract/contrast';
 import { isRecord } from '@agent-vantle/contract/reading';
+import { PNG } from 'pngjs';
 import { request } from 'undici';
+import { loadPicture } from '../drawings';
 import { imageInfo, pictureFile } from '../images';
+import { DocError } from '../paths';
 import type { LoadedPicture, LoadImage } from './build';
 import { turnOf } from './orientation';
 import { lighter } from './photo-size';
@@ -13,6 +17,22 @@ const MAX_REDIRECTS = 3;
 const IDLE_MS = 20_000;
 const RELAY_MS = 30_000;
 const TRIES = 3;
+const LEAST_SEEN = 1.7;
+const MAX_UNSEEN = 0.15;
+/** As many pixels along its longer side as a drawing needs on a slide. */
+const DRAWN_SIDE = 1600;
+
+/** A colour type with transparency says that there may be some; the pixels say whether there is. */
+function isCutOut(data: Buffer): boolean {
+  if (![4, 6].includes(data[25]!) && !data.subarray(0, 2000).includes('tRNS')) return false;
+  try {
+    const { data: pixels } = PNG.sync.read(data);
+    for (let at = 3; at < pixels.length; at += 4) if (pixels[at]! < 128) return true;
+  } catch {
+    // whoever draws it says whether it can be drawn
+  }
+  return false;
+}
 
 /** Only PNG and JPEG can be shown in both files. */
 export function pictureOf(data: Buffer, ref: LoadedPicture['ref'], credit = ''): LoadedPicture | undefined {
@@ -22,7 +42,31 @@ export function pictureOf(data: Buffer, ref: LoadedPicture['ref'], credit = ''):
   const small = lighter(upright, info);
   const shown = (small && imageInfo(small)) ?? info;
   const [width, height] = turn % 180 ? [shown.height, shown.width] : [shown.width, shown.height];
-  return { data: small ?? upright, mime: shown.mime, width, height, turn, credit, ref };
+  return { data: small ?? upright, mime: shown.mime, width, height, turn, credit, ref, ...(info.type === 'png' && isCutOut(data) && { whole: true }) };
+}
+
+/** The colours at the rim of a cut-out picture: what lies inside it is seen against itself, not against the slide. */
+function rimOf(data: Buffer): Rgb[] {
+  const { data: pixels, width, height } = PNG.sync.read(data);
+  const isSolid = (x: number, y: number) => x >= 0 && y >= 0 && x < width && y < height && pixels[(y * width + x) * 4 + 3]! >= 128;
+  const rim: Rgb[] = [];
+  for (let y = 0; y < height; y++)
+    for (let x = 0; x < width; x++) {
+      if (!isSolid(x, y) || (isSolid(x - 1, y) && isSolid(x + 1, y) && isSolid(x, y - 1) && isSolid(x, y + 1))) continue;
+      const at = (y * width + x) * 4;
+      rim.push([pixels[at]!, pixels[at + 1]!, pixels[at + 2]!]);
+    }
+  return rim;
+}
+
+/** What a logo or drawing must stand on where a part of it would vanish on the background. */
+export function groundFor({ data, whole, mime }: LoadedPicture, bg: string): string | undefined {
+  if (!whole || mime !== 'image/png') return undefined;
+  const rim = rimOf(data);
+  const unseen = (ground: string) => rim.filter((colour) => contrastOf(colour, rgbOf(ground)) < LEAST_SEEN).length;
+  if (unseen(bg) <= rim.length * MAX_UNSEEN) return undefined;
+  const best = ['FFFFFF', '111111'].reduce((one, other) => (unseen(other) < unseen(one) ? other : one));
+  return unseen(best) < unseen(bg) ? best : undefined;
 }
 
 export async function download(address: string, redirects = MAX_REDIRECTS): Promise<Buffer> {
@@ -105,7 +149,7 @@ export async function searchPhoto(query: string, slide: number, get = download):
 
 /** The file that a wish means where it should have been an address or a search: "our shop.jpg". */
 function fileMeant(wish?: string): string | undefined {
-  if (!wish || /^https?:/i.test(wish) || !/\.(?:png|jpe?g)$/i.test(wish)) return undefined;
+  if (!wish || /^https?:/i.test(wish) || !/\.(?:png|jpe?g|svg)$/i.test(wish)) return undefined;
   try {
     return pictureFile(wish);
   } catch {
@@ -116,7 +160,11 @@ function fileMeant(wish?: string): string | undefined {
 export const loadImage: LoadImage = async ({ path, url, query, credit }, slide) => {
   const file = path ? pictureFile(path) : (fileMeant(url) ?? fileMeant(query));
   if (file) {
-    return statSync(file).size > MAX_BYTES ? undefined : pictureOf(readFileSync(file), { path: file }, credit);
+    if (/\.svg$/i.test(file)) return { ...pictureOf((await loadPicture(file, DRAWN_SIDE)).data, { path: file }, credit)!, whole: true };
+    if (statSync(file).size > MAX_BYTES) throw new DocError('it is larger than 15 MB');
+    const picture = pictureOf(readFileSync(file), { path: file }, credit);
+    if (!picture) throw new DocError('it is no PNG, JPEG or SVG picture');
+    return picture;
   }
   if (url) {
     const data = await download(url).catch(() => undefined);

@@ -5,7 +5,7 @@ import { LAYOUTS } from './layouts';
 import { ARABIC } from './measure';
 import { DeckError, type DeckOutline, type LayoutName, type OutlineSlide } from './outline';
 import { tableChunks } from './tables';
-import { type DeckTheme, pickTheme, THEMES, type ThemeName } from './themes';
+import { type DeckTheme, themeOf } from './themes';
 
 export interface PlannedSlide {
   layout: LayoutName;
@@ -21,7 +21,8 @@ export interface PlannedSlide {
 }
 
 export interface DeckPlan {
-  theme: ThemeName;
+  /** The theme's name, or that of the brand or style in its place. */
+  theme: string;
   t: DeckTheme;
   rtl: boolean;
   slides: PlannedSlide[];
@@ -32,7 +33,7 @@ export interface DeckPlan {
 
 const NO_FOOTER = new Set<LayoutName>(['title', 'section', 'closing', 'full_image', 'quote', 'image']);
 const NEVER_EMPTY = new Set<LayoutName>(['title', 'section', 'closing', 'quote', 'full_image']);
-const NOT_CONTENT = new Set(['title', 'subtitle', 'footer', 'deco-text']);
+const NOT_CONTENT = new Set(['title', 'subtitle', 'footer', 'page', 'deco-text']);
 /** Splitting can turn a few long tables into a deck that nobody opens. */
 const MAX_FINISHED = 500;
 /** How often text that doesn't fit may halve a part. */
@@ -83,9 +84,16 @@ interface Part {
   depth: number;
 }
 
-export function planDeck(outline: DeckOutline, { images = new Map() }: { images?: Map<number, DeckPicture> } = {}): DeckPlan {
-  const theme = pickTheme(outline);
-  const t = THEMES[theme];
+export interface Surroundings {
+  images?: Map<number, DeckPicture>;
+  logo?: DeckPicture;
+  /** Where the slides go in a deck that has others: how many stand before them, and how many there will be. */
+  before?: number;
+  count?: number;
+}
+
+export function planDeck(outline: DeckOutline, { images = new Map(), logo, before = 0, count = outline.slides.length }: Surroundings = {}): DeckPlan {
+  const { name: theme, t } = themeOf(outline);
   const rtl = runsRtl(outline);
   const slides: PlannedSlide[] = [];
   const fixes = new Set<string>();
@@ -94,9 +102,12 @@ export function planDeck(outline: DeckOutline, { images = new Map() }: { images?
   let pictures = 0;
 
   for (const [source, slide] of outline.slides.entries()) {
-    const fixed = (what: string) => fixes.add(`slide ${source + 1}: ${what}`);
+    const first = before + slides.length + 1;
+    const fixed = (what: string) => fixes.add(`slide ${first}: ${what}`);
     const image = images.get(source) ?? null;
-    let layout = chooseLayout(slide, source, outline.slides.length);
+    let layout = chooseLayout(slide, before + source, count);
+    // A drawing has no room for words on it.
+    if (layout === 'full_image' && image?.whole) layout = 'image';
     if (layout === 'section') sections += 1;
     if (layout === 'image' || layout === 'full_image') {
       pictures += 1;
@@ -113,8 +124,10 @@ export function planDeck(outline: DeckOutline, { images = new Map() }: { images?
       outline,
       deckTitle: outline.title,
       number: 0,
-      sectionNo: sections,
+      // One section alone doesn't know how many come before it.
+      sectionNo: count === outline.slides.length ? sections : 0,
       image,
+      logo,
       flip: pictures % 2 === 0,
       offset,
       icon: slide.icon,
@@ -152,7 +165,7 @@ export function planDeck(outline: DeckOutline, { images = new Map() }: { images?
     }
 
     for (const [index, { items, offset }] of accepted.entries()) {
-      const number = slides.length + 1;
+      const number = before + slides.length + 1;
       const split = accepted.length > 1;
       let name = layout;
       let context = contextOf(offset);

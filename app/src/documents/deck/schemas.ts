@@ -32,6 +32,8 @@ export const SLIDE_SCHEMA = object({
   image: object({
     query: told('What a photo should show; a licensed photo is found for it.'),
     url: told('An image URL returned by media_pick or media_generate.'),
+    path: told('A picture of the project: PNG, JPEG or SVG.'),
+    whole: told('Nothing of it may be cropped: a logo, drawing or screenshot. Always so for SVG and cut-out pictures.', { type: 'boolean' }),
     alt: text,
   }),
   icon: { type: 'string', enum: Object.keys(ICONS) },
@@ -43,11 +45,9 @@ export const OUTLINE_PROPERTIES = {
   subtitle: text,
   author: text,
   date: text,
-  theme: {
-    type: 'string',
-    enum: ['auto', ...THEME_NAMES],
-    description: `auto picks from the topic. ${THEME_NAMES.map((name) => `${name}: ${THEMES[name].mood}`).join('; ')}.`,
-  },
+  theme: told(
+    `A brand file ("brands/acme.json") gives the deck its colours, typefaces and logo; the name of a design style its colours and typefaces. Else one of: auto (from the topic); ${THEME_NAMES.map((name) => `${name}: ${THEMES[name].mood}`).join('; ')}.`,
+  ),
   direction: { type: 'string', enum: ['auto', 'rtl', 'ltr'], description: 'auto: right to left when the text is Arabic.' },
   slides: array(SLIDE_SCHEMA),
 };
@@ -55,7 +55,7 @@ export const OUTLINE_PROPERTIES = {
 export const EDIT_SCHEMA = {
   type: 'array',
   description:
-    'Changes by outline slide number (from 1): {slide, action:"update", content:{intent:"chart", chart:{...}}} changes fields; "replace" swaps the whole slide; "insert_after" adds content after slide (0 for the start); "delete"; "move" with to.',
+    'Changes by slide number, as the slides are shown (from 1): {slide, action:"update", content:{intent:"chart", chart:{...}}} changes fields; "replace" swaps the whole slide; "insert_after" adds content after slide (0 for the start); "delete"; "move" with to.',
   items: {
     type: 'object',
     properties: {

@@ -3,7 +3,7 @@ import { contrast, rgbOf } from '@agent-vantle/contract/contrast';
 
 /** Colours are six upper-case hexadecimal digits. */
 export interface DeckTheme {
-  mood: string;
+  mood?: string;
   dark: boolean;
   bg: string;
   /** Panels and cards. */
@@ -178,6 +178,12 @@ interface Topic {
   subtitle?: string;
   author?: string;
   slides: readonly { title?: string }[];
+}
+
+/** The theme that a deck is drawn in. */
+export function themeOf(outline: Topic & { look?: DeckTheme & { name: string } }): { name: string; t: DeckTheme } {
+  const name = pickTheme(outline);
+  return outline.look ? { name: outline.look.name, t: outline.look } : { name, t: THEMES[name] };
 }
 
 export function pickTheme({ theme, title, subtitle, author, slides }: Topic): ThemeName {

@@ -3,12 +3,14 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { contrast } from '@agent-vantle/contract/contrast';
 import JSZip from 'jszip';
 import { PNG } from 'pngjs';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { contentLines, openPptx, slideText } from '../office/presentation';
-import { parseXml } from '../office/xml';
-import { pictureOf, searchPhoto } from './pictures';
+import { els, parseXml } from '../office/xml';
+import { soundLook } from './look';
+import { groundFor, loadImage, pictureOf, searchPhoto } from './pictures';
 import { deckTools } from './tools';
 
 const SHOP = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAgAAAAECAIAAAA8r+mnAAAAEUlEQVQI12P8z4AdMDFQTQIAZJEBB3IAL7EAAAAASUVORK5CYII=', 'base64');
@@ -73,13 +75,14 @@ async function rewrite(name: string, changes: [part: string, from: string, to: s
 }
 
 test('a deck comes as a presentation and a PDF, with a report for the agent', async () => {
-  const report = await deckTools.create(OUTLINE);
+  const { text: report, pictures } = await deckTools.create(OUTLINE);
+  expect(pictures).toHaveLength(1);
   expect(report.split('\n').slice(0, 3)).toEqual([
     `Saved: ${file('pitch.pptx')}`,
     `Saved: ${file('pitch.pdf')}`,
     expect.stringMatching(/^Created a 8-slide deck, theme ink\. The app shows it/),
   ]);
-  expect(report).toContain('2. cards: Three reasons (outline slide 2)');
+  expect(report).toContain('2. cards: Three reasons');
   expect(report).toContain('Layout check: no overflow');
   const pdf = readFileSync(file('pitch.pdf'));
   expect(pdf.includes('agentvantle-deck')).toBe(true);
@@ -98,10 +101,10 @@ test('a deck comes as a presentation and a PDF, with a report for the agent', as
 
 test("another's PDF is left alone, the deck's own is replaced", async () => {
   writeFileSync(file('pitch.pdf'), '%PDF-1.4 mine');
-  for (const time of [1, 2]) expect(await deckTools.create({ ...OUTLINE, time })).toContain(`Saved: ${file('pitch-slides.pdf')}`);
+  for (const time of [1, 2]) expect((await deckTools.create({ ...OUTLINE, time })).text).toContain(`Saved: ${file('pitch-slides.pdf')}`);
   expect(readFileSync(file('pitch.pdf'), 'utf8')).toBe('%PDF-1.4 mine');
   writeFileSync(file('pitch-slides.pdf'), '%PDF-1.4 also mine');
-  expect(await deckTools.create(OUTLINE)).toContain(`Saved: ${file('pitch-slides-2.pdf')}`);
+  expect((await deckTools.create(OUTLINE)).text).toContain(`Saved: ${file('pitch-slides-2.pdf')}`);
 });
 
 describe('another design', () => {
@@ -110,50 +113,24 @@ describe('another design', () => {
   test('keeps every word and picture of an untouched deck, also when the picture is gone', async () => {
     const words = await slidesOf('pitch.pptx');
     writeFileSync(file('shop.png'), 'no picture any more');
-    const report = await deckTools.update({ path: 'pitch.pptx', theme: 'Dark', output: 'dark.pptx' });
+    const { text: report } = await deckTools.update({ path: 'pitch.pptx', theme: 'Dark', output: 'dark.pptx' });
     expect(report).toContain('Updated a 8-slide deck, theme midnight');
-    expect(report).not.toMatch(/changed since|could not be found/);
+    expect(report).not.toMatch(/in place|could not be/);
     expect(await slidesOf('dark.pptx')).toEqual(words);
   });
 
-  test('keeps what the person changed in the file, and applies the edits to that', async () => {
-    await rewrite('pitch.pptx', [
-      ['ppt/slides/slide1.xml', 'We grow', 'We grow fast'],
-      ['ppt/slides/slide2.xml', 'Orders doubled', 'Orders tripled'],
-      ['ppt/slides/slide3.xml', '1,200', '1,300'],
-      ['ppt/charts/chart1.xml', '<c:v>4</c:v>', '<c:v>9</c:v>'],
-      ['ppt/notesSlides/notesSlide2.xml', 'Say hello', 'Say goodbye'],
-      ['ppt/presentation.xml', '<p:sldId id="262" r:id="rId13"/>', ''],
-      [
-        'ppt/presentation.xml',
-        '<p:sldId id="257" r:id="rId8"/><p:sldId id="258" r:id="rId9"/>',
-        '<p:sldId id="258" r:id="rId9"/><p:sldId id="257" r:id="rId8"/>',
-      ],
-    ]);
-    const report = await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 7, content: { title: 'Thank you, investors' } }] });
-    expect(report).toContain('The file had been changed since it was designed');
-    expect(report).toContain('Updated a 7-slide deck, theme ink');
-    const slides = await slidesOf('pitch.pptx');
-    expect(slides.map(({ title }) => title)).toEqual([
-      'We grow fast',
-      'Numbers',
-      'Three reasons',
-      'Every month',
-      'The shop',
-      'By phone',
-      'Thank you, investors',
-    ]);
-    const lines = slides.map(({ contents }) => contentLines(contents));
-    expect(lines[1]).toContain('| Bread | 1,300 |');
-    expect(lines[2]).toContain('Orders tripled');
-    expect(slides[2].notes).toBe('Say goodbye');
-    const zip = await JSZip.loadAsync(readFileSync(file('pitch.pptx')));
-    expect(await zip.file('ppt/charts/chart1.xml')!.async('string')).toContain('<c:v>9</c:v>');
+  test('counts the slides as they are shown, also behind one that was split', async () => {
+    const rows = Array.from({ length: 20 }, (_, index) => [`row ${index}`, '1']);
+    await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 3, content: { table: { columns: ['a', 'b'], rows } } }] });
+    const titles = async () => (await slidesOf('pitch.pptx')).map(({ title }) => title);
+    expect((await titles()).slice(2, 5)).toEqual(['Numbers (1/2)', 'Numbers (2/2)', 'Every month']);
+    await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 5, content: { title: 'Each month' } }] });
+    expect((await titles()).slice(2, 5)).toEqual(['Numbers (1/2)', 'Numbers (2/2)', 'Each month']);
   });
 
   test('refuses what it cannot do in plain words', async () => {
     await expect(deckTools.update({ path: 'pitch.pptx', theme: 'neon' })).rejects.toThrow(
-      'Choose a theme: ink, midnight, ivory, forest, ocean, charcoal, coral, royal, dark or light.',
+      'Choose a theme: ink, midnight, ivory, forest, ocean, charcoal, coral, royal, dark or light; a brand file (.json)',
     );
     const zip = await JSZip.loadAsync(readFileSync(file('pitch.pptx')));
     zip.remove('customXml/item1.xml');
@@ -162,6 +139,142 @@ describe('another design', () => {
     for (const path of ['other.pptx', 'broken.pptx'])
       await expect(deckTools.update({ path })).rejects.toThrow('This deck was not made with presentation_create');
     await expect(deckTools.create({ ...OUTLINE, path: 'pitch' })).rejects.toThrow('A presentation must end in .pptx.');
+  });
+});
+
+describe('a deck that a person has worked on', () => {
+  const PHOTO_LINK = '<Relationship Id="rId90" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/image" Target="../media/mine.png"/>';
+  const MINE =
+    '<p:pic><p:nvPicPr><p:cNvPr id="90" name="Mine"/><p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill><a:blip r:embed="rId90"/></p:blipFill><p:spPr/></p:pic>';
+  const FADE = '</p:clrMapOvr><p:transition><p:fade/></p:transition>';
+
+  /** The parts that an update changed, added and removed. */
+  async function changedBy(given: object): Promise<{ text: string; parts: string[] }> {
+    const { text } = await deckTools.update({ path: 'pitch.pptx', output: 'next.pptx', ...given });
+    const [old, next] = await Promise.all(['pitch.pptx', 'next.pptx'].map((name) => JSZip.loadAsync(readFileSync(file(name)))));
+    const names = [...new Set([...Object.keys(old.files), ...Object.keys(next.files)])].filter((name) => !name.endsWith('/'));
+    const same = await Promise.all(names.map(async (name) => (await old.file(name)?.async('base64')) === (await next.file(name)?.async('base64'))));
+    return { text, parts: names.filter((_, index) => !same[index]).sort() };
+  }
+
+  beforeEach(async () => {
+    await deckTools.create(OUTLINE);
+    await rewrite('pitch.pptx', [
+      ['ppt/slides/slide4.xml', '</p:spTree>', `${MINE}</p:spTree>`],
+      ['ppt/slides/_rels/slide4.xml.rels', '</Relationships>', `${PHOTO_LINK}</Relationships>`],
+      ['ppt/slides/slide4.xml', '</p:clrMapOvr>', FADE],
+      ['ppt/slides/slide4.xml', '<a:off x="', '<a:off x="1'],
+    ]);
+    const zip = await JSZip.loadAsync(readFileSync(file('pitch.pptx')));
+    writeFileSync(file('pitch.pptx'), await zip.file('ppt/media/mine.png', SHOP).generateAsync({ type: 'nodebuffer' }));
+  });
+
+  test('changes only on the slides that were named', async () => {
+    const { text, parts } = await changedBy({ edits: [{ slide: 2, content: { points: ['Retail: three shops', 'Online: more'] } }] });
+    expect(parts).toEqual(['customXml/item1.xml', 'ppt/slides/slide2.xml']);
+    expect(text).toContain('Changed in place, as someone has worked on this deck since it was designed: drew slide 2 anew.');
+    expect(text).toContain('No new PDF was made');
+    expect(text).not.toContain('.pdf\n');
+    const [, second] = await slidesOf('next.pptx');
+    const again = { path: 'next.pptx', edits: [{ slide: 2, content: { points: ['Retail: all shops', 'Online: more'] } }] };
+    expect((await deckTools.update(again)).text).toContain('drew slide 2 anew');
+    expect([contentLines(second.contents).includes('Three shops'), second.notes]).toEqual([true, 'Say hello']);
+  });
+
+  test('keeps what was done by hand on the very slide, unless it is to be made anew', async () => {
+    const { text, parts } = await changedBy({ edits: [{ slide: 4, content: { title: 'Each month' } }] });
+    expect([text.includes('changed the title (its place and size stay) of slide 4'), parts]).toEqual([true, ['ppt/slides/slide4.xml']]);
+    await expect(changedBy({ edits: [{ slide: 4, content: { points: ['Down'] } }] })).rejects.toThrow(
+      'drawing it anew would lose something. Nothing was changed.',
+    );
+
+    await changedBy({ edits: [{ slide: 4, action: 'replace', content: { title: 'New', points: ['a: b', 'c: d'] } }] });
+    const zip = await JSZip.loadAsync(readFileSync(file('next.pptx')));
+    expect(Object.keys(zip.files).filter((name) => /mine|chart1\./.test(name))).toEqual([]);
+    expect(await zip.file('ppt/slides/slide4.xml')!.async('string')).toMatch(/New.*<p:transition/s);
+  });
+
+  test('takes another theme without a change on any slide', async () => {
+    const { parts } = await changedBy({ theme: 'dark' });
+    expect(parts).toEqual(['customXml/item1.xml', 'ppt/slideMasters/slideMaster1.xml', 'ppt/theme/theme1.xml']);
+  });
+
+  test('gets, loses and moves slides', async () => {
+    const rows = Array.from({ length: 20 }, (_, index) => [`row ${index}`, '1']);
+    const { text } = await changedBy({
+      edits: [
+        { slide: 1, action: 'insert_after', content: { title: 'Long', table: { columns: ['a', 'b'], rows } } },
+        { slide: 1, action: 'delete' },
+        { slide: 9, action: 'move', to: 1 },
+      ],
+    });
+    expect(text).toContain('added slide 2, on 2 slides; deleted slide 1; moved slide 9 to 1.');
+    const titles = (await slidesOf('next.pptx')).map(({ title }) => title);
+    expect(titles).toEqual(['Thanks', 'Long (1/2)', 'Long (2/2)', 'Three reasons', 'Numbers', 'Every month', 'The shop', 'By phone', 'Shares']);
+  });
+});
+
+describe("a brand's deck", () => {
+  const LOGO = (color: string) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 10"><path d="M0 0h40v10z" fill="${color}"/></svg>`;
+  const brand = (more: object) => {
+    writeFileSync(
+      file('brand.json'),
+      JSON.stringify({ name: 'Yolk & co', palette: { primary: [{ hex: '#FFE14D' }], neutrals: ['#2A1610', '#FBF4E8'] }, ...more }),
+    );
+    return { ...OUTLINE, theme: 'brand.json' };
+  };
+  const imagesOf = async (slide: number) => {
+    const { parts } = await openPptx(readFileSync(file('pitch.pptx')));
+    return els(parts.xml(`ppt/slides/slide${slide}.xml`), 'p', 'pic').map((pic) => ({
+      ratio: Number(els(pic, 'a', 'ext').at(-1)!.getAttribute('cx')) / Number(els(pic, 'a', 'ext').at(-1)!.getAttribute('cy')),
+      crop: ['l', 't'].map((side) => Number(els(pic, 'a', 'srcRect')[0]!.getAttribute(side))),
+    }));
+  };
+
+  test('has its colours, typefaces and whole logo', async () => {
+    writeFileSync(file('logo.svg'), LOGO('#B5431D'));
+    const { text } = await deckTools.create(brand({ fonts: { display: { family: 'Fraunces' }, body: 'DM Sans' }, logo: { primary: 'logo.svg' } }));
+    expect(text).toMatch(/theme Yolk & co\..*background #FBF4E8, text #2A1610, accent #FFE14D.*Fraunces and DM Sans/s);
+    for (const slide of [1, 2]) {
+      const [logo] = await imagesOf(slide);
+      expect(logo!.ratio).toBeCloseTo(4, 1);
+      expect(logo!.crop).toEqual([0, 0]);
+    }
+    const { parts } = await openPptx(readFileSync(file('pitch.pptx')));
+    expect(parts.text('ppt/theme/theme1.xml')).toMatch(
+      /lt1><a:srgbClr val="FBF4E8".*accent1><a:srgbClr val="FFE14D".*typeface="Fraunces".*typeface="DM Sans"/s,
+    );
+    expect((await deckTools.update({ path: 'pitch.pptx', theme: 'dark' })).text).toContain('background #2A1610, text #FBF4E8, accent #FFE14D');
+  });
+
+  test('says why a picture is missing, and what a brand file lacks', async () => {
+    const slides = [{ title: 'a' }, { title: 'Sums', stats: [{ value: '1' }], image: 'shop.png' }, { title: 'b', image: 'brand.json.png' }];
+    expect((await deckTools.create({ path: 'pitch.pptx', slides })).text).toMatch(
+      /for "b" could not be used: .* does not exist\. The picture for "Sums" is not shown/,
+    );
+    writeFileSync(file('logo.svg'), 'no drawing');
+    expect((await deckTools.create(brand({ logo: 'logo.svg' }))).text).toContain('The logo could not be used: ');
+    await expect(deckTools.create(brand({ palette: {} }))).rejects.toThrow('brand.json names no brand colour');
+  });
+
+  test.each([
+    ['FFFFFF', 'FBF4E8', '111111'],
+    ['2A1610', '2A1610', 'FFFFFF'],
+    ['B5431D', 'FBF4E8', undefined],
+  ])('a logo of #%s on #%s stands on %s', async (color, background, ground) => {
+    writeFileSync(file('logo.svg'), LOGO(`#${color}`));
+    const picture = await loadImage({ path: 'logo.svg' }, 0);
+    expect(groundFor(picture!, background)).toBe(ground);
+  });
+
+  test.each([
+    ['000000', '000000', '777777'],
+    ['FFFFFF', 'EEEEEE', 'FFFFFF'],
+    ['FFE14D', 'FFFFFF', 'FFE14D'],
+  ])('can be read whatever the brand says: %s on %s with %s', (text, bg, accent) => {
+    const look = soundLook('x', { text, bg, accent, muted: bg, onAccent: accent }, {});
+    const pairs = [look.text, look.muted].flatMap((color) => [look.bg, look.surface].map((ground) => contrast(color, ground)));
+    expect(Math.min(...pairs, contrast(look.onAccent, accent))).toBeGreaterThanOrEqual(4.4);
   });
 });
 

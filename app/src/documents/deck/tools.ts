@@ -1,16 +1,24 @@
 /** The two presentation tools: a deck from an outline, and another version of a deck made here. */
 import { existsSync, readFileSync, statSync } from 'node:fs';
-import { openPptx } from '../office/presentation';
+import { openPptx, type Presentation } from '../office/presentation';
 import { checkExt, DocError, resolveRead, resolveWrite, writeInProject } from '../paths';
-import { buildDeck, type DeckSummary, type LoadImage } from './build';
-import { keepChanges } from './changes';
-import { applyEdits } from './edits';
-import type { DeckOutline, Given } from './outline';
-import { PDF_MARK } from './pdf/render';
+import { buildDeck, type DeckSummary, type LoadImage, summarize } from './build';
+import { applyEdits, editsOf } from './edits';
+import { changeInPlace } from './in-place';
+import { lookNamed, turned } from './look';
+import type { DeckOutline, Given, Look } from './outline';
+import { PDF_MARK, renderPdf } from './pdf/render';
 import { loadImage } from './pictures';
-import { currentSlides } from './pptx/current';
-import { readOutline } from './pptx/stored-outline';
-import { darker, isTheme, lighter, pickTheme, THEME_NAMES } from './themes';
+import { recolour } from './pptx/recolour';
+import { isAsDrawn, readOutline, rememberSlides, type StoredDeck, wishKey, writeOutline } from './pptx/stored-outline';
+import { MOST_SHOWN, slideSheets } from './sheets';
+import { darker, isTheme, lighter, pickTheme, THEME_NAMES, type ThemeName, themeOf } from './themes';
+
+/** An answer with pictures of the slides that it is about, as JPEG files in Base64. */
+export interface Illustrated {
+  text: string;
+  pictures: string[];
+}
 
 function isOwnPdf(path: string): boolean {
   try {
@@ -37,39 +45,123 @@ function outputs(given: unknown): Outputs {
   return { pptx, pdf };
 }
 
-function report({ pptx, pdf }: Outputs, verb: string, { slides, theme, direction, layouts, fixed, problems, note }: DeckSummary): string {
-  return [
+const aboutTheme = ({ look }: DeckOutline): string | false =>
+  look !== undefined &&
+  `Look "${look.name}": background #${look.bg}, text #${look.text}, accent #${look.accent}, second colour #${look.accent2}; typefaces ${[...new Set([look.head, look.body])].join(' and ')}, which must be installed where the .pptx is opened. The PDF and the pictures below are set in a plain typeface instead.`;
+
+const aboutLayout = (problems: string[]): string =>
+  problems.length > 0
+    ? `Still to fix (shorten the text on these slides and call presentation_update): ${problems.join('; ')}`
+    : 'Layout check: no overflow, overlap, empty or low-contrast slides.';
+
+const lines = (...given: (string | false | undefined)[]): string => given.filter(Boolean).join('\n');
+
+async function illustrated(text: string, pdf: Uint8Array, count: number): Promise<Illustrated> {
+  const pictures = await slideSheets(pdf);
+  const which = count > MOST_SHOWN ? `The first ${MOST_SHOWN} slides` : 'The slides';
+  return { text: pictures.length > 0 ? `${text}\n${which} are shown below: look at them before you hand the deck over.` : text, pictures };
+}
+
+function report({ pptx, pdf }: Outputs, verb: string, outline: DeckOutline, { slides, theme, direction, layouts, fixed, problems, note }: DeckSummary): string {
+  return lines(
     `Saved: ${pptx}`,
     `Saved: ${pdf}`,
     `${verb} a ${slides}-slide deck, theme ${theme}${direction === 'rtl' ? ', right to left' : ''}. The app shows it as a deck card with slide previews and downloads, so do not list the slides again or paste their content.`,
     `Slides: ${layouts.join('; ')}`,
+    aboutTheme(outline),
     fixed.length > 0 && `Fixed while checking the layout: ${fixed.join('; ')}`,
-    problems.length > 0
-      ? `Still to fix (shorten the text on these slides and call presentation_update): ${problems.join('; ')}`
-      : 'Layout check: no overflow, overlap, empty or low-contrast slides.',
+    aboutLayout(problems),
     note,
-    'To change it, call presentation_update with this path: a different theme, or edits by outline slide number.',
-  ]
-    .filter(Boolean)
-    .join('\n');
+    'To change it, call presentation_update with this path: a different theme, or edits by slide number.',
+  );
 }
 
-async function save(files: Outputs, verb: string, outline: unknown, load: LoadImage): Promise<string> {
-  const { pptx, pdf, summary } = await buildDeck(outline, { loadImage: load });
+async function save(files: Outputs, verb: string, given: unknown, load: LoadImage): Promise<Illustrated> {
+  const { pptx, pdf, summary, outline } = await buildDeck(given, { loadImage: load });
   writeInProject(files.pptx, pptx);
   writeInProject(files.pdf, pdf);
-  return report(files, verb, summary);
+  return illustrated(report(files, verb, outline, summary), pdf, summary.slides);
 }
 
-function themeWish(given: unknown, outline: DeckOutline): string {
-  const wish = typeof given === 'string' ? given.trim().toLowerCase() : '';
-  if (wish === 'dark' || wish === 'darker') return darker(pickTheme(outline));
-  if (wish === 'light' || wish === 'lighter') return lighter(pickTheme(outline));
-  if (wish && wish !== 'auto' && !isTheme(wish)) throw new DocError(`Choose a theme: ${THEME_NAMES.join(', ')}, dark or light.`);
-  return wish;
+interface ThemeWish {
+  theme?: ThemeName;
+  look?: Look;
 }
 
-async function update({ path, output, theme, direction, title, edits }: Given): Promise<string> {
+/** Nothing when the deck is to keep its theme. */
+function themeWish(given: unknown, outline: DeckOutline): ThemeWish | undefined {
+  const wish = typeof given === 'string' ? given.trim() : '';
+  const name = wish.toLowerCase();
+  if (!name || name === 'auto') return undefined;
+  const { look } = outline;
+  const isDark = themeOf(outline).t.dark;
+  if (name === 'dark' || name === 'darker') return look ? { look: isDark ? look : turned(look) } : { theme: darker(pickTheme(outline)) };
+  if (name === 'light' || name === 'lighter') return look ? { look: isDark ? turned(look) : look } : { theme: lighter(pickTheme(outline)) };
+  if (isTheme(name)) return { theme: name };
+  const found = lookNamed(wish);
+  if (!found) throw new DocError(`Choose a theme: ${THEME_NAMES.join(', ')}, dark or light; a brand file (.json); or the name of a design style.`);
+  return { look: found };
+}
+
+/** For a deck that nobody has worked on since: its outline says all there is. */
+async function designAgain(files: Outputs, source: string, { parts }: Presentation, stored: StoredDeck, wish: ThemeWish | undefined, changes: Given) {
+  const { outline, drawn } = stored;
+  const lengths = outline.slides.map((_, index) => drawn!.slides.filter((slide) => slide.source === index).length);
+  // A new headline is no reason for another theme.
+  const theme = wish?.theme ?? pickTheme(outline);
+  const next = applyEdits(
+    outline,
+    changes.edits,
+    { theme, look: wish ? wish.look : outline.look, direction: changes.direction, title: changes.title },
+    lengths,
+  );
+  const saved = statSync(source).mtimeMs;
+  const load: LoadImage = async (given, slide) => {
+    const { part, ...about } = drawn!.pictures[wishKey(given)] ?? {};
+    const isNewer = given.path && existsSync(given.path) && statSync(given.path).mtimeMs > saved;
+    const shown = part && parts.has(part) ? { ...about, data: Buffer.from(await parts.bytes(part)) } : undefined;
+    return shown && !isNewer ? shown : ((await loadImage(given, slide).catch((error) => (shown ? undefined : Promise.reject(error)))) ?? shown);
+  };
+  return save(files, 'Updated', next, load);
+}
+
+/** For a deck that someone has worked on: what they did stays. */
+async function changeSlides({ pptx }: Outputs, source: string, deck: Presentation, stored: StoredDeck, wish: ThemeWish | undefined, changes: Given) {
+  const { outline } = stored;
+  if (changes.direction || changes.title)
+    throw new DocError(
+      'This deck was changed since it was designed, so its direction and the title at the foot of its slides stay. Use presentation_edit with replaceText for the title.',
+    );
+  const done: string[] = [];
+  if (wish) {
+    const next = { ...outline, theme: wish.theme ?? pickTheme(outline), look: wish.look };
+    const { name, t } = themeOf(next);
+    recolour(deck, name, themeOf(outline).t, t, Boolean(wish.look));
+    stored.outline = next;
+    done.push(
+      `changed the colours${wish.look ? ' and typefaces' : ''} to the theme ${name}; colours and typefaces that were set by hand stay${wish.look?.logo ? '; the logo comes only onto slides that are drawn anew' : ''}`,
+    );
+  }
+  const { phrases, missing, drawn, plan } = await changeInPlace(deck, stored, editsOf(changes.edits), loadImage);
+  done.push(...phrases);
+  if (done.length === 0) throw new DocError('Give a theme or edits.');
+  await rememberSlides(deck.parts, stored, drawn);
+  if (wish || drawn.size > 0) writeOutline(deck.parts, stored);
+  writeInProject(pptx, await deck.parts.save());
+  const old = source.replace(/\.pptx$/i, '.pdf');
+  const summary = plan && summarize(plan, missing);
+  const text = lines(
+    `Saved: ${pptx}`,
+    `Changed in place, as someone has worked on this deck since it was designed: ${done.join('; ')}. Everything else in the file is as it was.`,
+    summary && summary.fixed.length > 0 && `Fixed while checking the layout: ${summary.fixed.join('; ')}`,
+    summary && aboutLayout(summary.problems),
+    summary?.note,
+    `No new PDF was made, as only an office program can print what others have added.${isOwnPdf(old) ? ` ${old} shows the deck as it was designed: say so, and that a new one can be exported from PowerPoint.` : ''}`,
+  );
+  return plan ? illustrated(text, await renderPdf(plan, stored.outline), plan.slides.length) : { text, pictures: [] };
+}
+
+async function update({ path, output, theme, ...changes }: Given): Promise<Illustrated> {
   const source = resolveRead(path);
   checkExt(source, ['.pptx'], 'The presentation');
   const deck = await openPptx(readFileSync(source)).catch(() => undefined);
@@ -79,26 +171,16 @@ async function update({ path, output, theme, direction, title, edits }: Given): 
       'This deck was not made with presentation_create, so it cannot be redesigned. Use presentation_edit for text changes, or make a new deck with presentation_create.',
     );
   }
-  const kept = keepChanges(stored, await currentSlides(deck));
-  // A new headline is no reason for another theme.
-  const outline = applyEdits(kept.outline, edits, { theme: themeWish(theme, stored) || pickTheme(stored), direction, title });
-  const saved = statSync(source).mtimeMs;
-  const load: LoadImage = async (wish, slide) => {
-    const shown = kept.pictureOf(wish);
-    const isNewer = wish.path && existsSync(wish.path) && statSync(wish.path).mtimeMs > saved;
-    return shown && !isNewer ? shown : ((await loadImage(wish, slide).catch(() => undefined)) ?? shown);
-  };
-  const answer = await save(outputs(output || source), 'Updated', outline, load);
-  return [
-    answer,
-    kept.changed && 'The file had been changed since it was designed: its texts, pictures and slide order were kept, hand-made formatting was not.',
-    kept.lost.length > 0 && `Not kept, as the outline has no place for it: ${kept.lost.map((text) => `"${text.slice(0, 80)}"`).join('; ')}`,
-  ]
-    .filter(Boolean)
-    .join('\n');
+  const wish = themeWish(theme, stored.outline);
+  const change = (await isAsDrawn(deck.parts, stored)) ? designAgain : changeSlides;
+  return change(outputs(output || source), source, deck, stored, wish, changes);
 }
 
-export const deckTools = {
-  create: async (given: Given): Promise<string> => save(outputs(given.path), 'Created', given, loadImage),
-  update,
-};
+async function create(given: Given): Promise<Illustrated> {
+  const files = outputs(given.path);
+  const theme = typeof given.theme === 'string' ? given.theme.trim() : '';
+  const look = theme && !isTheme(theme.toLowerCase()) ? lookNamed(theme) : undefined;
+  return save(files, 'Created', { ...given, look }, loadImage);
+}
+
+export const deckTools = { create, update };

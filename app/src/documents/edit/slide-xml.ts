@@ -20,7 +20,7 @@ export interface Places {
   isPlain: boolean;
 }
 
-export function slideXml({ title, bullets, text }: NewSlide, cx: number, cy: number, places?: Places): string {
+export function slideXml({ title, bullets, text }: NewSlide, cx: number, cy: number, places?: Places, furniture: string[] = []): string {
   const margin = cx * 0.045;
   const rtl = isRtl([title, text, ...(bullets ?? [])].join(' '));
 
@@ -66,6 +66,7 @@ export function slideXml({ title, bullets, text }: NewSlide, cx: number, cy: num
     `<p:sld xmlns:a="${NS.a}" xmlns:r="${NS.r}" xmlns:p="${NS.p}"><p:cSld><p:spTree>`,
     '<p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>',
     ...shapes,
+    ...furniture,
     '</p:spTree></p:cSld><p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:sld>',
   ].join('');
 }

@@ -1,65 +1,24 @@
 /** Changes an existing PowerPoint deck and leaves everything else in it as it is. */
 import { readFileSync } from 'node:fs';
-import { posix } from 'node:path';
 import type { Element } from '@xmldom/xmldom';
 import { chartLines } from '../office/charts';
-import { REL, relsName } from '../office/package';
-import { chartsOn, diagramsOn, openPptx, PRESENTATION, type SlideReference, slideText, tablesOn } from '../office/presentation';
-import { children, els, NS, replaceAcross, replaceInParagraphs, textOf } from '../office/xml';
+import { named } from '../office/parts';
+import { chartsOn, diagramsOn, openPptx, type SlideReference, slideText, tablesOn } from '../office/presentation';
+import { els, replaceInParagraphs, serialize, textOf } from '../office/xml';
 import { DocError, writeInProject } from '../paths';
 import { replaceOnChart, setChart } from './chart-data';
 import { type Operation, operationsOf, refusal, replaceText, textField } from './operations';
+import { createSlideOrder, freePart, whole } from './slide-order';
+import { fillText } from './slide-words';
 import { type Places, slideXml } from './slide-xml';
 
-const SLIDE_TYPE = 'application/vnd.openxmlformats-officedocument.presentationml.slide+xml';
-
-const whole = (value: unknown): number => Math.trunc(Number(value));
-
-/** Writes into a cell, line by line into its paragraphs, which keep their look. */
-function fillCell(cell: Element, text: string): void {
-  const lines = text.split('\n');
-  const paragraphs = els(cell, 'a', 'p');
-  for (const [index, line] of lines.entries()) {
-    const last = paragraphs.at(-1)!;
-    const paragraph = paragraphs[index] ?? (last.cloneNode(true) as Element);
-    if (!paragraphs[index]) {
-      last.parentNode!.insertBefore(paragraph, last.nextSibling);
-      paragraphs.push(paragraph);
-    }
-    for (const lineBreak of els(paragraph, 'a', 'br')) lineBreak.parentNode!.removeChild(lineBreak);
-    const words = els(paragraph, 'a', 't');
-    const old = words.map(({ textContent }) => textContent).join('');
-    if (old) replaceAcross(words, old, line, true);
-    else if (words[0]) words[0].textContent = line;
-    else if (line) addRun(paragraph, line);
-  }
-  for (const paragraph of paragraphs.slice(lines.length)) paragraph.parentNode!.removeChild(paragraph);
-}
-
-/** Words for an empty paragraph, in the look that it was given for them. */
-function addRun(paragraph: Element, text: string): void {
-  const make = (name: string) => paragraph.ownerDocument!.createElementNS(NS.a, paragraph.prefix ? `${paragraph.prefix}:${name}` : name);
-  const end = children(paragraph).find(({ localName }) => localName === 'endParaRPr');
-  const run = make('r');
-  if (end) {
-    const look = make('rPr');
-    run.appendChild(look);
-    for (const { name, value } of Array.from(end.attributes)) look.setAttribute(name, value);
-    for (const inner of children(end)) look.appendChild(inner.cloneNode(true));
-  }
-  run.appendChild(make('t')).textContent = text;
-  paragraph.insertBefore(run, end ?? null);
-}
+/** The first of the ids that shapes taken from another slide get. */
+const FURNITURE = 100;
 
 export async function editPptx(input: string, output: string, given: unknown): Promise<string> {
-  const { parts, pres, slides } = await openPptx(readFileSync(input));
-
-  function slideAt(wanted: unknown, number: number): SlideReference {
-    const all = slides();
-    const slide = all[whole(wanted) - 1];
-    if (!slide) throw refusal(number, `slide ${wanted} does not exist (the deck has ${all.length}).`);
-    return slide;
-  }
+  const deck = await openPptx(readFileSync(input));
+  const { parts, pres, slides } = deck;
+  const { slideAt, add, remove, move } = createSlideOrder(deck);
 
   async function replaceOn({ part }: SlideReference, find: string, replacement: string): Promise<number> {
     let count = replaceInParagraphs(parts.xml(part), 'a', find, replacement, true);
@@ -103,46 +62,8 @@ export async function editPptx(input: string, output: string, given: unknown): P
     if (!cell) throw refusal(number, `table ${tableNumber} has ${rows.length} rows and ${rows[0]?.length ?? 0} columns; give row and column from 1.`);
     if (['hMerge', 'vMerge'].some((name) => /^(?:1|true)$/.test(cell.getAttribute(name) ?? '')))
       throw refusal(number, `row ${row}, column ${column} is covered by the merged cell before it. Change that one.`);
-    fillCell(cell, textField(text));
+    fillText(cell, textField(text));
     return `set row ${row}, column ${column} of table ${tableNumber} on slide ${wanted}`;
-  }
-
-  /** Links on other slides that lead to a removed one would make the deck need a repair. */
-  function removeLinksTo(removed: string): void {
-    for (const { part } of slides()) {
-      const dead = parts.links(part).filter(({ target }) => target === removed);
-      const ids = new Set(dead.map(({ id }) => id));
-      for (const link of dead.length ? ['hlinkClick', 'hlinkHover', 'hlinkMouseOver'].flatMap((tag) => els(parts.xml(part), 'a', tag)) : [])
-        if (ids.has(link.getAttributeNS(NS.r, 'id') ?? '')) link.parentNode!.removeChild(link);
-      for (const { node } of dead) node.parentNode!.removeChild(node);
-    }
-  }
-
-  function deleteSlide({ slide: wanted }: Operation, number: number): string {
-    const slide = slideAt(wanted, number);
-    for (const node of Array.from(pres.getElementsByTagName('*'))) {
-      const listed = node.localName === 'sldId' && Number(node.getAttribute('id')) === slide.id;
-      // A custom show names the slide by its relationship.
-      const shown = node.localName === 'sld' && node.getAttributeNS(NS.r, 'id') === slide.rid;
-      if (listed || shown) node.parentNode!.removeChild(node);
-    }
-    for (const show of els(pres, 'p', 'custShow')) if (els(show, 'p', 'sld').length === 0) show.parentNode!.removeChild(show);
-    for (const shows of els(pres, 'p', 'custShowLst')) if (els(shows, 'p', 'custShow').length === 0) shows.parentNode!.removeChild(shows);
-    removeLinksTo(slide.part);
-    // With it go its notes, comments and chart data: nobody expects them in a file that is passed on.
-    parts.unlink(PRESENTATION, slide.rid);
-    return `deleted slide ${wanted}`;
-  }
-
-  function moveSlide({ from, to }: Operation, number: number): string {
-    const { node } = slideAt(from, number);
-    const count = slides().length;
-    const position = whole(to);
-    if (!(position >= 1 && position <= count)) throw refusal(number, `position ${to} is outside 1-${count}.`);
-    const parent = node.parentNode!;
-    parent.removeChild(node);
-    parent.insertBefore(node, slides()[position - 1]?.node ?? null);
-    return `moved slide ${from} to ${position}`;
   }
 
   /** A layout with one place for a title and one for text, taken from the slides around it where they have one. */
@@ -166,38 +87,40 @@ export async function editPptx(input: string, output: string, given: unknown): P
     return { layout: first };
   }
 
-  function slideList(): Element {
-    const list = els(pres, 'p', 'sldIdLst')[0];
-    if (list) return list;
-    const created = pres.createElementNS(NS.p, 'p:sldIdLst');
-    const masters = els(pres, 'p', 'sldMasterIdLst')[0];
-    pres.documentElement!.insertBefore(created, masters?.nextSibling ?? pres.documentElement!.firstChild);
-    return created;
+  /** The page number, the date and the footer of the nearest slide that has a page number, where the layout has places for them. */
+  function furniture(position: number, layout: string): string[] {
+    const all = slides().map(({ part }) => part);
+    const near = [...all.slice(0, position).reverse(), ...all.slice(position)];
+    const numbered = near.find((part) => named(parts.xml(part), 'fld').some((field) => field.getAttribute('type') === 'slidenum'));
+    if (!numbered) return [];
+    const holderOf = (shape: Element) => els(shape, 'p', 'ph')[0];
+    return els(parts.xml(numbered), 'p', 'sp').flatMap((shape, index) => {
+      const type = holderOf(shape)?.getAttribute('type') ?? '';
+      const isNumber = named(shape, 'fld').some((field) => field.getAttribute('type') === 'slidenum');
+      if (!isNumber && !/^(?:dt|ftr)$/.test(type)) return [];
+      const copy = shape.cloneNode(true) as Element;
+      const place = els(parts.xml(layout), 'p', 'ph').find((holder) => holder.getAttribute('type') === type);
+      if (place?.hasAttribute('idx')) holderOf(copy)!.setAttribute('idx', place.getAttribute('idx')!);
+      if (!place && els(copy, 'a', 'xfrm').length === 0) return [];
+      // The new slide knows none of the other's links.
+      for (const link of named(copy, 'hlinkClick')) link.parentNode!.removeChild(link);
+      named(copy, 'cNvPr')[0]!.setAttribute('id', String(FURNITURE + index));
+      for (const field of named(copy, 'fld')) if (field.getAttribute('type') === 'slidenum') els(field, 'a', 't')[0]!.textContent = String(position + 1);
+      return [serialize(copy)];
+    });
   }
 
   function addSlide({ after, title, bullets, text }: Operation, number: number): string {
-    const all = slides();
-    const position = after === undefined || after === null ? all.length : whole(after);
-    if (!(position >= 0 && position <= all.length)) throw refusal(number, `after must be 0-${all.length}.`);
+    const count = slides().length;
+    const position = after === undefined || after === null ? count : whole(after);
+    if (!(position >= 0 && position <= count)) throw refusal(number, `after must be 0-${count}.`);
     const { layout, places } = layoutFor(position);
-    let free = 1;
-    while (parts.has(`ppt/slides/slide${free}.xml`)) free++;
-    const part = `ppt/slides/slide${free}.xml`;
     const size = els(pres, 'p', 'sldSz')[0];
     const content = { title: textField(title), text: textField(text), ...(Array.isArray(bullets) && { bullets: bullets.map(textField) }) };
-    const xml = slideXml(content, Number(size?.getAttribute('cx')) || 12_192_000, Number(size?.getAttribute('cy')) || 6_858_000, places);
-    const id = parts.add(PRESENTATION, part, xml, 'slide', SLIDE_TYPE);
-    const target = posix.relative('ppt/slides', layout);
-    parts.put(
-      relsName(part),
-      `<?xml version="1.0" encoding="UTF-8" standalone="yes"?><Relationships xmlns="${NS.rel}"><Relationship Id="rId1" Type="${REL.layout}" Target="${target}"/></Relationships>`,
-    );
-    const reference = pres.createElementNS(NS.p, 'p:sldId');
-    reference.setAttribute('id', String(Math.max(255, ...all.map((slide) => slide.id)) + 1));
-    reference.setAttributeNS(NS.r, 'r:id', id);
-    const next = all[position]?.node;
-    if (next) next.parentNode!.insertBefore(reference, next);
-    else slideList().appendChild(reference);
+    const [width, height] = [Number(size?.getAttribute('cx')) || 12_192_000, Number(size?.getAttribute('cy')) || 6_858_000];
+    const part = freePart(parts, 'ppt/slides/slide');
+    add(part, slideXml(content, width, height, places, furniture(position, layout)), position);
+    parts.link(part, layout, 'slideLayout');
     return `added a slide at position ${position + 1}`;
   }
 
@@ -219,9 +142,10 @@ export async function editPptx(input: string, output: string, given: unknown): P
       case 'addSlide':
         return addSlide(operation, number);
       case 'deleteSlide':
-        return deleteSlide(operation, number);
+        remove(slideAt(operation.slide, number));
+        return `deleted slide ${operation.slide}`;
       case 'moveSlide':
-        return moveSlide(operation, number);
+        return move(operation.from, operation.to, number);
       default:
         throw refusal(number, `unknown op "${operation.op}" (replaceText, setCell, setChart, addSlide, deleteSlide, moveSlide).`);
     }

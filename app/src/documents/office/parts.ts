@@ -89,22 +89,30 @@ export async function openParts(bytes: Uint8Array, label: string, limits?: ZipLi
       type?.parentNode?.removeChild(type);
     }
   }
-  /** Adds a part and the link to it; answers the link's id. */
-  function add(from: string, name: string, content: string, type: string, contentType: string): string {
-    put(name, content);
-    setType(name, contentType);
+  /** Links one part to another; answers the link's id. */
+  function link(from: string, name: string, type: string): string {
     if (!has(relsName(from))) put(relsName(from), EMPTY_LINKS);
     const taken = new Set(links(from).map(({ id }) => id));
     let number = taken.size + 1;
     while (taken.has(`rId${number}`)) number++;
     const root = xml(relsName(from)).documentElement!;
-    const link = root.ownerDocument!.createElementNS(root.namespaceURI, 'Relationship');
+    const entry = root.ownerDocument!.createElementNS(root.namespaceURI, 'Relationship');
     // The same family of names that the package uses.
     const family = links(from)[0]?.type.replace(/[^/]*$/, '') ?? `${NS.r}/`;
     for (const [key, value] of Object.entries({ Id: `rId${number}`, Type: `${family}${type}`, Target: posix.relative(posix.dirname(from), name) }))
-      link.setAttribute(key, value);
-    root.appendChild(link);
+      entry.setAttribute(key, value);
+    root.appendChild(entry);
     return `rId${number}`;
+  }
+  /** Adds a part and the link to it; answers the link's id. */
+  function add(from: string, name: string, content: string | Uint8Array, type: string, contentType: string): string {
+    put(name, content);
+    const extension = posix.extname(name).slice(1).toLowerCase();
+    const isUsual = children(xml(CONTENT_TYPES).documentElement!).some(
+      (node) => node.getAttribute('Extension')?.toLowerCase() === extension && node.getAttribute('ContentType') === contentType,
+    );
+    if (!isUsual) setType(name, contentType);
+    return link(from, name, type);
   }
   const typeOf = (part: string): Element | undefined =>
     children(xml(CONTENT_TYPES).documentElement!).find((node) => node.getAttribute('PartName')?.toLowerCase() === `/${part}`.toLowerCase());
@@ -115,13 +123,18 @@ export async function openParts(bytes: Uint8Array, label: string, limits?: ZipLi
     node.setAttribute('ContentType', contentType);
     if (!node.parentNode) root.appendChild(node);
   }
-  async function save(): Promise<Uint8Array> {
-    for (const [name, { document, before }] of open) {
-      const after = serialize(document);
-      if (after !== before) zip.file(name, after, { createFolders: false });
+  /** Gives the package the changed parts, which `bytes` then answers, too. */
+  function settle(): void {
+    for (const [name, entry] of open) {
+      const after = serialize(entry.document);
+      if (after !== entry.before) zip.file(name, after, { createFolders: false });
+      entry.before = after;
     }
+  }
+  async function save(): Promise<Uint8Array> {
+    settle();
     return zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' });
   }
 
-  return { names: () => [...names.values()], has, text, xml, bytes: bytesOf, put, links, linked, unlink, add, typeOf, setType, save };
+  return { names: () => [...names.values()], has, text, xml, bytes: bytesOf, put, links, linked, unlink, link, add, typeOf, setType, settle, save };
 }

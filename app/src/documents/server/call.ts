@@ -3,6 +3,7 @@ import { basename, dirname, extname, join } from 'node:path';
 import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import { WriteRefused } from '../../main/write-into';
 import { blocksOf, type DocumentBlock } from '../blocks';
+import type { Illustrated } from '../deck/tools';
 import { checkExt, DocError, editOutput, inside, makeFolderInProject, project, resolveRead, resolveWrite, writeInProject } from '../paths';
 import { withEvidence } from './evidence';
 import { READ_ONLY } from './tools';
@@ -56,7 +57,9 @@ async function extract({ path, destination, overwrite }: Arguments): Promise<str
   return `Extracted to: ${target}\n${await (await load()).archive.extractZip(archive, target, { overwrite: overwrite === true })}`;
 }
 
-const TOOLS: Record<ToolOf<'documents'>, (given: Arguments) => Promise<string>> = {
+type Reply = string | Illustrated;
+
+const TOOLS: Record<ToolOf<'documents'>, (given: Arguments) => Promise<Reply>> = {
   async document_read(given) {
     const path = resolveRead(given.path);
     return (await load()).read.readDocument(path, given);
@@ -81,7 +84,7 @@ const ASKS_FOR_EVIDENCE = ['document_create', 'spreadsheet_create'];
 let writing: Promise<unknown> = Promise.resolve();
 
 /** Calls that write wait for each other, so that two edits of one file both last. */
-export async function call(name: unknown, given: unknown, chat?: string): Promise<string> {
+export async function call(name: unknown, given: unknown, chat?: string): Promise<Reply> {
   const key = String(name);
   const tool = Object.hasOwn(TOOLS, key) ? TOOLS[key as keyof typeof TOOLS] : undefined;
   if (!tool) throw new DocError(`Unknown tool ${key.slice(0, 60)}.`);
@@ -95,6 +98,8 @@ export async function call(name: unknown, given: unknown, chat?: string): Promis
 
 export interface Answer {
   text: string;
+  /** JPEG files in Base64. */
+  pictures?: string[];
   isError?: true;
   /** Nothing that the tool foresaw: what it was loaded with may have taken harm. */
   isUnforeseen?: true;
@@ -103,7 +108,8 @@ export interface Answer {
 /** The answer of a call, with failures as sentences for the agent. */
 export async function answer(name: unknown, given: unknown, chat?: string): Promise<Answer> {
   try {
-    return { text: await call(name, given, chat) };
+    const reply = await call(name, given, chat);
+    return typeof reply === 'string' ? { text: reply } : reply;
   } catch (error) {
     if (error instanceof DocError || error instanceof WriteRefused) return { text: error.message, isError: true };
     const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };

@@ -28,8 +28,9 @@ export async function handle({ method, params }: Request, callTool: CallTool): P
     case 'tools/call': {
       // Which chat asks; the engine says so to the application's own servers.
       const chat = params?._meta?.['agent-vantle/chat'];
-      const { text, isError } = await callTool(params?.name, params?.arguments, typeof chat === 'string' ? chat : undefined);
-      return { content: [{ type: 'text', text }], ...(isError && { isError }) };
+      const { text, pictures = [], isError } = await callTool(params?.name, params?.arguments, typeof chat === 'string' ? chat : undefined);
+      const shown = pictures.map((data) => ({ type: 'image', data, mimeType: 'image/jpeg' }));
+      return { content: [{ type: 'text', text }, ...shown], ...(isError && { isError }) };
     }
     default:
       return undefined;

@@ -109,19 +109,19 @@ export const TOOLS: Tool[] = [
     name: 'presentation_create',
     readOnly: false,
     description:
-      'Design a presentation from an outline and save it as an editable PowerPoint (.pptx) with a matching PDF beside it. You give the content (titles that state the takeaway, short points, real numbers, image wishes, speaker notes); the tool chooses the layout for each slide (title, agenda, section, cards, two columns, comparison, picture, full-bleed picture, big numbers, timeline, process, quote, chart, table, closing), the theme and the type sizes, draws native charts and shapes, finds licensed photos for image.query, splits text that would not fit, and checks every slide for overflow, overlap, empty slides and contrast. Arabic decks are right to left. Never write code, scripts, HTML or markup for slides, and never paste the outline into the chat: the app shows the finished deck as a card with previews.',
+      'Design a presentation from an outline and save it as an editable PowerPoint (.pptx) with a matching PDF beside it. You give the content (titles that state the takeaway, short points, real numbers, image wishes, speaker notes); the tool chooses the layout for each slide (title, agenda, section, cards, two columns, comparison, picture, full-bleed picture, big numbers, timeline, process, quote, chart, table, closing), the theme and the type sizes, draws native charts and shapes, finds licensed photos for image.query, splits text that would not fit, and checks every slide for overflow, overlap, empty slides and contrast. Arabic decks are right to left. It answers with pictures of the slides: look at them. Never write code, scripts, HTML or markup for slides, and never paste the outline into the chat: the app shows the finished deck as a card with previews.',
     inputSchema: object({ path: told('Where to save the .pptx, e.g. "pitch.pptx". The PDF is saved beside it.'), ...OUTLINE_PROPERTIES }, ['path', 'slides']),
   },
   {
     name: 'presentation_update',
     readOnly: false,
     description:
-      'Change a deck made by presentation_create and render it again (the .pptx and its PDF): a different theme ("dark" or "light" picks one), or edits by outline slide number, such as turning slide 3 into a chart or adding a slide. Use this, not a new deck, when the person asks to change one. For a .pptx made elsewhere use presentation_edit.',
+      'Change a deck made by presentation_create: a different theme ("dark" or "light" picks one), or edits by slide number, such as turning slide 3 into a chart or adding a slide. What people have changed in the file since stays: then only the slides that you name change. Use this, not a new deck, when the person asks to change one. For a .pptx made elsewhere use presentation_edit.',
     inputSchema: object(
       {
         path,
         output: told('Save the new version here instead of replacing the deck.'),
-        theme: told(`auto, dark, light, or one of: ${THEME_NAMES.join(', ')}.`),
+        theme: told(`dark, light, a brand file (.json), the name of a design style, or one of: ${THEME_NAMES.join(', ')}.`),
         direction: { type: 'string', enum: ['auto', 'rtl', 'ltr'] },
         title: string,
         edits: EDIT_SCHEMA,
@@ -187,7 +187,7 @@ export const TOOLS: Tool[] = [
     name: 'presentation_edit',
     readOnly: false,
     description:
-      'Edit an existing PowerPoint deck (.pptx): replaceText {find, replace, slide?}; setCell {slide, table, row, column, text}; setChart {slide, chart, labels?, series:[{name?, values}]} for the data of a native chart; addSlide {after, title, bullets|text}; deleteSlide {slide}; moveSlide {from, to}. Slides are numbered from 1 as they are shown. Writes an edited copy unless overwrite is true.',
+      'Edit an existing PowerPoint deck (.pptx). One made by presentation_create is better changed with presentation_update, which also renews its PDF. replaceText {find, replace, slide?}; setCell {slide, table, row, column, text}; setChart {slide, chart, labels?, series:[{name?, values}]} for the data of a native chart; addSlide {after, title, bullets|text}; deleteSlide {slide}; moveSlide {from, to}. Slides are numbered from 1 as they are shown. Writes an edited copy unless overwrite is true.',
     inputSchema: object(
       {
         path,

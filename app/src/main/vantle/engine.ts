@@ -94,7 +94,7 @@ const webServer = (appRoot: string, searchUrl: string | null): BuiltinServer =>
 export const mediaStateFile = (app: Pick<App, 'getPath'>): string => join(app.getPath('userData'), 'media-relay-vantle.json');
 
 /** The tool servers that need no other part of the application. */
-export const ownServers = (appRoot: string, home: string, mediaState = ''): BuiltinServer[] => [
+export const ownServers = (appRoot: string, home: string, { mediaState = '', resourcesDir = '' } = {}): BuiltinServer[] => [
   builtinServer(appRoot, 'tasks', {
     tools: toolsOf('tasks'),
     env: { AV_EVIDENCE: evidenceFolder(home) },
@@ -106,6 +106,7 @@ export const ownServers = (appRoot: string, home: string, mediaState = ''): Buil
       AV_DOC_READ_ROOTS: join(home, 'attachments'),
       AV_DOC_CHATS: join(home, 'engine', 'session-index.json'),
       AV_MEDIA_STATE: mediaState,
+      AV_DOC_STYLES: join(resourcesDir, 'skills', 'design-styles', 'styles'),
       AV_EVIDENCE: evidenceFolder(home),
     },
   }),
@@ -160,7 +161,7 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
   log(`Vantle engine ${manifest.engineTag} (${target}, ${Math.round(manifest.bytes / 1_048_576)} MB, ${cached ? 'verified earlier' : 'verified'})`);
 
   const mediaState = mediaStateFile(app);
-  const builtinMcp = joined([...ownServers(appRoot, config.HOME, mediaState), ...offers.flatMap(({ servers }) => servers?.() ?? [])]);
+  const builtinMcp = joined([...ownServers(appRoot, config.HOME, { mediaState, resourcesDir }), ...offers.flatMap(({ servers }) => servers?.() ?? [])]);
   const startRelay = async ({ account, client, usageFile, taskState, onTerminal }: RelayRequest) => {
     const contract = { client, taskState, onTerminal };
     const relay = await createGateway(account, { origin: gatewayOrigin, contract, clientIdentity: identity, onUsage: usageLog(usageFile, log) });

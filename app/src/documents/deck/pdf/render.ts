@@ -43,7 +43,10 @@ export async function renderPdf(plan: DeckPlan, { title, author }: DeckOutline):
         break;
       }
       case 'ellipse':
-        doc.ellipse(x + w / 2, y + h / 2, w / 2, h / 2).fill(`#${el.fill}`);
+        doc
+          .ellipse(x + w / 2, y + h / 2, w / 2, h / 2)
+          .fillOpacity(1 - (el.transparency ?? 0) / 100)
+          .fill(`#${el.fill}`);
         break;
       case 'line':
         doc

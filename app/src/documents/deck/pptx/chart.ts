@@ -4,7 +4,7 @@ import { escapeXml } from '../../xml-text';
 import { axisFormat, isCircular, LEAST_SHARE, sliceText, valueFormat, valueLabels } from '../chart-values';
 import type { ChartElement } from '../elements';
 import type { Chart } from '../outline';
-import { chartColors, type DeckTheme, mix } from '../themes';
+import { chartColors, type DeckTheme } from '../themes';
 import { type Paint, typeface } from './colors';
 
 const CATEGORY_AXIS = 111_111_111;
@@ -106,7 +106,7 @@ export function chartXml({ chart, ...box }: ChartElement, { t, rtl, paint }: { t
     );
   const [nameStart, nameTicks, nameEnd] = axis(CATEGORY_AXIS, VALUE_AXIS, lying ? 'l' : 'b', lying);
   const [valueStart, valueTicks, valueEnd] = axis(VALUE_AXIS, CATEGORY_AXIS, lying ? 'b' : 'l', false);
-  const grid = `<c:majorGridlines><c:spPr>${line(0.75, paint(mix(t.bg, t.muted, 0.3)))}</c:spPr></c:majorGridlines>`;
+  const grid = `<c:majorGridlines><c:spPr>${line(0.75, paint(t.muted, 70))}</c:spPr></c:majorGridlines>`;
   const axes = circular
     ? ''
     : [

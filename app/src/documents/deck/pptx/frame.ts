@@ -1,14 +1,14 @@
 /** The fixed parts of a presentation: its theme, master, layouts and lists of contents. */
 import { escapeXml } from '../../xml-text';
 import { chartColors, type DeckTheme } from '../themes';
-import { SLIDE_HEIGHT, SLIDE_WIDTH } from './shapes';
+import { NUMBER_FIELD, PLACES, SLIDE_HEIGHT, SLIDE_WIDTH } from './shapes';
 
 export const XML = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
 export const SPACES =
   'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"';
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
-export interface Relation {
+interface Relation {
   type: string;
   target: string;
 }
@@ -23,7 +23,8 @@ const empty =
   '<p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/><a:chOff x="0" y="0"/><a:chExt cx="0" cy="0"/></a:xfrm></p:grpSpPr>';
 export const tree = (shapes: string) => `<p:spTree>${empty}${shapes}</p:spTree>`;
 
-export function themeXml(name: string, t: DeckTheme, rtl: boolean): string {
+export function themeXml(given: string, t: DeckTheme, rtl: boolean): string {
+  const name = escapeXml(given);
   const [dark, light] = t.dark ? [t.bg, t.text] : [t.text, t.bg];
   const [dark2, light2] = t.dark ? [t.surface, t.muted] : [t.muted, t.surface];
   const accents = chartColors(t).map((color, index) => [`accent${index + 1}`, color]);
@@ -55,6 +56,16 @@ const WIDTH = SLIDE_WIDTH - 2 * MARGIN;
 const placeholder = (id: number, name: string, kind: string, y: number, height: number, text: string) =>
   `<p:sp><p:nvSpPr><p:cNvPr id="${id}" name="${name}"/><p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr><p:nvPr><p:ph ${kind}/></p:nvPr></p:nvSpPr><p:spPr><a:xfrm><a:off x="${MARGIN}" y="${y}"/><a:ext cx="${WIDTH}" cy="${height}"/></a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr><p:txBody><a:bodyPr lIns="0" tIns="0" rIns="0" bIns="0" anchor="${name === 'Title' ? 'ctr' : 't'}"><a:normAutofit/></a:bodyPr><a:lstStyle/><a:p><a:r><a:rPr lang="en-US"/><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
 const titlePlace = placeholder(2, 'Title', 'type="title"', 411_480, 896_112, 'Click to edit the title');
+/** For the deck's title and the page number, as the designed slides have them. */
+const footerPlace = (id: number, name: string, role: 'footer' | 'page', x: number, width: number, align: string, text: string) =>
+  `<p:sp><p:nvSpPr><p:cNvPr id="${id}" name="${name}"/><p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr><p:nvPr><p:ph ${PLACES[role]}/></p:nvPr></p:nvSpPr><p:spPr><a:xfrm><a:off x="${x}" y="6355080"/><a:ext cx="${width}" cy="274320"/></a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr><p:txBody><a:bodyPr lIns="0" tIns="0" rIns="0" bIns="0"/><a:lstStyle><a:lvl1pPr algn="${align}"><a:defRPr sz="1200"><a:solidFill><a:schemeClr val="tx2"/></a:solidFill></a:defRPr></a:lvl1pPr></a:lstStyle><a:p>${text}<a:endParaRPr lang="en-US"/></a:p></p:txBody></p:sp>`;
+const footerPlaces = (rtl: boolean): string => {
+  const [number, title] = rtl ? [MARGIN, SLIDE_WIDTH - MARGIN - 6_400_800] : [SLIDE_WIDTH - MARGIN - 914_400, MARGIN];
+  const field = `<a:fld id="${NUMBER_FIELD}" type="slidenum"><a:rPr lang="en-US"/><a:t>‹#›</a:t></a:fld>`;
+  return (
+    footerPlace(4, 'Footer', 'footer', title, 6_400_800, rtl ? 'r' : 'l', '') + footerPlace(5, 'Page number', 'page', number, 914_400, rtl ? 'l' : 'r', field)
+  );
+};
 const bodyPlace = (kind: string) => placeholder(3, 'Content', kind, 1_737_360, 4_434_840, 'Click to edit the text');
 const background = '<p:bg><p:bgPr><a:solidFill><a:schemeClr val="bg1"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>';
 
@@ -66,13 +77,16 @@ export function masterXml(t: DeckTheme, rtl: boolean): string {
     const left = 310_896 * level;
     return `<a:lvl${level}pPr marL="${left}" indent="-310896" ${side}><a:spcBef><a:spcPts val="1000"/></a:spcBef><a:buFont typeface="Arial"/><a:buChar char="■"/>${style(2600 - 200 * level, 0, 'mn')}</a:lvl${level}pPr>`;
   });
-  return `${XML}<p:sldMaster ${SPACES}><p:cSld>${background}${tree(titlePlace + bodyPlace('type="body" idx="1"'))}</p:cSld>${mapOf(t)}<p:sldLayoutIdLst><p:sldLayoutId id="2147483649" r:id="rId1"/><p:sldLayoutId id="2147483650" r:id="rId2"/></p:sldLayoutIdLst><p:txStyles><p:titleStyle><a:lvl1pPr ${side}><a:spcBef><a:spcPct val="0"/></a:spcBef><a:buNone/>${style(3400, 1, 'mj')}</a:lvl1pPr></p:titleStyle><p:bodyStyle>${levels.join('')}</p:bodyStyle><p:otherStyle><a:lvl1pPr ${side}>${style(1800, 0, 'mn')}</a:lvl1pPr></p:otherStyle></p:txStyles></p:sldMaster>`;
+  return `${XML}<p:sldMaster ${SPACES}><p:cSld>${background}${tree(titlePlace + bodyPlace('type="body" idx="1"') + footerPlaces(rtl))}</p:cSld>${mapOf(t)}<p:sldLayoutIdLst><p:sldLayoutId id="2147483649" r:id="rId1"/><p:sldLayoutId id="2147483650" r:id="rId2"/></p:sldLayoutIdLst><p:txStyles><p:titleStyle><a:lvl1pPr ${side}><a:spcBef><a:spcPct val="0"/></a:spcBef><a:buNone/>${style(3400, 1, 'mj')}</a:lvl1pPr></p:titleStyle><p:bodyStyle>${levels.join('')}</p:bodyStyle><p:otherStyle><a:lvl1pPr ${side}>${style(1800, 0, 'mn')}</a:lvl1pPr></p:otherStyle></p:txStyles></p:sldMaster>`;
 }
 
 const layoutXml = (name: string, type: string, shapes: string) =>
   `${XML}<p:sldLayout ${SPACES} type="${type}" preserve="1"><p:cSld name="${name}">${tree(shapes)}</p:cSld><p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:sldLayout>`;
 /** Designed slides use the first; both are there for slides that the person adds. */
-export const LAYOUTS = [layoutXml('Title only', 'titleOnly', titlePlace), layoutXml('Title and content', 'obj', titlePlace + bodyPlace('idx="1"'))];
+export const layoutsXml = (rtl: boolean) => [
+  layoutXml('Title only', 'titleOnly', titlePlace + footerPlaces(rtl)),
+  layoutXml('Title and content', 'obj', titlePlace + bodyPlace('idx="1"') + footerPlaces(rtl)),
+];
 
 const notesPlace = (id: number, name: string, kind: string, box: string, text: string) =>
   `<p:sp><p:nvSpPr><p:cNvPr id="${id}" name="${name}"/><p:cNvSpPr><a:spLocks noGrp="1"${kind.includes('sldImg') ? ' noRot="1" noChangeAspect="1"' : ''}/></p:cNvSpPr><p:nvPr><p:ph ${kind}/></p:nvPr></p:nvSpPr><p:spPr>${box}</p:spPr>${text}</p:sp>`;
@@ -95,25 +109,17 @@ export function notesXml(notes: string, rtl: boolean): string {
   return `${XML}<p:notes ${SPACES}><p:cSld>${tree(shapes)}</p:cSld><p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:notes>`;
 }
 
-/** Relations: the master, the notes' master, the three property parts, then the slides. */
-const FIRST_SLIDE = 7;
-export const FIRST_SLIDE_ID = 256;
-export const presentationXml = (slides: number, rtl: boolean) =>
-  `${XML}<p:presentation ${SPACES}${rtl ? ' rtl="1"' : ''} saveSubsetFonts="1"><p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="rId1"/></p:sldMasterIdLst><p:notesMasterIdLst><p:notesMasterId r:id="rId2"/></p:notesMasterIdLst><p:sldIdLst>${Array.from(
-    { length: slides },
-    (_, index) => `<p:sldId id="${FIRST_SLIDE_ID + index}" r:id="rId${FIRST_SLIDE + index}"/>`,
-  ).join('')}</p:sldIdLst><p:sldSz cx="${SLIDE_WIDTH}" cy="${SLIDE_HEIGHT}"/><p:notesSz cx="6858000" cy="9144000"/></p:presentation>`;
+/** Its first relations are the master and the notes' master. */
+export const presentationXml = (rtl: boolean) =>
+  `${XML}<p:presentation ${SPACES}${rtl ? ' rtl="1"' : ''} saveSubsetFonts="1"><p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="rId1"/></p:sldMasterIdLst><p:notesMasterIdLst><p:notesMasterId r:id="rId2"/></p:notesMasterIdLst><p:sldIdLst/><p:sldSz cx="${SLIDE_WIDTH}" cy="${SLIDE_HEIGHT}"/><p:notesSz cx="6858000" cy="9144000"/></p:presentation>`;
 
-const MAIN = 'application/vnd.openxmlformats-officedocument';
+export const MAIN = 'application/vnd.openxmlformats-officedocument';
 const KINDS: [pattern: RegExp, type: string][] = [
   [/^ppt\/presentation\.xml$/, `${MAIN}.presentationml.presentation.main+xml`],
   [/^ppt\/slideMasters\/slide/, `${MAIN}.presentationml.slideMaster+xml`],
   [/^ppt\/slideLayouts\/slide/, `${MAIN}.presentationml.slideLayout+xml`],
-  [/^ppt\/slides\/slide/, `${MAIN}.presentationml.slide+xml`],
   [/^ppt\/notesMasters\/notes/, `${MAIN}.presentationml.notesMaster+xml`],
-  [/^ppt\/notesSlides\/notes/, `${MAIN}.presentationml.notesSlide+xml`],
   [/^ppt\/theme\//, `${MAIN}.theme+xml`],
-  [/^ppt\/charts\/chart/, `${MAIN}.drawingml.chart+xml`],
   [/^ppt\/presProps/, `${MAIN}.presentationml.presProps+xml`],
   [/^ppt\/viewProps/, `${MAIN}.presentationml.viewProps+xml`],
   [/^ppt\/tableStyles/, `${MAIN}.presentationml.tableStyles+xml`],

@@ -1,14 +1,16 @@
 /** Writes a planned deck as an editable PowerPoint presentation. */
 import JSZip from 'jszip';
+import { createSlideOrder, freePart } from '../../edit/slide-order';
+import type { Parts } from '../../office/parts';
+import { openPptx, PRESENTATION, type Presentation } from '../../office/presentation';
 import { escapeXml } from '../../xml-text';
-import type { SlideElement } from '../elements';
+import type { ImageElement, SlideElement } from '../elements';
 import type { DeckOutline } from '../outline';
 import type { DeckPlan, PlannedSlide } from '../plan';
 import { chartWorkbook, chartXml } from './chart';
 import { painter } from './colors';
-import { contentTypes, LAYOUTS, masterXml, NOTES_MASTER, notesXml, presentationXml, type Relation, relations, SPACES, themeXml, tree, XML } from './frame';
+import { contentTypes, layoutsXml, MAIN, masterXml, NOTES_MASTER, notesXml, presentationXml, relations, SPACES, themeXml, tree, XML } from './frame';
 import { type Drawing, shapeXml } from './shapes';
-import { storeOutline } from './stored-outline';
 
 const PROGRAM = 'Agent Vantle';
 
@@ -34,64 +36,59 @@ function backdrop(els: SlideElement[], bg: string): { fill: string; rest: SlideE
   return { fill, rest: els.slice(count) };
 }
 
-/** With its outline in it, the deck can be designed again. */
-export async function renderPptx(
-  plan: Pick<DeckPlan, 't' | 'rtl' | 'theme' | 'slides'>,
-  about: Pick<DeckOutline, 'title' | 'author'>,
-  outline?: DeckOutline,
-): Promise<Buffer> {
-  const { t, rtl, theme } = plan;
+const WORKBOOK = `${MAIN}.spreadsheetml.sheet`;
+
+/** The slides of one deck share pictures that they have in common, such as a logo. */
+export type Media = Map<Buffer, string>;
+
+/** Writes a planned slide into a part that the presentation knows already, with all that belongs to it. */
+export async function drawSlide(parts: Parts, part: string, { els, notes, rtl }: PlannedSlide, deck: Drawing, media: Media): Promise<void> {
+  const look = { ...deck, rtl: rtl ?? deck.rtl };
+
+  async function addChart(el: SlideElement & { t: 'chart' }): Promise<string> {
+    const name = freePart(parts, 'ppt/charts/chart');
+    const id = parts.add(part, name, chartXml(el, deck), 'chart', `${MAIN}.drawingml.chart+xml`);
+    parts.add(name, freePart(parts, 'ppt/embeddings/chart', 'xlsx'), await chartWorkbook(el.chart), 'package', WORKBOOK);
+    return id;
+  }
+  function addPicture({ img: { data, mime } }: ImageElement): string {
+    const known = media.get(data);
+    if (known) return parts.link(part, known, 'image');
+    const name = freePart(parts, 'ppt/media/image', extensionOf(mime));
+    media.set(data, name);
+    return parts.add(part, name, data, 'image', mime);
+  }
+
+  const { fill, rest } = backdrop(els, deck.t.bg);
+  const shapes: string[] = [];
+  for (const [index, el] of rest.entries()) {
+    const relation = el.t === 'chart' ? await addChart(el) : el.t === 'image' ? addPicture(el) : '';
+    shapes.push(shapeXml(el, index + 2, look, relation));
+  }
+  parts.put(
+    part,
+    `${XML}<p:sld ${SPACES}><p:cSld><p:bg><p:bgPr>${deck.paint(fill)}<a:effectLst/></p:bgPr></p:bg>${tree(shapes.join(''))}</p:cSld><p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:sld>`,
+  );
+  if (notes) addNotes(parts, part, notes, look.rtl);
+}
+
+/** Not in a deck that another program left without a master for notes. */
+export function addNotes(parts: Parts, slide: string, notes: string, rtl: boolean): boolean {
+  const [master] = parts.linked(PRESENTATION, 'notesMaster');
+  if (!master) return false;
+  const name = freePart(parts, 'ppt/notesSlides/notesSlide');
+  parts.add(slide, name, notesXml(notes, rtl), 'notesSlide', `${MAIN}.presentationml.notesSlide+xml`);
+  parts.link(name, master, 'notesMaster');
+  parts.link(name, slide, 'slide');
+  return true;
+}
+
+/** A presentation with everything but slides. */
+async function emptyDeck({ t, rtl, theme }: Pick<DeckPlan, 't' | 'rtl' | 'theme'>, about: Pick<DeckOutline, 'title' | 'author'>): Promise<Presentation> {
   const zip = new JSZip();
-  const drawing: Drawing = { t, rtl, paint: painter(t) };
-  const layout = { type: 'slideLayout', target: '../slideLayouts/slideLayout1.xml' };
-  let charts = 0;
-  let pictures = 0;
-
-  const writeChart = async (el: SlideElement & { t: 'chart' }): Promise<Relation> => {
-    charts += 1;
-    zip.file(`ppt/charts/chart${charts}.xml`, chartXml(el, drawing));
-    zip.file(`ppt/charts/_rels/chart${charts}.xml.rels`, relations([{ type: 'package', target: `../embeddings/chart${charts}.xlsx` }]));
-    zip.file(`ppt/embeddings/chart${charts}.xlsx`, await chartWorkbook(el.chart), { compression: 'STORE' });
-    return { type: 'chart', target: `../charts/chart${charts}.xml` };
-  };
-  const writePicture = (el: SlideElement & { t: 'image' }): Relation => {
-    pictures += 1;
-    const name = `image${pictures}.${extensionOf(el.img.mime)}`;
-    zip.file(`ppt/media/${name}`, el.img.data, { compression: 'STORE' });
-    return { type: 'image', target: `../media/${name}` };
-  };
-
-  const writeSlide = async ({ els, notes, rtl: own = rtl }: PlannedSlide, number: number): Promise<void> => {
-    const look = { ...drawing, rtl: own };
-    const linked = [layout];
-    const { fill, rest } = backdrop(els, t.bg);
-    const shapes: string[] = [];
-    for (const [index, el] of rest.entries()) {
-      if (el.t === 'chart') linked.push(await writeChart(el));
-      if (el.t === 'image') linked.push(writePicture(el));
-      shapes.push(shapeXml(el, index + 2, look, `rId${linked.length}`));
-    }
-    if (notes) {
-      linked.push({ type: 'notesSlide', target: `../notesSlides/notesSlide${number}.xml` });
-      zip.file(`ppt/notesSlides/notesSlide${number}.xml`, notesXml(notes, own));
-      zip.file(
-        `ppt/notesSlides/_rels/notesSlide${number}.xml.rels`,
-        relations([
-          { type: 'notesMaster', target: '../notesMasters/notesMaster1.xml' },
-          { type: 'slide', target: `../slides/slide${number}.xml` },
-        ]),
-      );
-    }
-    zip.file(
-      `ppt/slides/slide${number}.xml`,
-      `${XML}<p:sld ${SPACES}><p:cSld><p:bg><p:bgPr>${drawing.paint(fill)}<a:effectLst/></p:bgPr></p:bg>${tree(shapes.join(''))}</p:cSld><p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:sld>`,
-    );
-    zip.file(`ppt/slides/_rels/slide${number}.xml.rels`, relations(linked));
-  };
-  for (const [index, slide] of plan.slides.entries()) await writeSlide(slide, index + 1);
-
   const theme1 = { type: 'theme', target: '../theme/theme1.xml' };
   const master = { type: 'slideMaster', target: '../slideMasters/slideMaster1.xml' };
+  const layouts = layoutsXml(rtl);
   const fixed: Record<string, string> = {
     ...properties(about, new Date()),
     '_rels/.rels': relations([
@@ -99,7 +96,7 @@ export async function renderPptx(
       { type: 'http://schemas.openxmlformats.org/package/2006/relationships/metadata/core-properties', target: 'docProps/core.xml' },
       { type: 'extended-properties', target: 'docProps/app.xml' },
     ]),
-    'ppt/presentation.xml': presentationXml(plan.slides.length, rtl),
+    'ppt/presentation.xml': presentationXml(rtl),
     'ppt/_rels/presentation.xml.rels': relations([
       { type: 'slideMaster', target: 'slideMasters/slideMaster1.xml' },
       { type: 'notesMaster', target: 'notesMasters/notesMaster1.xml' },
@@ -107,7 +104,6 @@ export async function renderPptx(
       { type: 'presProps', target: 'presProps.xml' },
       { type: 'viewProps', target: 'viewProps.xml' },
       { type: 'tableStyles', target: 'tableStyles.xml' },
-      ...plan.slides.map((_, index) => ({ type: 'slide', target: `slides/slide${index + 1}.xml` })),
     ]),
     'ppt/presProps.xml': `${XML}<p:presentationPr ${SPACES}/>`,
     'ppt/viewProps.xml': `${XML}<p:viewPr ${SPACES}/>`,
@@ -116,19 +112,38 @@ export async function renderPptx(
     'ppt/theme/theme2.xml': themeXml('notes', { ...t, dark: false, bg: 'FFFFFF', text: '111111', surface: 'EEEEEE', muted: '444444' }, rtl),
     'ppt/slideMasters/slideMaster1.xml': masterXml(t, rtl),
     'ppt/slideMasters/_rels/slideMaster1.xml.rels': relations([
-      ...LAYOUTS.map((_, index) => ({ type: 'slideLayout', target: `../slideLayouts/slideLayout${index + 1}.xml` })),
+      ...layouts.map((_, index) => ({ type: 'slideLayout', target: `../slideLayouts/slideLayout${index + 1}.xml` })),
       theme1,
     ]),
     'ppt/notesMasters/notesMaster1.xml': NOTES_MASTER,
     'ppt/notesMasters/_rels/notesMaster1.xml.rels': relations([{ ...theme1, target: '../theme/theme2.xml' }]),
   };
-  for (const [index, xml] of LAYOUTS.entries()) {
+  for (const [index, xml] of layouts.entries()) {
     fixed[`ppt/slideLayouts/slideLayout${index + 1}.xml`] = xml;
     fixed[`ppt/slideLayouts/_rels/slideLayout${index + 1}.xml.rels`] = relations([master]);
   }
   for (const [part, xml] of Object.entries(fixed)) zip.file(part, xml);
-  const parts = Object.keys(zip.files).filter((name) => !zip.files[name].dir);
-  zip.file('[Content_Types].xml', contentTypes(parts));
-  if (outline) await storeOutline(zip, outline);
-  return zip.generateAsync({ type: 'nodebuffer', compression: 'DEFLATE' });
+  const names = Object.keys(zip.files).filter((name) => !zip.files[name].dir);
+  zip.file('[Content_Types].xml', contentTypes(names));
+  return openPptx(await zip.generateAsync({ type: 'uint8array' }));
+}
+
+/** `finish` may add to the package before it is closed. */
+export async function renderPptx(
+  plan: Pick<DeckPlan, 't' | 'rtl' | 'theme' | 'slides'>,
+  about: Pick<DeckOutline, 'title' | 'author'>,
+  finish?: (deck: Presentation, media: Media) => Promise<void>,
+): Promise<Buffer> {
+  const deck = await emptyDeck(plan, about);
+  const { add } = createSlideOrder(deck);
+  const drawing: Drawing = { t: plan.t, rtl: plan.rtl, paint: painter(plan.t) };
+  const media: Media = new Map();
+  for (const [index, slide] of plan.slides.entries()) {
+    const part = `ppt/slides/slide${index + 1}.xml`;
+    add(part, '', index);
+    deck.parts.link(part, 'ppt/slideLayouts/slideLayout1.xml', 'slideLayout');
+    await drawSlide(deck.parts, part, slide, drawing, media);
+  }
+  await finish?.(deck, media);
+  return Buffer.from(await deck.parts.save());
 }

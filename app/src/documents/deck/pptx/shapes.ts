@@ -22,7 +22,14 @@ export interface Drawing {
 const LANG = { rtl: ' lang="ar-SA"', ltr: '' };
 const langOf = (rtl: boolean) => (rtl ? LANG.rtl : LANG.ltr);
 
-const NAMES: Record<string, string> = { title: 'Title', subtitle: 'Subtitle', footer: 'Footer', credit: 'Picture credit', media: 'Content' };
+const NAMES: Record<string, string> = {
+  title: 'Title',
+  subtitle: 'Subtitle',
+  footer: 'Footer',
+  page: 'Page number',
+  credit: 'Picture credit',
+  media: 'Content',
+};
 const nameOf = ({ t, role }: SlideElement) => NAMES[role] ?? (t === 'text' ? 'Text' : 'Shape');
 
 /** Screen readers pass over shapes that only decorate. */
@@ -58,14 +65,21 @@ function paragraph(para: Paragraph, box: TextBox, last: boolean, { rtl, paint }:
   return `<a:p>${settings}${runs.join('')}<a:endParaRPr${langOf(rtl)} sz="${size}" dirty="0"/></a:p>`;
 }
 
+export const NUMBER_FIELD = '{B6F15528-21DE-4FAA-801E-634DDDAF4B2B}';
+/** The places that the deck's layouts have for these texts, too. */
+export const PLACES: Record<string, string> = {
+  title: 'type="title"',
+  footer: 'type="ftr" sz="quarter" idx="10"',
+  page: 'type="sldNum" sz="quarter" idx="11"',
+};
+
 function textBox(box: TextBox, id: number, drawing: Drawing): string {
-  const isTitle = box.role === 'title';
-  const kind = isTitle ? '<p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr><p:nvPr><p:ph type="title"/></p:nvPr>' : '<p:cNvSpPr txBox="1"/><p:nvPr/>';
+  const isNumber = box.role === 'page';
+  const holder = PLACES[box.role];
+  const kind = holder ? `<p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr><p:nvPr><p:ph ${holder}/></p:nvPr>` : '<p:cNvSpPr txBox="1"/><p:nvPr/>';
   let body = box.paras.map((para, index) => paragraph(para, box, index === box.paras.length - 1, drawing)).join('');
   // A page number follows its slide when the person moves it.
-  if (box.role === 'footer' && /^\d+$/.test(box.text ?? '')) {
-    body = body.replace('<a:r>', '<a:fld id="{B6F15528-21DE-4FAA-801E-634DDDAF4B2B}" type="slidenum">').replace('</a:r>', '</a:fld>');
-  }
+  if (isNumber) body = body.replace('<a:r>', `<a:fld id="${NUMBER_FIELD}" type="slidenum">`).replace('</a:r>', '</a:fld>');
   return `<p:sp><p:nvSpPr><p:cNvPr id="${id}" name="${nameOf(box)} ${id}"/>${kind}</p:nvSpPr><p:spPr>${place(box)}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom><a:noFill/></p:spPr><p:txBody><a:bodyPr wrap="square" lIns="0" tIns="0" rIns="0" bIns="0" rtlCol="${drawing.rtl ? 1 : 0}" anchor="${ANCHOR[box.valign]}"><a:normAutofit/></a:bodyPr><a:lstStyle/>${body}</p:txBody></p:sp>`;
 }
 
@@ -123,7 +137,7 @@ export function shapeXml(el: SlideElement, id: number, drawing: Drawing, relatio
       return shape(el, id, el.radius ? 'roundRect' : 'rect', `${paint(el.fill, el.transparency)}<a:ln><a:noFill/></a:ln>`, adjust);
     }
     case 'ellipse':
-      return shape(el, id, 'ellipse', `${paint(el.fill)}<a:ln><a:noFill/></a:ln>`);
+      return shape(el, id, 'ellipse', `${paint(el.fill, el.transparency)}<a:ln><a:noFill/></a:ln>`);
     case 'icon':
       return shape(el, id, el.shape, `${paint(el.fill)}<a:ln><a:noFill/></a:ln>`);
     case 'line':

@@ -1,56 +1,106 @@
-/** Every designed deck carries its outline, so that it can be designed again. */
-import type JSZip from 'jszip';
+/** Every designed deck carries its outline, and by what it can tell whether a slide is still as it was drawn. */
+import { createHash } from 'node:crypto';
+import { isRecord } from '@agent-vantle/contract/reading';
+import { relsName } from '../../office/package';
 import type { Parts } from '../../office/parts';
-import { type DeckOutline, normalizeOutline } from '../outline';
+import { PRESENTATION, type Presentation } from '../../office/presentation';
+import type { DeckPicture } from '../elements';
+import { type DeckOutline, type Given, type ImageWish, normalizeOutline } from '../outline';
+import { XML } from './frame';
 
 export const OUTLINE_NS = 'urn:agentvantle:deck:1';
+const ITEM = 'customXml/item1.xml';
 const ITEM_ID = '{6F1D3B2A-8C4E-4B7A-9E21-5A0C2D7E9B13}';
-const XML = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
 const CUSTOM = 'http://schemas.openxmlformats.org/officeDocument/2006/customXml';
-const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const PROPERTIES = 'application/vnd.openxmlformats-officedocument.customXmlProperties+xml';
 const MAX_ITEM = 2 * 1024 * 1024;
 
-/** Adds an entry to a part that lists others, unless it is listed already. */
-async function enlist(zip: JSZip, part: string, { known, entry, before }: { known: string; entry: string; before: string }): Promise<void> {
-  const text = await zip.file(part)?.async('string');
-  if (text && !text.includes(known))
-    zip.file(
-      part,
-      text.replace(before, () => entry + before),
-    );
+/** What the file was when its slides were drawn. */
+interface Drawn {
+  /** Of everything but the outline. */
+  digest: string;
+  /** In their order: the outline's slide that each shows, from 0, and its digest with all that belongs to it. */
+  slides: { source: number; digest: string }[];
+  /** Those that were drawn singly later. */
+  later?: { slide: Given; digest: string }[];
+  /** The parts that hold the pictures of the outline's wishes. */
+  pictures: Record<string, Omit<DeckPicture, 'data'> & { part: string }>;
+}
+export interface StoredDeck {
+  outline: DeckOutline;
+  /** Older decks have none. */
+  drawn?: Drawn;
+  /** The part that holds it. */
+  item: string;
 }
 
-export async function storeOutline(zip: JSZip, outline: DeckOutline): Promise<void> {
-  const encoded = Buffer.from(JSON.stringify(outline)).toString('base64');
-  zip.file('customXml/item1.xml', `${XML}<deck xmlns="${OUTLINE_NS}">${encoded}</deck>`);
-  zip.file(
-    'customXml/itemProps1.xml',
-    `${XML}<ds:datastoreItem xmlns:ds="${CUSTOM}" ds:itemID="${ITEM_ID}"><ds:schemaRefs><ds:schemaRef ds:uri="${OUTLINE_NS}"/></ds:schemaRefs></ds:datastoreItem>`,
-  );
-  zip.file(
-    'customXml/_rels/item1.xml.rels',
-    `${XML}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${OFFICE}/customXmlProps" Target="itemProps1.xml"/></Relationships>`,
-  );
-  await enlist(zip, '[Content_Types].xml', {
-    known: '/customXml/itemProps1.xml',
-    entry: '<Override PartName="/customXml/itemProps1.xml" ContentType="application/vnd.openxmlformats-officedocument.customXmlProperties+xml"/>',
-    before: '</Types>',
-  });
-  await enlist(zip, 'ppt/_rels/presentation.xml.rels', {
-    known: '../customXml/item1.xml',
-    entry: `<Relationship Id="rIdAvDeck1" Type="${OFFICE}/customXml" Target="../customXml/item1.xml"/>`,
-    before: '</Relationships>',
-  });
+async function digestOf(parts: Parts, names: string[]): Promise<string> {
+  const hash = createHash('sha256');
+  for (const name of names.toSorted()) hash.update(`${name}\n`).update(await parts.bytes(name));
+  return hash.digest('base64');
 }
 
-export function readOutline(parts: Parts): DeckOutline | null {
+/** A slide's part and those that only it has: charts with their data, pictures, notes. */
+const SHARED = /\/(?:slideLayout|slideMaster|notesMaster|slide|theme)$/;
+function belongings(parts: Parts, slide: string): string[] {
+  const found = new Set([slide]);
+  for (const name of found) for (const { type, target } of parts.links(name)) if (target && parts.has(target) && !SHARED.test(type)) found.add(target);
+  return [...found].flatMap((name) => (parts.has(relsName(name)) ? [name, relsName(name)] : [name]));
+}
+
+const slideDigest = (parts: Parts, slide: string): Promise<string> => digestOf(parts, belongings(parts, slide));
+const fileDigest = (parts: Parts): Promise<string> =>
+  digestOf(
+    parts,
+    parts.names().filter((name) => name !== ITEM),
+  );
+
+/** Whether nobody and nothing has changed the file since it was drawn. */
+export const isAsDrawn = async (parts: Parts, { drawn }: StoredDeck): Promise<boolean> => drawn !== undefined && drawn.digest === (await fileDigest(parts));
+
+export const wishKey = ({ path, url, query }: ImageWish): string => JSON.stringify([path, url, query]);
+
+export const writeOutline = (parts: Parts, { outline, drawn, item }: StoredDeck) =>
+  parts.put(item, `${XML}<deck xmlns="${OUTLINE_NS}">${Buffer.from(JSON.stringify({ ...outline, drawn })).toString('base64')}</deck>`);
+
+export async function storeOutline({ parts, slides }: Presentation, outline: DeckOutline, sources: number[], pictures: Drawn['pictures']): Promise<void> {
+  parts.add(PRESENTATION, ITEM, '', 'customXml', 'application/xml');
+  const properties = `${XML}<ds:datastoreItem xmlns:ds="${CUSTOM}" ds:itemID="${ITEM_ID}"><ds:schemaRefs><ds:schemaRef ds:uri="${OUTLINE_NS}"/></ds:schemaRefs></ds:datastoreItem>`;
+  parts.add(ITEM, 'customXml/itemProps1.xml', properties, 'customXmlProps', PROPERTIES);
+  parts.settle();
+  const digests = await Promise.all(slides().map(({ part }) => slideDigest(parts, part)));
+  const drawn = { digest: await fileDigest(parts), slides: sources.map((source, index) => ({ source, digest: digests[index]! })), pictures };
+  writeOutline(parts, { outline, drawn, item: ITEM });
+}
+
+/** The outline of a slide that nobody has touched since it was drawn; none where it goes on over several. */
+export async function outlineOf(parts: Parts, part: string, { outline, drawn }: StoredDeck): Promise<Given | undefined> {
+  const digest = await slideDigest(parts, part);
+  const later = drawn?.later?.find((slide) => slide.digest === digest);
+  if (later) return later.slide;
+  const source = drawn?.slides.find((slide) => slide.digest === digest)?.source;
+  if (source === undefined || drawn!.slides.filter((slide) => slide.source === source).length > 1) return undefined;
+  return { ...outline.slides[source] };
+}
+
+/** Notes down slides that were drawn singly. */
+export async function rememberSlides(parts: Parts, stored: StoredDeck, slides: Map<string, Given>): Promise<void> {
+  parts.settle();
+  const later = await Promise.all([...slides].map(async ([part, slide]) => ({ slide, digest: await slideDigest(parts, part) })));
+  if (stored.drawn) stored.drawn.later = [...(stored.drawn.later ?? []), ...later];
+}
+
+export function readOutline(parts: Parts): StoredDeck | null {
   for (const name of parts.names().filter((part) => /^customXml\/item\d+\.xml$/.test(part))) {
     const text = parts.text(name);
     if (text.length > MAX_ITEM) continue;
     const [, encoded] = new RegExp(`<deck xmlns="${OUTLINE_NS}">([A-Za-z0-9+/=]+)</deck>`).exec(text) ?? [];
     if (!encoded) continue;
     try {
-      return normalizeOutline(JSON.parse(Buffer.from(encoded, 'base64').toString()));
+      const stored: unknown = JSON.parse(Buffer.from(encoded, 'base64').toString());
+      const given = isRecord(stored) && isRecord(stored.drawn) ? stored.drawn : {};
+      const drawn = Array.isArray(given.slides) && isRecord(given.pictures) ? (given as unknown as Drawn) : undefined;
+      return { outline: normalizeOutline(stored), item: name, ...(drawn && { drawn }) };
     } catch {
       return null; // damaged, or not an outline: the deck can't be designed again
     }

@@ -15,7 +15,8 @@ Each folder in \`styles\` holds one design system: \`DESIGN.md\` is its guide, \
 2. Read its \`DESIGN.md\` and \`tokens.css\` whole before you write anything, and its \`template.html\` for a website or landing page.
 3. Paste \`tokens.css\` as the first rules of the first \`<style>\` element and take every colour, size, radius and space from it.
 4. Use the person's own name, words, figures and pictures. The styles that carry a company's name describe a way of designing: never bring in that company's name, logo, products or sentences.
-5. Look at the finished page at a wide and at a phone's width, and mend what differs from the guide.
+5. Slides need none of this: \`presentation_create\` takes the folder's name as its \`theme\`.
+6. Look at the finished page at a wide and at a phone's width, and mend what differs from the guide.
 
 | Folder | Look |
 | --- | --- |

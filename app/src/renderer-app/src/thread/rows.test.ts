@@ -141,6 +141,8 @@ describe('a step', () => {
       pptx: 'out/t.pptx',
     });
     expect(deck('Saved: out/t.pptx')).toMatchObject({ status: 'error', slides: 2 });
+    const changed = build([answer(step('agent-vantle-documents_presentation_update', { path: 't.pptx' }, 'Saved: out/t.pptx'))]);
+    expect(changed).toMatchObject([{ kind: 'tool', status: 'ok', files: [{ name: 'out/t.pptx' }] }]);
   });
 });
 

@@ -7,7 +7,7 @@ import { type Message, type Part, type TextPart, type ToolPart, toolName } from 
 import type { AssistantRow, RowStatus, ThreadRow, ToolRow, UiAgent } from '@agent-vantle/ui/rows';
 import { creationsIn } from '../creations';
 import { videoMentions } from '../run-progress';
-import { DECK_TOOLS, deckRow } from './deck';
+import { DECK_TOOLS, deckRow, hasCard } from './deck';
 import { filesOf, imageHint, videoFile } from './files';
 import type { LiveMessage } from './live';
 import { isHarnessNote, largeFiles, userVisibleText } from './person-text';
@@ -85,7 +85,7 @@ function toolRows(id: string, part: ToolPart, options: RowOptions): ThreadRow[] 
   const status = statusOf(part);
   const quiet: ToolRow = { kind: 'tool', id, name, status, summary: '', files: [] };
   if (TODO.test(part.tool)) return [{ ...quiet, name: 'todo_update' }];
-  if (DECK_TOOLS.has(name)) return [quiet, deckRow(part, `${id}:deck`)];
+  if (DECK_TOOLS.has(name) && hasCard(part)) return [quiet, deckRow(part, `${id}:deck`)];
 
   const creations = status === 'ok' && part.output?.includes('"identifier"') ? creationsIn(part.output) : [];
   const command = name === 'shell' || name === 'bash' ? inputText(part, 'command') : '';

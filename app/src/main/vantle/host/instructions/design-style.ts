@@ -45,7 +45,7 @@ export function createDesignStyle(state: HostState): DesignStyle {
     }
     given.set(chat, style);
     return [
-      `The person chose this design system for the chat: build every page, slide and visual exactly on it. ${INSTRUCTION}${template ? ` ${TEMPLATE}` : ''}`,
+      `The person chose this design system for the chat: build every page, slide and visual exactly on it. For slides, give "${style}" as the theme. ${INSTRUCTION}${template ? ` ${TEMPLATE}` : ''}`,
       '<design_md>',
       design.slice(0, 24_000),
       '</design_md>',

@@ -1,0 +1,130 @@
+/** Changes single slides of a designed deck that others have worked on since: everything else in the file stays as it is. */
+import type { Element } from '@xmldom/xmldom';
+import { createSlideOrder, freePart } from '../edit/slide-order';
+import { fillText } from '../edit/slide-words';
+import { named, type Parts } from '../office/parts';
+import type { Presentation, SlideReference } from '../office/presentation';
+import { children, els } from '../office/xml';
+import { DocError } from '../paths';
+import { type LoadImage, loadPictures, unshown } from './build';
+import { type Edit, merged } from './edits';
+import { type DeckOutline, type Given, normalizeOutline } from './outline';
+import { type DeckPlan, planDeck } from './plan';
+import { painter } from './pptx/colors';
+import { runsRtl } from './pptx/recolour';
+import { addNotes, drawSlide } from './pptx/render';
+import { outlineOf, type StoredDeck } from './pptx/stored-outline';
+import { themeOf } from './themes';
+
+export interface Changes {
+  /** What was done, for each edit. */
+  phrases: string[];
+  missing: string[];
+  /** What the parts of drawn slides show; none for those that go on over several. */
+  drawn: Map<string, Given>;
+  /** The slides that were drawn, as one deck. */
+  plan?: DeckPlan;
+}
+
+/** These stay with a slide that is drawn anew. */
+const STAYS = /\/(?:slideLayout|notesSlide|comments?)$/;
+
+const isTransition = (node: Element) => node.localName === 'transition' || (node.localName === 'AlternateContent' && named(node, 'transition').length > 0);
+
+const shapeFor = (parts: Parts, part: string, types: string[]) =>
+  els(parts.xml(part), 'p', 'sp').find((shape) => types.includes(els(shape, 'p', 'ph')[0]?.getAttribute('type') ?? ''));
+
+export async function changeInPlace(deck: Presentation, stored: StoredDeck, edits: Edit[], loadImage: LoadImage): Promise<Changes> {
+  const { parts, slides } = deck;
+  const { slideAt, add, remove, move } = createSlideOrder(deck);
+  const rtl = runsRtl(deck);
+  const outline: DeckOutline = { ...stored.outline, direction: rtl ? 'rtl' : 'ltr' };
+  const { t } = themeOf(outline);
+  const look = { t, rtl, paint: painter(t) };
+  const result: Changes = { phrases: [], missing: [], drawn: new Map() };
+
+  function setNotes(slide: string, notes: string): void {
+    const [page] = parts.linked(slide, 'notesSlide');
+    const body = page && shapeFor(parts, page, ['body']);
+    if (body) fillText(body, notes);
+    else if (!addNotes(parts, slide, notes, rtl)) throw new DocError('This deck has no place for notes. Nothing was changed.');
+  }
+
+  /** Draws a slide into the part of the one it replaces, or into a new one; what doesn't fit goes on behind it. */
+  async function design(content: Given, position: number, old?: SlideReference): Promise<string> {
+    const own = normalizeOutline({ ...outline, slides: [content] });
+    const pictures = await loadPictures(own, loadImage);
+    const count = slides().length + (old ? 0 : 1);
+    const plan = planDeck(own, { ...pictures, before: position, count: Math.max(2, count) });
+    result.missing.push(...pictures.missing, ...unshown(plan, pictures));
+    const media = new Map();
+    const remember = (part: string) => (plan.slides.length === 1 ? result.drawn.set(part, { ...own.slides[0] }) : result.drawn.delete(part));
+    const layout = parts.linked(old?.part ?? slides()[Math.max(0, position - 1)]?.part ?? '', 'slideLayout')[0] ?? 'ppt/slideLayouts/slideLayout1.xml';
+    for (const [index, slide] of plan.slides.entries()) {
+      if (old && index === 0) {
+        const transitions = children(parts.xml(old.part).documentElement!).filter(isTransition);
+        for (const { id, type } of parts.links(old.part)) if (!STAYS.test(type)) parts.unlink(old.part, id);
+        await drawSlide(parts, old.part, { ...slide, notes: '' }, look, media);
+        if (slide.notes) setNotes(old.part, slide.notes);
+        const drawn = parts.xml(old.part);
+        for (const node of transitions) drawn.documentElement!.appendChild(drawn.importNode(node, true));
+        remember(old.part);
+        continue;
+      }
+      const part = freePart(parts, 'ppt/slides/slide');
+      remember(part);
+      add(part, '', position + index);
+      parts.link(part, layout, 'slideLayout');
+      await drawSlide(parts, part, slide, look, media);
+    }
+    result.plan = result.plan
+      ? {
+          ...result.plan,
+          slides: [...result.plan.slides, ...plan.slides],
+          fixes: [...result.plan.fixes, ...plan.fixes],
+          issues: [...result.plan.issues, ...plan.issues],
+        }
+      : plan;
+    return plan.slides.length > 1 ? `, on ${plan.slides.length} slides` : '';
+  }
+
+  async function update(slide: SlideReference, number: unknown, content: Given): Promise<string> {
+    const known = result.drawn.get(slide.part) ?? (await outlineOf(parts, slide.part, stored));
+    if (known) return `drew slide ${number} anew${await design(merged(known, content), Number(number) - 1, slide)}`;
+    const { title, notes, ...others } = content;
+    if (Object.keys(content).length === 0) throw new DocError(`Say in content what is to change on slide ${number}.`);
+    const place = shapeFor(parts, slide.part, ['title', 'ctrTitle']);
+    if (Object.keys(others).length > 0 || (title !== undefined && !place))
+      throw new DocError(
+        `Slide ${number} was changed since it was designed, or is one of several that belong together: drawing it anew would lose something. Nothing was changed. Use presentation_edit for its texts, table cells and chart data; "update" can set its title and notes; or give the whole slide with action "replace" when it is to be made anew.`,
+      );
+    const done: string[] = [];
+    if (title !== undefined) {
+      fillText(place!, String(title));
+      done.push('title (its place and size stay)');
+    }
+    if (notes !== undefined) {
+      setNotes(slide.part, String(notes));
+      done.push('notes');
+    }
+    return `changed the ${done.join(' and the ')} of slide ${number}`;
+  }
+
+  async function apply({ action, slide: number, to, content }: Edit, index: number): Promise<string> {
+    if (action === 'insert_after' || action === 'add') {
+      const count = slides().length;
+      const position = Number.isInteger(Number(number ?? Number.NaN)) && Number(number) <= count ? Math.max(0, Number(number)) : count;
+      return `added slide ${position + 1}${await design(content, position)}`;
+    }
+    const slide = slideAt(number, index + 1);
+    if (action === 'move') return move(number, to, index + 1);
+    if (action === 'replace') return `drew slide ${number} anew${await design(content, Number(number) - 1, slide)}`;
+    if (action !== 'delete') return update(slide, number, content);
+    result.drawn.delete(slide.part);
+    remove(slide);
+    return `deleted slide ${number}`;
+  }
+
+  for (const [index, edit] of edits.entries()) result.phrases.push(await apply(edit, index));
+  return result;
+}
