@@ -62,7 +62,7 @@ export function createVideoKit({ media, engines, downloads, report }: VideoKitOp
   /** Whether a command calls a program that the kit would bring. One in a loop or before a "|" fails without an exit code. */
   function lacksFor(command: string, failed: boolean): boolean {
     const reading = readCommand(command);
-    const called = failed || !reading.ok ? command : reading.commands.map(({ written }) => written[0]).join('\n');
+    const called = failed || !reading ? command : reading.map(({ written }) => written[0]).join('\n');
     if (/\b(?:videotools|film\.py|qa_check)\b/.test(called)) return !pythonBin();
     return /\bff(?:mpeg|probe)\b/.test(called) && !media.resolveBinaries().ffmpeg;
   }
