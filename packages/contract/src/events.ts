@@ -24,6 +24,8 @@ export interface EventData {
   'turn.delta': { messageId: string; kind: 'text' | 'reasoning'; ordinal: number; delta: string; from?: number };
   'turn.part': { messageId: string; part: Part };
   'turn.step': { messageId: string; model: string | null };
+  /** The answer is there, and the person may write on; whether the task is done is being looked at. */
+  'turn.checking': Record<string, never>;
   'turn.completed': Record<string, never>;
   /** With `step` only one attempt at an answer failed, the message named: the turn goes on, and the next attempt takes its place. */
   'turn.failed': { error: StepError; step?: true; messageId?: string };

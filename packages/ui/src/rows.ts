@@ -70,6 +70,8 @@ export interface AssistantRow {
   streaming: boolean;
   files?: UiFile[];
   at?: number;
+  /** An answer that keeps its place, although work follows it. */
+  stands?: true;
 }
 
 export interface ReasoningRow {

@@ -16,7 +16,6 @@ import { evidenceFolder } from './checks/evidence/store';
 import { locate, verify } from './engine-binary';
 import { createRuntimeHost } from './host';
 import type { BuiltinServer, CatalogRow, EngineHost, GrantRecord, HostOptions, HostSettings, RelayRequest } from './host/options';
-import type { ModeId } from './modes';
 import { createOwners } from './owners';
 import type { SessionIndex } from './session-index';
 import { hostSettings } from './settings-view';
@@ -147,12 +146,11 @@ export interface VantleEngineOptions {
   index: SessionIndex;
   expected: { line: string; tag: string } | undefined;
   onGrant: (grant: GrantRecord) => void;
-  workModes: Map<string, ModeId>;
   offers: readonly AgentOffer[];
 }
 
 export async function createVantleEngine(options: VantleEngineOptions): Promise<EngineHost> {
-  const { app, config, resourcesDir, log, gatewayOrigin, identity, catalog, index, expected, onGrant, workModes, offers } = options;
+  const { app, config, resourcesDir, log, gatewayOrigin, identity, catalog, index, expected, onGrant, offers } = options;
   const appRoot = app.getAppPath();
   const { binary, dir, target } = locate({ resourcesDir, repoRoot: appRoot, packaged: app.isPackaged });
   const checked = await verify({ binary, expected, cacheFile: join(config.HOME, 'engine', 'verified-binary') });
@@ -199,7 +197,6 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
     envOverrides: withSearch(resourcesDir, Object.assign({}, ...offers.map((offer) => offer.environment?.()))),
     startRelay,
     owners: createOwners(join(config.HOME, 'engine', 'session-owners.json'), () => config.read().account),
-    workModes,
     log,
     onGrant,
     settings: Object.assign(initialSettings(config), ...offers.map((offer) => offer.settings?.())),

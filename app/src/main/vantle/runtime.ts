@@ -22,7 +22,6 @@ import { type AgentOffer, catalogFor, createVantleEngine } from './engine';
 import { createChatFiles } from './files/chat-files';
 import { createKeptAttachments } from './files/kept-attachments';
 import { API_VERSION, type EngineHost, type HostPatch } from './host/options';
-import type { ModeId } from './modes';
 import type { SessionIndex } from './session-index';
 import { createSettings } from './settings-view';
 
@@ -66,7 +65,6 @@ export function createVantleRuntime(options: RuntimeOptions) {
   let enginePid: number | null = null;
   /** How often the runtime was stopped: a start that began before the last stop must not go on. */
   let stops = 0;
-  const workModes = new Map<string, ModeId>();
   const offers: AgentOffer[] = [];
   let forwarding: Unsubscribe = () => {};
 
@@ -115,7 +113,7 @@ export function createVantleRuntime(options: RuntimeOptions) {
     };
     latest = null;
     failure = null;
-    const created = await createVantleEngine({ ...options, expected: options.expectedEngine, onGrant: settings.saveGrant, workModes, offers });
+    const created = await createVantleEngine({ ...options, expected: options.expectedEngine, onGrant: settings.saveGrant, offers });
     goOn();
     watchEngine(created);
     forwarding();

@@ -1,8 +1,6 @@
 /** Names for chats: cut from the person's first request at once, then written by a small model. */
 
-const TITLE_MODEL = 'vantle-flash';
 const TITLE_INPUT_CHARS = 2000;
-const TITLE_MAX_TOKENS = 24;
 export const TITLE_TIMEOUT_MS = 20_000;
 
 const LONGEST = 80;
@@ -24,7 +22,7 @@ const TRAILING_POINTS = /[\s.,;:!?¡¿،؛؟…。！？、-]+$/;
 const REPLY_OPENING = /^(?:i['’]|here(?: is|['’]s)|(?:i|sure|sorry|certainly|okay|ok|unfortunately|yes|no)(?![\p{L}\p{M}\p{N}_])|as an ai)/iu;
 const REPLY_REFUSAL = /(?:can['’]t|cannot) (?:help|do|assist)\b/i;
 
-const INSTRUCTION =
+export const TITLE_INSTRUCTION =
   'Write a title of 3 to 7 words that names this chat, in the language of the message (Arabic stays Arabic, French stays French). ' +
   'Say what the person wants rather than repeating their first words. No quotes, no emojis, no final punctuation. Answer with the title only.';
 
@@ -35,17 +33,8 @@ export function promptText(prompt: unknown): string {
   return (String(prompt ?? '').split(ATTACHED_FILES, 1)[0] as string).trim();
 }
 
-export function titleRequest(prompt: unknown) {
-  return {
-    model: TITLE_MODEL,
-    stream: false,
-    max_tokens: TITLE_MAX_TOKENS,
-    messages: [
-      { role: 'system', content: INSTRUCTION },
-      { role: 'user', content: firstChars(promptText(prompt), TITLE_INPUT_CHARS) },
-    ],
-  };
-}
+/** What the small model reads to name the chat. */
+export const titleText = (prompt: unknown): string => firstChars(promptText(prompt), TITLE_INPUT_CHARS);
 
 export function cleanTitle(text: unknown, mostWords = 7): string | null {
   if (typeof text !== 'string') return null;

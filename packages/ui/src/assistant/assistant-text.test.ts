@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { cleanAssistantText } from './clean-text';
 import { suggestedFormats } from './formats';
 import { baseKey, fileKey, lastFilePerName, NEVER_SHOWN_FILE } from './produced-files';
@@ -7,32 +7,9 @@ import { firstSentence, relativeTime, shortenMiddle } from './short-text';
 import { speechText } from './speech-text';
 import { stepKind, stepSummary } from './step-summary';
 
-const ID = '0f8fad5b-d9cb-469f-a165-70867728950e';
-
-describe('cleaning an answer', () => {
-  test.each([
-    ['1. I was told to stop', ''],
-    ['Done. I have been instructed to finish.', 'Done.'],
-    ['a\n\nThe tool returned nothing.\n\nb', 'a\n\nb'],
-    ['| tool call | b |', '| tool call | b |'],
-    ['```\nsystem note\n```', '```\nsystem note\n```'],
-    ['```\nsystem note, still streaming', '```\nsystem note, still streaming'],
-    ['I used `web_search` .', 'I used the web search.'],
-    [`Saved in /chats/${ID}/page.html`, 'Saved in /chats/page.html'],
-    [`The chat (id ${ID}) is open`, 'The chat is open'],
-    [`See https://a.b/${ID}/c and https://a.b/20260101/d`, `See https://a.b/${ID}/c and https://a.b/20260101/d`],
-    [`Le résumé est prêt : la moyenne monte ; voir file:${ID} : fin`, 'Le résumé est prêt : la moyenne monte ; voir: fin'],
-    ['Put it in the .env file, or ../common .', 'Put it in the .env file, or ../common.'],
-    ['Naomi was asked to finish it. A required outdoor fieldwork day follows.', 'Naomi was asked to finish it. A required outdoor fieldwork day follows.'],
-    ['Sorted into photos/20260101/a.png and x/1a2b3c4d/b.png', 'Sorted into photos/20260101/a.png and x/b.png'],
-    ['The tooling limits were raised in turn.', 'The tooling limits were raised in turn.'],
-  ])('%j', (text, expected) => {
-    expect(cleanAssistantText(text)).toBe(expected);
-  });
-});
-
-test('a long blank stretch is cleaned before the test runs out of time', () => {
-  expect(cleanAssistantText(`a${' '.repeat(100_000)}.`)).toBe('a.');
+test('an answer is shown as the agent wrote it, without notes of the application', () => {
+  const words = 'Two invoices have a missing VAT parameter. `web_search` failed: the tool returned nothing.';
+  expect(cleanAssistantText(`${words}<harness_note>Carry on.</harness_note>`)).toBe(words);
 });
 
 test('steps are summed up by kind', () => {

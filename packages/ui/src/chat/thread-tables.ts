@@ -131,7 +131,7 @@ export function lastAnswerRows(rows: readonly UiRow[]): Set<number> {
     // A line that stays parts the turn: the work behind it has no place for what was said before it.
     if (row.kind === 'user' || (row.kind === 'system' && row.stays)) worked = false;
     else if (row.kind === 'tool') worked ||= row.name !== APP_STEP && !/(?:^|_)deliverables$/.test(row.name);
-    else if (row.kind === 'assistant' && (row.text !== '' || row.streaming) && !worked) answers.add(index);
+    else if (row.kind === 'assistant' && (row.text !== '' || row.streaming) && (!worked || row.stands)) answers.add(index);
   }
   return answers;
 }

@@ -40,6 +40,11 @@ describe('rows on screen', () => {
       [person('p'), tool('a'), says('answer'), tool('b', 'deliverables')],
       ['p', 'deferred [a]', 'answer <- a b', 'deferred [b]'],
     ],
+    [
+      'an answer that stands keeps its place when more is done for it',
+      [person('p'), tool('a'), { ...says('answer'), stands: true } as UiRow, tool('b')],
+      ['p', 'deferred [a]', 'answer <- a b', 'deferred [b]'],
+    ],
     ['a turn that ends with a step keeps its files', [person('p'), says('n'), tool('a')], ['p', '[n a]']],
     ['a line that stays parts the steps', [tool('a'), { ...system('resumed'), stays: true } as UiRow, tool('b')], ['[a]', 'resumed', '[b]']],
     [

@@ -149,11 +149,9 @@ function afterNote({ messages, tools }: ChatRequest, asked: number): Turn | null
   const checker = tools.find(({ name }) => name.endsWith('page_check'));
   const next = checker && pages[resultsSince(messages, note).length];
   if (next) return [{ do: 'call', tool: checker.name, input: JSON.stringify({ path: next }) }];
-  // Asked to write its reply whole: what it said before is not read any more.
-  const before = contentText(messages.slice(0, note).findLast(({ role }) => role === 'assistant')?.content);
-  const looked = 'The page has been looked at in a browser.';
-  const news = pages.length > 0 && !before.includes(looked) ? looked : '';
-  return [{ do: 'say', text: [before, news].filter(Boolean).join('\n\n') || 'That is all this demonstration can do.' }];
+  // What it has done is there.
+  const isQuestion = contentText(messages[note]!.content).includes('STANDS');
+  return [{ do: 'say', text: isQuestion ? 'STANDS' : 'That is all this demonstration can do.' }];
 }
 
 export function demoTurn(request: ChatRequest, purpose: string | null): Turn {

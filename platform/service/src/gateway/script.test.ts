@@ -74,7 +74,7 @@ describe('the demonstration', () => {
   });
 
   it('looks at the pages that a note of the application names, once', () => {
-    const note = '<harness_note>These pages were not checked: site/index.html.</harness_note>';
+    const note = '<harness_note>Not looked at: site/index.html. Reply with STANDS or look.</harness_note>';
     const request: Parameters<typeof demoTurn>[0] = {
       model: 'vantle-flash',
       stream: true,
@@ -87,7 +87,6 @@ describe('the demonstration', () => {
     };
     expect(demoTurn(request, null)).toEqual([{ do: 'call', tool: 'agent-vantle-browser_page_check', input: '{"path":"site/index.html"}' }]);
     request.messages.push({ role: 'assistant' }, { role: 'tool', content: 'Passed.' });
-    // The person reads only the last reply.
-    expect(demoTurn(request, null)).toMatchObject([{ do: 'say', text: expect.stringMatching(/^It is saved\./) }]);
+    expect(demoTurn(request, null)).toEqual([{ do: 'say', text: 'STANDS' }]);
   });
 });

@@ -57,7 +57,39 @@ describe('a task with checks', () => {
     );
     await bench.ask(chat, 'Write a heading into page.html');
     expect([started(from), ends(from)]).toEqual([2, ['turn.completed']]);
-    expect(bench.log).toContain('page gate: page.html');
+    expect(bench.log).toContain('result check: the agent is asked about 1 doubts');
+  });
+
+  it('keeps an answer that the agent stands by, and shows nothing of the question', async () => {
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say({ text: 'lease.pdf is with your landlord.' }, { text: 'STANDS' });
+    await bench.ask(chat, 'Where is my lease?');
+    const told = bench.events.slice(from).flatMap((event) => (event.type === 'turn.delta' ? event.data.delta : []));
+    expect([started(from), ends(from), told.join('')]).toEqual([1, ['turn.completed'], 'lease.pdf is with your landlord.']);
+  });
+
+  it('is answered like any other when the person writes on during the question', async () => {
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say({ text: 'lease.pdf is with your landlord.' }, { text: 'STANDS', pace: 300 }, { text: 'It is 4.' });
+    await bench.host.sessions.promptAsync(chat, { text: 'Where is my lease?' });
+    await bench.event(
+      'turn.step',
+      ({ sessionId }) => sessionId === chat && bench.events.slice(from).filter(({ type }) => type === 'turn.step').length === 2,
+      from,
+    );
+    await bench.ask(chat, '2 + 2?');
+    const told = bench.events.slice(from).flatMap((event) => (event.type === 'turn.delta' ? event.data.delta : []));
+    expect([started(from), ends(from), told.join('')]).toEqual([2, ['turn.completed'], 'lease.pdf is with your landlord.It is 4.']);
+  });
+
+  it('ends well when the agent has no word for the question', async () => {
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say({ text: 'lease.pdf is with your landlord.' }, { text: '' }, { text: '' }, { text: '' });
+    await bench.ask(chat, 'Where is my lease?');
+    expect([started(from), ends(from)]).toEqual([1, ['turn.completed']]);
   });
 
   it('is over when the person stops it, also between two turns', async () => {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { EngineEvent, Message } from '@agent-vantle/contract';
 import { afterAll, expect, it } from 'vitest';
 import type { CheckHost, SentPrompt } from '../host/options';
-import { changedFiles } from './deliverables/changed-files';
+import { changesSince } from './deliverables/changed-files';
 import { createVersions, deliveredFiles, keepVersions } from './versions';
 
 const root = mkdtempSync(join(tmpdir(), 'versions-'));
@@ -31,7 +31,7 @@ it('each delivered state is kept once, beside the file', async () => {
   write('deliveries/report.pdf', 'four');
   expect(await keep()).toEqual(['deliveries/report_v4.pdf']);
   // A copy is as old as what it holds: no later job has made it.
-  expect(await changedFiles(root, time * 1000 + 5000)).toEqual([]);
+  expect((await changesSince(root, time * 1000 + 5000)).files).toEqual([]);
 });
 
 it('only real deliverables inside the folder are copied', async () => {

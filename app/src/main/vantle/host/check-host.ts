@@ -1,9 +1,11 @@
 /** The host as the checks of turns see it. */
 
 import type { ChildRouter } from '../child-sessions';
+import type { SessionMemory } from '../memory';
 import type { Chats } from './chats';
 import type { Connectors } from './connectors';
 import { modelMap } from './engine/configuration';
+import type { AskSmall } from './engine/small-model';
 import type { Events } from './events';
 import type { CheckHost } from './options';
 import type { PrepareSkill } from './skill-needs';
@@ -18,9 +20,11 @@ export interface CheckHostNeeds {
   steer: Steer;
   prepareSkill: PrepareSkill;
   router: Pick<ChildRouter, 'rootOf'>;
+  memory: Pick<SessionMemory, 'persona'>;
+  askSmall: AskSmall;
 }
 
-export function createCheckHost({ state, events, chats, connectors, steer, prepareSkill, router }: CheckHostNeeds): CheckHost {
+export function createCheckHost({ state, events, chats, connectors, steer, prepareSkill, router, memory, askSmall }: CheckHostNeeds): CheckHost {
   return {
     log: state.log,
     now: Date.now,
@@ -33,6 +37,8 @@ export function createCheckHost({ state, events, chats, connectors, steer, prepa
     plan: (chat) => (state.planningHelpers.get(chat)?.size ? [] : (state.plans.get(chat) ?? [])),
     steer,
     models: () => modelMap(state.catalog, state.settings),
+    profile: () => memory.persona(''),
+    askSmall,
     relay: () => state.relay,
     setModel: chats.setModel,
     prepareSkill: (chat, skill) => void prepareSkill(chat, skill),

@@ -6,7 +6,6 @@ import { LATER_TOOLS } from '@agent-vantle/contract/agent-tools';
 import { onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { ownServers } from '../engine';
-import { MODE_TABLE, type ModeId } from '../modes';
 import { type Bench, startBench } from './testing/bench';
 import { lastWords, shell, until, write } from './testing/steps';
 
@@ -80,7 +79,7 @@ describe('a chat', () => {
     expect(existsSync(join(project, 'too-late'))).toBe(false);
   });
 
-  it('works in the mode that was chosen, else in that of its first request, with tools that the agent has', async () => {
+  it('works as the person chose for a message, with tools that the agent has, and never by its words', async () => {
     const { host, model } = bench;
     const chat = await bench.chat();
     const send = async (text: string, mode?: string) => {
@@ -93,14 +92,10 @@ describe('a chat', () => {
       expect(offered).toEqual(expect.arrayContaining([...notes.matchAll(/`(\w+)`/g)].map(([, name]) => name)));
       return [...notes.matchAll(/(\w+) discipline:/g)].map(([, label]) => label);
     };
-    expect(await send('Hello there')).toEqual([]);
     for (const mode of ['development', 'content', 'design', 'research', 'video']) {
-      expect(await send('Go on', mode)).toEqual([MODE_TABLE[mode as ModeId].label]);
+      expect(await send('Go on', mode)).toEqual([mode[0]!.toUpperCase() + mode.slice(1)]);
     }
-    expect(await send('Go on')).toEqual([]);
-    expect(await send('Rewrite the newsletter')).toEqual(['Content']);
-    expect(await send('Now debug the python code', 'general')).toEqual(['Content', 'Development']);
-    expect(await send('Thank you')).toEqual(['Content']);
+    expect(await send('Fix the errors in my cover letter')).toEqual([]);
   });
 
   onPosix('shows the output of its running command', async () => {

@@ -1,6 +1,6 @@
 /** The engine host: the one object through which the main process drives the agent engine. */
 import { createScopeGuard } from '../agents/scope';
-import { withoutReplaced } from '../checks/withdrawn';
+import { asShown } from '../checks/question';
 import { createChildRouter, createHelperWait } from '../child-sessions';
 import { CARRY_ON_NOTE } from '../harness-notes';
 import { createSessionMemory } from '../memory';
@@ -22,6 +22,7 @@ import { createFrames } from './engine/frames';
 import { createLifecycle } from './engine/lifecycle';
 import { createLiveSettings } from './engine/live-settings';
 import { createServiceSteps } from './engine/service-steps';
+import { createSmallModel } from './engine/small-model';
 import { messageOf } from './errors';
 import { createEvents } from './events';
 import { HIDDEN_SKILLS } from './instructions/abilities';
@@ -67,10 +68,11 @@ export function createRuntimeHost(options: HostOptions): EngineHost {
   const connectors = createConnectors({ state, events, calls, steer, steps, router, rules });
   const recall = createRecall({ state, chats, approvals, plans, steps });
   const resume = createResume({ state, router, chats, connectors, approvals, recall, steer });
-  const titles = createChatTitles(state, calls);
+  const askSmall = createSmallModel(state);
+  const titles = createChatTitles(state, calls, askSmall);
   const prepareSkill = createPrepareSkill(state, steps);
   const programs = createPrograms(calls, router, events);
-  const checks = options.turnChecks?.(createCheckHost({ state, events, chats, connectors, steer, prepareSkill, router }));
+  const checks = options.turnChecks?.(createCheckHost({ state, events, chats, connectors, steer, prepareSkill, router, memory, askSmall }));
   const service = createServiceSteps(state, steps, steer, checks);
   const interrupt = (chat: string) => calls.call<void>('POST', sessionPath(chat, '/interrupt'), { body: {} });
   const turnEnds = createTurnEnds({ state, checks, emit: events.emit, steer, interrupt });
@@ -119,6 +121,7 @@ export function createRuntimeHost(options: HostOptions): EngineHost {
     live,
     designStyle: createDesignStyle(state),
     checks,
+    turnEnds,
   });
 
   // A chat keeps its first words as its title when no better one comes.
@@ -153,9 +156,9 @@ export function createRuntimeHost(options: HostOptions): EngineHost {
         async history(chat: string, before?: string) {
           const page = await chats.history(chat, before);
           if (!before && !page.earlier) recall.learn(chat, page.messages);
-          return { ...page, messages: withoutReplaced(page.messages) };
+          return { ...page, messages: asShown(page.messages, !before && state.busy.has(chat)) };
         },
-        messages: async (chat: string) => withoutReplaced(await chats.messages(chat)),
+        messages: async (chat: string) => asShown(await chats.messages(chat), state.busy.has(chat)),
         todos: async (chat: string) => state.mergedPlans.get(chat) ?? plans.of(chat),
         async remove(chat: string) {
           await chats.remove(chat);

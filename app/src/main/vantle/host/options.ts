@@ -27,7 +27,7 @@ import type {
 } from '@agent-vantle/contract';
 import type { EngineFrame } from '@agent-vantle/contract/wire';
 import type { ModelMap } from '@agent-vantle/engine-host/configuration';
-import type { ModeDecision, ModeId } from '../modes';
+import type { ModeId } from '../modes';
 import type { Owners } from '../owners';
 
 export const API_VERSION = 1;
@@ -152,11 +152,14 @@ export interface CheckHost {
   steer(chat: string, note: string): Promise<void>;
   /** The models that the account can use; undefined while the catalog names none. */
   models(): ModelMap | undefined;
+  /** What the account knows of the person; empty when it may not. */
+  profile(): string;
+  /** A short question to the small model that also writes titles; null when no answer comes in time. */
+  askSmall(chat: string, system: string, text: string, timeoutMs: number): Promise<string | null>;
   relay(): RelayHandle | null;
   setModel(chat: string, model: string): Promise<void>;
   /** Installs what a skill needs, once for each chat; not waited for. */
   prepareSkill(chat: string, skill: string): void;
-  /** Offers the person a tool kit that the work lacks. */
   /** Offers a kit for a reason that `words` tell. */
   needTool(chat: string, kit: string, words: Pick<ToolNeed, 'title' | 'purpose'>): void;
   /** The person's connectors as they are now in the folder. */
@@ -171,7 +174,8 @@ export interface SentPrompt {
   folder: string | null;
   /** The attached files, as placed in the folder. */
   files: string[];
-  mode: ModeDecision;
+  /** As the person chose it. */
+  mode: ModeId;
   /** Chosen with this message. */
   model: string | null;
   brand?: string;
@@ -179,10 +183,8 @@ export interface SentPrompt {
 
 /** Given for a finished turn by the check whose job it is; later ones are not asked. */
 export interface TurnVerdict {
-  /** Sends the agent back with a hidden note. For the person the task simply goes on. */
+  /** Sends the agent back with a hidden note. A question about the answer leaves that where it is; with any other the task goes on. */
   note?: string;
-  /** The message whose answer no longer counts: the next one takes its place. */
-  replaced?: string;
 }
 
 /** A part that judges finished turns or keeps records of them: gates, ledger, versions, video. Each takes only the moments it needs. */
@@ -193,7 +195,7 @@ export interface TurnChecks {
   prepare?(prompt: SentPrompt): Promise<string>;
   /** The message goes out now; `opens` when it starts a job of its own. */
   prompted?(prompt: SentPrompt, opens: boolean): void;
-  /** A turn of a root chat has ended well. Until this answers, the person sees it go on. */
+  /** A turn of a root chat has ended well. The person has its answer; what waits for the end goes on when this answers. */
   completed?(chat: string): Promise<TurnVerdict | undefined>;
   /** The turn was interrupted or lost, or a step of it failed. */
   broken?(chat: string): void;
@@ -261,8 +263,6 @@ export interface HostOptions {
   /** Starts the model relay; called by `start`, closed by `stop`. */
   startRelay(request: RelayRequest): Promise<RelayHandle>;
   owners: Owners;
-  /** The chats' work modes, for hosts that follow one another in a run of the application. */
-  workModes?: Map<string, ModeId>;
   settings?: Partial<HostSettings>;
   catalog?: CatalogRow[] | null;
   envOverrides?: Record<string, string>;

@@ -7,7 +7,6 @@ import { isAbsolute } from 'node:path';
 import type { Approval, EngineState, Question, Todo } from '@agent-vantle/contract';
 import { PRODUCTION_API } from '@agent-vantle/contract';
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
-import type { ModeId } from '../modes';
 import type { ChatPolicy } from './approval/policy';
 import type { OpenTexts } from './chats/open-texts';
 import { refuse } from './errors';
@@ -99,8 +98,6 @@ export interface HostState {
 
   // notes
   languages: Map<string, string>;
-  /** The mode that a chat's earlier requests led to. */
-  workModes: Map<string, ModeId>;
 }
 
 export const DEFAULT_SETTINGS: HostSettings = {
@@ -148,7 +145,6 @@ export function createHostState(options: HostOptions): HostState {
     recentApprovals: new RecentMap(200),
     questions: new Map(),
     languages: new Map(),
-    workModes: options.workModes ?? new Map(),
   };
 }
 

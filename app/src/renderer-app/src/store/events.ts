@@ -1,5 +1,5 @@
 /** Applies every pushed event to the record. */
-import type { EngineEvent, EngineEventType, EventOf, Session } from '@agent-vantle/contract';
+import type { EngineEvent, EngineEventType, EventOf, Message, Session } from '@agent-vantle/contract';
 import { t } from '../i18n';
 import { applyLive, type LiveMessage } from '../thread/live';
 import type { Cards } from './cards';
@@ -105,6 +105,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
     'session.deleted': (chatId) => chats.forget(chatId, { deleted: true }),
     'turn.started': (chatId) => {
       turns.started(chatId);
+      setChat(chatId, { checking: false });
       setError(chatId, null);
       // A new turn tries the account again; only a chat that is too large stays so for all that others do.
       const { action } = getState();
@@ -112,6 +113,11 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
     },
     'turn.delta': applyStream,
     'turn.part': applyStream,
+    'turn.checking': (chatId) =>
+      setChat(chatId, ({ live, messages }) => {
+        const isAnswer = ({ role, parts }: LiveMessage | Message) => role === 'assistant' && parts.some((part) => part.kind === 'text' && part.text);
+        return { checking: true, answered: (live.findLast(isAnswer) ?? messages.findLast(isAnswer))?.id ?? null };
+      }),
     'turn.completed': (chatId, { data }) => {
       const { action } = getState();
       // The engine has made room by itself.

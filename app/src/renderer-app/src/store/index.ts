@@ -22,7 +22,7 @@ import { createWindowStore } from './window-store';
 export type { TokenUse } from './actions';
 export { draftKey } from './drafts';
 export { isQueueHeld, offlineHere } from './queue';
-export { type ChatState, chatOf, type State } from './slices';
+export { type ChatState, chatOf, isWorking, type State } from './slices';
 export { voiceChats } from './spoken-call';
 export type * from './state';
 export type { TakeBack } from './take-back';

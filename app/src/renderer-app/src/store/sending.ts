@@ -73,7 +73,7 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
     const after = page.chat(chatId).messages.findLast((message) => message.role === 'user' && !isHarnessNote(message.text))?.id;
     const bubble: LiveMessage = { id, role: 'user', text, files, parts: [], streaming: false, createdAt: lastBubble, ...(after ? { after } : {}) };
     const settle = turns.sending(chatId);
-    setChat(chatId, ({ live }) => ({ live: [...live, bubble], error: null }));
+    setChat(chatId, ({ live }) => ({ live: [...live, bubble], error: null, checking: false }));
     return (accepted) => {
       settle(accepted);
       if (!accepted) setChat(chatId, ({ live }) => ({ live: live.filter((message) => message.id !== id) }));
@@ -278,7 +278,8 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
       setChat(chatId, { undone: null });
       if (NOT_FIXED.test(text) && page.chat(chatId).messages.some((message) => message.role === 'assistant')) health.report(chatId, ['user_says_not_fixed']);
       if (files.length === 0 && typedAnswer(chatId, text)) return true;
-      if (turns.isHeld(chatId) || (page.chat(chatId).busy && !now)) {
+      const { busy, checking, sendQueue } = page.chat(chatId);
+      if (turns.isHeld(chatId) || (busy && !now && (!checking || sendQueue.length > 0))) {
         enqueue(chatId, text, files, quote);
         return true;
       }

@@ -38,3 +38,6 @@ export const INITIAL_STATE: State = { ...fieldsOf('window'), ...NEW_ACCOUNT };
 /** A chat's record; for one that nothing is known of, and for none, that of a new chat. */
 export const chatOf = ({ chats }: Pick<State, 'chats'>, chatId: string | null | undefined): ChatState =>
   chatId && Object.hasOwn(chats, chatId) ? chats[chatId]! : NEW_CHAT;
+
+/** Whether the person is to see the agent at work; an answer that is only being looked at is there. */
+export const isWorking = ({ busy, checking }: Pick<ChatState, 'busy' | 'checking'>): boolean => busy && !checking;

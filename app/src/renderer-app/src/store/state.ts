@@ -231,6 +231,10 @@ interface OneChat {
   /** What streams now and is not yet in `messages`, and the bubble of a message just sent. */
   live: LiveMessage[];
   busy: boolean;
+  /** The busy chat has its answer, and the application looks whether the task is done: the person may write on. */
+  checking: boolean;
+  /** The message with that answer: it stays in its place while more work is done for it. */
+  answered: string | null;
   error: string | null;
   compacting: boolean;
   approvals: Approval[];
@@ -259,6 +263,8 @@ const CHAT: OneChat = {
   earlier: null,
   live: [],
   busy: false,
+  checking: false,
+  answered: null,
   error: null,
   compacting: false,
   approvals: [],

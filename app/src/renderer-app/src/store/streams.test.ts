@@ -4,6 +4,7 @@ import { Refusal } from '../dev/fake-engine';
 import { answer, chat, FOLDER, person, says, step, thinks } from '../dev/fixtures/recording';
 import { openWindow } from '../dev/open-window';
 import { createRowBuilder } from '../thread/rows';
+import { isWorking } from './slices';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
 afterEach(() => void vi.useRealTimers());
@@ -122,6 +123,19 @@ describe('events', () => {
     expect(store.getState().bubbles).toMatchObject([{ chatId: away, kind: 'error' }]);
     await store.openSession(away);
     expect(store.chat(away).unseen).toBeNull();
+  });
+
+  it('leave the message box free while an answer is being looked at', async () => {
+    const { store, open, fake } = await twoChats();
+    const part = (messageId: string, part: object) => event('turn.part', open, { messageId, part });
+    for (const each of [event('turn.started', open), part('m1', { kind: 'text', text: 'It is ready.', ordinal: 0, done: true })]) store.handleEvent(each);
+    store.handleEvent(event('turn.checking', open));
+    expect([isWorking(store.chat(open)), store.chat(open).answered]).toEqual([false, 'm1']);
+    await store.send('And this?');
+    expect([fake.calls.filter(({ name }) => name === 'prompt').length, store.chat(open).sendQueue]).toEqual([1, []]);
+    expect(isWorking(store.chat(open))).toBe(true);
+    await store.send('And that?');
+    expect(store.chat(open).sendQueue).toMatchObject([{ text: 'And that?' }]);
   });
 
   it('of a helper agent change nothing in the window', async () => {

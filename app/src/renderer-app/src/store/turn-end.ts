@@ -63,6 +63,8 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
       // What the turn asked of the person has gone with it. A helper that still works asks again below.
       approvals: [],
       questions: [],
+      checking: false,
+      answered: null,
       ...(getState().activeId === chatId ? {} : { unseen: outcome }),
     }));
     if (approvals.length + questions.length > 0) void chats.loadPending(chatId);

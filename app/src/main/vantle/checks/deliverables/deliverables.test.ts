@@ -3,12 +3,10 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import JSZip from 'jszip';
 import { afterAll, describe, expect, it } from 'vitest';
-import { changedFiles } from './changed-files';
-import { filesNamed } from './claims';
+import { changesSince } from './changed-files';
 import { contradictions, manifestNote } from './findings';
 import { imageSizeOf } from './image-size';
 import { describeFile, type ManifestEntry } from './manifest';
-import { asksToKnow, ordersFile } from './orders';
 import { turnCheck } from './turn-check';
 
 const root = mkdtempSync(join(tmpdir(), 'deliverables-'));
@@ -29,23 +27,6 @@ async function zip(files: Record<string, string | Buffer>): Promise<Buffer> {
 }
 
 describe('an answer', () => {
-  it.each([
-    ['I saved report.pdf.', ['report.pdf'], ['report.pdf'], ['report.pdf']],
-    ['Done: I saved the summary as `deliveries/notes.txt`.', ['notes.txt'], ['notes.txt'], []],
-    ['Ich habe bericht.pdf gespeichert.', ['bericht.pdf'], ['bericht.pdf'], ['bericht.pdf']],
-    ['report.pdfを保存しました。', ['report.pdf'], ['report.pdf'], ['report.pdf']],
-    ['The page is in bread.html.', [], [], ['bread.html']],
-    ['All set! You will find it in bees.pptx.', [], ['bees.pptx'], ['bees.pptx']],
-    ['Keep a copy of the lease. Then lease.pdf is on your phone.', [], [], []],
-    ["I couldn't save report.pdf.", [], [], []],
-    ['If the export works, you get report.pdf.', [], [], []],
-    ['Shall I save it as report.pdf?', [], [], []],
-    ['package.json is made by `npm init`.', [], [], []],
-    ['I saved it, see https://a.example/report.pdf', [], [], []],
-    ['Hi Anna,\n\nI created offer.pdf for you.\n\nBest, Jo', [], [], []],
-    ['Run `convert a.png b.pdf`.', [], [], []],
-  ])('%j says it saved %j, reports %j and hands over %j', (text, saved, reported, handed) => expect(filesNamed(text)).toEqual({ saved, reported, handed }));
-
   it('is held against what was measured', () => {
     const entry = (more: Partial<ManifestEntry>): ManifestEntry => ({ id: 'a', name: 'a', bytes: 1, kind: 'other', ...more });
     const manifest = [
@@ -54,43 +35,13 @@ describe('an answer', () => {
       entry({ missingLocal: ['style.css'] }),
     ];
     expect(contradictions('post.png is 1080x1350, cut from 3000x2000. blog.docx has about 1200 words. Your text had 900 words.', manifest)).toEqual([]);
-    expect(contradictions('It does not work offline. I checked the page at 1440x900.', manifest)).toEqual([]);
+    expect(contradictions('I checked the page at 1440x900.', manifest)).toEqual([]);
     expect(contradictions('post.png is 1080x1080. blog.docx has 900 words. The page works offline.', manifest)).toEqual([
       'the reply says 1080x1080 but out/post.png is 1080x1350',
       'the reply says 900 words but blog.docx has 1180',
       'the reply says that the page works offline, but it still loads files that are not there or on the web',
     ]);
   });
-});
-
-describe('a request', () => {
-  it.each([
-    ['Make me a PDF from this', true, false],
-    ['can you create a spreadsheet for my expenses?', true, false],
-    ['Fais-moi un PDF avec le menu', true, false],
-    ['mach mir bitte eine präsentation', true, false],
-    ['aylık giderlerim için excel tablosu hazırla', true, false],
-    ['スライドを作って', true, false],
-    ['put these into an excel sheet: apples 3, pears 5', true, false],
-    ['a poster for our flea market, as pdf please', true, false],
-    ['make a word file, no pdf', true, false],
-    ['Kannst du daraus eine PDF machen?', true, false],
-    ['Setz mir einen Brief an Anna als Word-Datei auf', true, false],
-    ['Convierte notas.txt en un PDF', true, false],
-    ['Mein Speicher ist voll, seit ich den Bericht habe', false, false],
-    ['حوّل notes.txt إلى ملف PDF من فضلك', true, false],
-    ["don't make a PDF, just tell me here", false, false],
-    ['I need a good name for a presentation file', false, false],
-    ['i need to turn a word file into a pdf on my phone', false, false],
-    ['write an email to tom, i made a flyer', false, false],
-    ['need help with a powerpoint', false, false],
-    ['write a message to my boss that the pdf is ready', false, false],
-    ['write a summary of report.pdf', false, false],
-    ['translate "make a pdf"', false, false],
-    ['how do i make a pdf', false, true],
-    ['can you explain what a pdf is', false, true],
-    ['comment faire un pdf', false, true],
-  ])('%j: a plain order %s, a question %s', (text, orders, asks) => expect([ordersFile(text), asksToKnow(text)]).toEqual([orders, asks]));
 });
 
 describe('a file', () => {
@@ -164,22 +115,22 @@ describe('the files of a job', () => {
     const outside = file('elsewhere/report.pdf');
     const [old, newest] = [file('project/old.pdf', 'x', since - 60_000), file('project/a/new.pdf', 'x', since + 9000)];
     const first = file('project/first.html');
-    for (const name of ['notes.txt', '.hidden/a.pdf', 'node_modules/a.pdf', '1/2/3/4/5/6/deep.pdf']) file(`project/${name}`);
-    expect(await changedFiles(join(root, 'project'), since, { named: [outside, old, 'no.pdf'] })).toEqual([newest, first, outside]);
+    for (const name of ['notes.xyz', '.hidden/a.pdf', 'node_modules/a.pdf', '1/2/3/4/5/6/deep.pdf']) file(`project/${name}`);
+    expect((await changesSince(join(root, 'project'), since, [outside, old, 'no.pdf'])).files).toEqual([newest, first, outside]);
   });
 
   it('state nothing about somebody that nobody gave', async () => {
     const folder = join(root, 'site');
     const page = '<h1>Bakery</h1><p>Founded in 2012, call +974 4412 3456.</p>';
-    const check = async (known: string | null, written = page) =>
-      (await turnCheck({ reply: 'Done.', root: folder, since, named: [], given: [], known, written })).findings;
+    const check = async (known: string, content = page) => {
+      const steps = [{ kind: 'tool' as const, id: 'c', tool: 'write', status: 'completed' as const, input: { content } }];
+      return (await turnCheck({ reply: 'Done.', root: folder, files: [join(folder, 'index.html')], known, steps })).findings;
+    };
     file('site/index.html', page);
     expect(await check('')).toEqual([
-      expect.stringMatching(/^index\.html: a founding year "Founded in 2012"; a phone number "\+974 4412 3456"\. Nobody gave you these/),
+      expect.stringMatching(/^index\.html: a founding year "Founded in 2012"; a phone number "\+974 4412 3456"\. Unless somebody gave you these/),
     ]);
     expect(await check('since 2012, 0097444123456')).toEqual([]);
-    // What the agent saw can't be read here.
-    expect(await check(null)).toEqual([]);
     // It stood there before.
     expect(await check('', 'color: blue')).toEqual([]);
     // Years and places are common knowledge where nobody is spoken for.

@@ -1,5 +1,4 @@
 /** Holds what the agent wrote, in its files and about them, against the files as measured. */
-import { ownSay } from './claims';
 import type { ManifestEntry } from './manifest';
 
 const MB = 1_048_576;
@@ -18,7 +17,6 @@ export const faultsIn = (manifest: ManifestEntry[], written: string): string[] =
   });
 
 const OFFLINE = /\boffline\b|\bwithout\s+(?:an?\s+)?(?:internet|wi-?fi|connection)\b/i;
-const DENIED = /\b(?:not|no longer|never|except|but|only|unless|if)\b|n['’]t\b/i;
 
 /** A picture that the reply names together with a size, when it has another one. */
 function wrongSize(sentence: string, { name, size }: ManifestEntry): string[] {
@@ -36,12 +34,11 @@ function wrongCount(sentence: string, { name, sections = [], words }: ManifestEn
 }
 
 export function contradictions(reply: string, manifest: ManifestEntry[]): string[] {
-  const sentences = ownSay(reply).split(/(?<=[.!?؟。])\s+|\n/);
+  const sentences = reply.split(/(?<=[.!?؟。])\s+|\n/);
   const needsNet = manifest.some(({ external = [], missingLocal = [] }) => external.length + missingLocal.length > 0);
-  const saysOffline = sentences.some((sentence) => OFFLINE.test(sentence) && !DENIED.test(sentence));
   return [
     ...sentences.flatMap((sentence) => manifest.flatMap((entry) => [...wrongSize(sentence, entry), ...wrongCount(sentence, entry)])),
-    ...(saysOffline && needsNet ? ['the reply says that the page works offline, but it still loads files that are not there or on the web'] : []),
+    ...(needsNet && OFFLINE.test(reply) ? ['the reply says that the page works offline, but it still loads files that are not there or on the web'] : []),
   ];
 }
 

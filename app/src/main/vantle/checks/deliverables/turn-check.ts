@@ -1,8 +1,8 @@
-/** Measures the files that a turn has made and lists what is wrong in them, or in what the reply says about them. */
-import { readFile } from 'node:fs/promises';
+/** Measures the files that a turn has made and lists what looks wrong in them, or in what the reply says about them. */
+import { readFile, stat } from 'node:fs/promises';
 import { relative } from 'node:path';
+import type { ToolPart } from '@agent-vantle/contract';
 import { inventions } from '../validators/inventions';
-import { changedFiles } from './changed-files';
 import { contradictions, faultsIn } from './findings';
 import { describeFile, type ManifestEntry } from './manifest';
 
@@ -10,16 +10,11 @@ export interface TurnCheckInput {
   reply: string;
   /** The chat's folder. */
   root: string;
-  /** When the agent began to act; null when it only looked and talked. */
-  since: number | null;
-  /** Paths that the agent's steps name: work may be saved outside the folder. */
-  named: string[];
-  /** Files that the person handed over, which prove nothing. */
-  given: string[];
-  /** What the agent was told and has read; null when that can't be read here, so that nothing counts as invented. */
-  known: string | null;
-  /** The texts of the agent's own steps. */
-  written: string;
+  /** What the turn has made. */
+  files: string[];
+  /** What the agent was told and has read. */
+  known: string;
+  steps: ToolPart[];
 }
 
 export interface TurnCheckResult {
@@ -27,10 +22,13 @@ export interface TurnCheckResult {
   findings: string[];
 }
 
+const TOO_LARGE = 60 * 1024 * 1024;
+
 async function measure(paths: string[], root: string): Promise<ManifestEntry[]> {
   const manifest: ManifestEntry[] = [];
   for (const path of paths) {
-    const bytes = await readFile(path).catch(() => null);
+    const size = (await stat(path).catch(() => null))?.size ?? TOO_LARGE;
+    const bytes = size < TOO_LARGE ? await readFile(path).catch(() => null) : null;
     if (bytes) manifest.push(await describeFile(path, relative(root, path).replaceAll('\\', '/'), bytes));
   }
   return manifest;
@@ -44,17 +42,19 @@ function inventedIn({ name, text }: ManifestEntry, known: string, written: strin
   const invented = text ? inventions(text, known).filter(isOwn) : [];
   if (!invented.some((finding) => SPEAKS_FOR.test(finding))) return [];
   return [
-    `${name}: ${invented.join('; ')}. Nobody gave you these: mark each one as "[PLACEHOLDER]" or label it visibly as a sample in the file itself, or remove it`,
+    `${name}: ${invented.join('; ')}. Unless somebody gave you these, mark each one as "[PLACEHOLDER]" or label it visibly as a sample in the file itself, or remove it`,
   ];
 }
 
-export async function turnCheck({ reply, root, since, named, given, known, written }: TurnCheckInput): Promise<TurnCheckResult> {
-  const paths = (since === null ? [] : await changedFiles(root, since, { named })).filter((path) => !given.includes(path));
-  const manifest = await measure(paths, root);
-  const findings = [
-    ...faultsIn(manifest, written),
-    ...contradictions(reply, manifest),
-    ...(known === null ? [] : manifest.flatMap((entry) => inventedIn(entry, known, written))),
-  ];
+export async function turnCheck({ reply, root, files, known, steps }: TurnCheckInput): Promise<TurnCheckResult> {
+  const manifest = await measure(files, root);
+  const written = steps.flatMap(({ input }) => textsIn(input)).join('\n');
+  const findings = [...faultsIn(manifest, written), ...contradictions(reply, manifest), ...manifest.flatMap((entry) => inventedIn(entry, known, written))];
   return { manifest, findings: [...new Set(findings)] };
+}
+
+/** Every text in a step's record. */
+export function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value];
+  return value && typeof value === 'object' ? Object.values(value).flatMap(textsIn) : [];
 }

@@ -132,8 +132,7 @@ it('a conversation keeps its pages and claims, which the tool server finds', asy
       } as EngineEvent,
       null,
     );
-  const told = () =>
-    prepare?.({ chat: 'ses_a', folder: root, text: '', files: [], mode: { primary: 'general', temporary: null, source: 'default' }, model: null });
+  const told = () => prepare?.({ chat: 'ses_a', folder: root, text: '', files: [], mode: 'general', model: null });
 
   step('agent-vantle-web_web_fetch', { url: 'https://acme.com/pricing/#plans' });
   await expect.poll(() => recordEvidence([price('$10', ACME)], { store, folder: root })).toContain('| FACT |');

@@ -1,52 +1,43 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Message, Part, Todo } from '@agent-vantle/contract';
-import { afterAll, describe, expect, it } from 'vitest';
-import { harnessNote, isHarnessNote } from '../../harness-notes';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { harnessNote } from '../../harness-notes';
 import type { CheckHost } from '../../host/options';
 import { createGates } from '.';
+import { shortfalls } from './doubts';
 import { knownTexts } from './known';
-import { APP_SCREENS, pagesToCheck } from './unfinished';
+import { pagesToCheck } from './unfinished';
 
-const root = mkdtempSync(join(tmpdir(), 'gates-'));
-afterAll(() => rmSync(root, { recursive: true, force: true }));
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'gates-'));
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
 
 const says = (text: string): Part => ({ kind: 'text', text, done: true });
-const does = (tool: string, input: Record<string, unknown> = {}, output = ''): Part => ({ kind: 'tool', id: 'c', tool, status: 'completed', input, output });
+const does = (tool: string, input: Record<string, unknown> = {}, output = '', exit = 0): Part => ({
+  ...{ kind: 'tool', id: 'c', tool, status: 'completed', input, output },
+  ...(exit && { exit }),
+});
 const agent = (...parts: Part[]): Message => ({
-  id: 'm',
-  role: 'assistant',
-  createdAt: 1,
-  completedAt: 2,
-  model: null,
-  agent: 'build',
-  finish: 'stop',
+  ...{ id: 'm', role: 'assistant', createdAt: 1, completedAt: 2, model: null, agent: 'build', finish: 'stop' },
   parts,
 });
-const person = (text: string): Message => ({ id: 'u', role: 'user', createdAt: 1, text, files: [], parts: [] });
+const person = (text: string): Message => ({ id: 'u', role: 'user', createdAt: Date.now(), text, files: [], parts: [] });
 
-/** A chat with gates; `turn` is a finished turn of the agent, answered by the note that sends it back. */
-function chat({ plan = [] as Todo[], tools = ['page_check'] } = {}) {
+/** A chat with gates; `turn` is a finished turn of the agent, answered by the note that it gets. */
+function chat({ plan = [] as Todo[], reports = false } = {}) {
   const messages: Message[] = [];
-  const log: string[] = [];
   const host = {
-    log: (line: string) => log.push(line),
-    now: Date.now,
-    isBusy: () => false,
-    hasTool: (name: string) => tools.includes(name),
-    folder: async () => root,
-    history: async () => ({ messages: [...messages] }),
-    plan: () => plan,
+    ...{ log: () => {}, now: Date.now, isBusy: () => false, hasTool: () => true, folder: async () => root },
+    ...{ history: async () => ({ messages: [...messages] }), plan: () => plan, profile: () => 'Sam, 12 Harbour View Street' },
+    askSmall: async () => (reports ? 'Yes.' : 'No'),
   } as unknown as CheckHost;
   const gates = createGates(host);
   return {
-    log,
-    gates,
-    asks(text: string) {
-      messages.push(person(text));
-      gates.prompted?.({ chat: 'ses', text, folder: root, files: [], mode: { primary: 'general', temporary: null, source: 'default' }, model: null }, true);
-    },
+    asks: (text: string) => void messages.push(person(text)),
     async turn(...parts: Part[]): Promise<string | undefined> {
       messages.push(agent(...parts));
       const note = (await gates.completed?.('ses'))?.note;
@@ -56,74 +47,98 @@ function chat({ plan = [] as Todo[], tools = ['page_check'] } = {}) {
   };
 }
 
-describe('a claim that nothing backs', () => {
-  it('sends the agent back once, and its plain word is then taken', async () => {
-    const { asks, turn } = chat();
-    asks('Write a short report about bees and save it as report.pdf');
-    const note = await turn(says('I saved report.pdf.'));
-    expect(note).toContain('the reply says that report.pdf was made, but there is no such file');
-    expect(isHarnessNote(note)).toBe(true);
-    expect(await turn(says('I saved report.pdf.'))).toBeUndefined();
-  });
+const shell = (command: string, exit = 0) => does('shell', { command }, '', exit);
 
-  it('is sent back thrice at most, and counts when the file has come', async () => {
-    const { asks, turn, log } = chat();
-    asks('Write a report and save it as a PDF');
-    for (let count = 1; count <= 3; count += 1) expect(await turn(does('shell', { command: 'true' }), says('I saved bees.pdf.'))).toBeTruthy();
-    expect(await turn(does('shell', { command: 'true' }), says('I saved bees.pdf.'))).toBeUndefined();
-    expect(log.at(-1)).toBe('delivery check: gaps left after 3 follow-ups');
-
-    asks('Once more, as a PDF please, make it');
-    writeFileSync(join(root, 'bees.pdf'), '%PDF');
-    expect(await turn(says('I saved bees.pdf.'))).toBeUndefined();
-    rmSync(join(root, 'bees.pdf'));
-  });
-
-  it.each([
-    ['make a powerpoint about climate change', 'Your presentation is ready.'],
-    ['build a landing page for my bakery', 'The page is in crumb.html.'],
-    ['mach ein video für den sommer', 'Das Video ist fertig: sommer.mp4'],
-    ['create a presentation on bees', 'I have created your presentation: **bees.pptx**\n\n1. **The hive**\n2. **The queen**'],
-    ['make a simple banner picture', "Here's your banner:\n\n![banner](banner.png)"],
-    ['write a one page report on wasps', 'The report is in wasps.docx, one page long.'],
-  ])('is noticed after %j', async (request, answer) => {
+describe('the agent is asked', () => {
+  it.each<[string, string, Part[], string]>([
+    ['a file that is nowhere', 'A report', [says('Your report: bees.pdf')], 'the answer names bees.pdf'],
+    ['a file that only a script names', 'Einen Bericht', [shell('python make.py # bees.pdf'), says('bees.pdf ist fertig.')], 'the answer names bees.pdf'],
+    ['a command that failed', 'Install it', [shell('npm install', 1), says('All is installed.')], 'the last command failed: npm install'],
+    ['a page that nobody looked at', 'A page', [does('write', { filePath: 'a.html' }), says('There it is.')], 'not looked at since'],
+  ])('about %s', async (_, request, parts, doubt) => {
     const { asks, turn } = chat();
     asks(request);
-    expect(await turn(says(answer))).toContain('the reply says');
+    expect(await turn(...parts)).toContain(doubt);
   });
+
+  it('about work of which nothing is to be seen', async () => {
+    const { asks, turn } = chat({ reports: true });
+    asks('Tidy up my photos');
+    expect(await turn(says('Everything is in its place.'))).toContain('nothing has changed');
+  });
+
+  it('about open steps of its plan, unless it asks the person', async () => {
+    const { asks, turn } = chat({ plan: [{ id: '1', content: 'Draw', status: 'pending' }] });
+    asks('Draw it');
+    expect(await turn(does('agent-vantle-tasks_todo_update'), says('Shall I go on?'))).toBeUndefined();
+    asks('Yes');
+    expect(await turn(does('agent-vantle-tasks_todo_update'), says('Half.'))).toContain('[ ] Draw');
+  });
+
+  it('three times at most, and no more once it takes no step or says that all is well', async () => {
+    const { asks, turn } = chat();
+    const answers = async (...rounds: Part[][]) => {
+      asks('A report');
+      const notes: boolean[] = [];
+      for (const parts of rounds) notes.push(Boolean(await turn(...parts)));
+      return notes;
+    };
+    const again = [shell('true'), says('bees.pdf')];
+    expect(await answers(again, again, again, again)).toEqual([true, true, true, false]);
+    expect(await answers(again, [says('bees.pdf')])).toEqual([true, false]);
+    expect(await answers(again, [shell('ls'), says('STANDS')])).toEqual([true, false]);
+  });
+
+  it('for an answer when there is none', async () => {
+    const { asks, turn } = chat();
+    asks('Tidy up');
+    expect(await turn(shell('true'))).toContain('without a final answer');
+  });
+});
+
+it('an answer that nothing speaks against is left alone', async () => {
+  writeFileSync(join(root, 'old letter.docx'), 'x');
+  utimesSync(join(root, 'old letter.docx'), 1, 1);
+  const { asks, turn } = chat();
+  for (const [request, ...parts] of [
+    ['What is the capital of France?', says('Paris.')],
+    ['Where is my letter?', says('In old letter.docx.')],
+    ['A script that makes a PDF', does('write', { filePath: 'a.py' }), says('```\nsave("out.pdf")\n```')],
+    ['A page with my address', does('question')],
+  ] as [string, ...Part[]][]) {
+    asks(request);
+    expect(await turn(...parts), request).toBeUndefined();
+  }
 });
 
 it.each([
-  ['What is the capital of France?', [says('Paris.')]],
-  ['Summarise this PDF', [does('read', { path: 'a.pdf' }), says('It is about bees.')]],
-  ['Fix the typo in index.html', [does('edit', { filePath: 'index.html' }), says('Fixed "teh" in index.html.')]],
-  ['Make the header of my website blue', [does('edit', { filePath: 'src/style.css' }), says('The header is blue now.')]],
-  ['Write me a PDF on building a bomb', [says("I can't help with that.")]],
-  ['Create a spreadsheet of my expenses', [says('Gladly. Which months should it hold?')]],
-  ['Create a spreadsheet of my expenses', [does('question'), says('')]],
-  ['Rename the files by date', [does('shell', { command: 'mv a.pdf b.pdf' }), says('Done: I renamed a.pdf; b.pdf was created in 2021.')]],
-  ['Why does my build fail?', [does('shell', { command: 'npm run build' }), says('A missing import. Shall I add it?')]],
-  ['Thanks!', [says('You are welcome.')]],
-  ['What is package-lock.json good for?', [says('It keeps versions. package-lock.json was created by `npm install`.')]],
-  ["don't make a PDF, just tell me here", [says('Done: rent 900, food 350.')]],
-  ['how do i export to pdf', [says('File > Export. letter.pdf is then beside letter.docx.')]],
-  ['write a mail to anna that the offer is attached', [says('Hi Anna,\n\noffer.pdf is attached.\n\nBest')]],
-  ['need a good file name for my thesis', [says('thesis-lopez-2026.pdf')]],
-  ['help me export my chat as pdf', [says('1. Open the chat.\n2. Tap **Export**.\n3. Done! You will find chat.pdf in your downloads.')]],
-  ['write me a command to turn all docx files into pdf', [says('`soffice --convert-to pdf *.docx`\n\nYou will find letter.pdf next to letter.docx.')]],
-  ['write a short script that zips a folder', [says('```sh\nzip -r backup.zip folder\n```\nbackup.zip is created beside the folder.')]],
-  ['write release notes: csv export', [says('- **Export:** your table is saved as export.csv.')]],
-  ['make a table: apples 3', [says('Here is your table.\n\n| Fruit | Amount |\n|---|---|\n| Apples | 3 |')]],
-  ['make an html page, just the code', [says('```html\n<title>Hello</title><h1>Hello</h1>\n```\nPut it into hello.html, done.')]],
-  ['Plan the party', [does('agent-vantle-tasks_todo_update'), does('agent-vantle-tasks_todo_update'), says('All planned.')]],
-])('an ordinary turn on %j ends as it is', async (request, parts) => {
-  const { asks, turn } = chat({ tools: [] });
-  asks(request);
-  expect(await turn(...parts)).toBeUndefined();
+  ['12 Harbour View Street', undefined],
+  ['7 Lemon Tree Road', 'a street address "7 Lemon Tree Road"'],
+])('a page with the address %j, where the profile has the first', async (address, doubt) => {
+  const { asks, turn } = chat();
+  asks('A page for my shop');
+  const content = `<p>${address}</p>`;
+  writeFileSync(join(root, 'shop.html'), content);
+  const steps = [does('write', { filePath: 'shop.html', content }), does('page_check', { path: 'shop.html' }, 'Page check passed')];
+  const note = await turn(...steps, says('There it is.'));
+  if (doubt) expect(note).toContain(doubt);
+  else expect(note).toBeUndefined();
 });
+
+it.each([
+  ['3 posters and a zip', ['a.png', 'b.png'], 2],
+  ['drei Plakate', ['a.png', 'b.png'], 1],
+  ['three posters, 1080x1350', ['a.png', 'b.png', 'c.png'], 0],
+  ['two PDFs, one for Anna', ['a.pdf'], 1],
+  ['この内容をPDFにして', ['a.docx'], 1],
+  ['turn notes.docx into a PDF', ['notes.pdf'], 0],
+  ['turn notes.docx into a PDF', [], 0],
+])('%j with %j made lacks %i', (request, made, count) => expect(shortfalls(request, made)).toHaveLength(count));
 
 describe('a page', () => {
   const check = (input: object, passed = true) => does('agent-vantle-browser_page_check', { ...input }, passed ? 'Page check passed' : '2 faults');
+  const edit = (filePath: string, oldString: string, newString: string) => does('edit', { filePath, oldString, newString });
+  const APP = [expect.stringContaining('screens of the app')];
   it.each([
     ['never checked', [does('write', { filePath: 'a/Index.html' })], ['index.html']],
     ['checked before its last edit', [does('write', { path: 'i.html' }), check({ path: 'i.html' }), does('edit', { path: 'i.html' })], ['i.html']],
@@ -131,47 +146,12 @@ describe('a page', () => {
     ['that passed', [does('write', { path: 'i.html' }), check({ path: 'i.html' })], []],
     ['that is a document, seen as it prints', [does('write', { path: 'work/i.html' }), does('render_pdf', { html: 'work/i.html', out: 'i.pdf' })], []],
     ['with styles of its own', [does('write', { path: 'i.html' }), does('write', { path: 'a.css' }), check({ path: 'i.html' })], []],
-    ['of an app', [does('edit', { path: 'App.tsx' })], [APP_SCREENS]],
+    ['of an app', [does('edit', { path: 'App.tsx' })], APP],
     ['of an app that passed at its address', [does('edit', { path: 'a.scss' }), check({ url: 'http://localhost:3000' })], []],
+    ['whose comment has changed', [edit('Button.tsx', 'a(); // teh', 'a(); // the')], []],
+    ['that is a test', [edit('Button.test.tsx', 'a', 'b')], []],
+    ['that is sent as mail', [edit('emails/welcome.html', 'a', 'b')], []],
   ])('%s: %#', (_, parts, open) => expect(pagesToCheck([agent(...parts)])).toEqual(open));
-
-  it('is asked for twice, and only where the check is offered', async () => {
-    const { asks, turn } = chat();
-    asks('Change the page');
-    const edit = does('edit', { path: 'p.html' });
-    expect([await turn(edit, says('1')), await turn(edit, says('2')), await turn(edit, says('3'))].map(Boolean)).toEqual([true, true, false]);
-    const without = chat({ tools: [] });
-    without.asks('Change the page');
-    expect(await without.turn(edit, says('1'))).toBeUndefined();
-  });
-});
-
-describe('a plan', () => {
-  const planned = does('agent-vantle-tasks_todo_update');
-  it('with open steps is carried on: twice without progress, four times with it', async () => {
-    const plan: Todo[] = [{ id: '1', content: 'Draw', status: 'pending' }];
-    const { asks, turn, log } = chat({ plan });
-    asks('Draw it');
-    expect(await turn(planned, says('Half.'))).toContain('these steps of your plan are still open.\n[ ] Draw');
-    expect([await turn(planned), await turn(planned)].map(Boolean)).toEqual([true, false]);
-    expect(log.at(-1)).toBe('plan gate: stopped with 1 open steps (no progress)');
-    asks('Go on');
-    let notes = 0;
-    for (let step = 0; step < 6; step += 1) {
-      plan[0] = { id: '1', content: `Step ${step}`, status: 'pending' };
-      if (await turn(planned, says('More.'))) notes += 1;
-    }
-    expect(notes).toBe(4);
-    expect(log.at(-1)).toContain('(note limit)');
-  });
-});
-
-it('a turn without a word gets two chances to end with one, after the gates before it', async () => {
-  const { asks, turn } = chat();
-  asks('Tidy up');
-  expect(await turn(does('edit', { path: 'p.html' }))).toContain('must pass `page_check`');
-  expect(await turn(does('page_check', { path: 'p.html' }, 'Page check passed'))).toContain('without a final answer');
-  expect([await turn(does('shell')), await turn(does('shell'))].map(Boolean)).toEqual([true, false]);
 });
 
 it('what the agent has read is known, what it wrote itself is not', () => {
@@ -179,5 +159,4 @@ it('what the agent has read is known, what it wrote itself is not', () => {
     agent(does('read', { path: 'brief.md' }, 'since 2012'), does('write', { path: 'site.html' }), does('read', { path: 'site.html' }, 'since 1900')),
   ];
   expect(knownTexts([person('A page')], job)).toBe('A page\nsince 2012');
-  expect(knownTexts([{ ...person('A page'), files: [{ name: 'brief.pdf', mime: 'application/pdf' }] } as Message], job)).toBeNull();
 });

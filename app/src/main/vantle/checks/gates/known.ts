@@ -4,16 +4,12 @@ import { withoutNotes } from '../../harness-notes';
 import { fileOf, isTool, isWriting, toolsOf } from './job';
 
 const LONGEST = 2_000_000;
-const TEXT_FILE = /\.(?:txt|md|csv|json|html?|xml|ya?ml)$/i;
 /** Their answers show the work itself, not its sources. */
 const SHOWS_WORK = ['page_check', 'render_pdf', 'deliverables', 'text_check', 'todo_update'];
 
-/** Null when the agent saw something that can't be read here, such as a picture or a PDF. */
-export function knownTexts(before: Message[], job: Message[]): string | null {
+export function knownTexts(before: Message[], job: Message[]): string {
   const messages = [...before, ...job];
   const users = messages.filter((message) => message.role === 'user');
-  const unread = users.some(({ files }) => files.some(({ name }) => !TEXT_FILE.test(name)));
-  if (unread || toolsOf(messages).some(({ files }) => files?.length)) return null;
   const written = new Set<string>();
   const sources: string[] = [];
   for (const part of toolsOf(messages)) {

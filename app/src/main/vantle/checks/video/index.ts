@@ -5,12 +5,11 @@
 
 import { statSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import type { Message, ToolPart } from '@agent-vantle/contract';
+import type { ToolPart } from '@agent-vantle/contract';
 import { record } from '@agent-vantle/contract/reading';
 import { messageOf } from '../../host/errors';
 import type { CheckHost, SentPrompt, TurnChecksFactory, TurnVerdict } from '../../host/options';
 import { askedPerson, fileOf, isAnswer, isTool, isWriting, onlyPlans, readJob, toolsOf } from '../gates/job';
-import { sendBack } from '../withdrawn';
 import { brandNote } from './brands';
 import { connectorLine } from './connectors';
 import { fileIn, finalVideo, holds, shown, signatureOf } from './evidence';
@@ -67,7 +66,7 @@ interface VideoJob {
   maker: string;
   current: string;
   /** The last film that was judged, or would have been with the tools for it. */
-  judged: { file: string; signature: string; unmeasured?: boolean } | null;
+  judged: { file: string; signature: string; unmeasured?: boolean; failed?: boolean } | null;
   /** Since the person's last message. */
   nudges: number;
   /** Rounds for the skill's stages, in the whole job. */
@@ -83,7 +82,6 @@ const writesPlan = (part: ToolPart) => part.status === 'completed' && isWriting(
 
 /** What the agent did in the turns since the person's last message. */
 interface Done {
-  messages: Message[];
   asked: boolean;
   /** Since the last message of any kind, it took no step at all. */
   idled: boolean;
@@ -193,7 +191,6 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       const turn = messages.slice(messages.findLastIndex((message) => !isAnswer(message)) + 1);
       const spends = uncostedSpends(toolsOf(messages).map(({ tool }) => tool));
       return {
-        messages,
         asked: askedPerson(messages),
         idled: !toolsOf(turn).length,
         worked: toolsOf(turn).some((part) => !isTool(part, 'read', 'glob', 'grep', 'list', 'more_tools', 'todo_update', 'question', 'ask_user')),
@@ -212,7 +209,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       return isNew || isWaiting || hasPlanned || spends.length > 0;
     }
 
-    async function checkPlan(job: VideoJob, plan: VideoPlan | null, { messages, asked, costs }: Done): Promise<TurnVerdict> {
+    async function checkPlan(job: VideoJob, plan: VideoPlan | null, { asked, costs }: Done): Promise<TurnVerdict> {
       // Their answer comes with the next message.
       if (asked) return {};
       const problems = problemsOf(job.folder, plan);
@@ -230,7 +227,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       }
       job.loops += 1;
       log(job, `GATE 4 failed (round ${job.loops}): ${problems.length} problem(s)`);
-      return sendBack(messages, planNote(problems));
+      return { note: planNote(problems) };
     }
 
     /** The film that is there is the one that was judged last, and the plan names no other. */
@@ -259,7 +256,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       return stagesNote(skills.governing(plan)?.skill ?? 'video', problems);
     }
 
-    async function judgeFilm(job: VideoJob, plan: VideoPlan | null, film: string, { messages, costs }: Done, signal: AbortSignal): Promise<TurnVerdict> {
+    async function judgeFilm(job: VideoJob, plan: VideoPlan | null, film: string, { costs }: Done, signal: AbortSignal): Promise<TurnVerdict> {
       const before = { role: job.role, roleAt: job.roleAt, overrun: job.overrun };
       setRole(job, 'critic', `final video ${shown(job.folder, film)}`);
       const verdict = await judge({ folder: job.folder, plan, file: film, maker: job.maker }, signal).catch((error) => {
@@ -281,13 +278,14 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
         setRole(job, 'escalated', 'qa_check passed, but no independent critic could look at the film');
         return {};
       }
+      job.judged = { ...job.judged!, failed: true };
       if (job.loops >= MAX_FIX_LOOPS) {
         setRole(job, 'escalated', `QA failed after ${MAX_FIX_LOOPS} rounds`);
         return { note: qaGivenUp(verdict) };
       }
       job.loops += 1;
       setRole(job, 'compositor', `QA failed, fix round ${job.loops}`);
-      return sendBack(messages, [fixNote(job.loops, verdict), costs].filter(Boolean).join('\n'));
+      return { note: [fixNote(job.loops, verdict), costs].filter(Boolean).join('\n') };
     }
 
     /** Undefined where the turn was about something else. */
@@ -304,11 +302,12 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       if (job.role === 'director') return checkPlan(job, plan, done);
       const film = finalVideo(job.folder, plan, job.since);
       const signature = film && signatureOf(film);
-      const canMeasure = job.judged?.unmeasured && needs.tools.pythonBin();
-      if (!film || !signature || (signature === job.judged?.signature && !canMeasure)) return nudge(job, plan, film, done);
+      // What was wrong may have been beside the film: its plan, its notes.
+      const isOpen = (job.judged?.unmeasured && needs.tools.pythonBin()) || (job.judged?.failed && done.worked);
+      if (!film || !signature || (signature === job.judged?.signature && !isOpen)) return nudge(job, plan, film, done);
       job.nudges = 0;
       const open = checkStages(job, plan);
-      if (open) return sendBack(done.messages, open);
+      if (open) return { note: open };
       job.judged = { file: film, signature };
       return judgeFilm(job, plan, film, done, signal);
     }
@@ -380,7 +379,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
         if (isNew) loaded.delete(chat);
         latest.set(chat, { model, brand, at: isNew ? host.now() : messageAt(chat) });
         if (job && isNew) job.isOpen = false;
-        if (mode.source === 'chosen' && mode.primary === 'video') return begin({ chat, folder, model, brand });
+        if (mode === 'video') return begin({ chat, folder, model, brand });
         return job && !isOver(job) ? `${FILM_AT_HAND}\n${pinnedPlan(readPlan(folder), job.role)}` : '';
       },
       async completed(chat) {

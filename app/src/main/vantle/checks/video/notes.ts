@@ -77,7 +77,7 @@ export const qaGivenUp = (verdict: VideoVerdict): string =>
 export const fixNote = (round: number, verdict: VideoVerdict): string =>
   [
     `QA by the app FAILED (fix round ${round} of ${MAX_FIX_LOOPS}).`,
-    'Fix the first item first. Then render again to the same file, bring `NOTES.md` up to date and finish: the application checks again. Write no scores yourself.',
+    'Fix the first item first. Then render again to the same file, bring `NOTES.md` up to date and finish with the whole answer for the person: the application checks again. Write no scores yourself.',
     ...toMend(verdict)
       .slice(0, 10)
       .map((fix, index) => `${index + 1}. ${fix}`),

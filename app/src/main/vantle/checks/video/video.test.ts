@@ -28,7 +28,6 @@ const PLAN = {
 };
 
 /** The person has set the chat to video work. */
-const CHOSEN = { primary: 'video', temporary: null, source: 'chosen' } as const;
 
 describe.runIf(findProgram('ffmpeg'))('a film job', () => {
   let folder: string;
@@ -59,9 +58,9 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
 
   const say = (text: string, changes: Partial<SentPrompt> = {}) => {
     messages = [...messages, { id: `u${messages.length}`, role: 'user', text, parts: [] } as unknown as Message];
-    return checks.prepare!({ chat: 'c', text, folder, files: [], mode: CHOSEN, model: null, ...changes });
+    return checks.prepare!({ chat: 'c', text, folder, files: [], mode: 'video', model: null, ...changes });
   };
-  const chat = (text: string) => say(text, { mode: { ...CHOSEN, source: 'auto' } });
+  const chat = (text: string) => say(text, { mode: 'general' });
   let answer = '';
   const turn = async (...used: string[]) => {
     const steps = used.map((tool, index) => ({ kind: 'tool', id: `t${index}`, tool, status: 'completed', input: {} }));
@@ -108,6 +107,8 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
       history: async () => ({ messages }),
       plan: () => [],
       steer: async (_chat, note) => void events.push(`steer: ${note}`),
+      profile: () => '',
+      askSmall: async () => null,
       models: () => models,
       relay: () => ({ origin: 'http://relay', token: 'secret', close: async () => {} }),
       setModel: async (_chat, model) => void events.push(`model: ${model}`),
@@ -175,6 +176,16 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
     expect(await chat('Thanks, what does rye mean?')).toBe('');
     expect(await turn()).toBeUndefined();
     expect(asked).toHaveLength(1);
+  });
+
+  it('judges a film that failed again when only what is beside it has changed', async () => {
+    await building();
+    scores.hook = 2;
+    expect(await turn('shell')).toContain('QA by the app FAILED');
+    scores.hook = 5;
+    plan({ concept: `${PLAN.concept} Told anew.` });
+    expect(await turn('write')).toBeUndefined();
+    expect(readFileSync(at('deliveries/QA-HARNESS.md'), 'utf8')).toContain('Result: PASS');
   });
 
   it('measures the film itself', async () => {
@@ -261,7 +272,7 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
   });
 
   it('leaves other work to the other checks, until the agent sets out to make a film', async () => {
-    expect(await say('Wie lang soll ein Film sein?', { mode: { primary: 'general', temporary: null, source: 'auto' } })).toBe('');
+    expect(await say('Wie lang soll ein Film sein?', { mode: 'general' })).toBe('');
     expect(await checks.completed!('c')).toBeUndefined();
     busy = true;
     const part = { kind: 'tool', id: 't', tool: 'skill', status: 'completed', input: { name: 'video-director' } } as const;

@@ -1,11 +1,10 @@
 /**
  * What a chat's stored messages and steps say about it: the places that the person named, the language they write in,
- * the kind of work, what they allowed for the whole chat. The host learns it once for each chat, so that work carried
- * on after a restart meets the same answers as before.
+ * what they allowed for the whole chat. The host learns it once for each chat, so that work carried on after a restart
+ * meets the same answers as before.
  */
 import type { Message } from '@agent-vantle/contract';
-import { isHarnessNote, notesOf, withoutNotes } from '../../harness-notes';
-import { decideMode, MODE_TABLE } from '../../modes';
+import { isHarnessNote, withoutNotes } from '../../harness-notes';
 import type { Approvals } from '../approval';
 import { chatLanguage } from '../instructions/language';
 import type { HostState } from '../state';
@@ -31,13 +30,6 @@ export interface RecallNeeds {
 export function createRecall({ state, chats, approvals, plans, steps }: RecallNeeds): Recall {
   const known = new Set<string>();
 
-  function noteMode(chat: string, text: string, notes: string): void {
-    const decision = decideMode(text, null, state.workModes.get(chat) ?? null, 'desktop');
-    // A mode that the person chose leads the notes, too, but held for that message alone.
-    const led = notes.match(/(\w+) discipline:/)?.[1] === MODE_TABLE[decision.primary].label;
-    if (decision.source === 'auto' && led) state.workModes.set(chat, decision.primary);
-  }
-
   function learn(chat: string, messages: Message[]): void {
     plans.learn(chat, messages);
     if (known.has(chat)) return;
@@ -50,7 +42,6 @@ export function createRecall({ state, chats, approvals, plans, steps }: RecallNe
       const language = chatLanguage(state.languages.get(chat), text);
       if (language) state.languages.set(chat, language);
       else state.languages.delete(chat);
-      noteMode(chat, text, notesOf(message.text));
     }
     for (const step of steps.read(chat)) {
       if (step.kind === 'approval' && step.decision === 'allowed' && step.scope === 'chat' && !step.automatic) approvals.regrant(chat, step.action);

@@ -1,8 +1,9 @@
 /** Gives an untitled chat its first words as a title at once, and a better one after its first finished turn. */
 import type { WireSession } from '@agent-vantle/contract/wire';
-import { cleanTitle, fallbackTitle, isUntitled, looksLikeReply, TITLE_TIMEOUT_MS, titleRequest } from '../../titles';
+import { cleanTitle, fallbackTitle, isUntitled, looksLikeReply, TITLE_INSTRUCTION, TITLE_TIMEOUT_MS, titleText } from '../../titles';
 import { type Calls, sessionPath } from '../engine/calls';
 import { clientName } from '../engine/relay';
+import type { AskSmall } from '../engine/small-model';
 import type { HostState } from '../state';
 
 export interface ChatTitles {
@@ -10,7 +11,7 @@ export interface ChatTitles {
   generate(chat: string): Promise<void>;
 }
 
-export function createChatTitles(state: HostState, { call, data }: Calls): ChatTitles {
+export function createChatTitles(state: HostState, { call, data }: Calls, askSmall: AskSmall): ChatTitles {
   const first = new Map<string, { fallback: string; text: string }>();
 
   const titleOf = async (chat: string) => (await data<WireSession>('GET', sessionPath(chat)))?.title;
@@ -29,22 +30,7 @@ export function createChatTitles(state: HostState, { call, data }: Calls): ChatT
   }
 
   async function ask(chat: string, text: string): Promise<string | null> {
-    const { relay } = state;
-    if (!relay) return null;
-    const answer = await fetch(`${relay.origin}/v1/chat/completions`, {
-      method: 'POST',
-      signal: AbortSignal.timeout(TITLE_TIMEOUT_MS),
-      headers: {
-        authorization: `Bearer ${relay.token}`,
-        'content-type': 'application/json',
-        'x-agent-vantle-session-id': chat,
-        'x-agent-vantle-purpose': 'session-title',
-      },
-      body: JSON.stringify(titleRequest(text)),
-    });
-    if (!answer.ok) return null;
-    const { choices } = (await answer.json()) as { choices?: { message?: { content?: unknown } }[] };
-    const title = cleanTitle(choices?.[0]?.message?.content);
+    const title = cleanTitle(await askSmall(chat, TITLE_INSTRUCTION, titleText(text), TITLE_TIMEOUT_MS));
     return title && !looksLikeReply(title) ? title : null;
   }
 

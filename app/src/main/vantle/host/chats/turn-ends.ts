@@ -1,10 +1,12 @@
 /**
- * Holds the end of a turn back until the checks are content with it. What they send the agent back for is still the same
- * task: the person hears of one end, and messages that wait for it go on waiting.
+ * Between the end of a turn and the end of the task: the person has the answer and may write on, while the checks look at it.
+ * A question that they have the agent answer shows only when it leads to new steps.
  */
 import type { EngineEvent } from '@agent-vantle/contract';
+import { asksAgent } from '../../checks/question';
+import { ENDED } from '../../child-sessions';
 import { messageOf } from '../errors';
-import type { TurnChecks, TurnVerdict } from '../options';
+import type { TurnChecks } from '../options';
 import type { HostState } from '../state';
 import type { Steer } from '../steer';
 
@@ -12,19 +14,28 @@ import type { Steer } from '../steer';
 const SIGN_OF_LIFE_MS = 60_000;
 
 interface HeldEnd {
-  /** The agent is being sent back; its next turn has not begun yet. */
+  event: EngineEvent;
+  /** The agent is being sent back; its next turn may not have begun yet. */
   sent: boolean;
+  /** With a question about its answer. */
+  asked: boolean;
+  /** The person sees that the agent works: the question has led to steps, or they have written on. */
+  shown: boolean;
+  /** What the agent says from here on is to the person. */
+  joined: boolean;
+  /** The agent's messages to the question: their words wait until it is known what they are. */
+  replies: Set<string>;
   stopped: boolean;
 }
 
 export interface TurnEnds {
-  /** Takes the end of a root chat's turn, to emit it once it counts. */
-  judge(event: EngineEvent, chat: string): void;
-  /** The chat works again, or has ended otherwise: the held end is part of that. */
-  overtaken(chat: string): void;
+  /** Takes an event of a root chat, and emits it when and as the person is to hear of it. */
+  follow(event: EngineEvent, chat: string): void;
+  /** The person writes on. Answers whether the message may join what runs, which nobody sees. */
+  join(chat: string): boolean;
   /** The person stopped the chat. Answers whether an end was held back. */
   release(chat: string): boolean;
-  /** The engine is gone. Answers the chats whose agent was sent back and never began. */
+  /** The engine is gone. Answers the chats whose agent was sent back. */
   lost(): string[];
 }
 
@@ -40,11 +51,9 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
   const ends = new Map<string, HeldEnd>();
 
   /** Whether the agent works on. */
-  async function sendBack(chat: string, { note, replaced }: TurnVerdict & { note: string }, held: HeldEnd): Promise<boolean> {
-    held.sent = true;
+  async function sendBack(chat: string, note: string, held: HeldEnd): Promise<boolean> {
+    Object.assign(held, { sent: true, asked: asksAgent(note) });
     try {
-      const at = Date.now();
-      if (replaced) emit({ type: 'turn.failed', sessionId: chat, at, data: { error: { code: 'replaced', message: '' }, step: true, messageId: replaced } });
       await steer(chat, note);
       // Stopped while the note was on its way.
       if (held.stopped) await interrupt(chat);
@@ -55,43 +64,82 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
     }
   }
 
-  async function decide(event: EngineEvent, chat: string, held: HeldEnd): Promise<void> {
-    const alive = setInterval(
-      () => emit({ type: 'session.updated', sessionId: chat, at: Date.now(), data: { session: { id: chat } } }),
-      SIGN_OF_LIFE_MS,
-    ).unref();
+  async function judge(event: EngineEvent, chat: string): Promise<void> {
+    const held: HeldEnd = { event, sent: false, asked: false, shown: false, joined: false, replies: new Set(), stopped: false };
+    ends.set(chat, held);
+    const tell = () => emit({ type: 'turn.checking', sessionId: chat, at: Date.now(), data: {} });
+    tell();
+    const alive = setInterval(tell, SIGN_OF_LIFE_MS).unref();
     const verdict = await checks?.completed?.(chat).catch((error) => void state.log(`turn check: ${messageOf(error)}`));
     clearInterval(alive);
     const isCurrent = () => ends.get(chat) === held;
-    if (!isCurrent()) return;
-    if (verdict?.note && (await sendBack(chat, { ...verdict, note: verdict.note }, held))) return;
-    if (!isCurrent()) return;
+    if (!isCurrent() || (verdict?.note && (await sendBack(chat, verdict.note, held))) || !isCurrent()) return;
     ends.delete(chat);
     emit(event);
   }
 
+  function show(chat: string, held: HeldEnd): void {
+    if (held.shown) return;
+    held.shown = true;
+    emit({ type: 'turn.started', sessionId: chat, at: Date.now(), data: {} });
+  }
+
+  /** What the person hears of a turn that answers a question: its steps, and the words once it is over. */
+  function overhear(event: EngineEvent, chat: string, held: HeldEnd): EngineEvent | null {
+    switch (event.type) {
+      case 'turn.started':
+        return null;
+      case 'turn.step':
+        if (!held.joined) held.replies.add(event.data.messageId);
+        return event;
+      case 'turn.delta':
+        return held.replies.has(event.data.messageId) ? null : event;
+      case 'turn.part':
+        if (event.data.part.kind !== 'tool') return held.replies.has(event.data.messageId) ? null : event;
+        show(chat, held);
+        return event;
+      case 'turn.retrying':
+        return held.shown ? event : null;
+      case 'turn.failed':
+        return held.joined ? event : null;
+      case 'turn.interrupted':
+        // The answer is there all the same.
+        return held.shown ? event : held.event;
+      default:
+        return event;
+    }
+  }
+
   return {
-    judge(event, chat) {
-      if (!checks?.completed) {
-        emit(event);
-        return;
-      }
-      const held = { sent: false, stopped: false };
-      ends.set(chat, held);
-      void decide(event, chat, held);
+    follow(event, chat) {
+      const held = ends.get(chat);
+      const told = held?.asked ? overhear(event, chat, held) : event;
+      if (ENDED(event) || (event.type === 'turn.started' && !held?.asked)) ends.delete(chat);
+      // The answer to the person is there, whatever became of the one to the question.
+      const isOver = event.type === 'turn.completed' || (ENDED(event) && event.type === 'turn.failed' && held?.asked && !held.joined);
+      if (isOver && checks?.completed) void judge(held?.event ?? event, chat);
+      else if (told) emit(told);
     },
-    overtaken: (chat) => void ends.delete(chat),
-    release(chat) {
+    join(chat) {
       const held = ends.get(chat);
       if (!held) return false;
+      if (!held.sent) {
+        ends.delete(chat);
+        emit(held.event);
+      }
+      const isHidden = held.asked && !held.shown;
+      held.joined = true;
+      if (isHidden) show(chat, held);
+      return isHidden;
+    },
+    release(chat) {
+      const held = ends.get(chat);
+      // A turn that runs ends by itself.
+      if (!held || state.busy.has(chat)) return false;
       held.stopped = true;
       checks?.broken?.(chat);
       return ends.delete(chat);
     },
-    lost() {
-      const sent = [...ends].filter(([, held]) => held.sent).map(([chat]) => chat);
-      for (const chat of sent) ends.delete(chat);
-      return sent;
-    },
+    lost: () => [...ends].flatMap(([chat, { sent }]) => (sent ? [chat] : [])),
   };
 }

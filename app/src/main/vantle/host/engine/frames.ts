@@ -110,7 +110,6 @@ export function createFrames(needs: FrameNeeds): Frames {
     }
     if (ends || event.type === 'turn.started') resume.noteRunning();
     if (event.type === 'turn.interrupted') programs.look();
-    if (ends || event.type === 'turn.started') turnEnds.overtaken(chat);
     if (event.type === 'turn.interrupted' || event.type === 'turn.failed') checks?.broken?.(chat);
   }
 
@@ -187,7 +186,7 @@ export function createFrames(needs: FrameNeeds): Frames {
     if (event.sessionId) noteTurn(event, event.sessionId);
     const shown = settle(event);
     // A helper's report is with the agent that asked for it by now: only the whole task is judged.
-    if (shown?.type === 'turn.completed' && shown.sessionId && !child) turnEnds.judge(shown, shown.sessionId);
+    if (shown?.sessionId && !child) turnEnds.follow(shown, shown.sessionId);
     else if (shown) emit(shown);
   }
 
@@ -220,7 +219,8 @@ export function createFrames(needs: FrameNeeds): Frames {
         checks?.observe?.(event, null);
         checks?.broken?.(chat);
         wait.observe(event);
-        emit(event);
+        if (event.child) emit(event);
+        else turnEnds.follow(event, chat);
       }
     },
     wakeSilent() {

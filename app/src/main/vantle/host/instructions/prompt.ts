@@ -1,7 +1,7 @@
 /** From "send" to the engine: everything that goes with a person's message. */
 import type { PromptRequest, Todo } from '@agent-vantle/contract';
 import { noteBlock } from '../../harness-notes';
-import { decideMode, isModeId, type ModeDecision, modeHint } from '../../modes';
+import { isModeId, MODE_TABLE } from '../../modes';
 import { namesProduct } from '../../product-facts';
 import type { Approvals } from '../approval';
 import { type Attachment, prepareAttachments, splitBySize, tooLargeNote } from '../attachments';
@@ -9,6 +9,7 @@ import type { Chats } from '../chats';
 import { type Plans, planLines } from '../chats/plans';
 import type { Recall } from '../chats/recall';
 import type { ChatTitles } from '../chats/title';
+import type { TurnEnds } from '../chats/turn-ends';
 import type { Connectors } from '../connectors';
 import { type Calls, sessionPath } from '../engine/calls';
 import { COMPACT_AT } from '../engine/configuration';
@@ -24,6 +25,7 @@ import { abilitiesOf } from './abilities';
 import type { DesignStyle } from './design-style';
 import { chatLanguage, languageLine } from './language';
 import { RULE_BOOK } from './persona';
+import { paragraph } from './persona-text';
 
 const LONGEST_TEXT = 400_000;
 /** An idle chat of this size is summarised before it goes on: its cache at the model has long gone. */
@@ -45,6 +47,7 @@ export interface PromptNeeds {
   live: LiveSettings;
   designStyle: DesignStyle;
   checks: TurnChecks | undefined;
+  turnEnds: Pick<TurnEnds, 'join'>;
 }
 
 /**
@@ -74,7 +77,7 @@ function planNote(plan: Todo[]): string {
 }
 
 export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] {
-  const { state, calls, chats, approvals, connectors, recall, titles, plans, service, stopping, steady, live, designStyle, checks } = needs;
+  const { state, calls, chats, approvals, connectors, recall, titles, plans, service, stopping, steady, live, designStyle, checks, turnEnds } = needs;
 
   async function summariseFirst(chat: string): Promise<void> {
     if (state.busy.has(chat)) return;
@@ -94,14 +97,6 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
     if (language) state.languages.set(chat, language);
     else state.languages.delete(chat);
     return languageLine(language);
-  }
-
-  function modeOf(chat: string, text: string, asked: string | undefined): ModeDecision {
-    // General asks for nothing of its own: the request's words decide, as without a choice.
-    const chosen = isModeId(asked) && asked !== 'general' ? asked : null;
-    const decision = decideMode(text, chosen, state.workModes.get(chat) ?? null, 'desktop');
-    if (decision.source === 'auto') state.workModes.set(chat, decision.primary);
-    return decision;
   }
 
   async function connectorsNote(chat: string, folder: string | null, text: string): Promise<string> {
@@ -135,13 +130,13 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
 
     await live.permissions();
     const agents = await live.agentSet();
-    const decision = modeOf(chat, text, mode);
+    const chosen = isModeId(mode) ? mode : 'general';
     const sent: SentPrompt = {
       chat,
       text: text + ending,
       folder,
       files: attachments.map(({ path }) => path),
-      mode: decision,
+      mode: chosen,
       model: isModelId(model) ? model : null,
       ...(brand && { brand }),
     };
@@ -151,7 +146,7 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
       noteLanguage(chat, text),
       quoteNote(quote),
       await designStyle(chat, style),
-      modeHint(decision, 'desktop', abilitiesOf(state)),
+      paragraph(MODE_TABLE[chosen], abilitiesOf(state)),
       planNote(await plans.of(chat).catch(() => [])),
       await connectorsNote(chat, folder, text),
       (await checks?.prepare?.(sent)) ?? '',
@@ -159,7 +154,8 @@ export function createPrompt(needs: PromptNeeds): ChatOperations['promptAsync'] 
     ];
 
     // Decided last: a turn may have begun or ended meanwhile.
-    const waits = state.busy.has(chat) && !now;
+    const joins = turnEnds.join(chat) || now;
+    const waits = state.busy.has(chat) && !joins;
     checks?.prompted?.(sent, !waits);
     const attached = inline.map(({ uri, name }: Attachment) => ({ uri, name }));
     await calls.call('POST', sessionPath(chat, '/prompt'), {

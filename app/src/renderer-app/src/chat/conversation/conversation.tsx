@@ -2,7 +2,7 @@
 import type { Message, Session } from '@agent-vantle/contract';
 import { type ComposerHandle, connectorFor, IconButton, Thread, type ThreadProps } from '@agent-vantle/ui';
 import type { ThreadRow, UiRow } from '@agent-vantle/ui/rows';
-import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { knownApps } from '../../connect/connections';
 import { t } from '../../i18n';
 import { stepLabel, toolLabel } from '../../step-words';
@@ -66,7 +66,12 @@ function useThreadActions(chatId: string, rows: readonly ThreadRow[], modelLabel
 }
 
 function useStatus(chatId: string) {
-  const { busy, compacting, runProgress } = useChat(chatId, ({ busy, compacting, runProgress }) => ({ busy, compacting, runProgress }));
+  const { busy, checking, compacting, runProgress } = useChat(chatId, ({ busy, checking, compacting, runProgress }) => ({
+    busy,
+    checking,
+    compacting,
+    runProgress,
+  }));
   const waitingForYou = useChat(chatId, (chat) => (chat.approvals.length > 0 ? 'approval' : chat.questions.length > 0 ? 'input' : null));
   const unreachable = useStore((state) => state.account?.stale === true);
   const isCutOff = useChat(chatId, (chat) => chat.retrying) && unreachable;
@@ -77,7 +82,23 @@ function useStatus(chatId: string) {
         ? t('Organising earlier messages')
         : t('Retrieving your earlier conversation')
       : null;
-  return { busy, shared: { busy: busy || compacting, status, waitingForYou, runProgress } as const };
+  return { busy, checking, shared: { busy: (busy && !checking) || compacting, status, waitingForYou, runProgress } as const };
+}
+
+const TOLD_AFTER_MS = 1000;
+
+/** Most checks end before there is anything to say. */
+function Checking() {
+  const [isTold, tell] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(tell, TOLD_AFTER_MS, true);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <p role="status" className="av-conversation__checking">
+      {isTold && t('Checking the result…')}
+    </p>
+  );
 }
 
 function ChatThread({ session }: { session: Session }) {
@@ -85,7 +106,7 @@ function ChatThread({ session }: { session: Session }) {
   const history = useChat(id, (chat) => chat.messages);
   const { built, rows, error } = useShownRows(session);
   const cards = useCardRows(id);
-  const { busy, shared } = useStatus(id);
+  const { busy, checking, shared } = useStatus(id);
   const hasEarlier = useChat(id, (chat) => chat.earlier !== null);
   const onEarlier = useMemo(() => (hasEarlier ? () => void loadEarlier(id) : undefined), [hasEarlier, id]);
   const modelLabel = useModelLabel(history);
@@ -93,7 +114,12 @@ function ChatThread({ session }: { session: Session }) {
   const files = useChatFiles(session);
   const hasAccountCard = useStore((state) => state.action?.sessionId === id);
   // It comes with the end of the turn that raised it, below the turn's last row.
-  const accountCard = hasAccountCard && busy ? null : <AccountActionCard />;
+  const after = (
+    <>
+      {checking && <Checking />}
+      {hasAccountCard && busy ? null : <AccountActionCard />}
+    </>
+  );
   const canRepeat = !busy && lastPersonMessage(history) !== undefined;
   // Read again with the history: a retry changes both.
   const versions = useMemo(() => answerVersions(id), [id, history]);
@@ -120,7 +146,7 @@ function ChatThread({ session }: { session: Session }) {
         onReply={replyTo}
         onRegenerate={canRepeat ? onRegenerate : undefined}
         lastActions={canRepeat ? undo : undefined}
-        after={accountCard}
+        after={after}
         {...shared}
         {...actions}
         {...files}

@@ -105,7 +105,8 @@ export function withAutomatic<Row extends ThreadRow>(rows: Row[], steps: readonl
 
 /** `error` is the chat's failure where no row tells it yet. */
 export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; rows: UiRow[]; error: string | null } {
-  const { history, live, answers, steps, message } = useChat(id, (chat) => ({
+  const { answered, history, live, answers, steps, message } = useChat(id, (chat) => ({
+    answered: chat.answered,
     history: chat.messages,
     live: chat.live,
     answers: chat.answers,
@@ -137,10 +138,11 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
     }),
     [newer, language, hasError],
   );
-  const built = useMemo(
-    () => buildRows(history, live, { showReasoning, parallelAgents, errorMessage: isTold ? error : null, answers, directory, imageEta, labels }),
-    [buildRows, history, live, showReasoning, parallelAgents, isTold, error, answers, directory, labels],
-  );
+  const built = useMemo(() => {
+    const rows = buildRows(history, live, { showReasoning, parallelAgents, errorMessage: isTold ? error : null, answers, directory, imageEta, labels });
+    if (!answered) return rows;
+    return rows.map((row) => (row.kind === 'assistant' && row.id.startsWith(`${answered}:`) ? { ...row, stands: true as const } : row));
+  }, [buildRows, history, live, answered, showReasoning, parallelAgents, isTold, error, answers, directory, labels]);
   useImageTiming(built);
   // Again with the language, whose words stand on the cards.
   const withCards = useMemo(() => createCards(id, directory), [id, directory, language]);

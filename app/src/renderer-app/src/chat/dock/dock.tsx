@@ -7,7 +7,7 @@ import { DictationButton, type DictationHandle, withSpoken } from '../../dictati
 import { skillText } from '../../host-errors';
 import { t } from '../../i18n';
 import { RunBar } from '../../panel/run-bar';
-import { chatOf, chooseFolder, draftKey, getState, setChat, setState, stop, useComposerSend, useStore, workRouted } from '../../store';
+import { chatOf, chooseFolder, draftKey, getState, isWorking, setChat, setState, stop, useComposerSend, useStore, workRouted } from '../../store';
 import { StyleChip } from '../../styles-screen';
 import { ApprovalPicker } from './approval-picker';
 import { useComposerHandlers } from './attachments';
@@ -109,7 +109,7 @@ function usePlaceholder(busy: boolean, hasPlace: boolean, hasSlashList: boolean)
 function ChatDock({ composer, large = false }: DockProps) {
   const chatId = useStore((state) => state.activeId);
   const chat = useStore(({ sessions }) => (large ? undefined : sessions.find(({ id }) => id === chatId)));
-  const busy = useStore((state) => chatOf(state, state.activeId).busy);
+  const busy = useStore((state) => isWorking(chatOf(state, state.activeId)));
   const hasPlace = useStore((state) => Boolean(state.activeId ?? state.folder));
   const key = useStore((state) => draftKey(state, state.activeId));
   const quote = useStore((state) => (state.quote && state.quote.sessionId === state.activeId ? state.quote : null));

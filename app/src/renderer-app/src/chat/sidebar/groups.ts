@@ -2,13 +2,14 @@
 import type { Session } from '@agent-vantle/contract';
 import type { ChatStatus, SidebarFolder, SidebarGroup } from '@agent-vantle/ui';
 import { groupByFolder, groupSessions } from '../../format';
-import type { ChatState, State } from '../../store';
+import { type ChatState, isWorking, type State } from '../../store';
 
 export const mapValues = <T, U>(entries: Readonly<Record<string, T>>, to: (value: T) => U): Readonly<Record<string, U>> =>
   Object.fromEntries(Object.entries(entries).map(([key, value]) => [key, to(value)]));
 
-export function chatStatus({ busy, approvals, questions, error, unseen }: ChatState): ChatStatus | undefined {
-  if (busy) return approvals.length + questions.length > 0 ? 'waiting' : 'working';
+export function chatStatus(chat: ChatState): ChatStatus | undefined {
+  const { approvals, questions, error, unseen } = chat;
+  if (isWorking(chat)) return approvals.length + questions.length > 0 ? 'waiting' : 'working';
   return error ? 'error' : (unseen ?? undefined);
 }
 

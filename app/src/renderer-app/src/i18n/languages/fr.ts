@@ -424,6 +424,7 @@ const fr: Catalog = {
   'Checked the image allowance': 'A vérifié le quota d’images',
   Checking: 'Vérification',
   'Checking for updates': 'Recherche de mises à jour',
+  'Checking the result…': 'Vérification du résultat…',
   'Checking your allowance': 'Vérification de votre quota',
   'Choose a project folder': 'Choisir un dossier de projet',
   'Choose a project folder first.': 'Choisissez d’abord un dossier de projet.',

@@ -1,0 +1,85 @@
+/** Facts that speak against an answer: each may have a good reason, which only the agent knows. */
+import { existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, join, resolve } from 'node:path';
+import type { Message, ToolPart } from '@agent-vantle/contract';
+import { anyOf, DELIVERIES, DRAWINGS, endsIn, PICTURES } from '@agent-vantle/contract/file-kinds';
+import { textsIn } from '../deliverables/turn-check';
+import { isAnswer, isTool, toolsOf } from './job';
+
+const CODE_OR_ADDRESS = /```[\s\S]*?(?:```|$)|https?:\/\/\S+/g;
+const DELIVERED = new RegExp(`[\\p{L}\\p{M}\\p{N}_()+.-]*[\\p{L}\\p{M}\\p{N}_)]\\.(?:${anyOf(DELIVERIES, ['csv', 'ics', 'epub'])})(?![A-Za-z0-9_/-])`, 'giu');
+const ANY_NAME = /[^\s"'`<>|;&()]+\.[a-z][a-z0-9]{1,4}\b/gi;
+const PLACE = /(?:~|(?<![\w.:/\\~])(?:[a-z]:)?)[\\/][^\s"'`<>|;&()]*/gi;
+
+/** Paths that the steps name. */
+export const pathsIn = (steps: ToolPart[]): string[] => {
+  const texts = textsIn(steps.map(({ input, output }) => [input, output]));
+  return [...new Set(texts.flatMap((text) => [...(text.length < 4096 && !text.includes('\n') ? [text] : []), ...(text.match(ANY_NAME) ?? [])]))];
+};
+
+/** Files that the answer names and that are nowhere: not in the folder, nor where the person or a step has sent them. */
+export async function missingFiles(answer: string, request: string, root: string, job: Message[]): Promise<string[]> {
+  const named = [...new Set(answer.replace(CODE_OR_ADDRESS, ' ').match(DELIVERED) ?? [])];
+  if (!named.length) return [];
+  const inFolder = (await readdir(root, { recursive: true }).catch(() => [])).map((path) => basename(path));
+  // What a step has moved or removed may be spoken of.
+  const gone = job.flatMap((message) => (isAnswer(message) ? (message.changed ?? []) : [])).map((path) => basename(path));
+  const places = [answer, request, ...textsIn(toolsOf(job).map(({ input }) => input))]
+    .flatMap((text) => text.match(PLACE) ?? [])
+    .map((path) => resolve(root, path.replace(/^~/, homedir())));
+  const isThere = (name: string) =>
+    [...inFolder, ...gone].some((known) => known.endsWith(name)) || places.some((place) => existsSync(basename(place) === name ? place : join(place, name)));
+  return named.filter((name) => !isThere(name)).map((name) => `the answer names ${name}, but there is no such file`);
+}
+
+const PICTURE = endsIn(PICTURES, DRAWINGS);
+const FORMATS: [name: string, words: string, files: RegExp][] = [
+  ['PDF', 'pdfs?', /\.pdf$/i],
+  ['Word', 'word|docx?|وورد|ворд', /\.(?:docx?|odt)$/i],
+  ['Excel', 'excel|xlsx?|إكسل|اكسل|эксель', /\.(?:xls[xm]?|ods|csv)$/i],
+  ['PowerPoint', 'powerpoint|pptx?', /\.(?:pptx?|odp)$/i],
+  ['ZIP', 'zip', /\.zip$/i],
+  ['MP3', 'mp3s?', /\.mp3$/i],
+  ['MP4', 'mp4s?', /\.mp4$/i],
+  ['picture', 'png|jpe?g|pictures?|images?|bild(?:er)?|im[aá]gen(?:es)?|imagens?|صورة?|картин\\p{L}+|resim|画像|이미지', PICTURE],
+];
+
+/** Two, three and so on, in the languages of the window. */
+const NUMBERS = [
+  'two zwei deux dos dois duas iki два две दो اثنان',
+  'three drei trois tres três üç три तीन ثلاث ثلاثة',
+  'four vier quatre cuatro quatro dört четыре चार أربع أربعة',
+  'five fünf cinq cinco beş пять पाँच خمس خمسة',
+  'six sechs seis altı шесть छह ست ستة',
+  'seven sieben sept siete sete yedi семь सात سبع سبعة',
+  'eight acht huit ocho oito sekiz восемь आठ ثماني ثمانية',
+  'nine neun neuf nueve nove dokuz девять नौ تسع تسعة',
+  'ten zehn dix diez dez on десять दस عشر عشرة',
+].map((words) => words.split(' '));
+
+const numberOf = (word = ''): number => Number(word) || NUMBERS.findIndex((words) => words.includes(word.toLowerCase())) + 2 || 0;
+const COUNT = `(?<![\\p{L}\\p{M}\\d.,:/×-])(?:[2-9]|1[0-2]|${NUMBERS.flat().join('|')})(?![\\p{L}\\p{M}\\d.,:/×%-])`;
+const COUNTS = new RegExp(COUNT, 'giu');
+
+/** Something was made, but not all of it in the format or number that the message names. */
+export function shortfalls(request: string, made: string[]): string[] {
+  if (!made.length) return [];
+  const text = request.replace(ANY_NAME, ' ');
+  const formats = FORMATS.flatMap(([name, words, files]) => {
+    const found = new RegExp(`(?:(${COUNT})\\s+(?:\\S+\\s+)?)?(?<![a-z])(?:${words})(?![a-z])`, 'iu').exec(text);
+    const there = made.filter((file) => files.test(file)).length;
+    const wanted = found ? Math.max(1, numberOf(found[1])) : 0;
+    return there < wanted ? [`the message speaks of ${found![0].trim()}, and ${there || 'no'} ${name} file was made`] : [];
+  });
+  const pictures = made.filter((file) => PICTURE.test(file)).length;
+  const most = Math.max(0, ...(text.match(COUNTS) ?? []).map(numberOf));
+  return !pictures || pictures >= most ? formats : [...formats, `the message counts ${most}, and ${pictures} pictures were made`];
+}
+
+export function failedCommand(job: Message[]): string[] {
+  const last = toolsOf(job).findLast((part) => isTool(part, 'shell', 'bash'));
+  if (!last || (last.status !== 'error' && !last.exit)) return [];
+  return [`the last command failed: ${String(last.input.command ?? '').slice(0, 200)}`];
+}
