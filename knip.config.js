@@ -11,8 +11,6 @@ const FACES = [
   'app/src/documents/blocks.ts',
   'app/src/main/brand-kit/index.ts',
   'app/src/main/providers.ts',
-  'app/src/main/vantle/checks/validators/replies.ts',
-  'app/src/main/vantle/modes.ts',
   'app/src/renderer-app/src/i18n/catalogs.ts',
 ];
 

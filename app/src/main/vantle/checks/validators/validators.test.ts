@@ -1,7 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { inventions } from './inventions';
 import { places } from './places';
-import { currencyOnCounts, shortScripts, unmeasured, unmeasuredCounts, unprovenAbsence, unverifiedPercents } from './replies';
 
 describe('a text for a business', () => {
   it.each([
@@ -33,40 +32,4 @@ describe('a text for a business', () => {
   it('is looked through quickly, whatever it holds', () => {
     for (const piece of ['1 ', 'a.', 'open ', '0612345678', '+1 ']) inventions(piece.repeat(100_000), '');
   }, 10_000);
-});
-
-describe('a reply', () => {
-  it('shows the counts that were measured, of the text that is delivered', () => {
-    const row = { label: 'Post 1', pass: true, text: 'Fresh bread every single morning', chars: 32, words: 5 };
-    expect(unmeasured([{ ...row, pass: false, problem: 'old' }, row], 'Post 1 | 32 | 5\nFresh  bread every single morning')).toEqual([]);
-    expect(unmeasured([row], 'Post 1: 40 characters\nStale bread')).toEqual([
-      'Post 1: the measured text is not the text in the final file; measure the final text',
-      'Post 1: the table shows 40 but the measured counts are 32 characters, 5 words; copy the measured numbers',
-    ]);
-    expect(unmeasuredCounts('120 characters and 20 words', 0)).toHaveLength(1);
-    expect(unmeasuredCounts('120 characters and 20 words', 2)).toEqual([]);
-  });
-
-  it.each([
-    ['0:45', 1],
-    ['0:58', 0],
-    ['0:15', 0],
-  ])('with a 60-second reel that ends at %s has %i findings', (last, count) => {
-    expect(shortScripts('Write a 60-second reel', `0:00 Hook, ${last} End`)).toHaveLength(count);
-  });
-
-  it('states only percentages that were computed', () => {
-    expect(unverifiedPercents('Costs are 12.5% higher.', 'rate 0.125')).toEqual([]);
-    expect(unverifiedPercents('Costs are 12.5% higher: 25 / 200 = 12.5%', '')).toEqual([]);
-    expect(unverifiedPercents('Costs are 13% higher. 40% of people.', '')[0]).toMatch(
-      /^these percentages were not computed: 13% \("Costs are 13% higher\."\)\./,
-    );
-  });
-
-  it('puts no currency on a count, and proves what it says is missing', () => {
-    expect(currencyOnCounts('The plan has USD 5 users')).toHaveLength(1);
-    expect(currencyOnCounts('USD 5 for 5 users')).toEqual([]);
-    expect(unprovenAbsence('The price is not published.', 'Plans and prices')).toHaveLength(1);
-    expect(unprovenAbsence('The price is not published.', 'Prices are not listed')).toEqual([]);
-  });
 });
