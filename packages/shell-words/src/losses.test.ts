@@ -35,6 +35,7 @@ it('tells which commands of git lose history, however they are spelt', () => {
     'update-ref -d refs/heads/x',
     'unknown',
     '-c alias.x=!y x',
+    '-c gc.pruneExpire=now gc',
     '--exec-path=. status',
     '-C sub reset --hard',
   ];
@@ -49,7 +50,8 @@ it('tells which commands of git lose history, however they are spelt', () => {
     'tag -a v1 -m one',
     'stash pop',
     'reflog',
-    'clean -nd',
+    'clean -nfd',
+    'for-each-ref refs/heads',
     'checkout -b fix',
     'fetch --all --prune',
     'pull --rebase origin main',
@@ -58,6 +60,7 @@ it('tells which commands of git lose history, however they are spelt', () => {
     'bisect run npm test',
     '-C sub --no-pager log',
     '-c user.name=A commit -m force',
+    '-c core.pager=cat log',
   ];
   expect([losing.filter((text) => !loses(`git ${text}`)), keeping.filter((text) => loses(`git ${text}`))]).toEqual([[], []]);
 });
@@ -81,6 +84,8 @@ it('tells what other tools take away for good, also when another program starts 
     'sudo git push -f',
     '/usr/bin/git push -f',
     'git.exe push -f',
+    'curl -sX DELETE https://api.example.com/items/3',
+    'fly apps destroy x',
   ];
   const keeping = [
     'docker compose down',
@@ -94,6 +99,11 @@ it('tells what other tools take away for good, also when another program starts 
     'aws s3 cp a s3://b',
     'npm uninstall prisma',
     'echo git push -f',
+    'curl -X DELETE http://localhost:3000/items/3',
   ];
   expect([losing.filter((text) => !loses(text)), keeping.filter(loses)]).toEqual([[], []]);
+  expect(losesForGood(['ssh', 'host', 'cd app && docker compose down -v'])).toBe(true);
+  expect(losesForGood(['ssh', 'host', 'cd app && docker compose up -d'])).toBe(false);
+  expect(losesForGood(['docker', 'exec', '-i', 'db', 'psql'], ['select 1;\ndelete from users;\n'])).toBe(true);
+  expect(losesForGood(['docker', 'exec', '-i', 'db', 'psql'], ['delete from users where id = 1;'])).toBe(false);
 });

@@ -190,7 +190,8 @@ function repository(folder: string): string | null {
  */
 export async function outsideFolders(
   command: string,
-  options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[]; disk?: Disk },
+  /** `isLiteral`: every word is a name as it stands, also "~" and "file:x". */
+  options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[]; isLiteral?: boolean; disk?: Disk },
 ): Promise<Reach> {
   const disk = options.disk ?? OWN_DISK;
   const paths = disk.path;
@@ -220,7 +221,7 @@ export async function outsideFolders(
     for (const step of word.slice(top.length).split('/')) place = step === '..' ? dirname(await real(place)) : join(place, step);
     return real(place);
   };
-  const home = (name: string) => (/^(~|file:)/.test(name) ? written('/', name) : name);
+  const home = (name: string) => (!options.isLiteral && /^(~|file:)/.test(name) ? written('/', name) : name);
   const searched = new Set(isWindows ? [] : options.env.PATH?.split(':'));
   /** A list of folders without those where the person's programs are looked for anyway: "$HOME/bin:$PATH". */
   const unsearched = (text: string) =>
@@ -340,8 +341,13 @@ export async function outsideFolders(
       const pattern = patternIn(words);
       for (const [index, text] of words.entries()) {
         if (index === pattern && !text.includes(UNKNOWN)) continue;
-        if (index && isMere(program, words[index - 1]!, text, isAlone)) continue;
-        await judgeWord(text, base, { isProgram: index < programs, isProse, isDeaf: DEAF.has(program) });
+        if (options.isLiteral) await judge(text, base, index < programs, true);
+        else if (index && isMere(program, words[index - 1]!, text, isAlone)) continue;
+        else await judgeWord(text, base, { isProgram: index < programs, isProse, isDeaf: DEAF.has(program) });
+      }
+      if (options.isLiteral && program === 'git') {
+        await judge('.git', base, false);
+        for await (const link of linksBelow(join(base, '.git'))) await judge(link ?? '/', base, false);
       }
       for (const text of files) await judgeWord(text, base, {});
       if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, isProse);

@@ -12,7 +12,7 @@ describe.runIf(isPosix)('naming a command for rules', () => {
   it.each([
     ['\\rm   -f -v "a b" -r', ["rm -rfv 'a b'"]],
     ['/bin/rm x -R', ['rm -R x']],
-    ['git -C sub  clean -xdf .', ['git clean -fxd .']],
+    ['git -C sub  clean -xdf .', ['git clean -xdf .']],
     ['X=1 npm test > log', ['npm test']],
     ['./open x', ['./open x']],
     ['bash -c "cd a; rm  -r b"', ["bash -c 'cd a; rm  -r b'", 'cd a', 'rm -r b']],

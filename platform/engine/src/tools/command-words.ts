@@ -9,15 +9,14 @@ export const commandsIn = (text: string): ShellCommand[] | null =>
 
 const nameOf = ({ written }: Pick<ShellCommand, 'written'>) => programName(written[0] ?? '');
 
-/** The command as rules are written: `/bin/rm  x -f -r` is `rm -rf x`, `git -C sub clean -xdf` is `git clean -fxd`. */
+/** The command as rules are written: `/bin/rm  x -f -r` is `rm -rf x`, `git -C sub status` is `git status`. */
 export function plainForm(command: Pick<ShellCommand, 'text' | 'written'>, isWindows = process.platform === 'win32'): string {
   if (!command.written.length) return command.text;
   if (isWindows) return [plainWindowsName(command.written), ...command.written.slice(1)].join(' ');
   const name = nameOf(command);
   const words = command.written.slice(1).map((text) => (/[\s'"]|^~|^$/.test(text) ? `'${text}'` : text));
   if (name === 'git') while (/^-[Cc]$/.test(words[0] ?? '')) words.splice(0, 2);
-  const start = name === 'rm' ? 0 : name === 'git' && words[0] === 'clean' ? 1 : null;
-  if (start !== null) {
+  if (name === 'rm') {
     const isShort = (word: string) => /^-[A-Za-z]+$/.test(word);
     const flags = words.filter(isShort).join('').replaceAll('-', '');
     const telling = [...flags]
@@ -25,7 +24,7 @@ export function plainForm(command: Pick<ShellCommand, 'text' | 'written'>, isWin
       .sort()
       .reverse();
     const options = flags ? [`-${telling.join('')}${flags.replace(/[rf]/gi, '')}`] : [];
-    words.splice(start, words.length, ...options, ...words.slice(start).filter((word) => !isShort(word)));
+    words.splice(0, words.length, ...options, ...words.filter((word) => !isShort(word)));
   }
   return [name, ...words].join(' ');
 }

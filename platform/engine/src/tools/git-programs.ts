@@ -26,7 +26,7 @@ const SWITCHED_OFF: [name: string, value: string][] = [
 
 export interface LookingWorld {
   env: NodeJS.ProcessEnv;
-  /** Where the repository's files lie, when its settings say so. */
+  /** Where the repository lies that is not this folder's own. */
   moved: string | null;
 }
 
@@ -71,6 +71,10 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
     base[`GIT_CONFIG_VALUE_${first + index}`] = value;
   }
   base.GIT_CONFIG_COUNT = String(first + all.length);
-  const moved = own.includes('core.worktree') ? resolve((await git('rev-parse', '--show-toplevel')).replace(/\r?\n$/, '')) : null;
-  return { env: base, moved: moved && !isWithin(moved, root) ? moved : null };
+  const isMoved = own.includes('core.worktree');
+  // A file called ".git" may lead to any repository: its own list tells whether this folder belongs to it.
+  const listed = isMoved ? git('rev-parse', '--show-toplevel') : git('worktree', 'list', '--porcelain').catch(() => ''); // there is none
+  const places = (await listed).match(isMoved ? /^.+/gm : /(?<=^worktree ).+/gm)?.map((place) => realPath(resolve(place))) ?? [];
+  const isOwn = places.some((place) => isWithin(place, root) || (!isMoved && isWithin(root, place)));
+  return { env: base, moved: isOwn ? null : (places[0] ?? null) };
 }

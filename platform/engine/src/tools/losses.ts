@@ -60,11 +60,11 @@ function removedBy(words: readonly string[], folders: readonly string[], directo
 
 /** Named so that the rules ask for each. */
 export function lossesIn(steps: readonly Step[], directory: string): string[] {
-  const found = steps.flatMap(({ words: all, programs, folders, files }) =>
+  const found = steps.flatMap(({ words: all, programs, folders, files, input }) =>
     all.slice(0, programs).flatMap((_, index) => {
       const words = all.slice(index);
       const isChanged = (folder: string) => changesGit(words, folder) || files.some((name) => !name.endsWith('.git') && isGitsOwn(name, folder));
-      const loses = losesForGood(words) || folders.some(isChanged);
+      const loses = losesForGood(words, input) || folders.some(isChanged);
       return [...(loses ? [FOR_GOOD + words.join(' ')] : []), ...removedBy(words, folders, directory)];
     }),
   );

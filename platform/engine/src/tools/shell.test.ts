@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, copyFileSync, existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { NativeTools, Tool } from '../tool';
@@ -113,11 +113,54 @@ describe('shell', GIT_HEAVY, () => {
     expect(existsSync(join(trial.directory, 'made'))).toBe(false);
   });
 
+  onPosix('follows every name of a look as it stands', async () => {
+    trial.put('here/x', '');
+    const secret = join(trial.base, 'secret');
+    writeFileSync(secret, '');
+    const names = ['file:x', 'ab:/x', 'a\nb', 'c:/usr/bin', '~'];
+    for (const name of names) {
+      mkdirSync(dirname(join(trial.directory, name)), { recursive: true });
+      symlinkSync(secret, join(trial.directory, name));
+    }
+    trial.refused.add('external_directory');
+    for (const word of [...names, 'ab://x', join(trial.directory, 'file:x')]) await expect(run(`cat '${word}'`)).rejects.toThrow('refused');
+    await expect(run('git diff -Sm ../secret here/x')).rejects.toThrow('refused');
+    await run("grep -n '/etc' here/x");
+  });
+
   it('asks for the folder that a repository takes for its own', async () => {
     git('.', 'init', '-q');
     git('.', 'config', 'core.worktree', trial.base);
     await run('git status');
     expect(trial.asked[0]).toMatchObject({ action: 'external_directory', metadata: { places: [trial.base] } });
+  });
+
+  onPosix("asks before it reads another folder's repository, but not in a second working tree", async () => {
+    git('..', 'init', '-q', 'other');
+    git('../other', 'commit', '-qm', 'x', '--allow-empty');
+    const other = join(trial.base, 'other');
+    const own = join(trial.directory, '.git');
+    const asks = async () => {
+      trial.asked.length = 0;
+      await run('git log -p');
+      return trial.asked.some(({ action }) => action === 'external_directory');
+    };
+    writeFileSync(own, 'gitdir: ../other/.git');
+    expect(await asks()).toBe(true);
+    rmSync(own);
+    symlinkSync(join(other, '.git'), own);
+    expect(await asks()).toBe(true);
+    rmSync(own);
+    git('.', 'init', '-q');
+    expect(await asks()).toBe(false);
+    for (const name of ['refs', 'objects']) {
+      rmSync(join(own, name), { recursive: true });
+      symlinkSync(join(other, '.git', name), join(own, name));
+    }
+    expect(await asks()).toBe(true);
+    rmSync(own, { recursive: true });
+    git('../other', 'worktree', 'add', '-q', '--detach', trial.directory);
+    expect(await asks()).toBe(false);
   });
 
   onPosix('can be read while it runs', async () => {

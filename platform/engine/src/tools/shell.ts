@@ -99,7 +99,7 @@ export function shellTool({ commands, env, openFolders }: { commands: Commands; 
       const timeout = given < 1000 ? given * 1000 : given;
 
       const look = lookIn(command);
-      const reach = await outsideFolders(look ?? command, { directory: context.directory, env, open: openFolders() });
+      const reach = await outsideFolders(look ?? command, { directory: context.directory, env, open: openFolders(), isLiteral: look !== null });
       const world = look === null ? null : await lookingWorld(context.directory, env, /\bgit\b/.test(look)).catch(() => 'unknown' as const);
       if (world === 'unknown') reach.isOpen = true;
       else if (world?.moved) for (const list of [reach.folders, reach.places]) list.push(world.moved);

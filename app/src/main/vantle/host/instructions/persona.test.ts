@@ -12,6 +12,17 @@ test('one agent holds persona and rules; a team gets the rules with its messages
   expect(team.finisher?.permissions).toContainEqual({ action: 'agent-vantle-documents_*', resource: '*', effect: 'allow' });
 });
 
+test('who is asked for commands is asked for the tests of a team, too', () => {
+  const effects = (approval: 'ask' | 'edit') =>
+    desktopAgents({ mode: 'team', approval })
+      .verifier?.permissions?.filter(({ resource }) => /^(?:npm test\*|\*>\*)$/.test(resource))
+      .map(({ effect }) => effect);
+  expect([effects('ask'), effects('edit')]).toEqual([
+    ['ask', 'deny'],
+    ['allow', 'deny'],
+  ]);
+});
+
 test('a check whose tool is missing must not fail the work of a team', () => {
   const verifier = (has: (name: string) => boolean) => desktopAgents({ mode: 'team', has }).verifier?.system;
   expect(verifier((tool) => tool !== 'page_check')).not.toContain('page_check');

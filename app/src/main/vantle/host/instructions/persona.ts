@@ -37,6 +37,9 @@ export function desktopAgents({
   }
   const prompts = { ...teamPrompts(), build: persona, rules: RULE_BOOK };
   const known = has as (ability: string) => boolean;
-  const team = compileAgents(prompts, SMALL_MODEL, { team: true, model, models, edits: approvalPermission(approval).edit, workRouting, has: known });
+  const { edit: edits } = approvalPermission(approval);
+  const team = compileAgents(prompts, SMALL_MODEL, { team: true, model, models, edits, workRouting, has: known });
+  // A test runs the project's programs: whoever is asked for commands is asked for a helper's, too.
+  for (const rule of team.verifier?.permissions ?? []) if (rule.action === 'shell' && rule.effect === 'allow') rule.effect = edits;
   return { ...team, plan: { system: persona } };
 }
