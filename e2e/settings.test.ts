@@ -89,7 +89,7 @@ test('a tool server with a secret is added, edited and used without losing it', 
   await page.getByRole('button', { name: 'Back to chat' }).click();
   await app.model.script('call harbour_tide {}\n---\nsay Told.', { match: 'ask harbour' });
   await app.say('ask harbour for the tide');
-  await page.getByRole('button', { name: 'Allow once' }).click();
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
   await page.getByText('Told.').waitFor();
   const { requests } = (await app.model.requests()) as { requests: unknown[] };
   expect(JSON.stringify(requests)).toContain('The token ends in ine');

@@ -1,4 +1,5 @@
 /** Text with inline Markdown: its styled runs, its plain words, and the direction it is read in. */
+import { MARKDOWN_FORMS } from '@agent-vantle/contract/markdown-forms';
 import { decodeHTMLStrict } from 'entities';
 import { Marked, type MarkedToken, type Token } from 'marked';
 
@@ -11,36 +12,7 @@ export interface TextRun {
   link?: string;
 }
 
-/** The usual rules take **「…」** between letters for plain asterisks, as they expect blanks around words. */
-const BOLD_WITHOUT_BLANKS = /^\*\*(?=\S)([^*\n]+)(?<=\S)\*\*(?!\*)(?=(.?))/u;
-const NO_BLANKS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u;
-
-/** A picture whose name has blanks, which the usual rules take for words in brackets. */
-const PICTURE_WITH_BLANKS = /^!\[([^\]\n]*)\]\(\s*((?=\S* \S)[^\n<>"]*?\.(?:png|jpe?g|gif|bmp|svg))(?:\s+"[^"\n]*")?\s*\)/i;
-
-export const markdown = new Marked({
-  extensions: [
-    {
-      name: 'image',
-      level: 'inline',
-      start: (source) => source.indexOf('!['),
-      tokenizer(source) {
-        const [raw, text, href] = PICTURE_WITH_BLANKS.exec(source) ?? [];
-        return raw === undefined ? undefined : { type: 'image', raw, text, href };
-      },
-    },
-    {
-      name: 'strong',
-      level: 'inline',
-      start: (source) => source.indexOf('**'),
-      tokenizer(source) {
-        const found = BOLD_WITHOUT_BLANKS.exec(source);
-        if (!found || !(NO_BLANKS.test(found[2]!) || /^\p{P}/u.test(found[1]!))) return undefined;
-        return { type: 'strong', raw: found[0], text: found[1]!, tokens: this.lexer.inlineTokens(found[1]!) };
-      },
-    },
-  ],
-});
+export const markdown = new Marked({ extensions: MARKDOWN_FORMS as never });
 
 function walk(tokens: Token[], style: Omit<TextRun, 'text'>, found: TextRun[]): TextRun[] {
   for (const token of tokens as MarkedToken[]) {

@@ -1,5 +1,5 @@
 /** The shell's own preferences, versions, and the words that the window keeps here. */
-import { mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeAtomic } from './atomic-file';
 import type { Parts } from './subsystem';
@@ -41,5 +41,5 @@ export function installPreferenceChannels({ requests, app, config, notifications
     writeAtomic(draftsFile, kept);
     return { ok: true };
   });
-  handle('drafts:kept', () => readFileSync(draftsFile, 'utf8'));
+  handle('drafts:kept', () => (existsSync(draftsFile) ? readFileSync(draftsFile, 'utf8') : ''));
 }

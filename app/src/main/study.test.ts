@@ -14,6 +14,6 @@ test('a study begins without analysis tools of its own, and fetches nothing for 
   } as never);
   const ask = (name: string, ...args: unknown[]) => handlers.get(`vantle:reverse:${name}`)!(...args);
   expect(await ask('enable')).toBe(true);
-  expect(await ask('website', 'https://example.com')).toEqual(opened);
+  expect(await ask('website', 'https://example.com')).toEqual({ browser: 'x' });
   expect(await ask('website', 'https://me:secret@example.com')).toEqual({ error: 'bad-url' });
 });

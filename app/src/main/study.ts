@@ -54,7 +54,9 @@ export function createStudy({ config, requests, log, tools, orphans, browser }: 
     const page = publicPage(address);
     if (!page) return { error: 'bad-url' as const };
     await enable();
-    return openForAnalysis(page);
+    const opened = await openForAnalysis(page);
+    // Only the analysis tools can use its address; without them the window is for the person to watch along.
+    return 'browser' in opened && !tools.hasAnalysis ? { browser: opened.browser } : opened;
   });
 
   return {

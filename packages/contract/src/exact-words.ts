@@ -20,6 +20,6 @@ export function exactWords({ action, resources, metadata }: Approval, input?: Re
       return command || (metadata.places ?? resources).join('\n');
     default:
       // A new document's content is no command: the card names its file.
-      return command || (/^agent-vantle-documents_(?:document|spreadsheet|presentation)_create$/.test(action) ? '' : (metadata.input ?? ''));
+      return /^agent-vantle-documents_(?:document|spreadsheet|presentation)_create$/.test(action) ? '' : (metadata.input ?? command);
   }
 }

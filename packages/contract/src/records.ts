@@ -153,6 +153,8 @@ export interface ApprovalDetails {
   tool?: string;
   /** A tool server says so of its tool. */
   destructive?: true;
+  /** A tool server says that its tool changes nothing. */
+  readOnly?: true;
   /** What a tool server's tool is called with. */
   input?: string;
   file?: WrittenFile;
@@ -352,7 +354,7 @@ export interface PreviewSheet {
 
 export type PreviewPayload = { path: string; size: number } & (
   | { kind: 'web' | 'text'; text: string; truncated?: boolean }
-  | { kind: 'video'; url: string }
+  | { kind: 'video' | 'sound'; url: string }
   | { kind: 'image'; mime: string; dataUrl: string }
   | { kind: 'too-large' | 'binary' }
   | { kind: 'pdf'; data: Uint8Array }

@@ -96,7 +96,8 @@ export function usePopover<T extends HTMLElement = HTMLButtonElement, P extends 
   useEffect(() => {
     if (!open) return;
     const first = panel.current?.querySelector<HTMLElement>(CHOSEN_SELECTOR) ?? panel.current?.querySelector<HTMLElement>(MENU_ITEM_SELECTOR);
-    first?.focus();
+    // One without items is read aloud.
+    (first ?? panel.current)?.focus();
     const onPress = (event: MouseEvent) => {
       const target = event.target as Node;
       if (!panel.current?.contains(target) && !trigger.current?.contains(target)) setOpen(false);

@@ -47,6 +47,7 @@ const TEXTS = {
   allowAllMeans: 'Everything in this chat runs without asking. Risky commands, deleting, sending, publishing and paid steps above your limit still ask once.',
   allowOnce: 'Allow once',
   allow: 'Allow',
+  allowAppMeans: 'In this chat, steps that only look something up in this app then run without asking.',
   activityNeedsYou: 'Needs your input',
   recommended: 'Recommended',
   submit: 'Submit',

@@ -65,6 +65,8 @@ export interface Tool {
   otherNames?: Record<string, string[]>;
   /** The permission action that governs the tool: a tool whose last rule for "*" is deny is not offered. */
   action: string;
+  /** The tool server that it belongs to. */
+  server?: string;
   run(input: Record<string, unknown>, context: ToolContext): Promise<ToolResult>;
 }
 

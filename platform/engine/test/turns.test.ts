@@ -252,6 +252,10 @@ describe('the calls of a step', () => {
     bench.model.say({ text: 'All done.', calls: [{ name: 'tasks_todo_update', input: {} }] }, { text: '' });
     expect((await bench.ask(chat, 'Go')).type).toBe('session.execution.succeeded');
     expect(bench.model.asked).toHaveLength(2);
+    // Whatever server the person connected is told of, and there once the model turns to it.
+    const [before, after] = bench.model.asked.map(({ tools }) => JSON.stringify(tools));
+    expect(before).toContain('connected \\"tasks\\" (todo_update)');
+    expect([before, after].map((tools) => tools?.includes('"tasks_todo_update"'))).toEqual([false, true]);
     // Words along with other work are no answer yet.
     bench.model.reset();
     bench.model.say({ text: 'I will look.', calls: [{ name: 'shell', input: { command: 'true' } }] }, { text: '' }, { text: 'Here it is.' });

@@ -4,6 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DictationFailure } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
+import { findProgram, pathFolders } from '@agent-vantle/system/programs';
 import type { BrowserWindow, SystemPreferences, WebContents } from 'electron';
 import type { Orphans } from '../orphans';
 import { testPlatformOrigin } from '../providers';
@@ -24,15 +25,20 @@ export interface DictationSubsystem extends Subsystem {
 }
 
 const DONE = { ok: true } as const;
+const NO_RECOGNISER =
+  'Dictation needs a speech recogniser that is not part of this copy. Install the packages pocketsphinx and pocketsphinx-en-us, then try again.';
 
-/** Where a stand-in takes the recogniser's place it brings a small model of its own, which the development service hands out. */
-function standInModels(resources: string): SpeechModels | undefined {
+/**
+ * Where a stand-in takes the recogniser's place it names the program that it needs, and brings a small model of its own, which the
+ * development service hands out.
+ */
+function readStandIn(resources: string): { program: string; models: SpeechModels } | undefined {
   const service = testPlatformOrigin();
   if (!service) return undefined;
   try {
-    const model = JSON.parse(readFileSync(join(programFolder(resources), 'model.json'), 'utf8')) as SpeechModel;
+    const { program, ...model } = JSON.parse(readFileSync(join(programFolder(resources), 'model.json'), 'utf8')) as SpeechModel & { program: string };
     const own = { ...model, url: `${service}/speech-models/${model.file}` };
-    return Object.fromEntries(Object.keys(MODELS).map((name) => [name, own]));
+    return { program, models: Object.fromEntries(Object.keys(MODELS).map((name) => [name, own])) };
   } catch {
     return undefined; // the real program, with the published models
   }
@@ -46,12 +52,13 @@ function failed(error: unknown): DictationFailure {
 export function createDictation(parts: DictationParts): DictationSubsystem {
   const { app, config, getWindow, orphans, requests, resourcesDir, systemPreferences } = parts;
   const microphone = createMicrophone();
+  const standIn = readStandIn(resourcesDir);
   let service: Dictation | null = null;
   let heldQuit = false;
 
   const settings = () => settingsView(config.read().dictation, modelsFolder(config.HOME));
   const dictation = () => {
-    service ??= createDictationService({ home: config.HOME, resources: resourcesDir, adopt: orphans.adopt, models: standInModels(resourcesDir) });
+    service ??= createDictationService({ home: config.HOME, resources: resourcesDir, adopt: orphans.adopt, models: standIn?.models });
     return service;
   };
   const tell = (page: WebContents) => (progress: ModelProgress) => requests.push('dictation:progress', progress, page);
@@ -77,6 +84,7 @@ export function createDictation(parts: DictationParts): DictationSubsystem {
     (page) => {
       // Nothing that the person could install brings it.
       if (!existsSync(programFolder(resourcesDir))) throw new Error('Dictation is not available on this kind of computer yet.');
+      if (standIn && !findProgram(standIn.program, pathFolders(process.env))) throw new Error(NO_RECOGNISER);
       return dictation().prepare(settings().model, tell(page));
     },
     failed,

@@ -325,7 +325,6 @@ describe('the video kit', () => {
     const used = { source: 'system', path: '/usr/bin/ffmpeg' } as const;
     const ok = { ok: true };
     const python = { ok: true, detail: '3.11' };
-    expect(videoDetail({}, used)).toBe('ffmpeg (system, /usr/bin/ffmpeg): not checked. Python: not installed.');
     expect(videoDetail({ ffmpeg: ok, ffprobe: ok, python, numpy: ok }, used)).toBe('ffmpeg (system, /usr/bin/ffmpeg): ok. Python 3.11: ok.');
     const checks = { ffmpeg: ok, ffmpeg_filters: { ok: false, detail: 'no ass' }, python, numpy: { ok: false }, opencv: { ok: false } };
     expect(videoDetail(checks, used)).toBe('ffmpeg (system, /usr/bin/ffmpeg): filters no ass. Python 3.11: missing numpy, opencv.');

@@ -32,15 +32,12 @@ export interface VideoKitStatus extends ToolKitStatus {
 export function videoDetail(checks: Record<string, unknown>, { source, path }: FfmpegUsed): string {
   const failed = (key: string) => key in checks && record(checks[key]).ok === false;
   const detail = (key: string) => String(record(checks[key]).detail ?? '');
-  let ffmpeg = 'not checked';
-  if (checks.ffmpeg) {
-    if (failed('ffmpeg')) ffmpeg = 'does not run';
-    else if (failed('ffmpeg_filters')) ffmpeg = `filters ${detail('ffmpeg_filters')}`;
-    else ffmpeg = failed('ffprobe') ? 'ffprobe does not run' : 'ok';
-  }
+  let ffmpeg = failed('ffprobe') ? 'ffprobe does not run' : 'ok';
+  if (failed('ffmpeg')) ffmpeg = 'does not run';
+  else if (failed('ffmpeg_filters')) ffmpeg = `filters ${detail('ffmpeg_filters')}`;
   const missing = ['numpy', 'faster_whisper', 'opencv'].filter(failed);
-  const python = checks.python ? `Python ${detail('python')}: ${missing.length > 0 ? `missing ${missing.join(', ')}` : 'ok'}` : 'Python: not installed';
-  return tilde(`ffmpeg (${source}, ${path}): ${ffmpeg}. ${python}.`);
+  const python = missing.length > 0 ? `missing ${missing.join(', ')}` : 'ok';
+  return tilde(`ffmpeg (${source}, ${path}): ${ffmpeg}. Python ${detail('python')}: ${python}.`);
 }
 
 export interface VideoKitOptions {
@@ -74,7 +71,8 @@ export function createVideoKit({ media, engines, downloads, report }: VideoKitOp
       missing: [missing],
       checks: {},
       ffmpeg,
-      detail: videoDetail({}, ffmpeg),
+      // The computer may have what a task used; only the app's own kit lacks it.
+      detail: '',
       ...(error !== undefined && { error }),
     });
     const python = pythonBin();

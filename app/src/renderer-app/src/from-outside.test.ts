@@ -23,10 +23,7 @@ it.each<[Parameters<typeof describeStep>, string]>([
   [['shell', {}], 'Exécuter une commande dans le dossier du projet'],
   [['webfetch', { url: 'https://a.example/b' }], 'Lire a.example'],
   [['browser_click', { text: 'Payer' }], 'Cliquer sur « Payer » dans la page ouverte'],
-  [['higgsfield_images_generate', { count: 3 }], 'Générer 3 images avec Higgsfield'],
-  [['notion_delete_page', {}, [], { connectors }], 'Supprimer une page dans Notion'],
-  [['notion_create_images', { n: 2 }, [], { connectors }], 'Créer 2 images avec Notion'],
-  [['notion_delete_block_children', {}, [], { connectors }], 'Supprimer block children dans Notion'],
+  [['notion_delete_page', {}, [], { connectors }], 'Notion: delete_page'],
   [['agent-vantle-documents_spreadsheet_create'], 'Créer un tableur'],
   [['odd_thing'], 'Autoriser l’outil odd thing pour cette étape'],
 ])('asks for %j with "%s"', (step, title) => {

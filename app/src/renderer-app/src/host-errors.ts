@@ -39,7 +39,6 @@ const NAMING = [
   msg('Installing what {name} needs...'),
   msg('Fetching {name}...'),
   msg('Could not replace ffmpeg ({reason}). Close any video work, then press Retry.'),
-  msg('ffmpeg ({path}): not checked.'),
   msg('ffmpeg ({path}): does not run.'),
   msg('ffmpeg ({path}): ok.'),
   msg('Agent Vantle will download it again from scratch. If that fails too, download the installer from {site}.'),

@@ -47,18 +47,10 @@ function named(template: string, values: Record<string, string>): string {
   return isTranslated(sentence) ? t(sentence) : t(template, values);
 }
 
-const SEVERAL_IMAGES = /^(\d+) images$/;
-
-/** What an app is asked to work on, as far as its tool's name is made of known words. */
-function thingText(thing: string): string {
-  const count = thing.match(SEVERAL_IMAGES)?.[1];
-  return count ? t('{n} images', { n: count }) : isTranslated(thing) ? t(thing) : thing;
-}
-
 /** What the agent wants to do or was allowed to. */
 export function stepTitle({ title, template, params = {} }: StepDescription): string {
   if (!template || !isTranslated(template)) return title;
-  return named(template, params.thing ? { ...params, thing: thingText(params.thing) } : params);
+  return named(template, params);
 }
 
 /** What a step did or, while it runs or waits, does. */

@@ -64,7 +64,7 @@ export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProp
         <button type="button" className="av-btn" title={strings.allowAllMeans} disabled={locked} onClick={() => onReply('always', 'all')}>
           {strings.allowAll}
         </button>
-        <button type="button" className="av-btn is-accent" disabled={locked} onClick={() => onReply('once')}>
+        <button type="button" className="av-btn is-accent" title={connector && strings.allowAppMeans} disabled={locked} onClick={() => onReply('once')}>
           {connector ? strings.allow : strings.allowOnce}
         </button>
       </div>

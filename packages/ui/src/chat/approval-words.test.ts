@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { connectorWords, describeStep } from './approval-words';
+import { describeStep } from './approval-words';
 
 const connectors = [
-  { id: 'magnific', name: 'Magnific' },
+  { id: 'warehouse', name: 'Warehouse' },
   { id: 'my-notes', name: 'Notion' },
 ];
 const describe = (...[tool, input, save, options]: Parameters<typeof describeStep>) => {
@@ -11,18 +11,14 @@ const describe = (...[tool, input, save, options]: Parameters<typeof describeSte
 };
 
 test.each([
-  [describe('magnific_images_generate', { num_images: 2 }, [], { connectors }), 'Create 2 images with Magnific (Magnific)'],
-  [describe('Magnific_images_generate', {}, [], { connectors }), 'Generate an image with Magnific (Magnific)'],
-  [describe('my_notes_delete_page', {}, [], { connectors }), 'Delete page in Notion (Notion)'],
+  [describe('warehouse_wipe_stock', {}, [], { connectors }), 'Warehouse: wipe_stock (Warehouse)'],
+  [describe('my_notes_delete_page', {}, [], { connectors }), 'Notion: delete_page (Notion)'],
   [describe('agent-vantle-browser_browser_navigate', { url: 'https://www.a.example/x' }), 'Open a.example in the browser (using the browser)'],
   [describe('browser_navigate', { url: 'no address' }), 'Use the browser (using the browser)'],
   [describe('agent-vantle-browser_render_pdf', { html: 'a.html', out: 'out/contract.pdf' }), 'Change contract.pdf (changing files in this project)'],
   [describe('agent-vantle-browser_brand_book', { brand: 'brands/a.json' }), 'Create a file (changing files in this project)'],
   [describe('browser_click', { element: 'button[*]' }), 'Click on the open page (using the browser)'],
   [describe('browser_click', { text: 'x'.repeat(60) }), `Click "${'x'.repeat(39)}…" on the open page (using the browser)`],
-  [describe('github_create_issue'), 'Use GitHub (GitHub)'],
-  [describe('agent-vantle-github_merge'), 'Use GitHub (GitHub)'],
-  [describe('higgsfield_video_generate'), 'Make a video with Higgsfield (Higgsfield)'],
   [describe('agent-vantle-web_web_fetch', { url: 'https://a.example' }), 'Read a.example (reading web pages)'],
   [describe('edit', { filePath: 'src\\a.ts' }), 'Change a.ts (changing files in this project)'],
   [describe('agent-vantle-documents_document_create', { path: 'letters/notice.pdf' }), 'Create notice.pdf (changing files in this project)'],
@@ -41,14 +37,4 @@ test.each([
   [describe(''), 'Allow this tool for this step'],
 ])('%s', (described, expected) => {
   expect(described).toBe(expected);
-});
-
-test('a connector sentence can be translated', () => {
-  expect(connectorWords('export_design', {}, 'Canva')).toEqual({
-    title: 'Use Canva',
-    template: 'Use {name}',
-    params: { name: 'Canva', thing: 'export design' },
-  });
-  expect(connectorWords('search', {}, 'Notion').title).toBe('Look at Notion');
-  expect(connectorWords('scene3d_v2_render', {}, '{thing}').title).toBe('Create with {thing}');
 });

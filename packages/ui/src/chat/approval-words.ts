@@ -26,43 +26,6 @@ const WRITING: Record<WrittenFile['how'], string> = { create: 'Create {name}', c
 
 type Input = Record<string, unknown>;
 
-const VERB_CLASSES: { verbs: string; withThing: string; alone: string }[] = [
-  { verbs: 'generate create make render animate tts music sfx soundfx speak dubbing', withThing: 'Create {thing} with {name}', alone: 'Create with {name}' },
-  {
-    verbs: 'upscale relight reimagine restyle expand retouch extend modify variations convert resize crop cut speed zoom',
-    withThing: 'Edit {thing} with {name}',
-    alone: 'Edit with {name}',
-  },
-  { verbs: 'delete remove destroy drop trash cancel', withThing: 'Delete {thing} in {name}', alone: 'Delete something in {name}' },
-  { verbs: 'send email post reply comment', withThing: 'Send {thing} with {name}', alone: 'Send something with {name}' },
-  { verbs: 'publish share deliver', withThing: 'Publish {thing} with {name}', alone: 'Publish something with {name}' },
-  { verbs: 'pay purchase buy charge checkout order transfer', withThing: 'Pay with {name}', alone: 'Pay with {name}' },
-  {
-    verbs: 'update edit patch rename move set assign unassign add upload finalize run apply',
-    withThing: 'Change {thing} in {name}',
-    alone: 'Change something in {name}',
-  },
-  {
-    verbs: 'list search get show read view find status wait balance profile simulate inspect metadata state analyze report',
-    withThing: 'Look at {thing} in {name}',
-    alone: 'Look at {name}',
-  },
-];
-const CLASS_OF_VERB = new Map(VERB_CLASSES.flatMap((entry) => entry.verbs.split(' ').map((verb) => [verb, entry] as const)));
-
-/** Services recognised inside the name of a tool that belongs to no connector. */
-const STEP_SERVICES: [string, string][] = [
-  ['magnific', 'Magnific'],
-  ['higgsfield', 'Higgsfield'],
-  ['canva', 'Canva'],
-  ['drive', 'Google Drive'],
-  ['gmail', 'Gmail'],
-  ['notion', 'Notion'],
-  ['github', 'GitHub'],
-  ['slack', 'Slack'],
-];
-const PICTURE_SERVICES = new Set(['Magnific', 'Higgsfield', 'Canva']);
-
 const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value));
 const fileNameOf = (value: unknown) => textOf(value).split(/[\\/]/).findLast(Boolean) ?? '';
 const looksLikePattern = (text: string) => text.trim() === '' || /[*?[\]{}]/.test(text);
@@ -79,21 +42,6 @@ function urlHost(value: unknown): string {
 function clipLabel(value: unknown, most = 40): string {
   const text = textOf(value).replace(/\s+/g, ' ').trim();
   return text.length > most ? `${text.slice(0, most - 1)}…` : text;
-}
-
-const countOf = (input: Input) => Number(input.num_images ?? input.count ?? input.n ?? 0);
-const imagesIn = (input: Input) => (countOf(input) > 1 ? `${countOf(input)} images` : 'an image');
-
-export function connectorWords(action: string, input: Input, name: string): Required<Pick<StepDescription, 'title' | 'template' | 'params'>> {
-  const words = action.toLowerCase().split(/[_-]+/).filter(Boolean);
-  const verb = words.find((word) => CLASS_OF_VERB.has(word));
-  const kind = verb ? CLASS_OF_VERB.get(verb)! : undefined;
-  const rest = words.toSpliced(verb ? words.indexOf(verb) : words.length, 1);
-  let thing = rest.filter((word) => !/^(?:models3d|scene3d|v\d+)$/.test(word)).join(' ');
-  if (kind?.withThing.startsWith('Create') && /^images?$/.test(thing)) thing = imagesIn(input);
-  const template = kind ? (thing ? kind.withThing : kind.alone) : 'Use {name}';
-  const params = { name, thing };
-  return { template, params, title: fill(template, params) };
 }
 
 function worded(scope: string | null, template: string, params: Record<string, string> = {}): StepDescription {
@@ -118,15 +66,6 @@ function browserWords(name: string, input: Input): StepDescription {
   if (/screenshot|snapshot|read|content|text/.test(name)) return worded(scope, 'Look at the open page');
   if (/download/.test(name)) return worded(scope, 'Download a file from the open page');
   return worded(scope, 'Use the browser');
-}
-
-function serviceWords(name: string, input: Input, service: string): StepDescription {
-  // "create" alone says little: it may be a page, an issue or a video.
-  const makesImages = name.includes('image') || (/generate|create/.test(name) && PICTURE_SERVICES.has(service) && !name.includes('video'));
-  const params = { name: service };
-  if (makesImages && countOf(input) > 1) return worded(service, 'Generate {n} images with {name}', { ...params, n: String(countOf(input)) });
-  if (makesImages) return worded(service, 'Generate an image with {name}', params);
-  return worded(service, name.includes('video') ? 'Make a video with {name}' : 'Use {name}', params);
 }
 
 function folderWords(resources: readonly string[]): StepDescription {
@@ -206,14 +145,12 @@ export function describeStep(
   if (file) return worded('changing files in this project', WRITING[file.how], { name: fileNameOf(file.path) });
   const connector = connectorFor(tool, connectors);
   if (connector) {
-    const words = connectorWords(tool.slice(connector.id.length + 1), input, connector.name);
-    return { ...words, scope: connector.name, fallback: false, connector: connector.name };
+    // What its tool does is known by the tool's own name alone.
+    const title = `${connector.name}: ${tool.slice(connector.id.length + 1)}`;
+    return { title, scope: connector.name, fallback: false, connector: connector.name };
   }
   const name = toolName(tool).toLowerCase();
   if (name.startsWith('browser_') || name === 'navigate' || name === 'open_url' || tool.startsWith('agent-vantle-browser_')) return browserWords(name, input);
-  // In the whole name: a built-in server may be a service's own.
-  const service = STEP_SERVICES.find(([key]) => tool.toLowerCase().includes(key))?.[1];
-  if (service) return serviceWords(name, input, service);
   const known = exactWords(name, input, save, resources);
   return known ?? { ...worded(null, 'Allow {tool} for this step', { tool: name.replace(/[_-]+/g, ' ').trim() || 'this tool' }), fallback: true };
 }

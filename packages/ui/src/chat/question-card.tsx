@@ -27,6 +27,8 @@ interface QuestionCardProps {
   /** Taken from there when the card is back. */
   begun?: BegunAnswer;
   onDismiss?(): void;
+  /** How long the task had run when it asked. */
+  elapsed?: string;
   /** An answer already given: the card only shows it. */
   answered?: string;
   /** It was given without the person. */
@@ -51,7 +53,7 @@ function namedOptions(words: string, options: AskedQuestion['options']): { label
   return { labels, only };
 }
 
-export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismiss, answered, automatic }: QuestionCardProps) {
+export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismiss, elapsed, answered, automatic }: QuestionCardProps) {
   const strings = useUiStrings();
   const titleId = useId();
   const card = useRef<HTMLElement>(null);
@@ -179,6 +181,7 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
             {strings.stepOf(Math.min(step + 1, questions.length), questions.length)}
           </span>
         )}
+        {elapsed && <span className="av-number">{elapsed}</span>}
       </p>
 
       {reviewing && (

@@ -3,7 +3,6 @@
 import type { NamedTool } from '@agent-vantle/contract';
 import { DRAWINGS, endsIn, PICTURES, RESULTS, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import type { IconName } from '../icon';
-import { CODE_FENCE } from '../markdown/parse';
 import type { UiRow } from '../rows';
 
 /** The tool name of the lines that the application itself writes into a chat's steps. */
@@ -57,6 +56,8 @@ const VIDEO = endsIn(VIDEOS);
 const PICTURE = endsIn(PICTURES, DRAWINGS);
 const ANCHORED = /^(?:[a-z]:[\\/]|[\\/~])[^<>"|?*\r\n]*$/i;
 const BARE = /^[\p{L}\p{M}\p{N}_.\-\\/:]+$/u;
+/** A line of three or more marks, and the language after an opening one. */
+const CODE_FENCE = /^ {0,3}(`{3,}|~{3,}) *([\w+.#-]*) *$/;
 const SEPARATOR = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
 const LABELLED = /^([^:\\/`*]{1,40}?)(?:\*\*)?:(?:\*\*)?\s+(.+)$/;
 

@@ -9,7 +9,7 @@ import { AttachmentList } from './attachment-list';
 import { messageOf, savedAttachment, useAttachments } from './attachments';
 import { useLiveState } from './live-state';
 import { QuoteChip } from './quote-chip';
-import { joinMessages, useSavedDraft, type WrittenMessage } from './saved-draft';
+import { joinMessages, useSavedDraft, type WrittenMessage, withoutMessage } from './saved-draft';
 import { useSlashList } from './slash-list';
 import type { ComposerProps, SlashItem } from './types';
 
@@ -85,6 +85,7 @@ export function Composer<Content>(props: ComposerProps<Content>) {
       write(joinMessages({ text: earlier, files: saved.map((file) => savedAttachment({ name: file.name, size: 0, saved: file })) }, written()));
       focusAtEnd();
     },
+    takeOut: (gone, saved) => write(withoutMessage(written(), gone, saved)),
     attach,
     openFilePicker: () => picker.current?.click(),
   }));

@@ -24,6 +24,8 @@ export interface ComposerHandle {
   setDraft(text: string, quietly?: boolean): void;
   /** Puts a message that comes back in front of what was written since. */
   putBack(text: string, files?: AttachedFile[]): void;
+  /** Takes a message out again that was put back, unless it was changed since. */
+  takeOut(text: string, files: AttachedFile[]): void;
   /** Adds files as the file picker does, with all its checks. */
   attach(files: Iterable<File>): void;
   openFilePicker(): void;

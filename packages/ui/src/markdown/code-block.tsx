@@ -4,9 +4,7 @@ import { Icon } from '../icon';
 import { useUiStrings } from '../strings';
 import { type CodeToken, highlightCode } from './highlight';
 
-const FOLDS_ABOVE = 60;
 const FOLDED_LINES = 30;
-const HIDDEN_ABOVE = 200;
 
 /** Tokens are drawn in runs, so that code still being written draws only its end again. */
 const RUN = 100;
@@ -28,13 +26,20 @@ const Tokens = memo(
     after.tokens.every(({ kind, text }, index) => kind === before.tokens[index]!.kind && text === before.tokens[index]!.text),
 );
 
+interface CodeBlockProps {
+  language: string;
+  text: string;
+  /** How many lines show of a text that is more than twice as long. */
+  first?: number;
+}
+
 /** A block that grows while it streams keeps the state it began with, so nothing folds away under the reader. */
-export const CodeBlock = memo(function CodeBlock({ language, text }: { language: string; text: string }) {
+export const CodeBlock = memo(function CodeBlock({ language, text, first = FOLDED_LINES }: CodeBlockProps) {
   const strings = useUiStrings();
   const lines = useMemo(() => text.split('\n'), [text]);
-  const [unfolded, setUnfolded] = useState(lines.length <= FOLDS_ABOVE);
+  const [unfolded, setUnfolded] = useState(lines.length <= 2 * first);
   const [copied, copy] = useCopied();
-  const shown = unfolded ? text : lines.length > HIDDEN_ABOVE ? '' : lines.slice(0, FOLDED_LINES).join('\n');
+  const shown = unfolded ? text : lines.slice(0, first).join('\n');
   const runs = useMemo(() => {
     const tokens = highlightCode(shown, language);
     return Array.from({ length: Math.ceil(tokens.length / RUN) }, (_, index) => tokens.slice(index * RUN, (index + 1) * RUN));
@@ -49,15 +54,13 @@ export const CodeBlock = memo(function CodeBlock({ language, text }: { language:
           {copied ? strings.copied : strings.copy}
         </button>
       </div>
-      {shown && (
-        <pre>
-          <code>
-            {runs.map((run, index) => (
-              <Tokens key={`${index}`} tokens={run} />
-            ))}
-          </code>
-        </pre>
-      )}
+      <pre>
+        <code>
+          {runs.map((run, index) => (
+            <Tokens key={`${index}`} tokens={run} />
+          ))}
+        </code>
+      </pre>
       {!unfolded && (
         <button type="button" className="av-code__more" onClick={() => setUnfolded(true)}>
           Show all ({lines.length} lines)

@@ -1,5 +1,5 @@
-import { type InlineNode, plainText } from './inline';
-import type { MarkdownBlock } from './parse';
+import type { MarkedToken } from 'marked';
+import { plainText, wordsOf } from './reader';
 
 const RTL = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/g;
 const LTR = /[A-Za-z\u00c0-\u024f\u0370-\u03ff\u0400-\u04ff]/g;
@@ -12,27 +12,36 @@ export const textDirection = (text: string): 'rtl' | 'ltr' => (rtlSurplus(text) 
 
 const counted = new WeakMap<object, number>();
 
-/** Counts a piece once, for as long as it stays the same object. */
-function once<T extends object>(piece: T, count: (piece: T) => number): number {
-  const surplus = counted.get(piece) ?? count(piece);
-  counted.set(piece, surplus);
-  return surplus;
+/** Counts each piece once, for as long as it stays the same object. */
+function sum<T extends object>(pieces: readonly T[], count: (piece: T) => number): number {
+  return pieces.reduce((total, piece) => {
+    const surplus = counted.get(piece) ?? count(piece);
+    counted.set(piece, surplus);
+    return total + surplus;
+  }, 0);
 }
 
-const sum = <T extends object>(pieces: readonly T[], count: (piece: T) => number) => pieces.reduce((total, piece) => total + once(piece, count), 0);
-
-const ofWords = (nodes: InlineNode[]) => rtlSurplus(plainText(nodes));
-const ofRow = (cells: InlineNode[][]) => cells.reduce((total, cell) => total + ofWords(cell), 0);
-const ofBlocks = (blocks: MarkdownBlock[]): number => sum(blocks, ofBlock);
+const ofWords = (piece: { text: string }) => rtlSurplus(plainText(wordsOf(piece)));
+const ofBlocks = (blocks: readonly MarkedToken[]): number => sum(blocks, ofBlock);
 
 /** Code has no direction. */
-function ofBlock(block: MarkdownBlock): number {
-  if (block.type === 'heading' || block.type === 'paragraph') return ofWords(block.children);
-  if (block.type === 'quote') return ofBlocks(block.children);
-  if (block.type === 'list') return sum(block.items, ofBlocks);
-  if (block.type === 'table') return ofRow(block.head) + sum(block.rows, ofRow);
-  return 0;
+function ofBlock(block: MarkedToken): number {
+  switch (block.type) {
+    case 'heading':
+    case 'paragraph':
+    case 'text':
+    case 'html':
+      return ofWords(block);
+    case 'blockquote':
+      return ofBlocks(block.tokens as MarkedToken[]);
+    case 'list':
+      return sum(block.items, ({ tokens }) => ofBlocks(tokens as MarkedToken[]));
+    case 'table':
+      return sum([block.header, ...block.rows], (row) => row.reduce((total, cell) => total + ofWords(cell), 0));
+    default:
+      return 0;
+  }
 }
 
 /** The direction that most letters of some blocks are written in. */
-export const blocksDirection = (blocks: MarkdownBlock[]): 'rtl' | 'ltr' => (ofBlocks(blocks) > 0 ? 'rtl' : 'ltr');
+export const blocksDirection = (blocks: readonly MarkedToken[]): 'rtl' | 'ltr' => (ofBlocks(blocks) > 0 ? 'rtl' : 'ltr');

@@ -2,7 +2,6 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { ViewerContext } from '../viewer/context';
-import * as inline from './inline';
 import { Markdown, PathHandlerContext } from './markdown';
 
 afterEach(cleanup);
@@ -61,13 +60,10 @@ test.each([
   ['table rows', '|a|\n|-|\n|1|\n|', '2|\n|3|', 'td', 'a123'],
   ['list items', '- 1\n- ', '2\n- 3', 'li', '123'],
 ])('a streaming answer leaves %s that did not change untouched', (_case, text, more, selector, expected) => {
-  const parsed = vi.spyOn(inline, 'parseInline');
   const { container, rerender } = render(<Markdown text={text} />);
-  const first = container.querySelector(selector);
-  parsed.mockClear();
+  const [first] = container.querySelector(selector)!.childNodes;
   rerender(<Markdown text={text + more} />);
-  expect(container.querySelector(selector)).toBe(first);
-  expect(parsed.mock.calls.map(([source]) => source)).not.toContain(first!.textContent);
+  expect(container.querySelector(selector)?.firstChild).toBe(first);
   expect(container.textContent).toBe(expected);
 });
 
@@ -75,7 +71,7 @@ test('long code folds, and is copied whole', async () => {
   const user = userEvent.setup();
   const code = Array.from({ length: 250 }, (_, line) => `line ${line}`).join('\n');
   render(<Markdown text={`\`\`\`txt\n${code}\n\`\`\``} />);
-  expect(screen.queryByText(/line 1/)).toBeNull();
+  expect([screen.queryByText(/line 29/), screen.queryByText(/line 30/)]).toEqual([expect.anything(), null]);
   await user.click(screen.getByRole('button', { name: 'Copy code' }));
   expect(await navigator.clipboard.readText()).toBe(code);
   expect(screen.getByRole('button', { name: 'Copied' })).toBeTruthy();

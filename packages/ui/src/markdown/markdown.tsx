@@ -1,12 +1,12 @@
-import { createContext, Fragment, type MouseEvent, memo, useContext, useMemo, useState } from 'react';
+import type { MarkedToken, Tokens } from 'marked';
+import { createContext, Fragment, type MouseEvent, memo, useContext, useEffect, useMemo, useState } from 'react';
 import { shortenMiddle } from '../assistant/short-text';
 import { useUiStrings } from '../strings';
 import { useImageViewer } from '../viewer/context';
 import { CodeBlock } from './code-block';
 import { blocksDirection } from './direction';
-import { type InlineNode, plainText } from './inline';
-import { type Align, createParser, type MarkdownBlock } from './parse';
 import { isPathLike, splitPaths } from './paths';
+import { createReader, isBreak, plainText, safeHref, wordsOf } from './reader';
 
 /** What happens when a person clicks a path in an answer; without a handler paths are plain code. */
 export const PathHandlerContext = createContext<((path: string) => void) | null>(null);
@@ -28,10 +28,13 @@ function decoded(text: string): string {
 const pathOf = (address: string) => address.split(/[?#]/)[0]!;
 const lastSegment = (address: string) => decoded(pathOf(address).split('/').filter(Boolean).at(-1) ?? '');
 
-function Link({ node }: { node: Extract<InlineNode, { type: 'link' }> }) {
+function Link({ token }: { token: Tokens.Link | Tokens.Image }) {
   const openViewer = useImageViewer();
   const openPath = useContext(PathHandlerContext);
-  const { href } = node;
+  const href = safeHref(token.href);
+  const words = token.type === 'link' ? (token.tokens as MarkedToken[]) : [];
+  const label = plainText(words) || token.text;
+  if (!href) return label;
   const staysHere = /^(?:#|\/(?!\/))/.test(href);
   /** A link to a file leads nowhere from this page: it opens as a path does. */
   const path = /^(?:[a-z][a-z0-9+.-]*:|\/\/)/i.test(href) ? '' : decoded(pathOf(href));
@@ -41,10 +44,9 @@ function Link({ node }: { node: Extract<InlineNode, { type: 'link' }> }) {
     openPath(path);
   };
   const showPicture = (event: MouseEvent) => {
-    if (!node.image || !openViewer || !/^(?:https?:|\/(?!\/))/i.test(href)) return;
+    if (token.type !== 'image' || !openViewer || !/^(?:https?:|\/(?!\/))/i.test(href)) return;
     if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey) return;
     event.preventDefault();
-    const label = plainText(node.children);
     const name = label || lastSegment(href) || 'image';
     openViewer([{ file: { id: href, url: href, name, kind: 'image' }, src: href, ...(label && { caption: label }) }], 0);
   };
@@ -59,44 +61,72 @@ function Link({ node }: { node: Extract<InlineNode, { type: 'link' }> }) {
         showFile(event);
       }}
     >
-      <Inline nodes={node.children} plain />
+      {words.length > 0 ? <Inline tokens={words} plain /> : label || href}
     </a>
   );
 }
 
+/** Finds the pictures of a document, by the addresses that stand in it. Without it, and for those of other computers, there is a link. */
+export const PictureContext = createContext<((address: string) => Promise<string | null>) | null>(null);
+
+function Picture({ token }: { token: Tokens.Image }) {
+  const find = useContext(PictureContext);
+  const { href, text } = token;
+  const [source, setSource] = useState<string | null>(null);
+  useEffect(() => {
+    if (!find || !safeHref(href) || /^(?:[a-z][a-z0-9+.-]+:|\/\/)/i.test(href)) return;
+    let wanted = true;
+    find(decoded(pathOf(href))).then(
+      (found) => wanted && setSource(found),
+      () => {}, // the link stays
+    );
+    return () => {
+      wanted = false;
+    };
+  }, [find, href]);
+  return source ? <img src={source} alt={text} /> : <Link token={token} />;
+}
+
 /** `plain` leaves paths as text: a button can't stand inside a link. */
-function Inline({ nodes, plain }: { nodes: InlineNode[]; plain?: boolean }) {
-  return nodes.map((node, index) => {
+function Inline({ tokens, plain }: { tokens: readonly MarkedToken[]; plain?: boolean }) {
+  return tokens.map((token, index) => {
     const key = `${index}`;
-    switch (node.type) {
-      case 'text':
-        if (plain) return node.text;
-        return splitPaths(node.text).map((piece, at) =>
-          piece.path ? <PathChip key={`${key}.${at}`} path={piece.text} /> : <Fragment key={`${key}.${at}`}>{piece.text}</Fragment>,
-        );
-      case 'code':
-        return isPathLike(node.text) && !plain ? <PathChip key={key} path={node.text} /> : <code key={key}>{node.text}</code>;
-      case 'break':
-        return <br key={key} />;
-      case 'link':
-        return <Link key={key} node={node} />;
-      default: {
-        const Tag = node.type;
+    if (isBreak(token)) return <br key={key} />;
+    switch (token.type) {
+      case 'strong':
+      case 'em':
+      case 'del': {
+        const Tag = token.type;
         return (
           <Tag key={key}>
-            <Inline nodes={node.children} plain={plain} />
+            <Inline tokens={token.tokens as MarkedToken[]} plain={plain} />
           </Tag>
+        );
+      }
+      case 'codespan':
+        return isPathLike(token.text) && !plain ? <PathChip key={key} path={token.text} /> : <code key={key}>{token.text}</code>;
+      case 'link':
+        return plain ? token.text : <Link key={key} token={token} />;
+      case 'image':
+        return plain ? token.text : <Picture key={key} token={token} />;
+      default: {
+        const text = 'text' in token ? token.text : token.raw;
+        if (plain) return text;
+        return splitPaths(text).map((piece, at) =>
+          piece.path ? <PathChip key={`${key}.${at}`} path={piece.text} /> : <Fragment key={`${key}.${at}`}>{piece.text}</Fragment>,
         );
       }
     }
   });
 }
 
+const Words = ({ of }: { of: { text: string } }) => <Inline tokens={wordsOf(of)} />;
+
 const LONG_CELL = 140;
 
-function LongCell({ nodes }: { nodes: InlineNode[] }) {
+function LongCell({ cell }: { cell: Tokens.TableCell }) {
   const [open, setOpen] = useState(false);
-  if (plainText(nodes).length <= LONG_CELL) return <Inline nodes={nodes} />;
+  if (plainText(wordsOf(cell)).length <= LONG_CELL) return <Words of={cell} />;
   const toggle = () => setOpen(!open);
   return (
     <div
@@ -112,43 +142,43 @@ function LongCell({ nodes }: { nodes: InlineNode[] }) {
         toggle();
       }}
     >
-      <Inline nodes={nodes} />
+      <Words of={cell} />
     </div>
   );
 }
 
-const alignment = (align: Align[], column: number) => ({ textAlign: align[column] ?? 'start' }) as const;
+const alignment = ({ align }: Tokens.TableCell) => ({ textAlign: align ?? 'start' }) as const;
 
-const Row = memo(function Row({ cells, align }: { cells: InlineNode[][]; align: Align[] }) {
+const Row = memo(function Row({ cells }: { cells: Tokens.TableCell[] }) {
   return (
     <tr>
       {cells.map((cell, column) => (
-        <td key={`${column}`} style={alignment(align, column)}>
-          <LongCell nodes={cell} />
+        <td key={`${column}`} style={alignment(cell)}>
+          <LongCell cell={cell} />
         </td>
       ))}
     </tr>
   );
 });
 
-function Table({ block }: { block: Extract<MarkdownBlock, { type: 'table' }> }) {
+function Table({ table }: { table: Tokens.Table }) {
   const strings = useUiStrings();
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table is scrolled with the keyboard
     <section className="av-table-wrap" tabIndex={0} aria-label={strings.table}>
-      <table dir={blocksDirection([block])}>
+      <table dir={blocksDirection([table])}>
         <thead>
           <tr>
-            {block.head.map((cell, column) => (
-              <th key={`${column}`} style={alignment(block.align, column)}>
-                <Inline nodes={cell} />
+            {table.header.map((cell, column) => (
+              <th key={`${column}`} style={alignment(cell)}>
+                <Words of={cell} />
               </th>
             ))}
           </tr>
         </thead>
         <tbody>
-          {block.rows.map((row, index) => (
-            <Row key={`${index}`} cells={row} align={block.align} />
+          {table.rows.map((row, index) => (
+            <Row key={`${index}`} cells={row} />
           ))}
         </tbody>
       </table>
@@ -156,61 +186,68 @@ function Table({ block }: { block: Extract<MarkdownBlock, { type: 'table' }> }) 
   );
 }
 
-const Block = memo(function Block({ block }: { block: MarkdownBlock }) {
+const Block = memo(function Block({ block }: { block: MarkedToken }) {
   switch (block.type) {
     case 'heading': {
-      const Tag = `h${Math.max(2, block.level)}` as 'h2';
+      const Tag = `h${Math.max(2, block.depth)}` as 'h2';
       return (
         <Tag dir="auto">
-          <Inline nodes={block.children} />
+          <Words of={block} />
         </Tag>
       );
     }
-    case 'paragraph':
-      return (
-        <p dir="auto">
-          <Inline nodes={block.children} />
-        </p>
-      );
     case 'code':
-      return <CodeBlock language={block.language} text={block.text} />;
-    case 'rule':
+      return <CodeBlock language={/^[\w+.#-]*/.exec(block.lang ?? '')![0].toLowerCase()} text={block.text} />;
+    case 'hr':
       return <hr />;
-    case 'quote':
+    case 'blockquote': {
+      const inside = block.tokens as MarkedToken[];
       return (
-        <blockquote dir={blocksDirection(block.children)}>
-          <Blocks blocks={block.children} />
+        <blockquote dir={blocksDirection(inside)}>
+          <Blocks blocks={inside} />
         </blockquote>
       );
+    }
     case 'table':
-      return <Table block={block} />;
+      return <Table table={block} />;
     case 'list': {
       const Tag = block.ordered ? 'ol' : 'ul';
       return (
-        <Tag dir={blocksDirection([block])} start={block.ordered ? block.start : undefined}>
+        <Tag dir={blocksDirection([block])} start={block.start === '' ? undefined : block.start}>
           {block.items.map((item, index) => (
-            <Item key={`${index}`} blocks={item} />
+            <Item key={`${index}`} item={item} />
           ))}
         </Tag>
       );
     }
+    case 'space':
+    case 'checkbox':
+      return null;
+    default:
+      return (
+        <p dir="auto">
+          <Words of={'text' in block ? block : { text: block.raw }} />
+        </p>
+      );
   }
 });
 
-const Blocks = ({ blocks }: { blocks: MarkdownBlock[] }) => blocks.map((block, index) => <Block key={`${index}`} block={block} />);
+const Blocks = ({ blocks }: { blocks: readonly MarkedToken[] }) => blocks.map((block, index) => <Block key={`${index}`} block={block} />);
 
-const Item = memo(function Item({ blocks }: { blocks: MarkdownBlock[] }) {
+const Item = memo(function Item({ item }: { item: Tokens.ListItem }) {
+  const inside = item.tokens as MarkedToken[];
   return (
-    <li dir={blocksDirection(blocks)}>
-      <Blocks blocks={blocks} />
+    <li dir={blocksDirection(inside)} className={item.task ? 'av-task' : undefined}>
+      {item.task && <input type="checkbox" disabled checked={item.checked ?? false} aria-label={item.text} />}
+      <Blocks blocks={inside} />
     </li>
   );
 });
 
-/** Draws an answer. While it streams, only the blocks, table rows and list items whose text changed are parsed and drawn again. */
+/** Draws an answer. While it streams, only the blocks, table rows and list items that changed are drawn again. */
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
-  const parse = useMemo(createParser, []);
-  const blocks = useMemo(() => parse(text), [parse, text]);
+  const read = useMemo(createReader, []);
+  const blocks = useMemo(() => read(text), [read, text]);
   return (
     <div className="av-prose" dir={blocksDirection(blocks)}>
       <Blocks blocks={blocks} />

@@ -29,7 +29,7 @@ interface AnswerProps extends FileHandlers {
   lastActions?: ReactNode;
   onFeedback?: (row: AssistantRow, rating: Rating, comment?: string) => void;
   onReply?: (quote: Quote) => void;
-  onRetryImage?: () => void;
+  onRetryImage?: (() => void) | null;
   onDownloadAll?: DownloadAll;
   onCreateDocument?: (row: AssistantRow, format: ExportFormat) => Promise<UiFile | null | undefined>;
 }

@@ -70,9 +70,11 @@ function filesLeft(steps: readonly ToolRow[], isWanted: (file: UiFile, step: Ste
   const surviving = lastFilePerName(candidates);
   const kept = new Set<string>();
   const isFirst = (name: string) => !kept.has(baseKey(name)) && Boolean(kept.add(baseKey(name)));
+  const isRetried = ({ endedAt = Number.POSITIVE_INFINITY }: ToolRow) =>
+    candidates.some(({ image, status, startedAt = 0 }) => image && status !== 'error' && startedAt >= endedAt);
   return candidates
     .map((step) => ({ ...step, files: step.files.filter(({ name }) => surviving.has(fileKey(step.id, name)) && isFirst(name)) }))
-    .filter((step) => step.files.length > 0 || (step.image && step.status !== 'ok'));
+    .filter((step) => step.files.length > 0 || (step.image && step.status !== 'ok' && !(step.status === 'error' && isRetried(step))));
 }
 
 export interface Capture {

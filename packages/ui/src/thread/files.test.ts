@@ -39,6 +39,17 @@ it('knows files by name, kind and media type; only a video may carry a query', (
 });
 
 describe('what a run produced', () => {
+  it('keeps a failed picture until a later try', () => {
+    const image = { count: 1, aspect: '1:1', etaMs: 1000 };
+    const failed = step([], { image, status: 'error', startedAt: 1, endedAt: 5 });
+    const beside = step(['a.png'], { image, startedAt: 2, endedAt: 6 });
+    const again = step(['b.png'], { image, startedAt: 5, endedAt: 9 });
+    expect([producedFiles([failed, beside]), producedFiles([failed, again])].map((steps) => steps.map(({ status }) => status))).toEqual([
+      ['error', 'ok'],
+      ['ok'],
+    ]);
+  });
+
   it.each([
     ['out/report.pdf', true],
     ['report.pdf', true],

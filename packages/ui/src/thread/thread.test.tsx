@@ -248,6 +248,8 @@ describe('the work', () => {
     rerender(thread(rows, { onRetryImage }));
     fireEvent.click(within(screen.getByRole('alert')).getByRole('button', { name: 'Retry' }));
     expect(onRetryImage).toHaveBeenCalledOnce();
+    rerender(thread([...rows, person('again')], { onRetryImage }));
+    expect(screen.queryByRole('alert')).toBeNull();
   });
 });
 

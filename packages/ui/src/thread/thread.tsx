@@ -161,7 +161,6 @@ const Stretch = memo(function Stretch(props: StretchProps) {
   const { fileHref, onOpenFile, fileActions, videoCard, filesThere, onDownload } = props;
   const wording = { toolLabel, toolIcon, activityLabel, connectorOf };
   const files = { fileHref, onOpenFile, fileActions, videoCard, filesThere, onDownload };
-  const outputs = { onRetryImage, onDownloadAll, ...files };
 
   const items = threadItems(rows, isEnd);
   const lastRun = isEnd ? items.findLast((item) => item.kind === 'run') : undefined;
@@ -169,6 +168,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
 
   const sentAt = items.findIndex((item) => item.kind === 'row' && item.row === lastSent);
   const views = items.map((item, index) => {
+    const outputs = { onRetryImage: isEnd && index > sentAt ? onRetryImage : null, onDownloadAll, ...files };
     if (item.kind === 'run') {
       // A card that stands on its own, such as a deck's, may part the work from what follows.
       // What was done before the person's last words is over, unless it still runs.

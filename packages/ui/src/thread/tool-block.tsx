@@ -7,7 +7,9 @@ import { useUiStrings } from '../strings';
 import { type FileHandlers, StepFiles } from './file-views';
 import { ImageGenRow } from './image-gen-card';
 
-const toolIconOf = (name: string): IconName => (Object.hasOwn(TOOL_ICONS, name) ? TOOL_ICONS[name as keyof typeof TOOL_ICONS] : 'check');
+const STATUS_ICONS = { running: 'dots', ok: 'check', error: 'x' } as const;
+const toolIconOf = ({ name, status }: ToolRow): IconName =>
+  Object.hasOwn(TOOL_ICONS, name) ? TOOL_ICONS[name as keyof typeof TOOL_ICONS] : STATUS_ICONS[status];
 
 /** Whether there is more to a step than its name. */
 export const hasDetails = ({ summary, command, output }: ToolRow): boolean => Boolean(summary || command || output);
@@ -32,7 +34,7 @@ function Head({ row, label, waits, icon }: Pick<ToolBlockProps, 'row' | 'label' 
   const { summary, command, output, status } = row;
   const line = (
     <>
-      <Icon name={icon ?? toolIconOf(row.name)} />
+      <Icon name={icon ?? toolIconOf(row)} />
       <b>{label}</b>
       {summary && !open && (
         <span className="av-step__summary av-cut" dir={textDirection(summary)}>

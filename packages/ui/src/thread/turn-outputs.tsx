@@ -9,7 +9,8 @@ import { ToolBlock } from './tool-block';
 export interface TurnOutputsProps extends FileHandlers {
   /** Steps that hold only the files to show. */
   outs: ToolRow[];
-  onRetryImage?: () => void;
+  /** Null below a later message of the person: what failed there is past, and to try again would repeat that message. */
+  onRetryImage?: (() => void) | null;
   onDownloadAll?: DownloadAll;
   busy: boolean;
 }
@@ -34,7 +35,10 @@ export function TurnOutputs({ outs, onRetryImage, onDownloadAll, busy, ...files 
       {rest.map((out) => {
         // Nothing works on it any more, so the picture will not come.
         const row: ToolRow = !busy && out.image && out.status === 'running' ? { ...out, status: 'error' } : out;
-        return <ToolBlock key={out.id} row={row} label={strings.activityDone} outputOnly onRetryImage={busy ? undefined : onRetryImage} {...files} />;
+        if (onRetryImage === null && out.image && row.status === 'error') return null;
+        return (
+          <ToolBlock key={out.id} row={row} label={strings.activityDone} outputOnly onRetryImage={busy ? undefined : (onRetryImage ?? undefined)} {...files} />
+        );
       })}
       {!busy && onDownloadAll && <DownloadAllButton files={outs.flatMap((out) => out.files)} onDownloadAll={onDownloadAll} />}
     </div>

@@ -291,6 +291,7 @@ export function connectServer(options: Options): Server {
         return {
           name: fullName,
           action: fullName,
+          server: name,
           description: tool.description,
           // Its dialect is of no use to a model, and each request would carry it.
           parameters: { ...tool.inputSchema, $schema: undefined, properties: tool.inputSchema.properties ?? {} },
@@ -299,7 +300,12 @@ export function connectServer(options: Options): Server {
               action: fullName,
               resources: ['*'],
               save: ['*'],
-              metadata: { input, tool: tool.name, ...(isDestructive(tool) && { destructive: true }) },
+              metadata: {
+                input,
+                tool: tool.name,
+                ...(isDestructive(tool) && { destructive: true }),
+                ...(tool.annotations?.readOnlyHint && { readOnly: true }),
+              },
             });
             calls++;
             try {

@@ -18,23 +18,44 @@ const told = (messages: readonly StoredMessage[]): string[] =>
     return message.content.flatMap((part) => (part.type === 'tool' ? [part.name, part.state.status === 'completed' ? resultText(part) : ''] : []));
   });
 
+interface Group {
+  group: string;
+  about: string;
+  members: Tool[];
+  names: string[];
+}
+
+const LISTED = 8;
+
+/** The person's own tool servers are a group each, told of by the names of their tools. */
+function serverGroups(tools: readonly Tool[]): Group[] {
+  const own = new Set(tools.flatMap(({ server }) => (!server || server.startsWith('agent-vantle-') ? [] : server)));
+  return [...own].map((group) => {
+    const members = tools.filter(({ server }) => server === group);
+    const listed = members.slice(0, LISTED).map(({ name }) => name.slice(group.length + 1));
+    const about = `use the person's connected "${group}" (${listed.join(', ')}${members.length > LISTED ? ', ...' : ''})`;
+    return { group, about, members, names: members.map(({ name }) => name) };
+  });
+}
+
 /**
  * The tools that a request describes. A group comes as soon as one of its tools is named in the chat, by a skill for instance,
  * and stays: a list that shrinks would void the model's cache. The model can also ask for a group.
  */
-export function describedTools(tools: readonly Tool[], groups: Groups, messages: readonly StoredMessage[]): Tool[] {
+export function describedTools(tools: readonly Tool[], configured: Groups, messages: readonly StoredMessage[]): Tool[] {
   const texts = told(messages);
-  const waiting = Object.entries(groups).flatMap(([group, { about, tools: names }]) => {
+  const groups = Object.entries(configured).map(([group, { about, tools: names }]): Group => {
     const members = tools.filter(({ name }) => names.some((each) => isOne(name, each)));
-    const isOpen = names.some((name) => texts.some((text) => text.includes(name)));
-    return members.length && !isOpen ? [{ group, about, members, names: names.filter((name) => members.some((tool) => isOne(tool.name, name))) }] : [];
+    return { group, about, members, names: names.filter((name) => members.some((tool) => isOne(tool.name, name))) };
   });
+  const isOpen = ({ names }: Group) => names.some((name) => texts.some((text) => text.includes(name)));
+  const waiting = [...groups, ...serverGroups(tools)].filter((group) => group.members.length && !isOpen(group));
   if (!waiting.length) return [...tools];
   const kept = new Set(waiting.flatMap(({ members }) => members));
   return [...tools.filter((tool) => !kept.has(tool)), moreTools(waiting)];
 }
 
-function moreTools(waiting: { group: string; about: string; names: string[] }[]): Tool {
+function moreTools(waiting: readonly Group[]): Tool {
   const ids = waiting.map(({ group }) => group);
   return {
     name: 'more_tools',

@@ -136,8 +136,8 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       // A service refuses a request that has two tools of one name.
       for (const tool of known.flat()) if (isOffered(rules, tool.action) && !tools.has(tool.name)) tools.set(tool.name, tool);
       // Who may not ask for more has all of them from the start.
-      const groups = isOffered(rules, 'more_tools') ? (configuration.raw.later_tools ?? {}) : {};
-      const described = describedTools([...tools.values()], groups, log.messages);
+      const { later_tools: groups } = configuration.raw;
+      const described = groups && isOffered(rules, 'more_tools') ? describedTools([...tools.values()], groups, log.messages) : [...tools.values()];
       for (const tool of described) tools.set(tool.name, tool);
       signal.throwIfAborted();
 

@@ -109,6 +109,7 @@ test.each([
   ['notes.txt', 'hello', 'text'],
   ['data.bin', 'a\0b', 'binary'],
   ['clip.mp4', 'x', 'video'],
+  ['song.mp3', 'x', 'sound'],
   ['dot.png', 'x', 'image'],
 ])('%s holding %j previews as %s', (name, text, kind) => {
   expect(previewFile(put(name, text), () => 'address').kind).toBe(kind);

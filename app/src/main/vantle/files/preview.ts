@@ -3,12 +3,13 @@
 import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
 import type { PreviewPayload } from '@agent-vantle/contract';
-import { DRAWINGS, endsIn, mediaTypeOf, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
+import { DRAWINGS, endsIn, mediaTypeOf, PICTURES, SOUNDS, VIDEOS } from '@agent-vantle/contract/file-kinds';
 
 const MAX_PREVIEW_BYTES = 2 * 1024 * 1024;
 const MAX_IMAGE_BYTES = 12 * 1024 * 1024;
 
 export const VIDEO = endsIn(VIDEOS);
+const SOUND = endsIn(SOUNDS);
 const IMAGE = endsIn(PICTURES, DRAWINGS);
 
 function head(path: string): Buffer {
@@ -27,6 +28,7 @@ export function previewFile(path: string, mediaUrl: (file: string) => string): P
   const about = { path, size: stats.size };
   const extension = extname(path).toLowerCase();
   if (VIDEO.test(path)) return { ...about, kind: 'video', url: mediaUrl(path) };
+  if (SOUND.test(path)) return { ...about, kind: 'sound', url: mediaUrl(path) };
   const mime = IMAGE.test(path) && mediaTypeOf(path);
   if (mime) {
     if (stats.size > MAX_IMAGE_BYTES) return { ...about, kind: 'too-large' };

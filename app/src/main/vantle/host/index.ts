@@ -11,7 +11,6 @@ import { onOwnChats } from './chats/own-chats';
 import { createPlans } from './chats/plans';
 import { createRecall } from './chats/recall';
 import { createResume } from './chats/resume';
-import { createChatRules } from './chats/rules';
 import { createStepLog } from './chats/step-log';
 import { createChatTitles } from './chats/title';
 import { createTurnEnds } from './chats/turn-ends';
@@ -47,10 +46,9 @@ export function createRuntimeHost(options: HostOptions): EngineHost {
   const calls = createCalls(state);
   const router = createChildRouter();
   const wait = createHelperWait(router);
-  const rules = createChatRules(state, calls);
   const memory = createSessionMemory(() => state.settings.accountMemory !== false, state.gateway, options.account.apiKey, state.fetch);
   const live = createLiveSettings(state, calls, memory);
-  const steer = createSteer(state, calls, rules, live);
+  const steer = createSteer(state, calls, live);
   const steps = createStepLog(state, events);
   const chats = createChats(state, calls);
 
@@ -65,7 +63,7 @@ export function createRuntimeHost(options: HostOptions): EngineHost {
   const plans = createPlans(state, router, chats, events);
   const approvals = createApprovals({ state, events, calls, steer, steps, router });
   const questions = createQuestions(state, calls, steps, router);
-  const connectors = createConnectors({ state, events, calls, steer, steps, router, rules });
+  const connectors = createConnectors({ state, events, calls, steer, steps });
   const recall = createRecall({ state, chats, approvals, plans, steps });
   const resume = createResume({ state, router, chats, connectors, approvals, recall, steer });
   const askSmall = createSmallModel(state);
@@ -163,7 +161,6 @@ export function createRuntimeHost(options: HostOptions): EngineHost {
         async remove(chat: string) {
           await chats.remove(chat);
           steps.forget(chat);
-          rules.forget(chat);
           options.owners.forget(chat);
         },
         undoPreview: chats.undoPreview,

@@ -1,6 +1,5 @@
 /** Hidden notes of the application to a chat's agent. */
 import { harnessNote } from '../harness-notes';
-import type { ChatRules } from './chats/rules';
 import { type Calls, sessionPath } from './engine/calls';
 import type { LiveSettings } from './engine/live-settings';
 import type { HostState } from './state';
@@ -10,11 +9,11 @@ export const PROMPT_TIMEOUT_MS = 60_000;
 /** Posts the note into the running turn, or starts one with it. */
 export type Steer = (chat: string, note: string) => Promise<void>;
 
-export function createSteer(state: HostState, { call }: Calls, rules: Pick<ChatRules, 'rescope'>, live: LiveSettings): Steer {
+export function createSteer(state: HostState, { call }: Calls, live: LiveSettings): Steer {
   return async (chat, note) => {
     if (!state.busy.has(chat)) {
       // The chat goes on with the agents it had; an engine that was started anew may not know them yet.
-      await Promise.all([rules.rescope(chat), live.permissions(), live.agentSet()]);
+      await Promise.all([live.permissions(), live.agentSet()]);
     }
     const text = harnessNote(note, state.languages.get(chat));
     await call('POST', sessionPath(chat, '/prompt'), { body: { text, delivery: 'steer' }, timeoutMs: PROMPT_TIMEOUT_MS });

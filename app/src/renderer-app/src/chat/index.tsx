@@ -1,6 +1,6 @@
 /** The working screen: the chats, the open one, and what stands beside it. */
 import { type ComposerHandle, ConfirmDialog } from '@agent-vantle/ui';
-import { lazy, type RefObject, Suspense, useRef, useState } from 'react';
+import { type ComponentType, type RefObject, useEffect, useRef, useState } from 'react';
 import { t } from '../i18n';
 import { SidePanel } from '../panel/side-panel';
 import { deleteSession, useStore } from '../store';
@@ -10,9 +10,6 @@ import { EmptyState } from './layout/empty-state';
 import { FileDrop } from './layout/file-drop';
 import { ChatSidebar } from './sidebar';
 import { EngineBanner, Topbar } from './top-bar';
-
-/** Its emulator is large, and many never open it. */
-const TerminalPanel = lazy(() => import('../panel/terminal-panel').then((module) => ({ default: module.TerminalPanel })));
 
 /** `search` is filled with the box that searches the chats. */
 export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | null> }) {
@@ -25,6 +22,9 @@ export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | nu
   const composer = useRef<ComposerHandle>(null);
   const drawer = useDrawer();
   const [toDelete, setToDelete] = useState<string | null>(null);
+  /** Its emulator is large: it comes when the rest stands, and before somebody opens it by keys and writes on. */
+  const [Terminal, setTerminal] = useState<ComponentType>();
+  useEffect(() => void import('../panel/terminal-panel').then(({ TerminalPanel }) => setTerminal(() => TerminalPanel)), []);
   return (
     <div className="av-chat" data-drawer={drawer.open || undefined} onKeyDown={drawer.onKeyDown} onFocus={drawer.onFocus}>
       {canWrite && (
@@ -38,11 +38,7 @@ export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | nu
         <Topbar chat={chat} onOpenChats={drawer.show} />
         <EngineBanner />
         {chat ? <Conversation key={chat.id} session={chat} composer={composer} /> : <EmptyState composer={composer} />}
-        {terminalOpen && (
-          <Suspense>
-            <TerminalPanel />
-          </Suspense>
-        )}
+        {terminalOpen && Terminal && <Terminal />}
       </main>
       <SidePanel chat={chat} />
       <FileDrop composer={composer} />

@@ -81,10 +81,8 @@ function OpenFolderChoice({ project, suggested }: { project: string; suggested: 
           {option(
             'new',
             'folder-plus',
-            <>
-              {t('New folder in {name}', { name })} <span className="av-badge is-accent">{t('Recommended')}</span>
-            </>,
-            t("Keeps this chat's files on their own."),
+            t('New folder in {name}', { name }),
+            t('For something new: its files stay on their own.'),
             <input
               className="av-input"
               aria-label={t('Folder name')}
@@ -94,7 +92,7 @@ function OpenFolderChoice({ project, suggested }: { project: string; suggested: 
               onChange={(event) => setFolderName(event.target.value)}
             />,
           )}
-          {option('same', 'folder', t('The {name} folder itself', { name }), t("Works next to the project's files."))}
+          {option('same', 'folder', t('The {name} folder itself', { name }), t('To work on files that are there already.'))}
           {option('other', 'external', t('Another folder…'), t('Pick any folder on this computer.'))}
         </div>
         {choice !== 'other' && (

@@ -63,4 +63,8 @@ it('a website: a bad address is told before anything is opened, and a missing br
   expect(onRequest).not.toHaveBeenCalled();
   type('example.org');
   expect(screen.queryByRole('button', { name: 'Get Google Chrome' })).toBeNull();
+  // The request speaks of no tools that aren't there.
+  answers.website.mockResolvedValueOnce({ ok: true, value: { browser: 'Chrome' } });
+  press('Start the analysis');
+  await waitFor(() => expect(onRequest).toHaveBeenCalledWith(expect.stringMatching(/^Reverse engineer the website https:\/\/example\.org\/ (?!.*tools)/)));
 });

@@ -111,12 +111,14 @@ function OpenStudy({ start = 'app', onClose, onRequest, site: [{ address, wish }
     if (!url) return setError(t('Enter a full website address, like https://example.com.'));
     const opened = await prepare(call(host().engine.reverseWebsite(url)));
     if (opened?.error === 'no-browser') return setLacksBrowser(true);
-    if (!opened?.endpoint) return setError(t(NOT_PREPARED));
+    if (!opened || opened.error) return setError(t(NOT_PREPARED));
     const { endpoint, browser = 'browser' } = opened;
-    const request = t(
-      'Reverse engineer the website {url} with the reverse-engineer skill and build my own original version. A private {browser} window is open on it for the website tools at {endpoint}. What I want from it: ',
-      { url, browser, endpoint },
-    );
+    const request = endpoint
+      ? t(
+          'Reverse engineer the website {url} with the reverse-engineer skill and build my own original version. A private {browser} window is open on it for the website tools at {endpoint}. What I want from it: ',
+          { url, browser, endpoint },
+        )
+      : t('Reverse engineer the website {url} with the reverse-engineer skill and build my own original version. What I want from it: ', { url });
     handOver(request + wish.trim());
     setSite({ address: '', wish: '' });
   }

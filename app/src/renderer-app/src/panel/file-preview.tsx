@@ -1,7 +1,18 @@
 /** One file of a chat as the person would want to see it; a web page or app runs. */
 import type { PreviewPayload } from '@agent-vantle/contract';
-import { CodeBlock, copyText, formatSize, IconButton, ImageViewer, PreviewPanel, useImageViewer, useUiStrings, viewerCopy } from '@agent-vantle/ui';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import {
+  CodeBlock,
+  copyText,
+  formatSize,
+  IconButton,
+  ImageViewer,
+  PictureContext,
+  PreviewPanel,
+  useImageViewer,
+  useUiStrings,
+  viewerCopy,
+} from '@agent-vantle/ui';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { call, host } from '../bridge';
 import { drawnPicture } from '../drawings';
 import { attempt, saveCopy, tellFailure } from '../file-actions';
@@ -14,6 +25,8 @@ import { LongMarkdown } from './long-markdown';
 import { reportPanelError } from './panel-errors';
 
 const COPIED_MS = 1500;
+/** Colouring the longest files at once would keep the person waiting. */
+const FIRST_LINES = 1000;
 
 type Loaded = { state: 'loading' } | { state: 'error'; message: string } | { state: 'app' } | { state: 'shown'; record: PreviewPayload };
 
@@ -61,9 +74,27 @@ export function PanelImage({ src, name }: { src: string; name: string }) {
   );
 }
 
-function TextView({ name, text }: { name: string; text: string }) {
+function MarkdownView({ target: { directory, path }, text }: { target: PreviewTarget; text: string }) {
+  /** The pictures beside it, as far as they lie in the chat's folder. */
+  const findPicture = useCallback(
+    async (address: string) => {
+      const place = address.startsWith('/') ? address : `${path.replace(/[^\\/]*$/, '')}${address}`;
+      const record = await call(host().engine.previewFile(directory, place));
+      return record.kind === 'image' ? drawnPicture(record.dataUrl) : null;
+    },
+    [directory, path],
+  );
+  return (
+    <PictureContext value={findPicture}>
+      <LongMarkdown text={text} />
+    </PictureContext>
+  );
+}
+
+function TextView({ target, text }: { target: PreviewTarget; text: string }) {
+  const { name } = target;
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
-  if (['md', 'markdown', 'mdx'].includes(extension)) return <LongMarkdown text={text} />;
+  if (['md', 'markdown', 'mdx'].includes(extension)) return <MarkdownView target={target} text={text} />;
   if (['', 'txt', 'text', 'log'].includes(extension)) {
     return (
       <pre className="av-preview__text" dir="auto">
@@ -71,7 +102,7 @@ function TextView({ name, text }: { name: string; text: string }) {
       </pre>
     );
   }
-  return <CodeBlock language={extension} text={text} />;
+  return <CodeBlock language={extension} text={text} first={FIRST_LINES} />;
 }
 
 interface BodyProps {
@@ -96,16 +127,19 @@ function Body({ target, loaded, source }: BodyProps) {
   if (isDocKind(record)) return <DocPreview record={record} />;
   switch (record.kind) {
     case 'web':
-      return source ? <CodeBlock language="html" text={record.text} /> : live;
+      return source ? <CodeBlock language="html" text={record.text} first={FIRST_LINES} /> : live;
     case 'image':
       return <PanelImage src={drawnPicture(record.dataUrl)} name={name} />;
     case 'video':
       // biome-ignore lint/a11y/useMediaCaption: the agent's videos carry their own
       return <video className="av-preview__video" src={record.url} controls playsInline preload="metadata" aria-label={name} />;
+    case 'sound':
+      // biome-ignore lint/a11y/useMediaCaption: nobody has written down what it says
+      return <audio className="av-preview__sound" src={record.url} controls preload="metadata" aria-label={name} />;
     case 'text':
       return (
         <>
-          <TextView name={name} text={record.text} />
+          <TextView target={target} text={record.text} />
           {record.truncated && <p className="av-hint">{t('Showing the first 2 MB.')}</p>}
         </>
       );

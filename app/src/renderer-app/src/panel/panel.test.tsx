@@ -310,6 +310,7 @@ describe('a terminal', () => {
         created = resolve;
       });
     fake.operations.ptyClose = () => true;
+    fake.operations.ptyWrite = () => true;
     fake.operations.ptyDrawn = () => true;
     const written: string[] = [];
     const screen = {
@@ -325,13 +326,22 @@ describe('a terminal', () => {
     };
     const onExit = vi.fn();
     const close = openTerminal(screen, '/p', { onExit, onError: vi.fn() });
-    return { written, onExit, close, push: (data: PtyPush) => push(data), created: (id: string) => act(async () => created({ id })) };
+    return {
+      written,
+      onExit,
+      close,
+      type: (text: string) => screen.onText.mock.calls[0]![0](text),
+      push: (data: PtyPush) => push(data),
+      created: (id: string) => act(async () => created({ id })),
+    };
   }
 
   it('shows its own output only, the first 500 pieces that came before its id included', async () => {
     const terminal = start();
+    for (const text of ['l', 's\r']) terminal.type(text);
     for (let piece = 0; piece < 501; piece++) terminal.push({ id: piece === 0 ? 'other' : 'mine', data: `${piece}` });
     await terminal.created('mine');
+    expect(asked('ptyWrite')).toEqual([['mine', 'ls\r']]);
     expect([terminal.written.length, terminal.written[0], terminal.written.at(-1)]).toEqual([499, '1', '499']);
     expect(asked('ptyDrawn')).toHaveLength(499);
     terminal.push({ id: 'mine', exit: 0 });

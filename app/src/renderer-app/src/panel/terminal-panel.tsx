@@ -27,10 +27,16 @@ export function TerminalPanel() {
   const [error, setError] = useState<string | null>(null);
   const dragFrom = useRef({ height: 0, y: 0 });
 
+  const isNew = useRef(true);
+
   useEffect(() => {
     if (!folder || !box.current) return;
     setExited(false);
-    return openTerminal(createScreen(box.current), folder, { onExit: () => setExited(true), onError: setError });
+    const screen = createScreen(box.current);
+    // Who opens it writes there next. With another chat it changes beside their work.
+    if (isNew.current) screen.focus();
+    isNew.current = false;
+    return openTerminal(screen, folder, { onExit: () => setExited(true), onError: setError });
   }, [folder]);
 
   const resize = (next: number) => setHeight(Math.max(LOWEST, Math.min(tallest(), Math.round(next))));

@@ -15,8 +15,9 @@ interface Callbacks {
 /** Starts a terminal in a folder and joins it to its screen; the answer ends both. */
 export function openTerminal(screen: TerminalScreen, folder: string, { onExit, onError }: Callbacks): () => void {
   const { engine } = host();
-  /** Output may come before the terminal's id is known. */
+  /** Output may come before the terminal's id is known, and so may the person's first words. */
   let early: PtyPush[] = [];
+  let typed = '';
   let id: string | undefined;
   let ended = false;
 
@@ -42,7 +43,7 @@ export function openTerminal(screen: TerminalScreen, folder: string, { onExit, o
       id = created.id;
       for (const push of early) if (push.id === id) show(push);
       early = [];
-      screen.focus();
+      if (typed) quietly(engine.ptyWrite(id, typed));
     },
     (error: Error) => {
       if (ended) return;
@@ -51,7 +52,8 @@ export function openTerminal(screen: TerminalScreen, folder: string, { onExit, o
     },
   );
   screen.onText((text) => {
-    if (id !== undefined) quietly(engine.ptyWrite(id, text));
+    if (id === undefined) typed += text;
+    else quietly(engine.ptyWrite(id, text));
   });
   screen.onSize((size) => {
     if (id !== undefined) quietly(engine.ptyResize(id, size));

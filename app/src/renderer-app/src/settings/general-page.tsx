@@ -5,6 +5,7 @@ import { msg, t } from '../i18n';
 import { saveSettings, setTextSize, type Theme, useStore } from '../store';
 import { chooseTheme } from '../theme';
 import { Card, PictureChoices, SelectRow, SwitchRow } from './controls';
+import { InsightsRow } from './insights-row';
 import { setPreference } from './preferences';
 
 /** A window in little, in the colours of its own theme. */
@@ -61,14 +62,7 @@ function Conversation() {
           checked={settings?.accountMemory !== false}
           onChange={(accountMemory) => void saveSettings({ accountMemory })}
         />
-        <SwitchRow
-          name={t('Help improve Agent Vantle')}
-          description={t(
-            'Share the first message of each new task so we learn what people use Agent Vantle for. Only labels such as the kind of work and the language are kept, never the message or your account.',
-          )}
-          checked={settings?.shareInsights !== false}
-          onChange={(shareInsights) => void saveSettings({ shareInsights })}
-        />
+        <InsightsRow />
         <SwitchRow
           name={t('Distinct brand books')}
           description={t(

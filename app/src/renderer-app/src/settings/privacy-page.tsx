@@ -6,6 +6,7 @@ import { APPROVAL } from '../chat/dock/approval-picker';
 import { t } from '../i18n';
 import { savedPlacement, saveSettings, setSavedPlacement, useStore } from '../store';
 import { Card, open, SelectRow, SwitchRow } from './controls';
+import { InsightsRow } from './insights-row';
 import { setPreference, tryIt } from './preferences';
 
 function Safety() {
@@ -55,9 +56,10 @@ export const PrivacyPage = () => (
         <SettingsRow
           name={t('Conversations')}
           description={t(
-            'Conversations and files stay on this computer. Messages go to Agent Vantle only to get answers, and your account key never reaches the engine or its commands.',
+            'Conversations and files stay on this computer. Messages go to Agent Vantle to get answers, and the first one of each chat also to learn what people need, unless you switch that off below. Your account key never reaches the engine or its commands.',
           )}
         />
+        <InsightsRow />
         <SettingsRow
           name={t('Diagnostic logs')}
           description={t('Logs stay on this computer and have secrets removed. Share them with support only if you choose to.')}

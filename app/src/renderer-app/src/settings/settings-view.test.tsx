@@ -53,6 +53,7 @@ it.each([
   ['general', 'switch', 'Team of agents', { agentsMode: 'team' }],
   ['general', 'switch', 'Remember me across chats', { accountMemory: false }],
   ['general', 'switch', 'Help improve Agent Vantle', { shareInsights: true }],
+  ['privacy', 'switch', 'Help improve Agent Vantle', { shareInsights: true }],
   ['general', 'switch', 'Distinct brand books', { brandDistinct: true }],
   ['general', 'radio', 'Large', { textSize: 'large' }],
   ['models', 'switch', 'Automatic model selection', { mode: 'manual' }],

@@ -10,7 +10,7 @@ const KIT = 'video';
 function stateOf(kit: ToolKitStatus | null): string {
   if (!kit) return t('Checking...');
   if (kit.ready) return t('Ready');
-  return kit.error || t('Missing: {list}', { list: kit.missing.join(t(', ')) || t('Python packages') });
+  return kit.error || t('Missing: {list}', { list: kit.missing.filter((item) => item !== 'python').join(t(', ')) || t('Python packages') });
 }
 
 export function VideoTools({ id }: { id?: string }) {

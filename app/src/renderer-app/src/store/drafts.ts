@@ -42,7 +42,7 @@ export function createDrafts(page: Page) {
     lastNonce = Math.max(Date.now(), lastNonce + 1);
     setState(({ draft }) => {
       const all = [...files, ...(draft?.files ?? [])];
-      const next: DraftRequest = { text: joined(text, draft?.text ?? ''), nonce: lastNonce };
+      const next: DraftRequest = { ...draft, text: joined(text, draft?.text ?? ''), nonce: lastNonce };
       return { draft: all.length > 0 ? { ...next, files: all } : next };
     });
   }
@@ -50,6 +50,13 @@ export function createDrafts(page: Page) {
   function putBack(chatId: string | null, text: string, files: AttachedFile[]): void {
     if (getState().activeId === chatId) request(text, files);
     else save(chatId, text, files);
+  }
+
+  /** The open composer lets go of a message that an undo had put there, unless the person has changed it. */
+  function takeOut(chatId: string, text: string, files: AttachedFile[]): void {
+    if (getState().activeId !== chatId) return;
+    lastNonce = Math.max(Date.now(), lastNonce + 1);
+    setState(({ draft }) => ({ draft: { text: '', ...draft, nonce: lastNonce, gone: [...(draft?.gone ?? []), { text, files }] } }));
   }
 
   // The docked preview has a page of its own; the main process hands over here what the person noted there.
@@ -63,6 +70,7 @@ export function createDrafts(page: Page) {
     request,
     /** Puts a message that was not sent back where the person finds it. */
     putBack,
+    takeOut,
     /** Takes up what was on its way when the page before this one ended. */
     restore(messages: readonly UnderwayMessage[]): void {
       saveAll(messages);

@@ -99,6 +99,8 @@ export interface DraftRequest {
   text: string;
   nonce: number;
   files?: AttachedFile[];
+  /** Messages that are back in the conversation: the box no longer needs them. */
+  gone?: { text: string; files: AttachedFile[] }[];
 }
 
 /** A message on its way out, with the chat it is for; null is a new one. */
@@ -249,6 +251,8 @@ interface OneChat {
   changesUnread: boolean;
   steps: StepLine[];
   runProgress: number | null;
+  /** A turn is being taken back. */
+  held: boolean;
   /** How a turn ended that the person has not looked at yet. */
   unseen: 'done' | 'error' | null;
   drafted: boolean;
@@ -276,6 +280,7 @@ const CHAT: OneChat = {
   changesUnread: false,
   steps: [],
   runProgress: null,
+  held: false,
   unseen: null,
   drafted: false,
   sendQueue: [],

@@ -27,7 +27,9 @@ function wasCutOff({ error, messages }: ChatState): boolean {
   return error !== null || (last?.role === 'system' && (last.kind === 'failed' || last.cutOff === true));
 }
 
-function undoneText({ files: { length: n } }: Undone): string {
+function undoneText({ files }: Undone): string {
+  // A file that the turn had made is gone, not restored.
+  const n = files.filter(({ status }) => status !== 'deleted').length;
   if (n === 1) return t('Undone. 1 file restored.');
   return n > 0 ? t('Undone. {n} files restored.', { n }) : t('Undone.');
 }
@@ -139,9 +141,13 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
       }),
     bringBack: (chatId, recordId) =>
       alone(chatId, async () => {
+        const before = new Set(historyOf(chatId).map(({ id }) => id));
         const undone = await takeBacks.goBack(chatId, recordId, 'bringBack');
         if (!undone) return;
         await reload(chatId);
+        for (const message of historyOf(chatId)) {
+          if (message.role === 'user' && !before.has(message.id)) drafts.takeOut(chatId, ownWords(message.text), filesOf(message));
+        }
         noteUndone(page, chatId, undone);
       }),
     async editMessage(chatId, messageId, text) {

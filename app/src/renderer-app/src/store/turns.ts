@@ -71,8 +71,13 @@ export function createTurns(page: Page): Turns {
     },
     isRunning: (chatId) => turns.get(chatId)?.running ?? false,
     hold(chatId) {
-      holds.set(chatId, (holds.get(chatId) ?? 0) + 1);
-      return () => void (holds.has(chatId) && holds.set(chatId, holds.get(chatId)! - 1));
+      const change = (by: number) => {
+        const count = (holds.get(chatId) ?? 0) + by;
+        holds.set(chatId, count);
+        page.setChat(chatId, { held: count > 0 });
+      };
+      change(1);
+      return () => void (holds.has(chatId) && change(-1));
     },
     isHeld: (chatId) => (holds.get(chatId) ?? 0) > 0,
     engineLost() {

@@ -293,7 +293,9 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       const done = await doneIn(job.chat);
       if (!done) return {};
       const plan = readPlan(job.folder);
-      if (!worksOnFilm(job, plan, done)) return undefined;
+      // A film that was asked for needs its plan, whatever else the agent did instead. Mere words may be a question, or a refusal.
+      const lacksPlan = job.isOpen && job.role === 'director' && !done.idled;
+      if (!lacksPlan && !worksOnFilm(job, plan, done)) return undefined;
       if (!job.isOpen) await begin({ chat: job.chat, folder: job.folder, model: null, ...latest.get(job.chat) });
       if (isOver(job)) return {};
       job.idle = done.idled ? job.idle + 1 : 0;

@@ -256,6 +256,9 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
       answer = said;
       expect(await turn()).toBeUndefined();
     }
+    answer = 'It will be lovely.';
+    expect(await turn('skill', 'read')).toContain('GATE 4');
+    expect(await turn()).toBeUndefined();
     plan({ beats: [] });
     answer = 'The plan is there. Which music do you want?';
     expect(await turn('write')).toBeUndefined();

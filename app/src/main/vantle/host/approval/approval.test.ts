@@ -165,6 +165,25 @@ test('under accept-all the first step of each tool that can do lasting harm is a
   expect([asked('tidy_up', { destructive: true }), asked('send', { destructive: true })]).toEqual([true, false]);
 });
 
+test('one yes to an app covers what only looks something up there, and nothing else', () => {
+  const { chatGrants } = planReply(
+    'once',
+    undefined,
+    { action: 'mail_close_account', resources: [] },
+    { settings: { approval: 'ask' }, connectors, input: null },
+  );
+  const decide = (action: string, metadata = {}) => {
+    const chat: ChatPolicy = { acceptAll: false, grants: new Set(chatGrants), onceAsked: new Set(), readable: [], changeable: [], roots: null };
+    const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
+    return decideApproval({ action, resources: ['*'], metadata }, context)?.scope ?? 'asks';
+  };
+  const looks = ['mail_list_orders', 'mail_getOrder', 'mail_mail-search', 'mail_read_post'];
+  const asks = ['mail_close_account', 'mail_wipe_stock', 'mail_refund_customer', 'mail_send', 'mail_get_and_delete', 'mail_delete_list', 'images_list'];
+  expect([looks.map((action) => decide(action)), asks.filter((action) => decide(action) !== 'asks')]).toEqual([looks.map(() => 'chat'), []]);
+  const said = [decide('mail_stock', { readOnly: true }), decide('mail_send', { readOnly: true }), decide('mail_list', { destructive: true })];
+  expect(said).toEqual(['chat', 'asks', 'asks']);
+});
+
 test("the person's choice for an app holds under each of its ids", () => {
   const twice = [
     { id: 'notion', app: 'notion', name: 'Notion' },
@@ -273,7 +292,7 @@ test("the person's answer: what the engine hears and what is kept", () => {
   const context = { settings: { approval: 'edit' as const, siteGrants: ['a.example'] }, connectors, input: { url: 'https://www.B.example/' } };
   const reply = (scope: Parameters<typeof planReply>[1], action = 'edit', resources: string[] = []) =>
     planReply('always', scope, { action, resources }, context);
-  expect(planReply('once', undefined, { action: 'mail_read', resources: [] }, context)).toMatchObject({ answer: 'once', chatGrants: [], settings: {} });
+  expect(planReply('once', undefined, { action: 'mail_read', resources: [] }, context)).toMatchObject({ answer: 'once', settings: {}, grant: null });
   expect(reply('site')).toMatchObject({ answer: 'once', settings: { siteGrants: ['a.example', 'b.example'] }, grant: { kind: 'site', site: 'b.example' } });
   expect(reply('folder', 'external_directory', ['/x/*']).grant).toEqual({ kind: 'folder', folders: ['/x'] });
   expect(reply('connector')).toMatchObject({ answer: 'always', grant: null });

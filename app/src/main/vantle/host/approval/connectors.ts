@@ -51,6 +51,23 @@ export const choiceFor = (connector: PolicyConnector, choices: PolicySettings['c
 /** The tool's own name. */
 const toolOf = (action: string, connector: PolicyConnector) => action.slice(connector.id.length + 1);
 
+const READS = words('get list search read show view find fetch query count describe lookup');
+
+/** Whether a step only looks something up: its server says so, or its name begins with such a word and joins no other to it. */
+export function onlyLooksUp(action: string, connector: PolicyConnector, { tool = '', readOnly, destructive }: Approval['metadata'] = {}): boolean {
+  if (destructive) return false;
+  const name = tool || toolOf(action, connector);
+  // Many servers put their own name before the verb.
+  const own = wordsOf(`${connector.id} ${connector.name}`);
+  const parts = wordsOf(name);
+  const verb = parts.find((word) => !own.includes(word)) ?? '';
+  if (READS.has(verb)) return !parts.includes('and') && !parts.includes('then');
+  return readOnly === true && !isIrreversible(name);
+}
+
+/** The entry of a chat's grants for everything that only looks something up in an app. */
+export const lookingUpIn = (connector: PolicyConnector) => `connector:${connector.app ?? connector.id}`;
+
 /** Under accept-all: the first step of each irreversible tool and a connector's first paid one in a chat are still asked. */
 export function acceptsAutomatically(
   action: string,

@@ -4,7 +4,7 @@ import { lookIn } from '@agent-vantle/shell-words';
 import { insideFolder } from '../../../inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
 import { riskyCommand } from './commands';
-import { acceptsAutomatically, choiceFor, connectorOfAction, type PolicyConnector } from './connectors';
+import { acceptsAutomatically, choiceFor, connectorOfAction, lookingUpIn, onlyLooksUp, type PolicyConnector } from './connectors';
 import { folderOf, siteOf } from './places';
 import type { ChatPolicy, PolicySettings } from './policy';
 import { modeAllows } from './rules';
@@ -116,6 +116,7 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   // A yes to commands was given for one that was seen: what can't be undone is asked for each time, as in every mode.
   if (risky) return null;
   if (chat.grants.has(action)) return answer('once', 'chat');
+  if (connector && chat.grants.has(lookingUpIn(connector)) && onlyLooksUp(action, connector, request.metadata)) return answer('once', 'chat');
   if (settings.toolGrants?.includes(action)) return answer('once', 'tool');
   if (!chat.acceptAll) return null;
   const accepted = connector ? acceptsAutomatically(action, connectors, settings, chat, request.metadata) : action !== 'doom_loop';

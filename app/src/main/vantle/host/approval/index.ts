@@ -258,6 +258,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
         if (request.toolCallId) seen.set(keyOf(request), input?.command);
       }
       if (decision === 'always') reconsider();
+      else if (plan.chatGrants.length) reconsider(chat);
       if (!request) return;
 
       steps.log(chat, {

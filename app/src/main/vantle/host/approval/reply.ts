@@ -1,7 +1,7 @@
 /** What follows from the person's answer to a request, beyond the engine hearing it. */
 import type { Approval, ApprovalDecision, ApprovalScope } from '@agent-vantle/contract';
 import type { GrantRecord } from '../options';
-import { connectorOfAction } from './connectors';
+import { connectorOfAction, lookingUpIn } from './connectors';
 import type { PolicyContext } from './decision';
 import { folderOf, siteOf } from './places';
 import type { PolicySettings } from './policy';
@@ -34,6 +34,9 @@ export function planReply(
   const plain: ReplyPlan = { answer: decision, chatGrants: [], settings: {}, grant: null };
   if (!request) return plain;
   const { action } = request;
+  const connector = connectorOfAction(action, connectors);
+  // One yes to an app is enough for what only looks something up there.
+  if (decision === 'once' && connector) return { ...plain, chatGrants: [lookingUpIn(connector)] };
   if (decision !== 'always' || !scope) return plain;
 
   const once: ReplyPlan = { ...plain, answer: 'once' };
@@ -43,7 +46,6 @@ export function planReply(
     case 'tool':
       return { ...once, settings: { toolGrants: joined(settings.toolGrants, [action], 200) }, grant: { kind: 'tool', action } };
     case 'connector': {
-      const connector = connectorOfAction(action, connectors);
       if (!connector) return plain;
       const { app = connector.id } = connector;
       const connectorApproval = { ...settings.connectorApproval, [app]: 'allow' as const };

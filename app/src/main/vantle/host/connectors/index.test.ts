@@ -1,6 +1,4 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { createChildRouter } from '../../child-sessions';
-import { createChatRules } from '../chats/rules';
 import type { ConnectionCheck } from '../options';
 import { createSteer } from '../steer';
 import { fakeParts } from '../testing/fake-engine';
@@ -24,15 +22,12 @@ function watch(listTools?: () => Promise<ConnectionCheck>) {
   const { state, events, calls, steps } = parts;
   parts.answer(({ path }) => (path === '/api/mcp' ? Object.entries(servers).map(([name, status]) => ({ name, status })) : null));
   state.launchServers = state.servers = { mail: { type: 'local', command: ['mail'] }, maps: { type: 'local', command: ['maps'] } };
-  const rules = createChatRules(state, calls);
   const connectors = createConnectors({
     state,
     events,
     calls,
-    steer: createSteer(state, calls, rules, { permissions: async () => {}, agentSet: async () => null }),
+    steer: createSteer(state, calls, { permissions: async () => {}, agentSet: async () => null }),
     steps,
-    router: createChildRouter(),
-    rules,
   });
   connectors.engineStarted();
   const notes = () => parts.made.flatMap(({ path, body }) => (path.endsWith('/prompt') ? [String((body as { text: string }).text)] : []));
@@ -131,18 +126,12 @@ describe('a prompt', () => {
     return prepared;
   };
 
-  it('opens the connectors that it names, in any script, and keeps the others shut', async () => {
-    const { connectors, made } = watch(async () => ({ ok: true, tools: ['send', 'read'] }));
-    const denied = () => {
-      const { permissions } = made.filter(({ method }) => method === 'PATCH').at(-1)!.body as { permissions: { action: string }[] };
-      return permissions.map(({ action }) => action);
-    };
-    expect(await note(connectors, 'Send it by snailmail')).toContain('Post Office (also called البريد): connected; its tools load in this chat');
-    expect(denied()).toEqual(['mail_*', 'maps_*']);
-    expect(await note(connectors, 'أرسلها عبر البريد')).toContain('(2: mail_send, mail_read)');
-    expect(denied()).toEqual(['maps_*']);
-    await note(connectors, 'And now something else');
-    expect(denied()).toEqual(['maps_*']);
+  it('tells the tools of the connectors that it names, in any script, and how to get those of the others', async () => {
+    const { connectors } = watch(async () => ({ ok: true, tools: ['send', 'read'] }));
+    expect(await note(connectors, 'Send it by snailmail')).toContain('Post Office (also called البريد): connected; `more_tools` with "mail"');
+    const named = await note(connectors, 'أرسلها عبر البريد');
+    expect(named).toContain('(2: mail_send, mail_read)');
+    expect(named).toContain('`more_tools` with "maps"');
   });
 
   it('waits three seconds for a slow one, the first time', async () => {

@@ -1,10 +1,8 @@
 /** Watches the person's connected apps in the running engine: their state, their tools, and another try when one fails. */
 import type { ConnectorView } from '@agent-vantle/contract';
 import type { WireMcpStatus } from '@agent-vantle/contract/wire';
-import type { ChildRouter } from '../../child-sessions';
-import type { ChatRules } from '../chats/rules';
 import type { StepLog } from '../chats/step-log';
-import { type Calls, loc } from '../engine/calls';
+import { type Calls, loc, sessionPath } from '../engine/calls';
 import { messageOf, refuse } from '../errors';
 import type { Events } from '../events';
 import { abilitiesOf } from '../instructions/abilities';
@@ -12,9 +10,9 @@ import type { ConnectorOperations } from '../options';
 import { createBuiltinServers, isBuiltin } from '../servers/builtin-servers';
 import { createServerSync, DEFAULT_LOCATION } from '../servers/server-sync';
 import { changedServers } from '../servers/tool-servers';
-import type { HostState, ServerMap } from '../state';
+import { type HostState, RecentMap, type ServerMap } from '../state';
 import type { Steer } from '../steer';
-import { type Connector, connectorsOf, isUserServer } from './list';
+import { type Connector, connectorNamed, connectorsOf, isNamedIn, isUserServer } from './list';
 import { createConnectorNews } from './news';
 import { appsNote } from './notes';
 
@@ -60,11 +58,9 @@ export interface ConnectorNeeds {
   calls: Calls;
   steer: Steer;
   steps: StepLog;
-  router: ChildRouter;
-  rules: ChatRules;
 }
 
-export function createConnectors({ state, events, calls, steer, steps, router, rules }: ConnectorNeeds): Connectors {
+export function createConnectors({ state, events, calls, steer, steps }: ConnectorNeeds): Connectors {
   const { options } = state;
   const connections = new Map<string, Connection>();
   let pollFolder = DEFAULT_LOCATION;
@@ -77,7 +73,10 @@ export function createConnectors({ state, events, calls, steer, steps, router, r
   });
   const builtin = createBuiltinServers(state, servers);
   const toolsOf = (id: string) => connections.get(id)?.tools?.map((tool) => `${id}_${tool}`) ?? null;
-  const news = createConnectorNews({ state, steer, steps, rules, router, toolsOf });
+  /** The latest message of each chat that has had one since the application started. */
+  const asked = new RecentMap<string, string>(500);
+  const names = (chat: string, id: string) => isNamedIn(asked.get(chat) ?? '', connectorNamed(options, id));
+  const news = createConnectorNews({ state, steer, steps, names, toolsOf });
   const entryOf = (id: string) => state.settings.mcpServers.find((entry) => entry?.id === id);
 
   function view({ id, app, name }: Connector): ConnectorView {
@@ -268,8 +267,10 @@ export function createConnectors({ state, events, calls, steer, steps, router, r
       const log = steps.read(chat);
       if (connectors.length) await settle(log.length ? SETTLE_MS.later : SETTLE_MS.first);
       if (!log.some(({ kind }) => kind === 'connectors')) logApps(chat);
-      const apps = await rules.scope(chat, text);
-      return connectors.length ? appsNote(views(), connectors, apps, abilitiesOf(state)) : '';
+      // Earlier versions closed a chat to the apps that nobody had named in it.
+      if (!asked.has(chat)) await calls.call('PATCH', sessionPath(chat), { body: { permissions: [] } });
+      asked.set(chat, text);
+      return connectors.length ? appsNote(views(), connectors, (id) => names(chat, id), abilitiesOf(state)) : '';
     },
     async applyLive(before) {
       const changed = changedServers(before, state.servers);

@@ -1,6 +1,4 @@
 /** Tells working chats when an app they use comes, goes or fails, without bothering them with short outages. */
-import type { ChildRouter } from '../../child-sessions';
-import type { ChatRules } from '../chats/rules';
 import type { StepLog } from '../chats/step-log';
 import type { HostState } from '../state';
 import type { Steer } from '../steer';
@@ -17,12 +15,12 @@ interface NewsNeeds {
   state: HostState;
   steer: Steer;
   steps: StepLog;
-  rules: Pick<ChatRules, 'rescope'>;
-  router: ChildRouter;
+  /** Whether the chat's latest message names the app. */
+  names: (chat: string, id: string) => boolean;
   toolsOf: (id: string) => string[] | null;
 }
 
-export function createConnectorNews({ state, steer, steps, rules, router, toolsOf }: NewsNeeds): Newscaster {
+export function createConnectorNews({ state, steer, steps, names, toolsOf }: NewsNeeds): Newscaster {
   /** What each chat was told last of each connector, and whether its last note said that it was down. */
   const told = new Map<string, Map<string, { news: ConnectorNews; said: 'up' | 'down' | null }>>();
   const downSince = new Map<string, number>();
@@ -38,16 +36,15 @@ export function createConnectorNews({ state, steer, steps, rules, router, toolsO
     steer(chat, newsNote(connectorNamed(state.options, id), news, toolsOf(id), reason)).catch(() => {});
   }
 
-  async function concerns(chat: string, id: string, news: ConnectorNews): Promise<boolean> {
+  function concerns(chat: string, id: string, news: ConnectorNews): boolean {
     if (isDown(news) || news === 'reconnected') return uses(chat, id);
-    if (news === 'connected') return !router.isChild(chat) && (await rules.rescope(chat)).has(id);
-    return true;
+    return news !== 'connected' || names(chat, id);
   }
 
-  async function inform(chat: string, id: string, news: ConnectorNews, reason: string | null): Promise<void> {
+  function inform(chat: string, id: string, news: ConnectorNews, reason: string | null): void {
     const known = told.get(chat) ?? new Map();
     const before = known.get(id);
-    if (before?.news === news || !(await concerns(chat, id, news))) return;
+    if (before?.news === news || !concerns(chat, id, news)) return;
     told.set(chat, known.set(id, { news, said: before?.said ?? null }));
     steps.log(chat, { kind: 'connection', connector: id, name: connectorNamed(state.options, id).name, state: news, reason });
     const brief = isDown(news) && Date.now() - (downSince.get(id) ?? 0) < PATIENCE_MS;
@@ -72,7 +69,7 @@ export function createConnectorNews({ state, steer, steps, rules, router, toolsO
     announce(id, news, reason) {
       if (!isDown(news)) downSince.delete(id);
       else if (!downSince.has(id)) downSince.set(id, Date.now());
-      for (const chat of [...state.busy]) void inform(chat, id, news, reason);
+      for (const chat of [...state.busy]) inform(chat, id, news, reason);
       if (isDown(news)) tellLater(id, news, reason);
     },
   };

@@ -45,12 +45,11 @@ export function newsNote({ id, name }: Connector, news: ConnectorNews, tools: st
   }
 }
 
-function stateLine({ id, status, tools, error }: ConnectorView, inChat: boolean): string {
+function stateLine({ id, status, tools, error }: ConnectorView, isNamed: boolean): string {
   switch (status) {
     case 'connected': {
-      if (!inChat) return 'connected; its tools load in this chat as soon as the person asks for it by name';
-      const listed = tools?.length ? ` (${tools.length}: ${firstTools(tools, 12)})` : '';
-      return `connected; its tools are named ${id}_ and the tool's name${listed}`;
+      if (!isNamed || !tools?.length) return `connected; \`more_tools\` with "${id}" brings its tools where you don't have them yet`;
+      return `connected; its tools are named ${id}_ and the tool's name (${tools.length}: ${firstTools(tools, 12)})`;
     }
     case 'no-tools':
       return 'connected, but it offers no tools right now';
@@ -63,18 +62,18 @@ function stateLine({ id, status, tools, error }: ConnectorView, inChat: boolean)
   }
 }
 
-/** The state of all connected apps, for a prompt. `apps`: those that this chat may use; null for all. */
-export function appsNote(views: ConnectorView[], connectors: Connector[], apps: Set<string> | null, has: Has): string {
+/** The state of all connected apps, for a prompt. An app that the message names has its tools at once, as the note names them. */
+export function appsNote(views: ConnectorView[], connectors: Connector[], isNamed: (id: string) => boolean, has: Has): string {
   const own = (['media_generate', 'media_search'] as const).filter(has);
   if (!views.length) return '';
   const label = ({ id, name }: ConnectorView) => {
     const aliases = connectors.find((connector) => connector.id === id)?.aliases ?? [];
     return aliases.length ? `${name} (also called ${aliases.join(', ')})` : name;
   };
-  const hasMagnific = views.some(({ id, status }) => id === 'magnific' && status === 'connected' && (!apps || apps.has(id)));
+  const hasMagnific = views.some(({ id, status }) => id === 'magnific' && status === 'connected' && isNamed(id));
   return [
     'Connected apps, as the application checked them for this message:',
-    ...views.map((view) => `- ${label(view)}: ${stateLine(view, !apps || apps.has(view.id))}`),
+    ...views.map((view) => `- ${label(view)}: ${stateLine(view, isNamed(view.id))}`),
     "A connected app works with the person's own account and credits, and which app to use is their choice: use one when the person names it or asks for " +
       "what only it can do, and otherwise the application's own tools (" +
       `${[...own, 'code'].join(', ')}). Never ask the person to connect an app, ` +

@@ -50,7 +50,7 @@ const PERSONA: Record<string, Line[]> = {
   previews: [
     {
       with: 'live-preview',
-      say: 'The application shows HTML pages live in its preview, and installs and starts a project whose `package.json` has a dev or start script. So start no dev server or watcher yourself, but for a check that needs its address, never ask the person to run a command or open a file, and say that the preview shows the result.',
+      say: 'The application shows HTML pages live in its preview, and installs and starts a project whose `package.json` has a dev or start script. So start no dev server or watcher yourself, but for a check that needs its address, and never ask the person to run a command or open a file for that. Say that the preview shows the result only when it is a web page: for other programs and libraries it opens nothing.',
       else: 'The application lists the files you made, and the person opens them there: do not ask them to run a command. When a result needs a server, start it in the background and give its address.',
     },
   ],

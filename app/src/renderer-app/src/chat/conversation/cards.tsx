@@ -1,11 +1,10 @@
 /** What waits for the person: the approvals between thread and message box, and the cards at the thread's end. */
 import { type Approval, exactWords, legible, type ToolPart } from '@agent-vantle/contract';
-import { ActionCard, ApprovalCard, ApprovalLine, type BegunAnswer, connectorFor, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
-import type { CustomRow } from '@agent-vantle/ui/rows';
+import { ActionCard, ApprovalCard, ApprovalLine, type BegunAnswer, clock, connectorFor, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
+import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useConnectCards } from '../../connect/connect-cards';
 import { knownApps, serviceName, signInFromChat } from '../../connect/connections';
-import { CONNECTORS } from '../../connector-catalog';
 import { t } from '../../i18n';
 import { stepTitle } from '../../step-words';
 import {
@@ -84,7 +83,7 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
     action,
     title: legible(stepTitle(words)),
     ...(command ? { command } : {}),
-    ...(CONNECTORS.some(({ name }) => name === words.connector) ? { connector: words.connector } : {}),
+    ...(words.connector ? { connector: words.connector } : {}),
     ...(metadata.file && !OWN_WORDS.has(action) ? { file: metadata.file } : {}),
     files: metadata.files?.map((change) => ({ ...change, path: legible(change.path) })) as Parameters<typeof ApprovalCard>[0]['request']['files'],
   };
@@ -153,6 +152,14 @@ function returnWords(chatId: string): void {
   if (text) setState({ draft: { text, nonce: Date.now() } });
 }
 
+/** How long the task had run when it asked its question. */
+function timeToQuestion(rows: readonly ThreadRow[]): string {
+  const at = rows.findIndex((row) => row.kind === 'tool' && row.name === 'question' && row.status === 'running');
+  const turn = rows.slice(rows.slice(0, Math.max(0, at)).findLastIndex(({ kind }) => kind === 'user') + 1, at + 1);
+  const starts = turn.flatMap((row) => (row.kind === 'tool' && row.startedAt) || []);
+  return starts.length > 0 ? clock(starts.at(-1)! - Math.min(...starts)) : '';
+}
+
 const forget = (id: string) => setState(({ reconnect }) => ({ reconnect: reconnect.filter((other) => other !== id) }));
 
 function ReconnectCard({ id }: { id: string }) {
@@ -169,12 +176,13 @@ function ReconnectCard({ id }: { id: string }) {
 }
 
 /** The cards that stand after the rows, in their order. */
-export function useCardRows(chatId: string): CustomRow[] {
+export function useCardRows(chatId: string, rows: readonly ThreadRow[]): CustomRow[] {
   const { approvals, questions, begun } = useChat(chatId, ({ approvals, questions, begun }) => ({ approvals, questions, begun }));
   // The cards that went with this change have handed over by now.
   useEffect(() => returnWords(chatId), [chatId, questions, begun]);
   const reconnect = useStore((state) => state.reconnect);
   const connect = useConnectCards(chatId);
+  const elapsed = timeToQuestion(rows);
   return useMemo(
     () => [
       ...approvals
@@ -191,11 +199,12 @@ export function useCardRows(chatId: string): CustomRow[] {
             begun={begun[questionId]}
             onLeave={(answer) => keepBegun(chatId, questionId, answer)}
             onDismiss={() => void dismissQuestion(chatId, questionId)}
+            elapsed={elapsed}
           />
         );
         return { kind: 'custom', id: `question:${questionId}`, node };
       }),
     ],
-    [chatId, approvals, reconnect, connect, questions, begun],
+    [chatId, approvals, reconnect, connect, questions, begun, elapsed],
   );
 }

@@ -207,9 +207,13 @@ it('undo asks first, with the names of the files, which may stay; and can be tak
   await press('Undo this turn');
   await press('Keep the files');
   expect(asked('undo').map((args) => args[2])).toEqual([true]);
+  const box = document.querySelector<HTMLTextAreaElement>('#av-prompt')!;
+  expect(box.value).toBe('One');
   fake.operations.undoPreview = () => ({ files: [] });
   await press('Bring back');
   expect(await screen.findByText('Done.')).toBeTruthy();
+  // The request is in the conversation again.
+  expect(box.value).toBe('');
 });
 
 describe('files', () => {

@@ -105,7 +105,7 @@ function ChatThread({ session }: { session: Session }) {
   const { id } = session;
   const history = useChat(id, (chat) => chat.messages);
   const { built, rows, error } = useShownRows(session);
-  const cards = useCardRows(id);
+  const cards = useCardRows(id, built);
   const { busy, checking, shared } = useStatus(id);
   const hasEarlier = useChat(id, (chat) => chat.earlier !== null);
   const onEarlier = useMemo(() => (hasEarlier ? () => void loadEarlier(id) : undefined), [hasEarlier, id]);
@@ -131,7 +131,11 @@ function ChatThread({ session }: { session: Session }) {
     // The account's card says the rest.
     return hasAccountCard && last?.kind === 'error' ? all.with(-1, { ...last, message: '' }) : all;
   }, [rows, cards, error, busy, id, hasAccountCard]);
-  const undo = useMemo(() => <IconButton icon="undo" label={t('Undo this turn')} className="is-small" onClick={() => void undoLastTurn(id)} />, [id]);
+  const held = useChat(id, (chat) => chat.held);
+  const undo = useMemo(
+    () => <IconButton icon="undo" label={t('Undo this turn')} className="is-small" disabled={held} onClick={() => void undoLastTurn(id)} />,
+    [id, held],
+  );
 
   return (
     <>

@@ -63,7 +63,7 @@ export function ContextMeter() {
         className="av-chip av-context"
         data-level={use.level}
         aria-label={t('Context used: {pct}%', { pct: use.percent })}
-        aria-haspopup="menu"
+        aria-haspopup="dialog"
         aria-expanded={menu.open}
         onClick={menu.toggle}
       >
@@ -73,8 +73,8 @@ export function ContextMeter() {
         </span>
       </button>
       {menu.open && (
-        <div ref={menu.panel} role="menu" aria-label={t('Context window')} className="av-menu av-contextcard">
-          <div role="group">
+        <div ref={menu.panel} tabIndex={-1} role="dialog" aria-label={t('Context window')} className="av-menu av-contextcard">
+          <div>
             <div className="av-contextcard__head" data-level={use.level}>
               <span className="av-contextcard__ring">
                 <Ring share={use.share} size={44} radius={18} least={2} />

@@ -52,7 +52,8 @@ function useDraftRequests(composer: RefObject<ComposerHandle | null>): void {
     const { draft } = getState();
     if (!waiting || !draft || !composer.current) return;
     setState({ draft: null });
-    composer.current.putBack(draft.text, draft.files);
+    if (draft.text || draft.files) composer.current.putBack(draft.text, draft.files);
+    for (const { text, files } of draft.gone ?? []) composer.current.takeOut(text, files);
   }, [waiting, composer]);
 }
 

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { t } from '../../i18n';
-import { type OpenPdf, openPdf, pageCanvas } from './pdf';
+import { type OpenPdf, openPdf, pageCanvas, pageText } from './pdf';
 
 export const PDF_PAGES = 30;
 const NARROWEST = 240;
@@ -33,10 +33,13 @@ export function PdfView({ data }: { data: Uint8Array }) {
         if (!wanted) return;
         const { canvas, drawn } = pageCanvas(page, width, ratio);
         canvas.style.inlineSize = `${Math.trunc(canvas.width / ratio)}px`;
-        canvas.setAttribute('role', 'img');
-        canvas.setAttribute('aria-label', t('Page {n}', { n: number }));
-        pages.append(canvas);
+        const sheet = globalThis.document.createElement('div');
+        sheet.setAttribute('role', 'group');
+        sheet.setAttribute('aria-label', t('Page {n}', { n: number }));
+        sheet.append(canvas);
+        pages.append(sheet);
         await drawn;
+        sheet.append(await pageText(page, width));
       }
     };
     draw().catch((error: unknown) => {

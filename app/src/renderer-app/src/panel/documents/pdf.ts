@@ -37,6 +37,17 @@ export async function openPdf(data: Uint8Array): Promise<OpenPdf> {
   return { document: task.promise, close: () => void task.destroy() };
 }
 
+/** The page's words, unseen above its picture: to select, to search and to hear. */
+export async function pageText(page: PDFPageProxy, width: number): Promise<HTMLElement> {
+  const { TextLayer } = await loadPdfRenderer();
+  const scale = width / page.getViewport({ scale: 1 }).width;
+  const container = document.createElement('div');
+  container.className = 'av-pages__text';
+  container.style.setProperty('--total-scale-factor', `${scale}`);
+  await new TextLayer({ textContentSource: page.streamTextContent(), container, viewport: page.getViewport({ scale }) }).render();
+  return container;
+}
+
 /** A page at a width in CSS pixels, in as many dots as the screen has for it. */
 export function pageCanvas(page: PDFPageProxy, width: number, ratio = 1): { canvas: HTMLCanvasElement; drawn: Promise<void> } {
   const viewport = page.getViewport({ scale: (width / page.getViewport({ scale: 1 }).width) * ratio });

@@ -1,88 +1,103 @@
+import type { MarkedToken } from 'marked';
 import { describe, expect, test } from 'vitest';
 import { textDirection } from './direction';
 import { highlightCode } from './highlight';
-import { parseInline, plainText, safeHref } from './inline';
-import { type MarkdownBlock, markdownStretches, parseMarkdown } from './parse';
 import { isPathLike, splitPaths } from './paths';
+import { blocksOf, isBreak, markdownStretches, plainText, safeHref, wordsOf } from './reader';
+
+const words = (piece: { text: string }) => plainText(wordsOf(piece));
 
 /** A short spelling of blocks: `h2(a) p(b) ul[p(c)]`. */
-function outline(blocks: MarkdownBlock[]): string {
+function outline(blocks: readonly MarkedToken[]): string {
+  const inside = (token: { tokens: unknown[] }) => outline(token.tokens as MarkedToken[]);
   return blocks
     .map((block) => {
       switch (block.type) {
+        case 'space':
+        case 'checkbox':
+          return '';
         case 'heading':
-          return `h${block.level}(${plainText(block.children)})`;
-        case 'paragraph':
-          return `p(${plainText(block.children)})`;
+          return `h${block.depth}(${words(block)})`;
         case 'code':
-          return `code:${block.language}(${block.text})`;
-        case 'rule':
+          return `code:${block.lang}(${block.text})`;
+        case 'hr':
           return 'hr';
-        case 'quote':
-          return `quote[${outline(block.children)}]`;
+        case 'blockquote':
+          return `quote[${inside(block)}]`;
         case 'list':
-          return `${block.ordered ? `ol${block.start}` : 'ul'}[${block.items.map(outline).join(' | ')}]`;
+          return `${block.ordered ? `ol${block.start}` : 'ul'}[${block.items.map((item) => (item.task ? `${item.checked ? 'x' : 'o'} ` : '') + inside(item)).join(' | ')}]`;
+        case 'table':
+          return `table:${block.align}[${[block.header, ...block.rows].map((row) => row.map(words).join(',')).join(' | ')}]`;
         default:
-          return `table:${block.align}[${[block.head, ...block.rows].map((row) => row.map(plainText).join(',')).join(' | ')}]`;
+          return `p(${words(block as { text: string })})`;
       }
     })
+    .filter(Boolean)
     .join(' ');
 }
 
 describe('blocks', () => {
   test.each([
     ['a heading loses its closing run of hashes', '# C# ##', 'h1(C#)'],
-    ['an unclosed fence makes the rest code', '```Js\na\n\nb', 'code:js(a\n\nb)'],
+    ['an unclosed fence makes the rest code', '```js\na\n\nb', 'code:js(a\n\nb)'],
     ['a fence closes only with its own character', '~~~\n```\n~~~~\nx', 'code:(```) p(x)'],
-    ['a fence line with two words is text', '``` js title', 'p(``` js title)'],
     ['three dashes under a paragraph are a rule', 'a\n---', 'p(a) hr'],
-    ['a line that begins with a year starts a list', 'It was\n2024. A good year', 'p(It was) ol2024[p(A good year)]'],
-    ['quotes hold blocks', '> # a\n> b\nc', 'quote[h1(a) p(b)] p(c)'],
+    ['a line that begins with a year is a sentence', 'It was\n2024. A good year', 'p(It was\n2024. A good year)'],
+    ['quotes hold blocks', '> # a\n> b\n\nc', 'quote[h1(a) p(b)] p(c)'],
     ['items nest, also after a blank line', '1. a\n\n   - b\n   - c\n\n2. d', 'ol1[p(a) ul[p(b) | p(c)] | p(d)]'],
-    ['a continuation line loses only its own blanks', '- a\n bcd', 'ul[p(a\nbcd)]'],
-    ['a blank line and an indented text end a list', '- a\n\n  b', 'ul[p(a)] p(  b)'],
+    ['a list may be one to tick off', '- [x] a\n- [ ] b\n- c', 'ul[x p(a) | o p(b) | p(c)]'],
+    ['also with blank lines', '- [x] a\n\n- [ ] b', 'ul[x p(a) | o p(b)]'],
     [
       'code in an item keeps its blank lines and only its own indent',
       '1. a\n   ```py\n   if x:\n\n     y\n   ```\n2. b',
       'ol1[p(a) code:py(if x:\n\n  y) | p(b)]',
     ],
     ['code in a nested item too', '- a\n  - b\n    ```\n    - c\n\n    d\n    ```\n- e', 'ul[p(a) ul[p(b) code:(- c\n\nd)] | p(e)]'],
-    ['a pipe after a backslash stays in its cell', 'a|b\n-|-\n`x \\| y`|2 \\|', 'table:left,left[a,b | x | y,2 |]'],
-    ['tables align columns and take uneven rows', 'a|b\n:-:|--:\n1|2|3', 'table:center,right[a,b | 1,2,3]'],
+    ['a pipe after a backslash stays in its cell', 'a|b\n-|-\n`x \\| y`|2 \\|', 'table:,[a,b | x | y,2 |]'],
+    ['tables align columns', 'a|b\n:-:|--:\n1|2', 'table:center,right[a,b | 1,2]'],
+    ['cells may hold several lines', 'a|b\n-|-\n1<br>2|3<br />4', 'table:,[a,b | 1\n2,3\n4]'],
     ['Windows line ends', 'a\r\n\r\nb\rc', 'p(a) p(b\nc)'],
-    ['no text', undefined, ''],
+    ['an address that other texts name stands where it was written', '[1]: https://a.b', 'p([1]: https://a.b)'],
+    ['no text', '', ''],
   ])('%s', (_, text, expected) => {
-    expect(outline(parseMarkdown(text))).toBe(expected);
+    expect(outline(blocksOf(text))).toBe(expected);
   });
 
   test('text made to exhaust the reader is shown before the test runs out of time', () => {
     const hostile = ['>'.repeat(20_000), '- '.repeat(10_000), '*', '[', '**a ', '_a ', '`a``', '![', '](', '<h', '/*', ' '];
-    for (const piece of hostile) expect(outline(parseMarkdown(piece.length > 100 ? `${piece}x` : `x${piece.repeat(20_000)}`))).toBeTruthy();
+    for (const piece of hostile) expect(outline(blocksOf(piece.length > 100 ? `${piece}x` : `x${piece.repeat(20_000)}`))).toBeTruthy();
   });
 });
 
-describe('inline forms', () => {
-  const text = (value: string) => ({ type: 'text', text: value });
-  const wrap = (type: string, ...children: object[]) => ({ type, children });
+/** A short spelling of inline forms: `strong(a em(b))`, `link:address(words)`. */
+const spelt = (tokens: readonly MarkedToken[]): string =>
+  tokens
+    .map((token) => {
+      if (isBreak(token)) return '<br>';
+      const target = 'href' in token ? `:${token.href}` : '';
+      if ('tokens' in token && token.tokens) return `${token.type}${target}(${spelt(token.tokens as MarkedToken[])})`;
+      return token.type === 'codespan' || target ? `${token.type}${target}(${(token as { text: string }).text})` : plainText([token]);
+    })
+    .join('');
 
+describe('inline forms', () => {
   test.each([
-    ['**a *b* c**', [wrap('strong', text('a '), wrap('em', text('b')), text(' c'))]],
-    ['***a***', [wrap('strong', wrap('em', text('a')))]],
-    ['*a **b** c*', [wrap('em', text('a '), wrap('strong', text('b')), text(' c'))]],
-    ['my_final_report.pdf, _so_', [text('my_final_report.pdf, '), wrap('em', text('so'))]],
-    ['2 * 3 * 4', [text('2 * 3 * 4')]],
-    ['``a ` b``', [{ type: 'code', text: 'a ` b' }]],
-    ['a  \nb\nc', [text('a'), { type: 'break' }, text('b\nc')]],
-    ['\\*a\\* C:\\Users\\ana', [text('*a* C:\\Users\\ana')]],
-    ['[a](x.md "title")', [{ type: 'link', href: 'x.md', children: [text('a')] }]],
-    ['[https://a.b](https://a.b/c_(d))', [{ type: 'link', href: 'https://a.b/c_(d)', children: [text('https://a.b')] }]],
-    ['![](/a.png)', [{ type: 'link', href: '/a.png', children: [text('/a.png')], image: true }]],
-    ['at https://a.b/auto. Then', [text('at '), { type: 'link', href: 'https://a.b/auto', children: [text('https://a.b/auto')] }, text('. Then')]],
-    ['see<https://a.b/c>.', [text('see'), { type: 'link', href: 'https://a.b/c', children: [text('https://a.b/c')] }, text('.')]],
-    ['[run](javascript:alert(1))', [text('run')]],
-    ['<img src=x onerror=alert(1)>', [text('<img src=x onerror=alert(1)>')]],
-  ])('%s', (source, expected) => {
-    expect(parseInline(source)).toEqual(expected);
+    ['**a *b* c** ~~d~~', 'strong(a em(b) c) del(d)'],
+    ['***a***', 'em(strong(a))'],
+    ['my_final_report.pdf, _so_, C# and a*b', 'my_final_report.pdf, em(so), C# and a*b'],
+    ['2 * 3 * 4', '2 * 3 * 4'],
+    ['これは**「重要」**です', 'これはstrong(「重要」)です'],
+    ['``a ` b``', 'codespan(a ` b)'],
+    ['a  \nb<br>c<BR/>d', 'a<br>b<br>c<br>d'],
+    ['\\*a\\* C:\\Users\\ana', '*a* C:\\Users\\ana'],
+    ['[a](x.md "title")', 'link:x.md(a)'],
+    ['[https://a.b](https://a.b/c_(d))', 'link:https://a.b/c_(d)(https://a.b)'],
+    ['![The harbour](out/har bour.png)', 'image:out/har bour.png(The harbour)'],
+    ['at https://a.b/auto. Then', 'at link:https://a.b/auto(https://a.b/auto). Then'],
+    ['انظر https://a.b/x، ثم', 'انظر link:https://a.b/x(https://a.b/x)، ثم'],
+    ['<img src=x onerror=alert(1)>', '<img src=x onerror=alert(1)>'],
+  ])('%s', (text, expected) => {
+    expect(spelt(wordsOf({ text }))).toBe(expected);
   });
 
   test.each([
@@ -90,7 +105,7 @@ describe('inline forms', () => {
     ['\u0001data:text/html,x', ''],
     ['HTTPS://a.b', 'HTTPS://a.b'],
     ['mailto:a@b.c', 'mailto:a@b.c'],
-    ['docs/a b.md', 'docs/ab.md'],
+    ['docs/a b.md', 'docs/a b.md'],
     ['#top', '#top'],
   ])('link target %j becomes %j', (target, href) => {
     expect(safeHref(target)).toBe(href);
@@ -139,17 +154,17 @@ test.each([
 
 describe('a long text in stretches', () => {
   const numbers = Array.from({ length: 400 }, (_, index) => index + 1);
-  const drawn = (text: string) => markdownStretches(text).map(parseMarkdown);
+  const drawn = (text: string) => markdownStretches(text).map(blocksOf);
 
   test('has the same blocks as the whole', () => {
     const text = numbers.map((number) => `## ${number}\n\nWords\n\n\`\`\`\n- ${number}\n\n| a\n\`\`\`\n`).join('\n');
     expect(drawn(text).length).toBeGreaterThan(5);
-    expect(drawn(text).flat()).toEqual(parseMarkdown(text));
+    expect(drawn(text).flat()).toEqual(blocksOf(text));
   });
 
   test('goes on with the numbers of a list, whole items only', () => {
-    const parts = drawn(numbers.map((number) => `${number}. item\n   - part`).join('\n')).flat();
-    const items = parts.flatMap((part) => (part.type === 'list' ? part.items.map((_, index) => part.start + index) : []));
+    const parts = drawn(numbers.map((number) => `${number}. item\n    - part`).join('\n')).flat();
+    const items = parts.flatMap((part) => (part.type === 'list' ? part.items.map((_, index) => Number(part.start) + index) : []));
     expect([parts.length > 1, items]).toEqual([true, numbers]);
   });
 

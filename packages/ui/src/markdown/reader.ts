@@ -1,0 +1,129 @@
+/** Reads Markdown into the tokens that the views draw. Nothing here makes markup of what an answer holds. */
+import { MARKDOWN_FORMS } from '@agent-vantle/contract/markdown-forms';
+import { Marked, type MarkedToken, type Token, type Tokens } from 'marked';
+
+const reader = new Marked({
+  extensions: MARKDOWN_FORMS as never,
+  // Three dashes under a line are a rule to whoever writes answers, and an address in brackets is there to be read.
+  tokenizer: { lheading: () => undefined, def: () => undefined },
+});
+
+const plain = (text: string): MarkedToken => ({ type: 'text', raw: text, text });
+
+/** Quotes in quotes by the thousand exhaust the stack: such a text is shown as it is. */
+function orPlain(text: string, read: () => unknown): MarkedToken[] {
+  try {
+    return read() as MarkedToken[];
+  } catch {
+    return [plain(text)];
+  }
+}
+
+export const blocksOf = (text: string): MarkedToken[] => orPlain(text, () => new reader.Lexer(reader.defaults).blockTokens(text.replace(/\r\n?/g, '\n')));
+
+/** What ends the sentence in other scripts is no part of an address. */
+const SENTENCE_END = /[،؛؟。、]+$/;
+
+function withoutSentenceEnd(token: MarkedToken): MarkedToken[] {
+  const end = token.type === 'link' && token.href === token.text && SENTENCE_END.exec(token.href)?.[0];
+  if (!end) return [token];
+  const address = token.text.slice(0, -end.length);
+  return [{ ...token, href: address, text: address, tokens: [plain(address)] }, plain(end)];
+}
+
+const read = new WeakMap<object, MarkedToken[]>();
+
+/** The inline forms of a paragraph, heading or table cell; read once, for as long as it stays the same object. */
+export function wordsOf(piece: { text: string; tokens?: Token[] }): MarkedToken[] {
+  const known = read.get(piece);
+  if (known) return known;
+  const [first] = piece.tokens ?? [];
+  const text = first?.type === 'checkbox' ? piece.text.slice(first.raw.length) : piece.text;
+  const words = orPlain(text, () => reader.Lexer.lexInline(text, reader.defaults)).flatMap(withoutSentenceEnd);
+  read.set(piece, words);
+  return words;
+}
+
+export const isBreak = (token: MarkedToken): boolean => token.type === 'br' || (token.type === 'html' && /^<br\s*\/?>$/i.test(token.text.trim()));
+
+export const plainText = (tokens: readonly MarkedToken[]): string =>
+  tokens
+    .map((token) => {
+      if (isBreak(token)) return '\n';
+      if ('tokens' in token && token.tokens?.length) return plainText(token.tokens as MarkedToken[]);
+      return 'text' in token ? token.text : '';
+    })
+    .join('');
+
+/** A link target without control characters; empty when its scheme is none that a reader would follow. */
+export function safeHref(target: string): string {
+  const href = target.replace(/[\u0000-\u001f\u007f-\u009f]/g, '').trim();
+  return /^[a-z][a-z0-9+.-]*:/i.test(href) && !/^(?:https?|mailto|tel):/i.test(href) ? '' : href;
+}
+
+/** Blocks at a text's start that nothing written at its end can change: two blank lines and what stands between them part them from it. */
+function settled(blocks: readonly MarkedToken[], text: string): MarkedToken[] {
+  const gap = blocks.findLastIndex(({ type }) => type === 'space');
+  const last = blocks.slice(0, Math.max(0, gap)).findLastIndex(({ type }) => type === 'space');
+  let at = 0;
+  const changed = blocks.slice(0, last + 1).findIndex(({ raw }) => {
+    const stands = text.startsWith(raw, at);
+    at += raw.length;
+    return !stands;
+  });
+  return blocks.slice(0, changed < 0 ? last + 1 : changed);
+}
+
+/** A reader for one text that grows: blocks, table rows and list items that did not change stay the same objects. */
+export function createReader(): (text: string) => MarkedToken[] {
+  let blocks: MarkedToken[] = [];
+  let before = new Map<string, object>();
+  return (given) => {
+    const text = given.replace(/\r\n?/g, '\n');
+    const now = new Map<string, object>();
+    const same = <T extends object>(source: string, piece: T): T => {
+      const known = now.get(source) ?? before.get(source) ?? piece;
+      now.set(source, known);
+      return known as T;
+    };
+    const sameParts = (token: MarkedToken): MarkedToken => {
+      if (token.type === 'list') token.items = token.items.map((item) => same(item.raw.trimEnd(), item));
+      if (token.type === 'table') token.rows = token.rows.map((row) => same(row.map((cell) => cell.text).join('|'), row));
+      return token;
+    };
+    const kept = settled(blocks, text);
+    const rest = blocksOf(text.slice(kept.reduce((length, { raw }) => length + raw.length, 0)));
+    blocks = [...kept, ...rest.map((token) => same(`${token.type} ${token.raw}`, sameParts(token)))];
+    before = now;
+    return blocks;
+  };
+}
+
+const STRETCH_LINES = 150;
+
+/** Cuts a long text between its blocks into texts that are quick to draw. Of a long list or table each part is one of its own. */
+export function markdownStretches(text: string): string[] {
+  const found: string[] = [];
+  let open = '';
+  let lines = 0;
+  const add = (piece: string, head = '') => {
+    if (lines >= STRETCH_LINES) {
+      found.push(open);
+      [open, lines] = [head, 0];
+    }
+    open += piece;
+    lines += piece.split('\n').length - 1;
+  };
+  const addTable = ({ raw }: Tokens.Table) => {
+    const [names, marks, ...rows] = raw.split(/(?<=\n)/);
+    const head = `${names}${marks}`;
+    add(head);
+    for (const row of rows) add(row, head);
+  };
+  for (const token of blocksOf(text)) {
+    if (token.type === 'list') for (const item of token.items) add(item.raw);
+    else if (token.type === 'table') addTable(token);
+    else add(token.raw);
+  }
+  return open ? [...found, open] : found;
+}
