@@ -105,6 +105,7 @@ const TEXTS = {
   // Files and changes
   downloadLabel: 'Download',
   downloadAll: 'Download all',
+  showAll: 'Show all',
   zipping: 'Making the ZIP',
   fileDocument: 'Document',
   fileSpreadsheet: 'Spreadsheet',
@@ -283,6 +284,7 @@ const templates = (t: Translate) => ({
   capturedAt: (time: string) => t('at {time}', { time }),
   stepOf: (n: number, total: number) => t('{n} of {total}', { n, total }),
   planProgress: (done: number, total: number) => t('{done} of {total} done', { done, total }),
+  showAllLines: (n: number) => t('Show all ({n} lines)', { n }),
   blankLines: (n: number) => t('{n} blank lines', { n }),
   moreLines: (n: number) => (n === 1 ? t('1 more line') : t('{n} more lines', { n })),
   replaces: ({ before, after }: NonNullable<WrittenFile['lines']>) =>

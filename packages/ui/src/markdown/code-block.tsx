@@ -63,7 +63,7 @@ export const CodeBlock = memo(function CodeBlock({ language, text, first = FOLDE
       </pre>
       {!unfolded && (
         <button type="button" className="av-code__more" onClick={() => setUnfolded(true)}>
-          Show all ({lines.length} lines)
+          {strings.showAllLines(lines.length)}
         </button>
       )}
     </div>

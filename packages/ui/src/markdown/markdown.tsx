@@ -125,6 +125,7 @@ const Words = ({ of }: { of: { text: string } }) => <Inline tokens={wordsOf(of)}
 const LONG_CELL = 140;
 
 function LongCell({ cell }: { cell: Tokens.TableCell }) {
+  const strings = useUiStrings();
   const [open, setOpen] = useState(false);
   if (plainText(wordsOf(cell)).length <= LONG_CELL) return <Words of={cell} />;
   const toggle = () => setOpen(!open);
@@ -134,7 +135,7 @@ function LongCell({ cell }: { cell: Tokens.TableCell }) {
       tabIndex={0}
       className="av-cell"
       aria-expanded={open}
-      title={open ? undefined : 'Show all'}
+      title={open ? undefined : strings.showAll}
       onClick={(event) => !(event.target as Element).closest('a, button') && toggle()}
       onKeyDown={(event) => {
         if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;

@@ -40,7 +40,7 @@ export function AllowanceSummary({ leftPercent, caption, reset, actions, segment
         </div>
         {actions && <div className="av-row is-wrapping">{actions}</div>}
       </div>
-      <div className="av-allowance__bar" role="img" aria-label={`Monthly allowance: ${spoken.join(', ')}`}>
+      <div className="av-allowance__bar" role="img" aria-label={`${strings.monthlyAllowance}: ${spoken.join(', ')}`}>
         {segments.map(({ key, percent, tone }) => (
           <span key={key} data-tone={tone} style={width(percent)} />
         ))}

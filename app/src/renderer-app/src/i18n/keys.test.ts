@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { parseSync } from 'vite';
 import { expect, it } from 'vitest';
+import { ALL_STYLES } from '../styles-screen/design-styles';
 import fr from './languages/fr';
 
 const ROOT = join(import.meta.dirname, '../../../../..');
@@ -16,42 +17,13 @@ const FIXED = [
   'All pictures',
   'Download all',
   'Open …',
-  'Show all',
-  'Show all (',
-  'lines)',
   'Skills',
   'Aa',
   'build a landing page',
   '&gt;',
-  'Monthly allowance: …',
+  'Agent Vantle: …',
   'npx -y @modelcontextprotocol/server-memory',
   'https://example.com/mcp',
-  // The voice call's screen speaks English only.
-  'Voice call with Agent Vantle',
-  'Live',
-  'Minimise the call',
-  'Keep working while you talk',
-  'Minimise',
-  'Change the voice',
-  'Hide transcript',
-  'Transcript',
-  'Close',
-  'End the call',
-  'Unmute',
-  'Mute',
-  'Ending...',
-  'End',
-  'Open the call',
-  'See plans with more minutes',
-  'Back to the chat',
-  'seconds of voice minutes left this month',
-  'Say hello. Speak Arabic, English or French; you can interrupt at any time.',
-  'You: ',
-  'Agent Vantle: ',
-  'Call ended',
-  'voice minutes left this month',
-  'Call again',
-  'Voice',
 ];
 
 interface Node {
@@ -124,6 +96,10 @@ it('knows every sentence that the window looks up, and draws none past the looku
     for (const text of new Set(plain)) if (!FIXED.includes(text)) unknown.push(`${where}: "${text}" never reaches the lookup.`);
   }
   expect(unknown).toEqual([]);
+});
+
+it('translates what is said of every design style', () => {
+  expect(ALL_STYLES.flatMap(({ category, summary }) => [category, summary]).filter((text) => text && !Object.hasOwn(fr, text))).toEqual([]);
 });
 
 /** The keys below a heading of the French catalog. */

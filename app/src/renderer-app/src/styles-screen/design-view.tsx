@@ -2,14 +2,14 @@
 import { Icon, IconButton, useModal } from '@agent-vantle/ui';
 import { readDraft, writeDraft } from '@agent-vantle/ui/drafts';
 import { useRef, useState } from 'react';
-import { t } from '../i18n';
+import { msg, t } from '../i18n';
 import { draftKey, getState, setState } from '../store';
 import { type DesignStyle, DESIGN_STYLES as PRODUCT_STYLES } from './design-styles';
 import { FEATURED_STYLES } from './featured-styles';
 import { BRAND_NOTE, BrandMark, StyleDetail, StylePreview } from './style-showcase';
 
 const ALL_STYLES: readonly DesignStyle[] = [...FEATURED_STYLES, ...PRODUCT_STYLES];
-const ALL = 'All';
+const ALL: string = msg('All');
 const CATEGORIES = [ALL, ...new Set(ALL_STYLES.map(({ category }) => category).filter(Boolean))];
 
 const pictureOf = ({ id }: DesignStyle, name: string) => `design-systems/${id}/${name}`;
@@ -17,7 +17,7 @@ const pictureOf = ({ id }: DesignStyle, name: string) => `design-systems/${id}/$
 function matching(query: string, category: string): readonly DesignStyle[] {
   const words = query.trim().toLowerCase();
   return ALL_STYLES.filter(
-    (style) => (category === ALL || style.category === category) && `${style.name} ${style.summary} ${style.category}`.toLowerCase().includes(words),
+    (style) => (category === ALL || style.category === category) && `${style.name} ${t(style.summary)} ${t(style.category)}`.toLowerCase().includes(words),
   );
 }
 
@@ -44,10 +44,10 @@ function Card({ style, onUse, onDetails }: { style: DesignStyle; onUse(): void; 
       </button>
       <div className="av-style__name">
         <h2 dir="auto">{style.name}</h2>
-        <span>{style.category}</span>
+        <span>{t(style.category)}</span>
       </div>
       <p className="av-style__summary" dir="auto">
-        {style.summary}
+        {t(style.summary)}
       </p>
       <div className="av-style__actions">
         <button type="button" className="av-btn is-accent" onClick={onUse}>
@@ -80,7 +80,7 @@ function Details({ style, onClose }: { style: DesignStyle; onClose(): void }) {
         <BrandMark style={style} inline />
         <div className="av-styledialog__title">
           <h2 style={{ fontFamily: style.fontDisplay }}>{style.name}</h2>
-          <p>{[style.category, style.fonts.join(' + ')].filter(Boolean).join(' · ')}</p>
+          <p>{[t(style.category), style.fonts.join(' + ')].filter(Boolean).join(' · ')}</p>
         </div>
         <button ref={useButton} type="button" className="av-btn is-accent" onClick={() => use(style)}>
           {t('Use this style')}
@@ -123,7 +123,7 @@ export function DesignView() {
       <div className="av-styles__categories" role="group" aria-label={t('Categories')}>
         {CATEGORIES.map((name) => (
           <button key={name} type="button" className="av-chip is-boxed" aria-pressed={name === category} onClick={() => setCategory(name)}>
-            {name === ALL ? t('All') : name}
+            {t(name)}
           </button>
         ))}
       </div>

@@ -3,6 +3,7 @@ import type { HostApi } from '@agent-vantle/contract';
 import { record } from '@agent-vantle/contract/reading';
 import { call as unwrap } from '../bridge';
 import { stopTracks } from '../dictation/capture';
+import { msg } from '../i18n';
 import { type Level, meter } from './levels';
 import { startPeer } from './peer';
 import { startRoom } from './room';
@@ -72,11 +73,11 @@ const BEAT_MS = 30_000;
 const MOST_MISSES = 4;
 const ATTEMPTS = 3;
 
-const ALLOW = 'Allow the microphone for Agent Vantle in your system settings, then try again.';
-const TIME_IS_UP = 'This call reached its time limit.';
-const LOST = 'The call ended because Agent Vantle lost track of it. Start a new call to go on.';
-const UNSEEN = 'The call ended because the window was closed.';
-const NO_SERVER = 'The voice service did not connect. Check your internet connection and try again in a moment.';
+const ALLOW = msg('Allow the microphone for Agent Vantle in your system settings, then try again.');
+const TIME_IS_UP = msg('This call reached its time limit.');
+const LOST = msg('The call ended because Agent Vantle lost track of it. Start a new call to go on.');
+const UNSEEN = msg('The call ended because the window was closed.');
+const NO_SERVER = msg('The voice service did not connect. Check your internet connection and try again in a moment.');
 const NO_ANSWER = 'I could not get an answer to that just now. Please ask again.';
 
 const FRESH = { phase: 'starting', step: 'mic', retry: 0, lines: [], elapsed: 0, muted: false, summary: null, error: '', stream: null } as const;

@@ -1,5 +1,6 @@
 /** What the person sees once a call has ended. */
 import { Icon } from '@agent-vantle/ui';
+import { msg, t } from '../i18n';
 import type { Summary } from './call';
 import { clock } from './call-time';
 
@@ -16,8 +17,10 @@ interface EndViewProps {
 
 function savedWhere({ summary: { conversationId }, hadLines, fromChat }: EndViewProps): string {
   if (conversationId)
-    return fromChat ? 'The transcript is saved in your chat.' : 'The transcript is saved with your account. Calls from an open chat are kept there too.';
-  return hadLines ? 'The transcript could not be saved this time.' : 'Nothing was said, so there is nothing to save.';
+    return fromChat
+      ? msg('The transcript is saved in your chat.')
+      : msg('The transcript is saved with your account. Calls from an open chat are kept there too.');
+  return hadLines ? msg('The transcript could not be saved this time.') : msg('Nothing was said, so there is nothing to save.');
 }
 
 export function EndView(props: EndViewProps) {
@@ -28,20 +31,20 @@ export function EndView(props: EndViewProps) {
       <span className="av-call__badge">
         <Icon name="check" />
       </span>
-      <h2 className="av-display">Call ended</h2>
+      <h2 className="av-display">{t('Call ended')}</h2>
       <p className="av-call__timer av-number">{clock(seconds)}</p>
-      {leftSeconds !== null && <p className="av-hint">{Math.max(0, Math.floor(leftSeconds / 60))} voice minutes left this month</p>}
+      {leftSeconds !== null && <p className="av-hint">{t('{n} voice minutes left this month', { n: Math.max(0, Math.floor(leftSeconds / 60)) })}</p>}
       <p className="av-row">
         <Icon name="check" />
-        {savedWhere(props)}
+        {t(savedWhere(props))}
       </p>
-      {reason && <p className="av-notice">{reason}</p>}
+      {reason && <p className="av-notice">{t(reason)}</p>}
       <div className="av-row">
         <button type="button" className="av-btn" onClick={onAgain}>
-          Call again
+          {t('Call again')}
         </button>
         <button type="button" className="av-btn is-accent" onClick={onLeave}>
-          Back to the chat
+          {t('Back to the chat')}
         </button>
       </div>
     </section>

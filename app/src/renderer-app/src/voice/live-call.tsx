@@ -1,7 +1,8 @@
-/** The screen of a voice call, which covers the window or shrinks to a pill above the chat. It speaks English only. */
+/** The screen of a voice call, which covers the window or shrinks to a pill above the chat. */
 import { Icon, IconButton, useModal } from '@agent-vantle/ui';
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { host, LINKS } from '../bridge';
+import { t } from '../i18n';
 import { type CallCallbacks, type CallState, createCall } from './call';
 import { clock } from './call-time';
 import { EndView } from './end-view';
@@ -20,22 +21,20 @@ export interface LiveCallProps extends CallCallbacks {
 const WARN_S = 60;
 
 function stateWord({ phase, step, retry, thinking, muted }: CallState, speaker: string): string {
-  if (phase === 'failed') return 'The call could not start';
-  if (phase === 'starting') return retry > 0 ? 'Trying another voice server' : step === 'mic' ? 'Opening your microphone' : 'Connecting';
-  if (phase === 'ending') return 'Ending the call';
-  if (thinking > 0) return 'Thinking';
-  if (speaker === 'assistant') return 'Speaking';
-  return muted ? 'Muted' : 'Listening';
+  if (phase === 'failed') return t('The call could not start');
+  if (phase === 'starting') return t(retry > 0 ? 'Trying another voice server' : step === 'mic' ? 'Opening your microphone' : 'Connecting');
+  if (phase === 'ending') return t('Ending the call');
+  if (thinking > 0) return t('Thinking');
+  if (speaker === 'assistant') return t('Speaking');
+  return t(muted ? 'Muted' : 'Listening');
 }
-
-const NAME = 'Voice call with Agent Vantle';
 
 function FullForm({ onEscape, children }: { onEscape(): void; children: ReactNode }) {
   const dialog = useModal();
   // The call ends by its own button, never by a key that closes dialogs.
   useLayoutEffect(() => dialog.current?.setAttribute('closedby', 'none'), [dialog]);
   return (
-    <dialog ref={dialog} lang="en" dir="ltr" aria-label={NAME} className="av-call" onKeyDown={({ key }) => key === 'Escape' && onEscape()}>
+    <dialog ref={dialog} aria-label={t('Voice call with Agent Vantle')} className="av-call" onKeyDown={({ key }) => key === 'Escape' && onEscape()}>
       {children}
     </dialog>
   );
@@ -48,12 +47,11 @@ function Captions({ lines, isLive, shown }: { lines: CallState['lines']; isLive:
   }, [lines, shown]);
   return (
     <div ref={area} className="av-call__captions">
-      {isLive && lines.length === 0 && <p className="av-hint">Say hello. Speak Arabic, English or French; you can interrupt at any time.</p>}
+      {isLive && lines.length === 0 && <p className="av-hint">{t('Say hello. Speak Arabic, English or French; you can interrupt at any time.')}</p>}
       {shown &&
         lines.map(({ role, text }, index) => (
           <p key={index} dir="auto" className={`is-${role}`}>
-            {role === 'user' ? 'You: ' : 'Agent Vantle: '}
-            {text}
+            {role === 'user' ? t('You: {text}', { text }) : `Agent Vantle: ${text}`}
           </p>
         ))}
     </div>
@@ -106,28 +104,28 @@ export function LiveCall(props: LiveCallProps) {
       <p className="av-call__timer av-number">{clock(elapsed)}</p>
     </>
   );
-  const muteLabel = muted ? 'Unmute' : 'Mute';
+  const muteLabel = t(muted ? 'Unmute' : 'Mute');
   const mute = <IconButton icon={muted ? 'mic-off' : 'mic'} label={muteLabel} disabled={!isLive} onClick={call.toggleMute} />;
-  const hangUp = <IconButton icon="handset" label="End the call" className="av-call__end" disabled={phase === 'ending'} onClick={() => void call.end()} />;
+  const hangUp = <IconButton icon="handset" label={t('End the call')} className="av-call__end" disabled={phase === 'ending'} onClick={() => void call.end()} />;
   const afterFailure = (
     <>
       {error.includes('voice minutes') && (
         <button type="button" className="av-linkbtn" onClick={() => void host().openExternal(LINKS.plans)}>
-          See plans with more minutes
+          {t('See plans with more minutes')}
         </button>
       )}
       <button type="button" className="av-btn" onClick={() => onClose(null)}>
-        Back to the chat
+        {t('Back to the chat')}
       </button>
     </>
   );
 
   if (isSmall) {
     return (
-      <section lang="en" dir="ltr" aria-label={NAME} className="av-callpill">
+      <section aria-label={t('Voice call with Agent Vantle')} className="av-callpill">
         {sound}
         {stage}
-        {canShrink && <IconButton icon="expand" label="Open the call" onClick={() => setSmall(false)} />}
+        {canShrink && <IconButton icon="expand" label={t('Open the call')} onClick={() => setSmall(false)} />}
         {phase === 'failed' ? (
           afterFailure
         ) : (
@@ -150,18 +148,24 @@ export function LiveCall(props: LiveCallProps) {
         {isLive && (
           <span className="av-badge is-good">
             <span className="av-dot is-good av-call__blink" />
-            Live
+            {t('Live')}
           </span>
         )}
         <span className="av-grow" />
         {canShrink && (
-          <button type="button" className="av-btn is-ghost" aria-label="Minimise the call" title="Keep working while you talk" onClick={() => setSmall(true)}>
+          <button
+            type="button"
+            className="av-btn is-ghost"
+            aria-label={t('Minimise the call')}
+            title={t('Keep working while you talk')}
+            onClick={() => setSmall(true)}
+          >
             <Icon name="chev-down" />
-            Minimise
+            {t('Minimise')}
           </button>
         )}
         {phase !== 'ending' && (
-          <button type="button" className="av-btn is-ghost" title="Change the voice" aria-expanded={choosing} onClick={() => setChoosing(!choosing)}>
+          <button type="button" className="av-btn is-ghost" title={t('Change the voice')} aria-expanded={choosing} onClick={() => setChoosing(!choosing)}>
             <Icon name="waveform" />
             {voiceFor(state.voice).name}
             <Icon name="chev-down" className="av-picker__mark" />
@@ -169,10 +173,10 @@ export function LiveCall(props: LiveCallProps) {
         )}
         {!hasEnded && (
           <button type="button" className="av-btn is-ghost" onClick={() => setCaptions(!captions)}>
-            {captions ? 'Hide transcript' : 'Transcript'}
+            {t(captions ? 'Hide transcript' : 'Transcript')}
           </button>
         )}
-        <IconButton icon="x" label={hasEnded ? 'Close' : 'End the call'} onClick={hasEnded ? leave : () => void call.end()} />
+        <IconButton icon="x" label={t(hasEnded ? 'Close' : 'End the call')} onClick={hasEnded ? leave : () => void call.end()} />
         {choosing && phase !== 'ending' && (
           <VoiceMenu
             chosen={state.voice}
@@ -190,11 +194,11 @@ export function LiveCall(props: LiveCallProps) {
           <div className="av-call__stage">
             {stage}
             {isLive && maxSeconds > 0 && left <= WARN_S && (
-              <p className="av-call__left">{Math.max(0, Math.ceil(left))} seconds of voice minutes left this month</p>
+              <p className="av-call__left">{t('{n} seconds of voice minutes left this month', { n: Math.max(0, Math.ceil(left)) })}</p>
             )}
             {phase === 'failed' && (
               <p role="alert" className="av-call__error">
-                {error}
+                {t(error)}
               </p>
             )}
             <Captions lines={lines} isLive={isLive} shown={captions} />
@@ -210,7 +214,7 @@ export function LiveCall(props: LiveCallProps) {
                 </span>
                 <span className="av-call__control">
                   {hangUp}
-                  <small aria-hidden>{phase === 'ending' ? 'Ending...' : 'End'}</small>
+                  <small aria-hidden>{t(phase === 'ending' ? 'Ending...' : 'End')}</small>
                 </span>
               </>
             )}

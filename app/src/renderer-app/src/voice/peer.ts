@@ -1,4 +1,5 @@
 /** The second way to carry a call: a connection straight to the vendor's voice, which the service only introduces. */
+import { msg } from '../i18n';
 import { type CallLine, type Closed, type NetStats, type Session, textIn, textsOf, wait } from './transport';
 
 const GATHER_MS = 400;
@@ -87,7 +88,7 @@ export async function startPeer(line: CallLine): Promise<'done' | 'late' | 'else
   };
   peer.ontrack = ({ track }) => line.play(track);
   peer.onconnectionstatechange = () => {
-    if (peer.connectionState === 'failed' && hasStarted && session && line.carries(session)) line.end('The connection dropped.');
+    if (peer.connectionState === 'failed' && hasStarted && session && line.carries(session)) line.end(msg('The connection dropped.'));
   };
 
   try {

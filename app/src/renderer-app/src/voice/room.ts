@@ -1,4 +1,5 @@
 /** The first way to carry a call: a room in which the vendor's voice is another participant. */
+import { msg } from '../i18n';
 import { type CallLine, type Session, textsOf, wait } from './transport';
 
 /** Lies beside the page where the build has it: the page loads scripts from nowhere else. */
@@ -83,7 +84,7 @@ export async function startRoom(line: CallLine, open: OpenRoom = openRoom): Prom
     if (isVoice(participant)) voiceIsHere();
   });
   room.on('participant-left', ({ participant }) => {
-    if (isVoice(participant) && session && line.carries(session)) line.end('The voice service ended the call.');
+    if (isVoice(participant) && session && line.carries(session)) line.end(msg('The voice service ended the call.'));
   });
   room.on('app-message', ({ data }) => caption(line, data));
 
@@ -93,5 +94,5 @@ export async function startRoom(line: CallLine, open: OpenRoom = openRoom): Prom
   if (Object.values(room.participants()).some(isVoice)) voiceIsHere();
   if ((await Promise.race([joined, late])) || line.cancelled() || !line.carries(session)) return true;
   await line.giveUp(session, JOIN_S);
-  throw new Error('The voice did not connect. Try again in a moment.');
+  throw new Error(msg('The voice did not connect. Try again in a moment.'));
 }

@@ -1,4 +1,5 @@
 /** The last way to carry a call: the live voice over a WebSocket, with the sound in its messages. */
+import { msg } from '../i18n';
 import { levelOf } from './levels';
 import { fromPcm, toPcm } from './pcm';
 import { type CallLine, type Session, textsOf } from './transport';
@@ -116,7 +117,7 @@ export async function startSocket(line: CallLine): Promise<void> {
 
   socket.onopen = () => send({ setup: { model: MODEL } });
   socket.onclose = () => {
-    if (line.carries(session)) line.end('The voice service ended the call.');
+    if (line.carries(session)) line.end(msg('The voice service ended the call.'));
   };
   socket.onmessage = ({ data }) => {
     if (!line.carries(session)) return;

@@ -1,4 +1,5 @@
 /** What the call and the three ways to carry it say to each other. */
+import { msg } from '../i18n';
 import type { Level } from './levels';
 
 export interface Line {
@@ -73,7 +74,7 @@ export interface CallLine {
   hear(level: Level): void;
 }
 
-export const NOT_STARTED = 'The call could not start.';
+export const NOT_STARTED = msg('The call could not start.');
 
 export const textIn = (body: Answer['body'], field: string): string => (typeof body[field] === 'string' ? body[field] : '');
 

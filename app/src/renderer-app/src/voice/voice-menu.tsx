@@ -1,5 +1,6 @@
 /** Chooses whom to talk with. */
 import { useEffect, useRef } from 'react';
+import { t } from '../i18n';
 import { VOICES } from './voices';
 
 export function VoiceMenu({ chosen, onChoose }: { chosen: string; onChoose(id: string): void }) {
@@ -9,7 +10,7 @@ export function VoiceMenu({ chosen, onChoose }: { chosen: string; onChoose(id: s
     <div
       ref={menu}
       role="radiogroup"
-      aria-label="Voice"
+      aria-label={t('Voice')}
       className="av-menu is-scrollable av-voices"
       onKeyDown={(event) => {
         const step = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }[event.key];
@@ -35,7 +36,7 @@ export function VoiceMenu({ chosen, onChoose }: { chosen: string; onChoose(id: s
           </span>
           <span>
             <strong>{name}</strong>
-            <small>{accent}</small>
+            <small>{t(accent)}</small>
           </span>
         </button>
       ))}

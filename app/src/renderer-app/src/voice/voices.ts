@@ -1,4 +1,5 @@
 /** The voices a person can talk with. The service knows which vendor's voice stands behind each. */
+import { msg } from '../i18n';
 import { savedValue } from '../saved-value';
 
 export interface Voice {
@@ -11,27 +12,27 @@ const voice = (name: string, accent: string): Voice => ({ id: name.toLowerCase()
 
 /** In the order of the menu; the first is the one that nobody has chosen. */
 export const VOICES: readonly Voice[] = [
-  voice('Sara', 'Warm, clear'),
-  voice('Sofia', 'Bright, friendly'),
-  voice('Alia', 'Calm, gentle'),
-  voice('Ahmed', 'Deep, steady'),
-  voice('Josef', 'Confident, clear'),
-  voice('Lina', 'Soft, bright'),
-  voice('Nour', 'Balanced, clear'),
-  voice('Karim', 'Deep, warm'),
-  voice('Omar', 'Soft, expressive'),
-  voice('Yousef', 'Calm, steady'),
-  voice('Maya', 'Clear, polished'),
-  voice('Laila', 'Light, soft'),
-  voice('Rania', 'Bright, cheerful'),
-  voice('Sam', 'Even, clear'),
-  voice('Tariq', 'Deep, steady'),
-  voice('Adam', 'Low, smooth'),
-  voice('Fadi', 'Low, relaxed'),
-  voice('Hadi', 'Warm, balanced'),
-  voice('Sami', 'Easygoing'),
-  voice('Ziad', 'Clear, confident'),
-  voice('Rami', 'Upbeat'),
+  voice('Sara', msg('Warm, clear')),
+  voice('Sofia', msg('Bright, friendly')),
+  voice('Alia', msg('Calm, gentle')),
+  voice('Ahmed', msg('Deep, steady')),
+  voice('Josef', msg('Confident, clear')),
+  voice('Lina', msg('Soft, bright')),
+  voice('Nour', msg('Balanced, clear')),
+  voice('Karim', msg('Deep, warm')),
+  voice('Omar', msg('Soft, expressive')),
+  voice('Yousef', msg('Calm, steady')),
+  voice('Maya', msg('Clear, polished')),
+  voice('Laila', msg('Light, soft')),
+  voice('Rania', msg('Bright, cheerful')),
+  voice('Sam', msg('Even, clear')),
+  voice('Tariq', msg('Deep, steady')),
+  voice('Adam', msg('Low, smooth')),
+  voice('Fadi', msg('Low, relaxed')),
+  voice('Hadi', msg('Warm, balanced')),
+  voice('Sami', msg('Easygoing')),
+  voice('Ziad', msg('Clear, confident')),
+  voice('Rami', msg('Upbeat')),
 ];
 
 export const voiceFor = (id: unknown): Voice => VOICES.find((known) => known.id === id) ?? VOICES[0]!;

@@ -1534,6 +1534,151 @@ export default {
   'Used brand analyze': 'حلّل علامة',
   'Used brand book': 'أنشأ دليل هوية',
 
+  // Voice calls
+  'Voice call with Agent Vantle': 'مكالمة صوتية مع Agent Vantle',
+  'The call could not start': 'تعذّر بدء المكالمة',
+  'The call could not start.': 'تعذّر بدء المكالمة.',
+  'Trying another voice server': 'تجربة خادم صوت آخر',
+  'Opening your microphone': 'فتح الميكروفون',
+  Connecting: 'جارٍ الاتصال',
+  'Ending the call': 'إنهاء المكالمة',
+  Speaking: 'يتحدث',
+  Muted: 'الميكروفون مكتوم',
+  Listening: 'يستمع',
+  'You: {text}': 'أنت: {text}',
+  'Say hello. Speak Arabic, English or French; you can interrupt at any time.': 'قل مرحبًا. تحدث بالعربية أو الإنجليزية أو الفرنسية؛ ويمكنك المقاطعة في أي وقت.',
+  Unmute: 'إلغاء الكتم',
+  Mute: 'كتم',
+  'End the call': 'إنهاء المكالمة',
+  'Open the call': 'فتح المكالمة',
+  'See plans with more minutes': 'عرض الخطط ذات الدقائق الأكثر',
+  'Back to the chat': 'العودة إلى المحادثة',
+  Live: 'مباشر',
+  'Minimise the call': 'تصغير المكالمة',
+  'Keep working while you talk': 'تابع العمل أثناء التحدث',
+  Minimise: 'تصغير',
+  'Change the voice': 'تغيير الصوت',
+  'Hide transcript': 'إخفاء النص',
+  Transcript: 'النص',
+  'Ending...': 'جارٍ الإنهاء...',
+  End: 'إنهاء',
+  '{n} seconds of voice minutes left this month': 'الثواني الصوتية المتبقية هذا الشهر: {n}',
+  '{n} voice minutes left this month': 'الدقائق الصوتية المتبقية هذا الشهر: {n}',
+  'Call ended': 'انتهت المكالمة',
+  'Call again': 'الاتصال مجددًا',
+  'The transcript is saved in your chat.': 'حُفظ النص في محادثتك.',
+  'The transcript is saved with your account. Calls from an open chat are kept there too.':
+    'حُفظ النص في حسابك. والمكالمات التي تبدأ من محادثة مفتوحة تُحفظ فيها أيضًا.',
+  'The transcript could not be saved this time.': 'تعذّر حفظ النص هذه المرة.',
+  'Nothing was said, so there is nothing to save.': 'لم يُقل شيء، فلا يوجد ما يُحفظ.',
+  'Allow the microphone for Agent Vantle in your system settings, then try again.':
+    'اسمح لـ Agent Vantle باستخدام الميكروفون في إعدادات النظام، ثم حاول مجددًا.',
+  'This call reached its time limit.': 'بلغت هذه المكالمة حدها الزمني.',
+  'The call ended because Agent Vantle lost track of it. Start a new call to go on.': 'انتهت المكالمة لأن Agent Vantle فقد تتبّعها. ابدأ مكالمة جديدة للمتابعة.',
+  'The call ended because the window was closed.': 'انتهت المكالمة لأن النافذة أُغلقت.',
+  'The voice service did not connect. Check your internet connection and try again in a moment.':
+    'لم تتصل خدمة الصوت. تحقق من اتصالك بالإنترنت وحاول مجددًا بعد قليل.',
+  'The connection dropped.': 'انقطع الاتصال.',
+  'The voice service ended the call.': 'أنهت خدمة الصوت المكالمة.',
+  'The voice did not connect. Try again in a moment.': 'لم يتصل الصوت. حاول مجددًا بعد قليل.',
+  Voice: 'الصوت',
+  'Warm, clear': 'دافئ وواضح',
+  'Bright, friendly': 'مشرق وودود',
+  'Calm, gentle': 'هادئ ولطيف',
+  'Deep, steady': 'عميق وثابت',
+  'Confident, clear': 'واثق وواضح',
+  'Soft, bright': 'ناعم ومشرق',
+  'Balanced, clear': 'متوازن وواضح',
+  'Deep, warm': 'عميق ودافئ',
+  'Soft, expressive': 'ناعم ومعبّر',
+  'Calm, steady': 'هادئ وثابت',
+  'Clear, polished': 'واضح ومصقول',
+  'Light, soft': 'خفيف وناعم',
+  'Bright, cheerful': 'مشرق ومرح',
+  'Even, clear': 'متزن وواضح',
+  'Low, smooth': 'منخفض وسلس',
+  'Low, relaxed': 'منخفض ومسترخٍ',
+  'Warm, balanced': 'دافئ ومتوازن',
+  Easygoing: 'مريح',
+  'Clear, confident': 'واضح وواثق',
+  Upbeat: 'حيوي',
+
+  // Design styles
+  'Show all': 'عرض الكل',
+  'Show all ({n} lines)': 'عرض الكل ({n} سطر)',
+  'Top features': 'مختارات',
+  'Tech & SaaS': 'التقنية والبرمجيات',
+  Finance: 'المال',
+  Consumer: 'المستهلك',
+  'Luxury & Bold': 'فخامة وجرأة',
+  'Clean mist and deep teal for health and science, with one living line that carries the numbers.':
+    'ضباب صافٍ وأزرق مخضر عميق للصحة والعلوم، مع خط حي يحمل الأرقام.',
+  'Graphite and one amber lamp for software that works by itself and says when it stops.': 'رمادي داكن ومصباح كهرماني واحد لبرامج تعمل وحدها وتخبر حين تتوقف.',
+  'Parchment, navy and a little brass for advisers whose word is their product.': 'رقّ وكحلي وقليل من النحاس لمستشارين كلمتهم هي منتجهم.',
+  'Sand, forest green and arched windows for one person whose clients come back.': 'رمل وأخضر غابات ونوافذ مقوسة لشخص يعود إليه عملاؤه.',
+  'Twelve visible columns, tight grotesque headlines and flat tiles for studios that like order.':
+    'اثنا عشر عمودًا ظاهرًا وعناوين متراصة ومربعات مسطحة لاستوديوهات تحب النظام.',
+  'Torn coloured paper, halftone dots and very fat letters for studios, food and anything with a grin.':
+    'ورق ملون ممزق ونقاط طباعة وحروف عريضة جدًا للاستوديوهات والطعام وكل ما يبتسم.',
+  'A dark cinema with one warm lamp, towering letters and a single shot of acid lime.':
+    'سينما معتمة بمصباح دافئ واحد وحروف شاهقة ولمسة واحدة من الليموني الحاد.',
+  'One object, one sentence and a great deal of silence, in white, pearl and black rooms.': 'غرض واحد وجملة واحدة وكثير من الصمت، في غرف بيضاء ولؤلؤية وسوداء.',
+  'Featherlight headlines, navy on white, and one ribbon of colour cutting across at a slant.':
+    'عناوين خفيفة كالريش، كحلي على أبيض، وشريط لون واحد يعبر مائلًا.',
+  'A nearly black instrument with fine lines, exact greys and one quiet lavender signal.':
+    'أداة شبه سوداء بخطوط دقيقة ورماديات مضبوطة وإشارة خزامى هادئة واحدة.',
+  'Black on white with a drawn grid, small crosses at its corners and not one spare colour.':
+    'أسود على أبيض بشبكة مرسومة وصلبان صغيرة في زواياها ولا لون زائد.',
+  'A tidy sheet of paper with ink drawings, soft colour blocks and words in plain order.': 'ورقة مرتبة برسوم حبر وكتل ألوان ناعمة وكلمات بترتيب بسيط.',
+  'Black words on white, then whole fields of pastel with shapes that people move about together.':
+    'كلمات سوداء على أبيض، ثم مساحات كاملة من الباستيل بأشكال يحركها الناس معًا.',
+  'Black stage, white giants and tilted canvases that look caught in the middle of a move.': 'مسرح أسود وعمالقة بيض ولوحات مائلة كأنها التُقطت وسط الحركة.',
+  'Sixteen strict columns, flush tiles and light type, with one blue that always means go.':
+    'ستة عشر عمودًا صارمًا ومربعات متلاصقة وخط خفيف، مع أزرق واحد يعني دائمًا انطلق.',
+  'Evening calm, with cream paper, ink violet and a wide horizon with almost nothing on it.': 'هدوء المساء بورق كريمي وبنفسجي حبري وأفق واسع يكاد يخلو.',
+  'Warm paper and brown ink around working code, with orange for the next keystroke.': 'ورق دافئ وحبر بني حول شيفرة تعمل، مع برتقالي للنقرة التالية.',
+  'Rounded pictures of places first, a friendly search pill on top and coral for the next step.':
+    'صور أماكن مستديرة الزوايا أولًا، وشريط بحث ودود في الأعلى، ومرجاني للخطوة التالية.',
+  'Black rooms with giant white words and cards in hot colours that seem to slide past.': 'غرف سوداء بكلمات بيضاء ضخمة وبطاقات بألوان حارة كأنها تنزلق عابرة.',
+  'Misty blue air, a mountain line far away and an account page as orderly as a good desk.': 'هواء أزرق ضبابي وخط جبال بعيد وصفحة حساب مرتبة كمكتب جيد.',
+  'White space, one pure blue and large circles that make a difficult market look simple.':
+    'مساحة بيضاء وأزرق صافٍ واحد ودوائر كبيرة تجعل سوقًا صعبة تبدو بسيطة.',
+  'Edge-to-edge pictures of effort, tight black capitals and a white page that stays out of the way.':
+    'صور للجهد من الحافة إلى الحافة وحروف سوداء متراصة وصفحة بيضاء لا تعترض الطريق.',
+  'Full-window darkness, technical capitals and one thing so large that it needs the whole night.':
+    'ظلام يملأ النافذة وحروف تقنية وشيء واحد كبير يحتاج الليل كله.',
+  'Charcoal, one racing red and long cinematic frames in which nothing is said twice.': 'فحمي وأحمر سباق واحد ولقطات سينمائية طويلة لا يُقال فيها شيء مرتين.',
+  'Engineered white, strong upright titles and a machine shown exactly from the side.': 'بياض هندسي وعناوين قائمة قوية وآلة تُعرض من الجانب تمامًا.',
+  'A dark shop at night with thin giant words, and real goods lit on their shelves.': 'متجر معتم ليلًا بكلمات ضخمة رفيعة وبضائع حقيقية مضاءة على رفوفها.',
+  'Black, white and a form that works at once, beside a city seen from above.': 'أسود وأبيض ونموذج يعمل فورًا، بجانب مدينة تُرى من فوق.',
+  'A wall of pictures in uneven columns, soft round corners and a red that says keep this.':
+    'جدار صور بأعمدة متفاوتة وزوايا مستديرة ناعمة وأحمر يقول احتفظ بهذا.',
+  'Morning sand, a graceful serif and thin rings that close over the course of a day.': 'رمل الصباح وخط أنيق وحلقات رفيعة تكتمل على مدار اليوم.',
+  'Light blue-sky type, deep blue rooms and whole worlds packed into game-box pictures.':
+    'خط خفيف بلون السماء وغرف زرقاء عميقة وعوالم كاملة في صور علب الألعاب.',
+  'Black and white blocks, a cut green corner and pictures computed out of thousands of small squares.':
+    'كتل سوداء وبيضاء وزاوية خضراء مقصوصة وصور محسوبة من آلاف المربعات الصغيرة.',
+  'A construction kit on white, with black type, square panels and five loud ink colours.': 'عدة تركيب على أبيض بخط أسود وألواح مربعة وخمسة ألوان حبر صارخة.',
+  'Warm linen, broad black type and conversations printed like pages of a good magazine.': 'كتان دافئ وخط أسود عريض ومحادثات مطبوعة كصفحات مجلة جيدة.',
+  'Clear documents under a fresh morning sky, with mint light on the edges of white paper.':
+    'مستندات واضحة تحت سماء صباح منعش، بضوء نعناعي على حواف الورق الأبيض.',
+  'Black velvet, a single classical serif and small paper things drawn in silver lines.': 'مخمل أسود وخط كلاسيكي واحد وأشياء ورقية صغيرة مرسومة بخطوط فضية.',
+  'Grey, white and black planes with friendly geometric titles and days one can press.':
+    'مسطحات رمادية وبيضاء وسوداء بعناوين هندسية ودودة وأيام يمكن الضغط عليها.',
+  'Deep aubergine night, lime highlights and faults drawn as small creatures that got caught.':
+    'ليل باذنجاني عميق ولمسات ليمونية وأخطاء مرسومة ككائنات صغيرة أُمسك بها.',
+  'Roasted brown, paper-white words and command blocks stacked like well-kept index cards.':
+    'بني محمص وكلمات بلون الورق وكتل أوامر مكدسة كبطاقات فهرسة معتنى بها.',
+  'An endless white board with pastel notes, thick arrows and a friendly technical headline.':
+    'سبورة بيضاء بلا نهاية بملاحظات باستيل وأسهم سميكة وعنوان تقني ودود.',
+  'Cream ground and kneaded shapes in strong toy colours, with tight black words among them.':
+    'أرضية كريمية وأشكال معجونة بألوان ألعاب قوية، بينها كلمات سوداء متراصة.',
+  'A beige desktop from another decade with windows, folders and opinions all over it.': 'سطح مكتب بيج من عقد آخر تملؤه النوافذ والمجلدات والآراء.',
+  'White air, black ink and one thing shown on phone, tablet and watch in perfect parallel.':
+    'هواء أبيض وحبر أسود وشيء واحد يُعرض على الهاتف واللوح والساعة بتوازٍ تام.',
+  'Black plans of large machines, drawn in isometric lines with one colour for each system.':
+    'مخططات سوداء لآلات كبيرة مرسومة بخطوط متساوية القياس ولون لكل نظام.',
+
   // From the main process and the account
   'Control is not available on this computer.': 'التحكم غير متاح على هذا الكمبيوتر.',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':

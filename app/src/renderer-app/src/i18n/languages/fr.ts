@@ -1576,6 +1576,172 @@ const fr: Catalog = {
   'Used brand analyze': 'A analysé une marque',
   'Used brand book': 'A créé une charte graphique',
 
+  // Voice calls
+  'Voice call with Agent Vantle': 'Appel vocal avec Agent Vantle',
+  'The call could not start': 'L’appel n’a pas pu commencer',
+  'The call could not start.': 'L’appel n’a pas pu commencer.',
+  'Trying another voice server': 'Essai d’un autre serveur vocal',
+  'Opening your microphone': 'Ouverture du micro',
+  Connecting: 'Connexion',
+  'Ending the call': 'Fin de l’appel',
+  Speaking: 'Parle',
+  Muted: 'Micro coupé',
+  Listening: 'Écoute',
+  'You: {text}': 'Vous : {text}',
+  'Say hello. Speak Arabic, English or French; you can interrupt at any time.':
+    'Dites bonjour. Parlez arabe, anglais ou français ; vous pouvez interrompre à tout moment.',
+  Unmute: 'Réactiver le micro',
+  Mute: 'Couper le micro',
+  'End the call': 'Terminer l’appel',
+  'Open the call': 'Ouvrir l’appel',
+  'See plans with more minutes': 'Voir les offres avec plus de minutes',
+  'Back to the chat': 'Revenir à la discussion',
+  Live: 'En direct',
+  'Minimise the call': 'Réduire l’appel',
+  'Keep working while you talk': 'Continuez à travailler en parlant',
+  Minimise: 'Réduire',
+  'Change the voice': 'Changer de voix',
+  'Hide transcript': 'Masquer la transcription',
+  Transcript: 'Transcription',
+  'Ending...': 'Fin...',
+  End: 'Terminer',
+  '{n} seconds of voice minutes left this month': 'Secondes d’appel restantes ce mois-ci : {n}',
+  '{n} voice minutes left this month': 'Minutes d’appel restantes ce mois-ci : {n}',
+  'Call ended': 'Appel terminé',
+  'Call again': 'Rappeler',
+  'The transcript is saved in your chat.': 'La transcription est enregistrée dans votre discussion.',
+  'The transcript is saved with your account. Calls from an open chat are kept there too.':
+    'La transcription est enregistrée dans votre compte. Les appels lancés depuis une discussion y restent aussi.',
+  'The transcript could not be saved this time.': 'La transcription n’a pas pu être enregistrée cette fois.',
+  'Nothing was said, so there is nothing to save.': 'Rien n’a été dit, il n’y a donc rien à enregistrer.',
+  'Allow the microphone for Agent Vantle in your system settings, then try again.':
+    'Autorisez le micro pour Agent Vantle dans les réglages du système, puis réessayez.',
+  'This call reached its time limit.': 'Cet appel a atteint sa durée maximale.',
+  'The call ended because Agent Vantle lost track of it. Start a new call to go on.':
+    'L’appel s’est terminé car Agent Vantle en a perdu le fil. Lancez un nouvel appel pour continuer.',
+  'The call ended because the window was closed.': 'L’appel s’est terminé car la fenêtre a été fermée.',
+  'The voice service did not connect. Check your internet connection and try again in a moment.':
+    'Le service vocal ne s’est pas connecté. Vérifiez votre connexion internet et réessayez dans un instant.',
+  'The connection dropped.': 'La connexion a été perdue.',
+  'The voice service ended the call.': 'Le service vocal a mis fin à l’appel.',
+  'The voice did not connect. Try again in a moment.': 'La voix ne s’est pas connectée. Réessayez dans un instant.',
+  Voice: 'Voix',
+  'Warm, clear': 'Chaleureuse, claire',
+  'Bright, friendly': 'Lumineuse, amicale',
+  'Calm, gentle': 'Calme, douce',
+  'Deep, steady': 'Grave, posée',
+  'Confident, clear': 'Assurée, claire',
+  'Soft, bright': 'Douce, lumineuse',
+  'Balanced, clear': 'Équilibrée, claire',
+  'Deep, warm': 'Grave, chaleureuse',
+  'Soft, expressive': 'Douce, expressive',
+  'Calm, steady': 'Calme, posée',
+  'Clear, polished': 'Claire, soignée',
+  'Light, soft': 'Légère, douce',
+  'Bright, cheerful': 'Lumineuse, joyeuse',
+  'Even, clear': 'Égale, claire',
+  'Low, smooth': 'Basse, veloutée',
+  'Low, relaxed': 'Basse, détendue',
+  'Warm, balanced': 'Chaleureuse, équilibrée',
+  Easygoing: 'Décontractée',
+  'Clear, confident': 'Claire, assurée',
+  Upbeat: 'Enjouée',
+
+  // Design styles
+  'Show all': 'Tout afficher',
+  'Show all ({n} lines)': 'Tout afficher ({n} lignes)',
+  'Top features': 'À la une',
+  'Tech & SaaS': 'Tech et logiciels',
+  Finance: 'Finance',
+  Consumer: 'Grand public',
+  'Luxury & Bold': 'Luxe et audace',
+  'Clean mist and deep teal for health and science, with one living line that carries the numbers.':
+    'Brume claire et bleu canard profond pour la santé et la science, avec une ligne vivante qui porte les chiffres.',
+  'Graphite and one amber lamp for software that works by itself and says when it stops.':
+    'Graphite et une lampe ambrée pour un logiciel qui travaille seul et dit quand il s’arrête.',
+  'Parchment, navy and a little brass for advisers whose word is their product.':
+    'Parchemin, bleu marine et un peu de laiton pour des conseillers dont la parole est le produit.',
+  'Sand, forest green and arched windows for one person whose clients come back.':
+    'Sable, vert forêt et fenêtres en arc pour une personne dont les clients reviennent.',
+  'Twelve visible columns, tight grotesque headlines and flat tiles for studios that like order.':
+    'Douze colonnes visibles, titres serrés sans empattement et tuiles plates pour les studios qui aiment l’ordre.',
+  'Torn coloured paper, halftone dots and very fat letters for studios, food and anything with a grin.':
+    'Papier coloré déchiré, trames de points et lettres très grasses pour les studios, la table et tout ce qui sourit.',
+  'A dark cinema with one warm lamp, towering letters and a single shot of acid lime.':
+    'Un cinéma sombre avec une lampe chaude, des lettres immenses et une seule touche de citron vert acide.',
+  'One object, one sentence and a great deal of silence, in white, pearl and black rooms.':
+    'Un objet, une phrase et beaucoup de silence, dans des pièces blanches, perle et noires.',
+  'Featherlight headlines, navy on white, and one ribbon of colour cutting across at a slant.':
+    'Titres légers comme une plume, bleu marine sur blanc, et un ruban de couleur qui traverse en biais.',
+  'A nearly black instrument with fine lines, exact greys and one quiet lavender signal.':
+    'Un instrument presque noir aux lignes fines, aux gris exacts, avec un discret signal lavande.',
+  'Black on white with a drawn grid, small crosses at its corners and not one spare colour.':
+    'Noir sur blanc avec une grille dessinée, de petites croix aux angles et pas une couleur de trop.',
+  'A tidy sheet of paper with ink drawings, soft colour blocks and words in plain order.':
+    'Une feuille bien rangée avec des dessins à l’encre, des aplats doux et des mots en bon ordre.',
+  'Black words on white, then whole fields of pastel with shapes that people move about together.':
+    'Des mots noirs sur blanc, puis de grands champs pastel où l’on déplace des formes ensemble.',
+  'Black stage, white giants and tilted canvases that look caught in the middle of a move.':
+    'Scène noire, géants blancs et toiles inclinées comme saisies en plein mouvement.',
+  'Sixteen strict columns, flush tiles and light type, with one blue that always means go.':
+    'Seize colonnes strictes, tuiles jointives et caractères légers, avec un bleu qui veut toujours dire avancez.',
+  'Evening calm, with cream paper, ink violet and a wide horizon with almost nothing on it.':
+    'Le calme du soir, avec papier crème, violet d’encre et un large horizon presque vide.',
+  'Warm paper and brown ink around working code, with orange for the next keystroke.':
+    'Papier chaud et encre brune autour d’un code qui marche, avec de l’orange pour la prochaine touche.',
+  'Rounded pictures of places first, a friendly search pill on top and coral for the next step.':
+    'D’abord des photos de lieux aux coins ronds, une recherche accueillante en haut et du corail pour l’étape suivante.',
+  'Black rooms with giant white words and cards in hot colours that seem to slide past.':
+    'Des pièces noires aux mots blancs géants et des cartes aux couleurs vives qui semblent défiler.',
+  'Misty blue air, a mountain line far away and an account page as orderly as a good desk.':
+    'Un air bleu brumeux, une ligne de montagnes au loin et une page de compte rangée comme un bon bureau.',
+  'White space, one pure blue and large circles that make a difficult market look simple.':
+    'De l’espace blanc, un bleu pur et de grands cercles qui rendent simple un marché difficile.',
+  'Edge-to-edge pictures of effort, tight black capitals and a white page that stays out of the way.':
+    'Des images d’effort bord à bord, des capitales noires serrées et une page blanche qui s’efface.',
+  'Full-window darkness, technical capitals and one thing so large that it needs the whole night.':
+    'L’obscurité plein écran, des capitales techniques et une chose si grande qu’il lui faut toute la nuit.',
+  'Charcoal, one racing red and long cinematic frames in which nothing is said twice.':
+    'Anthracite, un rouge de course et de longs plans de cinéma où rien n’est dit deux fois.',
+  'Engineered white, strong upright titles and a machine shown exactly from the side.':
+    'Un blanc d’ingénieur, de solides titres droits et une machine montrée exactement de profil.',
+  'A dark shop at night with thin giant words, and real goods lit on their shelves.':
+    'Une boutique sombre la nuit, aux mots géants et fins, avec de vrais produits éclairés sur leurs étagères.',
+  'Black, white and a form that works at once, beside a city seen from above.':
+    'Du noir, du blanc et un formulaire qui marche tout de suite, à côté d’une ville vue d’en haut.',
+  'A wall of pictures in uneven columns, soft round corners and a red that says keep this.':
+    'Un mur d’images en colonnes inégales, des coins bien ronds et un rouge qui dit de garder ceci.',
+  'Morning sand, a graceful serif and thin rings that close over the course of a day.':
+    'Sable du matin, des empattements gracieux et de fins anneaux qui se ferment au fil du jour.',
+  'Light blue-sky type, deep blue rooms and whole worlds packed into game-box pictures.':
+    'Des lettres légères bleu ciel, des pièces bleu profond et des mondes entiers dans des images de boîtes de jeu.',
+  'Black and white blocks, a cut green corner and pictures computed out of thousands of small squares.':
+    'Des blocs noirs et blancs, un coin vert coupé et des images calculées à partir de milliers de petits carrés.',
+  'A construction kit on white, with black type, square panels and five loud ink colours.':
+    'Un jeu de construction sur fond blanc, avec des lettres noires, des panneaux carrés et cinq encres vives.',
+  'Warm linen, broad black type and conversations printed like pages of a good magazine.':
+    'Du lin chaud, de larges lettres noires et des conversations imprimées comme les pages d’un bon magazine.',
+  'Clear documents under a fresh morning sky, with mint light on the edges of white paper.':
+    'Des documents clairs sous un ciel frais du matin, avec une lumière menthe au bord du papier blanc.',
+  'Black velvet, a single classical serif and small paper things drawn in silver lines.':
+    'Du velours noir, un seul caractère classique à empattements et de petits objets de papier tracés en argent.',
+  'Grey, white and black planes with friendly geometric titles and days one can press.':
+    'Des plans gris, blancs et noirs, des titres géométriques aimables et des jours sur lesquels on peut appuyer.',
+  'Deep aubergine night, lime highlights and faults drawn as small creatures that got caught.':
+    'Une nuit aubergine profonde, des accents citron vert et des défauts dessinés en petites bêtes attrapées.',
+  'Roasted brown, paper-white words and command blocks stacked like well-kept index cards.':
+    'Un brun torréfié, des mots blanc papier et des blocs de commandes empilés comme des fiches bien tenues.',
+  'An endless white board with pastel notes, thick arrows and a friendly technical headline.':
+    'Un tableau blanc sans fin avec des notes pastel, de grosses flèches et un titre technique accueillant.',
+  'Cream ground and kneaded shapes in strong toy colours, with tight black words among them.':
+    'Fond crème et formes pétries aux fortes couleurs de jouets, avec des mots noirs serrés au milieu.',
+  'A beige desktop from another decade with windows, folders and opinions all over it.':
+    'Un bureau beige d’une autre décennie, couvert de fenêtres, de dossiers et d’opinions.',
+  'White air, black ink and one thing shown on phone, tablet and watch in perfect parallel.':
+    'De l’air blanc, de l’encre noire et une chose montrée sur téléphone, tablette et montre, en parfait parallèle.',
+  'Black plans of large machines, drawn in isometric lines with one colour for each system.':
+    'Des plans noirs de grandes machines, tracés en lignes isométriques, avec une couleur par système.',
+
   // From the main process and the account
   'Control is not available on this computer.': 'Le contrôle n’est pas disponible sur cet ordinateur.',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':
