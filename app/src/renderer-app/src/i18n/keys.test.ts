@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { parseSync } from 'vite';
 import { expect, it } from 'vitest';
-import { ALL_STYLES } from '../styles-screen/design-styles';
+import { FEATURED_STYLES, PRODUCT_STYLES } from '../styles-screen/design-styles';
 import fr from './languages/fr';
 
 const ROOT = join(import.meta.dirname, '../../../../..');
@@ -99,7 +99,9 @@ it('knows every sentence that the window looks up, and draws none past the looku
 });
 
 it('translates what is said of every design style', () => {
-  expect(ALL_STYLES.flatMap(({ category, summary }) => [category, summary]).filter((text) => text && !Object.hasOwn(fr, text))).toEqual([]);
+  expect(
+    [...FEATURED_STYLES, ...PRODUCT_STYLES].flatMap(({ category, summary }) => [category, summary]).filter((text) => text && !Object.hasOwn(fr, text)),
+  ).toEqual([]);
 });
 
 /** The keys below a heading of the French catalog. */
