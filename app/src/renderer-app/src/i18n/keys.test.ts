@@ -3,7 +3,8 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { parseSync } from 'vite';
 import { expect, it } from 'vitest';
-import { FEATURED_STYLES, PRODUCT_STYLES } from '../styles-screen/design-styles';
+import { DESIGN_STYLES } from '../styles-screen/design-styles';
+import { FEATURED_STYLES } from '../styles-screen/featured-styles';
 import fr from './languages/fr';
 
 const ROOT = join(import.meta.dirname, '../../../../..');
@@ -100,7 +101,7 @@ it('knows every sentence that the window looks up, and draws none past the looku
 
 it('translates what is said of every design style', () => {
   expect(
-    [...FEATURED_STYLES, ...PRODUCT_STYLES].flatMap(({ category, summary }) => [category, summary]).filter((text) => text && !Object.hasOwn(fr, text)),
+    [...FEATURED_STYLES, ...DESIGN_STYLES].flatMap(({ category, summary }) => [category, summary]).filter((text) => text && !Object.hasOwn(fr, text)),
   ).toEqual([]);
 });
 
