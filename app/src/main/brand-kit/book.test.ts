@@ -200,6 +200,20 @@ describe.runIf(isPosix && existsSync(program))('a book in a project', () => {
     expect([text.includes('brings its own background'), text.includes('needs logo.symbol')]).toEqual([look.filled, !look.silhouette]);
   });
 
+  it("speaks the brand's language once it is given the words, and says which it lacks", async () => {
+    const asked = async (words?: object) => {
+      save({ ...complete, language: 'de', words });
+      const { text } = await make({ out: 'book/german.html' });
+      return JSON.parse(/make the book again: (\[.*\])/.exec(text)?.[1] ?? '[]') as string[];
+    };
+    const missing = await asked();
+    expect(missing).toEqual(expect.arrayContaining(['Who we are', 'Brand guidelines', 'Colour palette']));
+    // Neither the brand's own texts nor measures.
+    expect(missing.filter((phrase) => /Patience|Crust|HEX|Fraunces|^Aa/.test(phrase))).toEqual([]);
+    expect(await asked(Object.fromEntries(missing.map((phrase) => [phrase, `«${phrase}»`])))).toEqual([]);
+    expect(readFileSync(join(project, 'book/german.html'), 'utf8')).toContain('<h2>«Who we are»</h2>');
+  });
+
   it('takes the frame of a box for no background', async () => {
     const framed = '<rect width="100" height="100" fill="#777"/><rect x="1" y="1" width="98" height="98" fill="#fff"/><path d="M20 20h20v60H20z"/>';
     writeFileSync(join(project, 'sign.svg'), `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">${framed}</svg>`);

@@ -12,6 +12,7 @@ import { lookAtLogo } from './logo-check';
 import { isFile, readable, writable } from './project-files';
 import { type BrandRecord, checkBrand, gapsIn, list } from './record';
 import { recordForm } from './record-form';
+import { inOwnLanguage } from './words';
 
 export interface BookRequest {
   brand: string;
@@ -76,7 +77,7 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
   if (!target || !/\.html?$/i.test(target)) return refuse('"out" must be an .html file inside the project folder.');
   const folder = dirname(target);
   const [logo, symbol] = await Promise.all([brand.logo!.primary, brand.logo!.symbol || brand.logo!.primary].map((file) => lookAtLogo(find(file)!)));
-  const html = buildGuidelinesHtml(brand, {
+  const english = buildGuidelinesHtml(brand, {
     css: `${fonts.css}\n${BOOK_CSS}`,
     assetUrl: (file) => addressFrom(folder, find(file)!),
     fontUrl: (file) => (find(file) ? addressFrom(folder, find(file)!) : `fonts/${file}`),
@@ -86,6 +87,7 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
     logoLook: logo,
     symbolLook: symbol,
   });
+  const { html, missing } = inOwnLanguage(english, brand);
   for (const font of fonts.shipped()) writeInto(project, join(folder, 'fonts', basename(font)), readFileSync(font));
   writeInto(project, target, html);
 
@@ -94,6 +96,10 @@ export async function makeBrandBook({ brand: path, out, preview = false }: BookR
   const gaps = preview ? [] : gapsIn(brand);
   if (gaps.length > 0)
     notes.push(`Their places in the book are empty: ${gaps.join(', ')}. Draft the words yourself, ask the person for the facts, and make the book again.`);
+  if (missing.length > 0)
+    notes.push(
+      `These words of the book itself are still English. Give each in the brand's language, as "words": {"English": "translation"} in ${path}, and make the book again: ${JSON.stringify(missing)}`,
+    );
   if (logo!.filled)
     notes.push(
       'The logo brings its own background, which shows as a box on every other colour. Ask the person for the original as SVG, or as PNG without a background, name it in logo.primary and make the book again.',

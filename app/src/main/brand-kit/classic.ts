@@ -18,7 +18,7 @@ export function contentsBody(entries: ContentsEntry[], { prim, symbolOn }: BookC
 }
 
 export const footer = ({ version }: BrandRecord, { name }: BookContext, page: number) =>
-  `<footer class="foot"><span>${name} · Brand guidelines ${e(version || '1.0')}</span><span>${twoDigits(page)}</span></footer>`;
+  `<footer class="foot"><span>${name} · <bdi>Brand guidelines</bdi> ${e(version || '1.0')}</span><span>${twoDigits(page)}</span></footer>`;
 
 /** The last page's words: where to ask, or a farewell when nobody is given. */
 export function closing({ name, tagline, contact, website }: BrandRecord, style: string): string {
@@ -44,7 +44,7 @@ export function buildClassicHtml(brand: BrandRecord, options: BookOptions): stri
   });
   const size = fitted(disp, String(brand.name ?? ''), 64, { width: 240, lines: 2 });
   const cover = `<section class="page cover" style="background:${prim};color:${on(prim)}">${pattern(prim)}<div class="cover-logo">${logoOn(prim)}</div>
-<div class="cover-text"><p class="kicker" style="opacity:.75">Brand identity guidelines · v${e(brand.version || '1.0')}</p><h1 style="font-size:${size}pt">${name}</h1><p class="lead" style="opacity:.9">${e(brand.tagline)}</p></div>
+<div class="cover-text"><p class="kicker" style="opacity:.75"><bdi>Brand identity guidelines</bdi> · v${e(brand.version || '1.0')}</p><h1 style="font-size:${size}pt">${name}</h1><p class="lead" style="opacity:.9">${e(brand.tagline)}</p></div>
 <footer class="foot" style="opacity:.7"><span>${e(brand.website)}</span><span>${e(brand.date)}</span></footer></section>`;
   const contents = section({ kicker: 'Contents', title: 'Inside this guide', body: contentsBody(entries, context) }, 2);
   const back = `<section class="page cover back" style="background:${dark};color:#fff">${pattern(dark)}

@@ -42,6 +42,8 @@ export interface BrandDirection {
 }
 
 export interface BrandRecord extends Texts<'name' | 'name_ar' | 'version' | 'date' | 'tagline' | 'website' | 'contact' | 'language'> {
+  /** The book's own phrases in the brand's language, by the English ones. */
+  words?: Record<string, unknown>;
   palette?: { primary?: ColourEntry[]; secondary?: ColourEntry[]; neutrals?: ColourEntry[]; ratio?: { label?: string; pct?: unknown }[] };
   fonts?: Partial<Record<FontRole, FontEntry>>;
   logo?: Texts<'primary' | 'symbol' | 'wordmark' | 'description' | 'clearspace_label' | 'min_size'>;

@@ -51,7 +51,7 @@ export function accessPage(_brand: BrandRecord, { P, prim, dark }: BookContext):
 
 export function typePage(brand: BrandRecord, { disp, body, mono, name, fitted }: BookContext): BookPage {
   const { display, arabic } = brand.fonts ?? {};
-  const shown = `${e(disp)} · Body: ${e(body)} · Data: ${e(mono)}${display?.source ? ` (${e(display.source)})` : ''}`;
+  const shown = `<bdi>${e(disp)}</bdi> · <bdi>Body</bdi>: <bdi>${e(body)}</bdi> · <bdi>Data</bdi>: <bdi>${e(mono)}</bdi>${display?.source ? ` (${e(display.source)})` : ''}`;
   const arabicPart = arabic?.family
     ? `${label('Arabic')}<p class="arabic" dir="rtl" style="font-family:'${e(arabic.family)}'">${e(arabic.sample || 'أبجد هوز')}</p>${note(
         `${[arabic.family, arabic.source, 'Western digits 0-9'].filter(Boolean).map(e).join(' · ')}`,
@@ -84,7 +84,7 @@ export function typePage(brand: BrandRecord, { disp, body, mono, name, fitted }:
     kicker: '04 · Typography',
     label: 'Typography',
     body: split(
-      `<p class="aa" style="font-size:${fitted(disp, 'Aa', 190, { width: 80 })}pt">Aa</p><p class="alphabet">ABCDEFGHIJKLMNOPQRSTUVWXYZ<br>abcdefghijklmnopqrstuvwxyz<br>0123456789 ! ? &amp; @</p>${note(`Display: ${shown}`)}${arabicPart}`,
+      `<p class="aa" style="font-size:${fitted(disp, 'Aa', 190, { width: 80 })}pt">Aa</p><p class="alphabet">ABCDEFGHIJKLMNOPQRSTUVWXYZ<br>abcdefghijklmnopqrstuvwxyz<br>0123456789 ! ? &amp; @</p>${note(`<bdi>Display</bdi>: ${shown}`)}${arabicPart}`,
       `<div class="scale">${rows.join('')}</div>`,
       'wide-right',
     ),
