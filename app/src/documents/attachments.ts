@@ -2,11 +2,10 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { kindOfFile } from '@agent-vantle/contract/file-kinds';
 
 const MAX_BYTES = 20 * 1024 * 1024;
 const MAX_RUNNING = 4;
-/** Kept as they are, also when they are empty. */
-const COPY_ONLY = new Set('.xlsx .xlsm .xls .ods .csv .tsv .pptx .zip .png .jpg .jpeg .gif .webp'.split(' '));
 
 /** A long name is shortened before its extension, to what a file system takes: it counts bytes, and most scripts need two or three for a letter. */
 function fitting(name: string): string {
@@ -35,7 +34,7 @@ export function createAttachments({ home, extract }: Parts) {
   async function store(given: string, bytes: Uint8Array): Promise<PreparedAttachment> {
     if (bytes.length > MAX_BYTES) throw new Error('Attach a document no larger than 20 MiB.');
     const name = fitting((given.split(/[\\/]/).pop() ?? '').replace(/[\u0000-\u001f\u007f"\\/]/g, '_'));
-    const text = COPY_ONLY.has(extname(name).toLowerCase()) ? undefined : await extract(name, bytes);
+    const text = kindOfFile(name).whole ? undefined : await extract(name, bytes);
     const folder = join(home, 'attachments', randomUUID());
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const original = join(folder, text === undefined ? name : `original-${name}`);

@@ -1,23 +1,23 @@
 /** What kind of preview a file or address gets. */
 
 import { extname } from 'node:path';
-import { PICTURES, SOUNDS, VIDEOS } from '@agent-vantle/contract/file-kinds';
+import { kindOfFile } from '@agent-vantle/contract/file-kinds';
 
-const group = (kind: string, extensions: string | string[]) =>
-  (typeof extensions === 'string' ? extensions.split(' ') : extensions).map((extension) => [`.${extension}`, kind] as const);
-
-const KINDS = new Map<string, string>([
-  ...group('text', 'txt log json yaml yml toml ini env csv js mjs cjs ts tsx jsx css scss py rb go rs java c h cpp cs php sh ps1 sql xml svg'),
-  ...group('text', 'gitignore dockerfile'),
-  ...group('audio', SOUNDS),
-  ...group('video', VIDEOS),
-  ...group('image', PICTURES),
-  ...group('presentation', 'pptx'),
-  ...group('docx', 'docx doc'),
-  ...group('html', 'html htm'),
-  ...group('pdf', 'pdf'),
-  ...group('markdown', 'md markdown'),
-]);
+const VIEWS = {
+  picture: 'image',
+  drawing: 'text',
+  video: 'video',
+  sound: 'audio',
+  page: 'html',
+  pdf: 'pdf',
+  html: 'docx',
+  slides: 'presentation',
+  sheet: null,
+};
+/** Read as text, besides tables with commas. */
+const TEXTS = new Set(
+  'txt log json yaml yml toml ini env csv js mjs cjs ts tsx jsx css scss py rb go rs java c h cpp cs php sh ps1 sql xml gitignore dockerfile'.split(' '),
+);
 
 /** A page of a server on this computer, without a name and password in its address. */
 export function isLocalWebUrl(address: string): boolean {
@@ -28,5 +28,9 @@ export function isLocalWebUrl(address: string): boolean {
 
 export function classify(target: string): string {
   if (/^http:/i.test(target)) return isLocalWebUrl(target) ? 'html' : 'unsupported';
-  return KINDS.get(extname(target).toLowerCase()) ?? 'unsupported';
+  const ending = extname(target).slice(1).toLowerCase();
+  if (TEXTS.has(ending)) return 'text';
+  if (/^(?:md|markdown)$/.test(ending)) return 'markdown';
+  const { view } = kindOfFile(target);
+  return (view && VIEWS[view]) ?? 'unsupported';
 }

@@ -2,7 +2,6 @@
 
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import type { PreviewPayload } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
 import type { Documents } from '../../../documents/documents';
@@ -108,7 +107,7 @@ export function installFileChannels(options: FileChannelsOptions): void {
     const path = files.projectFile(folder, file);
     try {
       const document = kindOf(path) && statSync(path).isFile() ? await documents.preview(path).catch(notPreviewed) : undefined;
-      if (document) return { path, size: statSync(path).size, ...document } as PreviewPayload;
+      if (document) return { path, size: statSync(path).size, ...document };
       const shown = VIDEO.test(path) ? await playable(path) : path;
       return previewFile(path, () => mediaUrl(shown));
     } catch (error) {

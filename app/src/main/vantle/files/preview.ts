@@ -1,16 +1,13 @@
 /** What the window shows of a chat's file without opening another program. */
 
 import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
-import { extname } from 'node:path';
 import type { PreviewPayload } from '@agent-vantle/contract';
-import { DRAWINGS, endsIn, mediaTypeOf, PICTURES, SOUNDS, VIDEOS } from '@agent-vantle/contract/file-kinds';
+import { endsIn, kindOfFile, VIDEOS } from '@agent-vantle/contract/file-kinds';
 
 const MAX_PREVIEW_BYTES = 2 * 1024 * 1024;
 const MAX_IMAGE_BYTES = 12 * 1024 * 1024;
 
 export const VIDEO = endsIn(VIDEOS);
-const SOUND = endsIn(SOUNDS);
-const IMAGE = endsIn(PICTURES, DRAWINGS);
 
 function head(path: string): Buffer {
   const file = openSync(path, 'r');
@@ -26,17 +23,16 @@ export function previewFile(path: string, mediaUrl: (file: string) => string): P
   const stats = statSync(path);
   if (!stats.isFile()) throw new Error('That is not a file.');
   const about = { path, size: stats.size };
-  const extension = extname(path).toLowerCase();
-  if (VIDEO.test(path)) return { ...about, kind: 'video', url: mediaUrl(path) };
-  if (SOUND.test(path)) return { ...about, kind: 'sound', url: mediaUrl(path) };
-  const mime = IMAGE.test(path) && mediaTypeOf(path);
-  if (mime) {
+  const { view, type: mime = '' } = kindOfFile(path);
+  if (view === 'video') return { ...about, kind: 'video', url: mediaUrl(path) };
+  if (view === 'sound') return { ...about, kind: 'sound', url: mediaUrl(path) };
+  if (view === 'picture' || view === 'drawing') {
     if (stats.size > MAX_IMAGE_BYTES) return { ...about, kind: 'too-large' };
     return { ...about, kind: 'image', mime, dataUrl: `data:${mime};base64,${readFileSync(path).toString('base64')}` };
   }
   const bytes = head(path);
   const truncated = stats.size > MAX_PREVIEW_BYTES;
-  if (extension === '.html' || extension === '.htm') return { ...about, kind: 'web', text: bytes.toString('utf8'), truncated };
+  if (view === 'page') return { ...about, kind: 'web', text: bytes.toString('utf8'), truncated };
   if (bytes.includes(0)) return { ...about, kind: 'binary' };
   return { ...about, kind: 'text', text: bytes.toString('utf8'), truncated };
 }
