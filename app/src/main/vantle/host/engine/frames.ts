@@ -50,6 +50,12 @@ export interface FrameNeeds {
   turnEnds: TurnEnds;
 }
 
+interface Origin {
+  /** As the engine sent it, before a helper's question became one of its chat. */
+  mapped: EngineEvent;
+  child: boolean;
+}
+
 const HELPER_SILENCE_MS = 300_000;
 /** A chat's changes are read as a whole, which takes longer the more there are. */
 const DIFF_GAP_MS = 1000;
@@ -131,6 +137,7 @@ export function createFrames(needs: FrameNeeds): Frames {
   /** What the window gets of an event, or null when it gets nothing, or gets it later. */
   function settle(event: EngineEvent): EngineEvent | null {
     const chat = event.sessionId;
+    if (chat) noteTurn(event, chat);
     switch (event.type) {
       case 'turn.part':
         if (chat && event.data.part.kind === 'tool') noteTool(event.data.part, chat);
@@ -166,6 +173,26 @@ export function createFrames(needs: FrameNeeds): Frames {
     }
   }
 
+  /** A turn's end waits for the chat's helpers. */
+  function awaitHelpers(event: EngineEvent, { mapped }: Origin): EngineEvent | null {
+    const { hold, wake: root } = wait.observe(mapped);
+    if (root) void wake(root);
+    if (!hold || !mapped.sessionId) return event;
+    state.busy.delete(mapped.sessionId);
+    resume.noteRunning();
+    return null;
+  }
+
+  /** The answer is held against what can be seen. A helper's report is with the agent that asked for it by now: only the whole task is judged. */
+  function judgeEnd(event: EngineEvent, { child }: Origin): EngineEvent | null {
+    if (child || !event.sessionId) return event;
+    turnEnds.follow(event, event.sessionId);
+    return null;
+  }
+
+  /** Who may keep an event from the window, or send it later, in this order. The last is `emit`: it drops those of other accounts' chats. */
+  const WAY: ((event: EngineEvent, origin: Origin) => EngineEvent | null)[] = [awaitHelpers, settle, judgeEnd];
+
   function handleEvent(mapped: EngineEvent, frame: EngineFrame): void {
     checks?.observe?.(mapped, frame);
     router.note(mapped, frame);
@@ -176,18 +203,9 @@ export function createFrames(needs: FrameNeeds): Frames {
     // What a helper asks of the person is the root chat's by now.
     const event = child && routed === mapped ? ({ ...mapped, child: true } as EngineEvent) : routed;
 
-    const { hold, wake: root } = wait.observe(mapped);
-    if (root) void wake(root);
-    if (hold && origin) {
-      state.busy.delete(origin);
-      resume.noteRunning();
-      return;
-    }
-    if (event.sessionId) noteTurn(event, event.sessionId);
-    const shown = settle(event);
-    // A helper's report is with the agent that asked for it by now: only the whole task is judged.
-    if (shown?.sessionId && !child) turnEnds.follow(shown, shown.sessionId);
-    else if (shown) emit(shown);
+    let passing: EngineEvent | null = event;
+    for (const pass of WAY) passing = passing && pass(passing, { mapped, child });
+    if (passing) emit(passing);
   }
 
   return {

@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { createChildRouter } from '../../child-sessions';
 import { placeAttachment } from '../attachments';
-import { planLines } from '../chats/plans';
 import { createServiceSteps } from '../engine/service-steps';
+import { createDesignStyle } from '../instructions/design-style';
+import { chatLanguage, languageLine, personLanguage } from '../instructions/language';
 import { createQuestions } from '../questions';
 import { fakeParts } from '../testing/fake-engine';
 import { adviceFor } from '../unanswered';
-import { createDesignStyle } from './design-style';
-import { chatLanguage, languageLine, personLanguage } from './language';
+import { planLines } from './plans';
 import { withNotes } from './prompt';
 
 const temporary = () => mkdtempSync(join(tmpdir(), 'prompt-'));
