@@ -1,7 +1,7 @@
-import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { EngineFrame } from '@agent-vantle/contract/wire';
-import { type Bench, startBench } from './test/harness';
+import { type Bench, resultOf, startBench, toolParts } from './test/harness';
 
 interface Figure {
   name: string;
@@ -91,6 +91,27 @@ async function interruption(bench: Bench): Promise<number> {
   return performance.now() - started;
 }
 
+/** How long a command waits for the record of a folder of 50,000 files, and how long a whole step takes there. */
+async function largeFolder(bench: Bench): Promise<{ first: number; further: number }> {
+  const folder = join(bench.folder, 'large');
+  for (let index = 0; index < 50_000; index++) {
+    const place = join(folder, `${index % 500}`);
+    if (index < 500) mkdirSync(place, { recursive: true });
+    writeFileSync(join(place, `${index}.txt`), `${index} `.repeat(500));
+  }
+  const chat = await bench.newChat({ location: { directory: folder } });
+  const turn = async () => {
+    bench.model.say({ calls: [{ name: 'shell', input: { command: 'date +%s%3N; echo x >> new' } }] }, { text: 'Done.' });
+    const sent = Date.now();
+    await bench.ask(chat, 'Go');
+    const began = Number(/\d+/.exec(resultOf(toolParts(await bench.messages(chat)).at(-1)))?.[0]);
+    return { waited: began - sent, took: Date.now() - sent };
+  };
+  const first = await turn();
+  const further = [await turn(), await turn(), await turn()];
+  return { first: first.waited, further: median(further.map(({ took }) => took)) };
+}
+
 export async function bench(): Promise<Figure[]> {
   const program = join(import.meta.dirname, `../../app/build/engine-vantle/${process.platform}-${process.arch}/vantle-engine`);
   const starts: number[] = [];
@@ -106,8 +127,12 @@ export async function bench(): Promise<Figure[]> {
     for (let round = 0; round < 5; round++) listings.push(await listMessages(engine));
     const stopping = await interruption(engine);
     const silence = await manyChats(engine, 20);
+    engine.model.always(() => ({ text: 'Done.' }));
     const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${engine.engine.pid}/status`, 'utf8'))?.[1]) / 1024;
+    const large = await largeFolder(engine);
     return [
+      { name: 'engine: first command in a folder of 50,000 files begins', value: large.first, unit: 'ms', limit: 2000 },
+      { name: 'engine: a further turn there', value: large.further, unit: 'ms', limit: 3000 },
       { name: 'engine: ready after start', value: median(starts), unit: 'ms', limit: 500 },
       { name: 'engine: delta from model to client (median)', value: delay, unit: 'ms', limit: 5 },
       { name: 'engine: list a chat of 500 messages (median)', value: median(listings), unit: 'ms', limit: 50 },

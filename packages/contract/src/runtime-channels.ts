@@ -51,10 +51,12 @@ export interface Undone {
   unrecorded?: true;
   /** They can't be brought back: nobody has stored them. */
   lost?: string[];
-  /** Left as they are: somebody went on with them, or they are too large to keep. */
+  /** Left as they are: somebody went on with them, or they may have been moved here from elsewhere. */
   stayed?: string[];
   /** Newer versions of the person's own, and the names these are kept under. */
   asides?: { file: string; name: string }[];
+  /** The agent committed something, and a repository's history is never rolled back. */
+  history?: true;
 }
 
 export interface CreateSession {
@@ -144,7 +146,12 @@ export const ENGINE_CHANNELS = {
   'vantle:voice': wrapped<(step: string, body: Record<string, unknown>) => { status: number; body: Record<string, unknown> }>()('voice', [textOf(20), record]),
   'vantle:sessions:diff': wrapped<(id: string) => FileChange[]>()('diff', [id]),
   'vantle:sessions:undoPreview': wrapped<(id: string, messageId: string) => Undone>()('undoPreview', [id, id]),
-  'vantle:sessions:undo': wrapped<(id: string, messageId: string, keepFiles?: boolean) => Undone>()('undo', [id, id, flag]),
+  'vantle:sessions:undo': wrapped<(id: string, messageId: string, keepFiles?: boolean, leave?: string[]) => Undone>()('undo', [
+    id,
+    id,
+    flag,
+    listOf(path, 10_000),
+  ]),
   'vantle:sessions:carryOn': wrapped<(id: string) => unknown>()('carryOn', [id]),
   'vantle:sessions:todos': wrapped<(id: string) => Todo[]>()('todos', [id]),
   'vantle:run:output': wrapped<(id: string, command: string) => { size: number; head: string; tail: string; startedAt: number | null } | null>()('runOutput', [

@@ -10,9 +10,10 @@ import { gone, Refusal } from './refusal';
 import type { KeptFile, StoredSession, UndoneMessage, UserMessage, Waiting } from './store/records';
 import { versionsAt } from './store/undone';
 import { ToolError } from './tool';
-import { createChanges, noteCutOffStep, type UndoneChanges } from './turn/changes';
+import { isWithin as isPartOf } from './tools/places';
+import { createChanges, noteCutOffStep, type UndoChoice, type UndoneChanges } from './turn/changes';
 import { asError } from './turn/errors';
-import { aroundMoved, projectAround } from './turn/surroundings';
+import { aroundMoved } from './turn/surroundings';
 import { runTurn, type TurnServices } from './turn/turn';
 
 export interface Prompt {
@@ -23,7 +24,7 @@ export interface Prompt {
 }
 
 export interface Chats {
-  create(options: { directory: string; model?: string; agent?: string; agentSet?: string; parentID?: string; title?: string }): StoredSession;
+  create(options: { directory: string; project?: string; model?: string; agent?: string; agentSet?: string; parentID?: string; title?: string }): StoredSession;
   get(id: string): StoredSession;
   change(id: string, fields: Partial<Pick<StoredSession, 'title' | 'permissions' | 'model' | 'agent'>>): StoredSession;
   move(id: string, directory: string): StoredSession;
@@ -39,8 +40,7 @@ export interface Chats {
   diff(id: string, withPatches: boolean): Promise<WireDiff[]>;
   /** What going back to a message, or to turns that were taken back, would do to files. */
   previewRevert(id: string, messageID: string): Promise<UndoneChanges>;
-  /** `files`: whether those that were changed since go back, too. */
-  stageRevert(id: string, messageID: string, files: boolean): Promise<UndoneChanges>;
+  stageRevert(id: string, messageID: string, choice?: UndoChoice): Promise<UndoneChanges>;
   commitRevert(id: string): void;
   close(): Promise<void>;
 }
@@ -105,11 +105,11 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
     };
   }
 
-  function create({ directory, model, agent, agentSet, parentID, title }: Parameters<Chats['create']>[0]): StoredSession {
+  function create({ directory, project, model, agent, agentSet, parentID, title }: Parameters<Chats['create']>[0]): StoredSession {
     if (agent && !configuration.agentsOf({ agentSet })[agent]) throw new Refusal(400, `There is no agent named "${agent}".`);
     const now = Date.now();
     const place = folder(directory);
-    const around = parentID ? store.session(parentID)?.around : projectAround(place);
+    const around = parentID ? store.session(parentID)?.around : project && isPartOf(place, project) ? resolve(project) : undefined;
     const session: StoredSession = {
       id: newId('ses'),
       title: title || `New session - ${new Date(now).toISOString()}`,
@@ -123,7 +123,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       usage: { input: 0, output: 0, reasoning: 0, cache: { read: 0 } },
     };
     store.save(session);
-    services.snapshots.open(place);
+    services.snapshots.open(around ?? place);
     events.publish({
       type: 'session.created',
       data: { sessionID: session.id, location: session.location, model: session.model, agent: session.agent, parentID, title: session.title },
@@ -222,8 +222,11 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       await shells.stop(id, startedBefore).catch((error: Error) => services.log(`stopping commands: ${error.message}`));
       await Promise.all(children(id).map((child) => workers.get(child.id)?.done));
     }
-    attempt(() => store.working(id, false));
     workers.delete(id);
+    // A step counts as working until its changes are noted: should the engine end before, the next start sees to it.
+    const rest = () => attempt(() => !workers.has(id) && store.working(id, false));
+    if (settling.has(id)) void settling.get(id)!.then(rest, rest);
+    else rest();
     events.publish(ending);
     if (worker.summaryWanted && !closing) start(id, true);
     else next(id);
@@ -310,20 +313,15 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
     if (!store.log(id).messages.some(({ id, type }) => id === messageID && (type === 'user' || type === 'undone'))) throw gone('message');
   }
 
-  // What the end of the last engine left of an undo: its files are put back already, or not all of them.
-  for (const session of [...store.sessions()]) {
-    const { id } = session;
+  // What the end of the last engine left of an undo: it counts if the chat had noted it.
+  const noted = new Set([...store.sessions()].flatMap(({ id, revert }) => (revert ? id : [])));
+  services.snapshots.mend((id) => noted.has(id));
+  for (const id of noted) {
     try {
-      if (session.revert) commitRevert(id);
+      commitRevert(id);
     } catch (error) {
       services.log(`undo: ${(error as Error).message}`); // the chat stays as it is, and the others open
     }
-    if (!session.undoing) continue;
-    const mending = Promise.resolve(settling.get(id))
-      .then(() => changes.mendUndo(id))
-      .catch((error: Error) => services.log(`undo: ${error.message}`))
-      .finally(() => undoing.delete(id));
-    undoing.set(id, mending);
   }
 
   return {
@@ -364,11 +362,11 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       store.remove(id);
       await leave(session.location.directory);
       await services.native.forget(id).catch((error: Error) => services.log(`kept output: ${error.message}`));
-      await services.snapshots.forget(id).catch((error: Error) => services.log(`folder states: ${error.message}`));
       events.publish({ type: 'session.deleted', data: { sessionID: id } });
     },
     async prompt(id, { text, files = [], delivery = 'steer', agentSet }) {
-      get(id);
+      const { around, location } = get(id);
+      services.snapshots.open(around ?? location.directory);
       if (agentSet && !configuration.agentSets.has(agentSet)) throw new Refusal(400, `There is no set of agents named "${agentSet}".`);
       const kept = await Promise.all(files.map((file) => readAttachment(file, (bytes) => store.keepFile(id, bytes))));
       // Work must not begin on files that are just being put back.
@@ -394,17 +392,14 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       await settling.get(id);
       return changes.preview(id, messageID);
     },
-    async stageRevert(id, messageID, files) {
+    async stageRevert(id, messageID, choice = {}) {
       await undoing.get(id)?.catch(() => {});
       idle(id);
       if (get(id).revert) commitRevert(id);
       target(id, messageID);
       const restoring = (async () => {
         await settling.get(id);
-        if (get(id).undoing) await changes.mendUndo(id);
-        const { putBack, ...undone } = await changes.undo(id, messageID, !files);
-        store.save({ ...get(id), revert: { messageID }, putBack, undoing: undefined });
-        return undone;
+        return changes.undo(id, messageID, choice, (putBack) => store.save({ ...get(id), revert: { messageID }, putBack }));
       })();
       undoing.set(id, restoring);
       try {
@@ -420,6 +415,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
     async close() {
       closing = true;
       await Promise.all([...workers.keys()].map((id) => interrupt(id, 'shutdown')));
+      await Promise.allSettled(settling.values());
     },
   };
 }

@@ -56,8 +56,9 @@ export function createEngine({ env, log, retryDelay = 1000 }: EngineOptions): En
     skillPaths: configuration.raw.skills?.paths ?? [],
   });
   const servers = createMcpHub({ env, servers: configuration.servers, log, toolLists: join(dirname(env.VANTLE_DB), 'tool-lists.json') });
-  const snapshots = createSnapshots({ dataRoot: dirname(env.VANTLE_DB) });
-  setInterval(() => void snapshots.removeOld().catch((error: Error) => log(`folder states: ${error.message}`)), TIDY_EVERY).unref();
+  const snapshots = createSnapshots({ dataRoot: dirname(env.VANTLE_DB), log });
+  const hasChat = (id: string) => store.session(id) !== undefined;
+  setInterval(() => void snapshots.removeOld(hasChat).catch((error: Error) => log(`folder records: ${error.message}`)), TIDY_EVERY).unref();
   const terminals = createTerminals({ env: childEnv, shell });
   servers.onChange((directory, server) => events.publish({ type: 'mcp.tools.changed', data: { directory, server } }));
 

@@ -122,17 +122,30 @@ export interface McpHub {
   close(): Promise<void>;
 }
 
-/** What one step of the agent changed in a folder. */
+/** A time in the record of a folder. */
 export interface Step {
-  from: string;
-  to: string;
-  files: readonly string[];
-  /** It could change nothing but these files. */
-  named?: boolean;
-  /** Other chats changed these in the meantime. */
-  others?: readonly string[];
-  /** Nobody saw the end of the step: others may have had a part in its changes. */
-  cutOff?: boolean;
+  directory: string;
+  from: number;
+  to: number;
+}
+
+/** A step that may be changing files just now. */
+export interface BegunStep {
+  directory: string;
+  from: number;
+  /** Not all that it can reach is recorded. */
+  isPart: boolean;
+  /** Records the end, and gives the files that the step changed, without what programs make. */
+  end(): Promise<{ to: number; files: string[] }>;
+}
+
+export interface StepOptions {
+  /** The chat that answers for it: helpers work for theirs. */
+  chat: string;
+  /** The chat's own folder. */
+  home: string;
+  /** Whole paths; left out when the step may change anything. */
+  files?: string[];
 }
 
 /** What taking steps back does, or would do. Paths are relative, with forward slashes. */
@@ -140,39 +153,46 @@ export interface TakenBack {
   files: WireDiff[];
   /** They can't be brought back: nobody has stored them. */
   lost: string[];
-  /** Made or changed by the agent and left as they are: somebody went on with them, or they are too large to keep. */
+  /** Left as they are: somebody went on with them, or they may have been moved here from elsewhere. */
   stayed: string[];
   /** Newer versions of others that the old ones can't take in, and the names these are kept under. */
   asides: { file: string; name: string }[];
+  /** Repositories in which the steps committed something, which stays. */
+  history: string[];
 }
 
-/** File states of a folder over time, commands' changes included, outside the project's own repository. */
+/** What an undo doesn't touch: single files, and all that these steps changed. */
+export interface Leave {
+  files: readonly string[];
+  steps: readonly Step[];
+}
+
+/** An undo that is done, and counts once the chat knows of it. */
+export interface PutBackFiles extends TakenBack {
+  /** Can be taken back in turn. */
+  step: Step;
+  finish(): Promise<void>;
+  cancel(): Promise<void>;
+}
+
+/** What happened to the files of folders, commands' changes included, and the way back. */
 export interface Snapshots {
   /** Begins the first record of a folder, which takes longest, before a step has to wait for it. */
   open(directory: string): void;
-  /** Records the folder's present state and gives its name. `known`, here and below: of files that were given to `cover` at least. */
-  take(directory: string, known?: boolean): Promise<string | null>;
-  /**
-   * Makes sure of files (relative, forward slashes), of the `exact` ones whatever their size; gives the present state with them,
-   * null when they were in already.
-   */
-  cover(directory: string, files: string[], exact?: string[]): Promise<string | null>;
-  /** False for a folder with so many files that only those given to `cover` are recorded. */
-  isWhole(directory: string): Promise<boolean>;
-  /** Keeps a state for as long as the chat lives; others go after some days. */
-  keep(directory: string, state: string, chat: string): Promise<void>;
-  forget(chat: string): Promise<void>;
-  removeOld(): Promise<void>;
-  /** Paths (relative, forward slashes) that differ between two states; of those that the project's .gitignore names only the `named`. */
-  changed(directory: string, from: string, to: string, named?: readonly string[]): Promise<string[]>;
-  /** What has become of files since the states given with them. */
-  diff(directory: string, spans: readonly { from: string; files: readonly string[] }[], withPatches: boolean): Promise<WireDiff[]>;
-  /** Takes steps (the earliest first) back and keeps what others wrote into the same files since. */
-  takeBack(directory: string, steps: readonly Step[], known?: boolean): Promise<TakenBack>;
-  /** Puts files back to a state, whoever changed them since. */
-  restore(directory: string, to: string, files: readonly string[], known?: boolean): Promise<TakenBack>;
+  /** Records the first of these folders that isn't too large for it. Nobody waits longer than a moment. */
+  begin(folders: readonly string[], step: StepOptions): Promise<BegunStep>;
+  /** The end of a step that was cut off with the engine. */
+  settle(begun: { directory: string; from: number; since: number }, step: StepOptions): Promise<{ to: number; files: string[] }>;
+  /** What has become of the files that steps in one folder changed, without what programs make. */
+  diff(chat: string, steps: readonly Step[], withPatches: boolean): Promise<WireDiff[]>;
   /** What `takeBack` would do just now. */
-  preview(directory: string, steps: readonly Step[], known?: boolean): Promise<TakenBack>;
+  preview(chat: string, steps: readonly Step[]): Promise<TakenBack>;
+  /** Takes steps in one folder back, the earliest first, and keeps what others wrote into the same files since. */
+  takeBack(chat: string, steps: readonly Step[], leave?: Leave): Promise<PutBackFiles>;
+  /** Takes back what the end of the engine left half done of an undo, unless the chat has noted it. */
+  mend(counts: (chat: string) => boolean): void;
+  /** Forgets what no chat can go back to. */
+  removeOld(hasChat: (id: string) => boolean): Promise<void>;
 }
 
 export interface TerminalListener {

@@ -124,7 +124,7 @@ it("is told of the project around a chat's own new folder, and of other chats in
   writeFileSync(join(bench.folder, 'invoice.csv'), 'x');
   const own = join(bench.folder, 'Tax return');
   mkdirSync(own);
-  const inside = await bench.newChat({ location: { directory: own } });
+  const inside = await bench.newChat({ location: { directory: own, project: bench.folder } });
   const outside = await bench.newChat();
   const system = async (chat: string) => {
     await bench.ask(chat, 'Hello');

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
-import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
+import { GIT_HEAVY, onPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { type Bench, resultOf, startBench, toolParts } from './harness';
 
@@ -215,7 +215,7 @@ describe('turns that were taken back', GIT_HEAVY, () => {
     const before = look();
     const [first] = await bench.messages(chat);
     const undoing = bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: first!.id }).catch(() => null);
-    while (!existsSync(at('many/1001')) && !read('many/1003').startsWith('original')) await new Promise((resolve) => setImmediate(resolve));
+    while (!existsSync(at('many/1001'))) await new Promise((resolve) => setImmediate(resolve));
     await bench.restart('SIGKILL');
     expect(await undoing).toBeNull();
     await bench.call('POST', `/api/session/${chat}/revert/preview`, { messageID: first!.id });
@@ -279,7 +279,7 @@ onPosix('takes back what a chat in a folder of its own did to the project around
   for (const name of ['README.md', 'list.txt', 'a.log', 'b.log', 'kept.txt']) writeFileSync(at(name), 'mine');
   writeFileSync(at('.gitignore'), '*.log\n');
   mkdirSync(at('letter'));
-  const chat = await bench.newChat({ location: { directory: at('letter') } });
+  const chat = await bench.newChat({ location: { directory: at('letter'), project: bench.folder } });
   const call = (name: string, input: object) => ({ calls: [{ name, input }] });
   bench.model.say(
     call('edit', { filePath: '../README.md', oldString: 'mine', newString: 'agent' }),
@@ -312,23 +312,18 @@ onPosix('takes back what a chat in a folder of its own did to the project around
   expect(readdirSync(bench.folder).sort()).toEqual(['.gitignore', 'README.md', 'a.log', 'b.log', 'kept.txt', 'letter', 'list.txt', 'neighbour.txt']);
 });
 
-onPosix('says so when a command of a chat in a folder of its own removed files of the project that it never named', async () => {
+onPosix('brings back what a command of a chat in a folder of its own removed around it, whether it named the files or not', async () => {
   writeFileSync(at('README.md'), 'mine');
   mkdirSync(at('letter'));
-  const chat = await bench.newChat({ location: { directory: at('letter') } });
-  for (const { command, present, unrecorded } of [
-    { command: 'find .. -name "*.txt"', present: true, unrecorded: false },
-    { command: 'rm -rf ../x', present: true, unrecorded: false },
-    { command: 'find .. -name "*.txt" -delete', present: false, unrecorded: true },
-    { command: 'P=..; rm -rf $P/x', present: false, unrecorded: true },
-  ]) {
+  const chat = await bench.newChat({ location: { directory: at('letter'), project: bench.folder } });
+  for (const command of ['ls -la ../*; wc -l ../x/*', 'find .. -name "*.txt" -delete', 'P=..; rm -rf $P/x']) {
     mkdirSync(at('x/deep'), { recursive: true });
     writeFileSync(at('x/deep/a.txt'), 'mine');
     bench.model.say({ calls: [{ name: 'shell', input: { command } }] }, { text: 'Done.' });
     await bench.ask(chat, command);
     const { id } = (await bench.messages(chat)).findLast(({ type }) => type === 'user')!;
     const { body } = await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: id, files: true });
-    expect([command, existsSync(at('x/deep/a.txt')), body]).toMatchObject([command, present, { unrecorded }]);
+    expect([command, read('x/deep/a.txt'), read('README.md'), body]).toMatchObject([command, 'mine', 'mine', { lost: [], stayed: [], unrecorded: false }]);
     await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
   }
 });
@@ -349,33 +344,17 @@ onPosix('leaves what another chat wrote while a command ran', async () => {
   expect([existsSync(at('a.txt')), read('b.txt'), read('README.md')]).toEqual([false, 'other', 'other']);
 });
 
-it('says so when a step changed something outside the folder', async () => {
+it('says so when the agent wrote a file outside the folder', async () => {
   const outside = mkdtempSync(join(tmpdir(), 'av-outside-'));
-  writeFileSync(at('a.txt'), 'mine');
-  writeFileSync(join(outside, 'b.txt'), 'mine');
   const chat = await bench.newChat();
-  const unrecorded = async (name: string, input: object) => {
-    bench.model.say({ calls: [{ name, input }] }, { text: 'Done.' });
-    await bench.ask(chat, name);
+  for (const [folder, unrecorded] of [
+    [bench.folder, false],
+    [outside, true],
+  ] as const) {
+    bench.model.say({ calls: [{ name: 'write', input: { filePath: join(folder, 'b.txt'), content: 'agent' } }] }, { text: 'Done.' });
+    await bench.ask(chat, 'Write');
     const { id } = (await bench.messages(chat)).findLast(({ type }) => type === 'user')!;
-    const { body } = await bench.call<{ unrecorded: boolean }>('POST', `/api/session/${chat}/revert/preview`, { messageID: id });
-    return body.unrecorded;
-  };
-  expect(await unrecorded('shell', { command: `cat ${join(outside, 'b.txt')} > a.txt` })).toBe(false);
-  expect(await unrecorded('write', { filePath: join(outside, 'b.txt'), content: 'agent' })).toBe(true);
-  // What counts is what the command did, and a bare Windows may lack the shell.
-  if (isPosix) expect(await unrecorded('shell', { command: `mv a.txt "${outside}"` })).toBe(true);
+    expect((await bench.call('POST', `/api/session/${chat}/revert/preview`, { messageID: id })).body).toMatchObject({ unrecorded });
+  }
   rmSync(outside, { recursive: true });
-});
-
-it('says so when changes were not recorded, instead of undoing nothing', async () => {
-  // No git, and with it no record.
-  const bare = await startBench({ env: { PATH: join(at('.'), 'no-programs') } });
-  const chat = await bare.newChat();
-  bare.model.say({ calls: [{ name: 'write', input: { path: 'a.txt', content: 'agent' } }] }, { text: 'Done.' });
-  const { body: message } = await bare.prompt(chat, 'Go');
-  await bare.frame('session.execution.succeeded');
-  const { body } = await bare.call('POST', `/api/session/${chat}/revert/stage`, { messageID: message.id, files: true });
-  expect(body).toMatchObject({ files: [], unrecorded: true });
-  await bare.close();
 });

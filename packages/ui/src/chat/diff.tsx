@@ -41,10 +41,13 @@ interface DiffListProps {
   files: FileChange[];
   compact?: boolean;
   onOpen?(file: FileChange): void;
+  /** Paths that are not chosen, where the files can be chosen. */
+  left?: ReadonlySet<string>;
+  onChoose?(path: string): void;
 }
 
 /** Changed files, one line each; a line opens to the file's diff. */
-export function DiffList({ files, compact, onOpen }: DiffListProps) {
+export function DiffList({ files, compact, onOpen, left, onChoose }: DiffListProps) {
   const strings = useUiStrings();
   const id = useId();
   const [open, setOpen] = useState<string | null>(compact && files.length === 1 ? files[0]!.path : null);
@@ -64,6 +67,7 @@ export function DiffList({ files, compact, onOpen }: DiffListProps) {
         return (
           <li key={file.path}>
             <div className="av-changes__line">
+              {onChoose && <input type="checkbox" aria-label={file.path} checked={!left?.has(file.path)} onChange={() => onChoose(file.path)} />}
               <button
                 type="button"
                 className="av-changes__file"

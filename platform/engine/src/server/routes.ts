@@ -8,6 +8,7 @@ import { isRule, rulesFromMap } from '../permissions';
 import { gone, Refusal } from '../refusal';
 import { wireMessage, wireSession } from '../store/records';
 import type { Answered } from '../tool';
+import type { UndoChoice } from '../turn/changes';
 import { type Body, oneOf, optionalText, type Route, record, text } from './http';
 import { pageOf, rowLimit } from './paging';
 import type { Tickets } from './sockets';
@@ -51,6 +52,11 @@ function serverFrom(body: Body): WireMcpServer {
       : config.type === 'local' && Array.isArray(config.command) && config.command.length > 0 && config.command.every((part) => typeof part === 'string');
   if (!ok) throw new Refusal(400, 'A tool server needs a "command" list or an http address.');
   return config as unknown as WireMcpServer;
+}
+
+function undoChoice({ files, leave = [] }: Body): UndoChoice {
+  if (!Array.isArray(leave) || leave.some((file) => typeof file !== 'string')) throw new Refusal(400, '"leave" must be a list of files.');
+  return { keep: files === false, leave };
 }
 
 export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
@@ -113,7 +119,10 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
       '/api/session',
       ({ body, directory }) => {
         const location = body.location === undefined ? directory : text(record(body, 'location'), 'directory');
-        return wireSession(chats.create({ directory: location, model: body.model ? modelId(body) : undefined, agent: optionalText(body, 'agent', 200) }));
+        const project = body.location === undefined ? undefined : optionalText(record(body, 'location'), 'project');
+        return wireSession(
+          chats.create({ directory: location, project, model: body.model ? modelId(body) : undefined, agent: optionalText(body, 'agent', 200) }),
+        );
       },
     ],
     ['GET', '/api/session/active', () => Object.fromEntries(chats.active().map((id) => [id, { type: 'busy' }]))],
@@ -141,8 +150,8 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
       'GET',
       '/api/session/*/message',
       ({ params: [id], query }) => {
-        const { id: chat, location } = chats.get(id!);
-        snapshots.open(location.directory);
+        const { id: chat, location, around } = chats.get(id!);
+        snapshots.open(around ?? location.directory);
         const log = store.log(chat);
         const { data, cursor } = pageOf([...log.messages, ...log.waiting.map(({ message }) => message)], query);
         return { data: data.map(wireMessage), cursor };
@@ -150,7 +159,7 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
     ],
     ['GET', '/api/session/*/diff', ({ params: [id], query }) => chats.diff(id!, query.get('patches') !== 'false')],
     ['POST', '/api/session/*/revert/preview', ({ params: [id], body }) => chats.previewRevert(id!, text(body, 'messageID'))],
-    ['POST', '/api/session/*/revert/stage', ({ params: [id], body }) => chats.stageRevert(id!, text(body, 'messageID'), body.files !== false)],
+    ['POST', '/api/session/*/revert/stage', ({ params: [id], body }) => chats.stageRevert(id!, text(body, 'messageID'), undoChoice(body))],
     ['POST', '/api/session/*/revert/commit', ({ params: [id] }) => chats.commitRevert(id!)],
 
     ['GET', '/api/session/*/permission', ({ params: [id] }) => requests.permissions(chats.isWithin(chats.get(id!).id))],

@@ -1,196 +1,238 @@
-/** States of the folders that chats work in, so that their changes can be shown and undone. */
+/** What happened to the files of the folders that chats work in, so that it can be shown and undone. */
 import { createHash } from 'node:crypto';
-import { chmod, mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import type { WireDiff } from '@agent-vantle/contract/wire';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { join, relative } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { Refusal } from '../refusal';
-import type { Snapshots, Step } from '../tool';
-import { isWithin } from '../tools/places';
-import { createGit, type Git, GitMissing, isDiskFull } from './git';
-import { MARKER, markOf } from './marks';
-import { freeName, putBack } from './put-back';
-import { createRecorder, ignoredOf, LARGEST_FILE, MOST_FILES, type Recorder } from './record';
-import { forgetChat, keepState, removeOldStates } from './retention';
-import { createTrees, type Entry, StateGone, type Trees } from './trees';
-import { type Plan, planUndo } from './undo-plan';
-import { canRead, createLook, STAGING } from './walk';
+import type { BegunStep, Leave, PutBackFiles, Snapshots, Step, StepOptions, TakenBack } from '../tool';
+import { isWithin, slashes } from '../tools/places';
+import { isDiskFull } from './carry';
+import { createIgnored } from './ignored';
+import { isFolder } from './look';
+import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
+import { createRecord, FolderGone, type Record, type Worker } from './record';
+import { changesSince, rowsOfPlan } from './rows';
+import { planUndo, tracesOf } from './undo-plan';
 
-interface Folder {
-  git: Git;
-  gitDir: string;
-  workTree: string;
-  recorder: Recorder;
-  trees: Trees;
-  last: Promise<unknown>;
-  /** A snapshot that has not begun yet: it serves everybody who asks until then. */
-  next: Promise<string> | null;
+/** In a larger folder only the files that the agent names are recorded. */
+const MOST_FILES = 200_000;
+/** How long a step waits at most, and of that for a project that is looked over for the first time, in ms. */
+const PATIENCE = 1500;
+const FIRST_LOOK = 1000;
+const TRIES = 3;
+const LONGEST_FORMER = 14 * 24 * 3_600_000;
+
+/** What earlier versions kept is of use only to them, should the person go back to one. */
+async function removeFormer(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    const used = await stat(join(folder, name, 'index')).catch(() => null); // half made
+    if (!used || Date.now() - used.mtimeMs > LONGEST_FORMER) await rm(join(folder, name), { recursive: true, force: true });
+  }
 }
 
-export function createSnapshots({ dataRoot, most = MOST_FILES }: { dataRoot: string; most?: number }): Snapshots {
-  const folders = new Map<string, Promise<Folder>>();
-  const root = join(dataRoot, 'snapshots');
+interface Parts {
+  dataRoot: string;
+  most?: number;
+  log?(message: string): void;
+}
 
-  async function prepare(workTree: string): Promise<Folder> {
-    const gitDir = join(root, createHash('sha256').update(workTree).digest('hex').slice(0, 32));
-    const git = createGit({ gitDir, workTree });
-    await mkdir(root, { recursive: true, mode: 0o700 });
-    await chmod(root, 0o700);
-    // Left by an engine that was killed in the middle of a snapshot: nobody else uses this repository.
-    const left = (await readdir(gitDir).catch(() => [])).filter((name) => /\.lock$|^index-|^staging$/.test(name)); // a new one is made below
-    await Promise.all(left.map((name) => rm(join(gitDir, name), { recursive: true, force: true })));
-    await git.run(['init', '--quiet', '--template=']);
-    // The project's own attributes would change line ends and run filters.
-    await mkdir(join(gitDir, 'info'), { recursive: true });
-    await writeFile(join(gitDir, 'info', 'attributes'), '* -text -filter -ident !eol !working-tree-encoding\n');
-    // Copies that a killed undo had not put in place yet; the originals are stored here.
-    await rm(join(workTree, STAGING), { recursive: true, force: true });
+export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }: Parts): Snapshots {
+  const base = join(dataRoot, 'undo');
+  const records = new Map<string, Promise<Record>>();
+  const workers = new Set<Worker>();
+  const undoing = new Map<string, Promise<void>>();
+  /** Records that are being tidied, and those that were since the start. */
+  const closing = new Map<string, Promise<unknown>>();
+  let ready: Promise<unknown> = Promise.resolve();
 
+  async function prepare(root: string): Promise<Record> {
+    await ready;
+    const place = join(base, createHash('sha256').update(root).digest('hex').slice(0, 32));
+    await mkdir(place, { recursive: true, mode: 0o700 });
+    await writeFile(join(place, 'folder'), root);
     const data = await realpath(dataRoot);
-    const own = isWithin(data, workTree) && data !== workTree ? data : null;
-    const recorder = createRecorder({ git, gitDir, workTree, own, most });
-    return { git, gitDir, workTree, recorder, trees: createTrees({ git, gitDir }), last: Promise.resolve(), next: null };
+    return createRecord({ root, place, own: new Set([data === root ? join(data, 'undo') : data, join(root, AWAY)]), most, workers, log });
   }
 
-  async function folderOf(directory: string): Promise<Folder> {
-    const workTree = await realpath(directory);
-    let known = folders.get(workTree);
+  async function recordOf(directory: string): Promise<Record> {
+    // A step may have removed the whole folder.
+    const root = await realpath(directory).catch(() => directory);
+    let known = records.get(root);
     if (!known) {
-      known = prepare(workTree);
-      folders.set(workTree, known);
-      known.catch(() => folders.delete(workTree));
+      known = Promise.resolve(closing.get(root)).then(() => prepare(root));
+      records.set(root, known);
+      known.catch(() => records.delete(root));
     }
     return known;
   }
 
-  /** One task at a time for each folder: all of them use its index. */
-  function inTurn<T>(folder: Folder, task: () => Promise<T>): Promise<T> {
-    const mine = folder.last.then(task);
-    folder.last = mine.catch(() => undefined); // told to whoever asked for it
-    return mine;
-  }
-
-  async function withFolder<T>(directory: string, task: (folder: Folder) => Promise<T>): Promise<T> {
-    const folder = await folderOf(directory);
-    return inTurn(folder, () => task(folder));
-  }
-
-  /** The files as they are now, as far as they can be stored, without the folder's own record: nobody waits for that. */
-  const present = ({ git, workTree, trees }: Folder, files: readonly string[]) =>
-    trees.withIndex(async (index) => {
-      const lookAt = createLook(workTree);
-      const marks: [string, Entry][] = [];
-      let input = '';
-      for (const file of files) {
-        const found = lookAt(file);
-        if (found && (found.isSymbolicLink() || (found.size <= LARGEST_FILE && canRead(join(workTree, file))))) input += `${file}\0`;
-        else if (found) marks.push([file, { mode: MARKER, id: markOf(found) }]);
-      }
-      await git.run(['update-index', '-z', '--index-info'], { input: trees.indexInfo(marks), index });
-      await git.run(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input, index });
-      return (await git.run(['write-tree'], { index })).trim();
+  /** Files that a step changed, as people want to hear of them. */
+  function changedIn(record: Record, chat: string, span: { from: number; to: number }): string[] {
+    const isIgnored = createIgnored(record.root);
+    return [...tracesOf(record, chat, [span])].flatMap(([file, { was, last, isNamed }]) => {
+      const isFolders = [was, last].every((look) => !look || isFolder(look));
+      const isSame = was && last && record.contents.isSame(was, last) && was.mode === last.mode;
+      return isFolders || isSame || (!isNamed && isIgnored(file)) ? [] : file;
     });
-
-  /** The rows of a plan. */
-  async function rowsOf({ trees }: Folder, plan: Plan): Promise<WireDiff[]> {
-    const before: [string, Entry][] = plan.removals.map(({ file, now }) => [file, now]);
-    const after: [string, Entry][] = [];
-    for (const { file, now, entry } of plan.writes) {
-      if (now) before.push([file, now]);
-      after.push([file, entry]);
-    }
-    const [from, to] = await Promise.all([trees.treeOf(before), trees.treeOf(after)]);
-    const rows = await trees.diffTrees(from, to);
-    const seen = new Set(rows.map(({ file }) => file));
-    const plain = { additions: 0, deletions: 0, patch: '' };
-    const moved = plan.moves.map(({ from: left, to: file }) => ({ ...plain, file, from: left, status: 'moved' as const }));
-    const rights = plan.rights.flatMap(({ file }) => (seen.has(file) ? [] : { ...plain, file, status: 'modified' as const }));
-    return [...rows, ...moved, ...rights].sort((a, b) => (a.file < b.file ? -1 : 1));
   }
 
-  async function takeBack(folder: Folder, steps: readonly Step[], { isPreview = false, known = false }) {
-    try {
-      const plan = await planUndo(steps, await folder.recorder.record(known), folder);
-      const files = await rowsOf(folder, plan);
-      if (!isPreview) return { files, ...(await putBack(plan, folder)) };
-      const asides = plan.asides.map((file) => ({ file, name: freeName(join(folder.workTree, file)).slice(folder.workTree.length + 1) }));
-      return { files, asides, lost: plan.lost, stayed: plan.stayed };
-    } catch (error) {
-      if (isDiskFull(error)) throw new Refusal(507, 'The disk is full, so not every file could be put back. Free some space, then undo again.', 'disk_full');
-      throw error;
-    }
+  async function end(record: Record, worker: Worker, from: number) {
+    worker.isOver = true;
+    const to = await record.update();
+    const loaded = await Promise.all(records.values());
+    for (const each of workers) if (each.isOver && loaded.every(({ root }) => each.noted.has(root))) workers.delete(each);
+    return { to, files: changedIn(record, worker.chat, { from, to }) };
   }
 
-  const opened = new Set<string>();
+  const workerOf = ({ chat, home, files }: StepOptions): Worker => ({ chat, home, ...(files && { files }), since: Date.now(), noted: new Set() });
 
-  async function take(directory: string, known = false): Promise<string | null> {
+  async function beginIn(record: Record, step: StepOptions, until: number, isLast: boolean): Promise<Omit<BegunStep, 'isPart'> | null> {
+    const { root } = record;
+    const files = (step.files ?? []).flatMap((path) => (isWithin(path, root) ? slashes(relative(root, path)) : []));
+    record.name(files);
+    const known = record.last;
+    const updating = record.update();
+    const from = await Promise.race([updating, wait(Math.max(0, isLast ? until - Date.now() : FIRST_LOOK), null)]);
+    if (!isLast && (from === null || !record.isWhole)) {
+      void updating.catch((error: Error) => log(`folder record: ${error.message}`));
+      return null;
+    }
+    if (from !== null) await record.copyAll(files.map((file) => [file, record.now.get(file) ?? null]));
+    if (from !== null) await record.guard(until);
+    const worker = workerOf(step);
+    if (from === null) worker.isLate = true;
+    workers.add(worker);
+    return { directory: root, from: from ?? known, end: () => end(record, worker, from ?? known) };
+  }
+
+  async function planned(record: Record, chat: string, steps: readonly Step[], leave?: Leave) {
+    await record.update();
+    const left = new Set([...(leave?.files ?? []), ...tracesOf(record, chat, leave?.steps ?? []).keys()]);
+    await record.copyAll(
+      [...tracesOf(record, chat, steps)].flatMap(([file, { was, last, edits }]) => [was, last, ...edits.flat()].map((look) => [file, look] as const)),
+    );
+    const plan = planUndo(record, chat, steps, left);
+    if (!existsSync(record.root) && !plan.goneFolders.some(({ folder }) => folder === ''))
+      throw new FolderGone(`The folder ${record.root} is no longer there.`);
+    return plan;
+  }
+
+  async function takeBack(record: Record, chat: string, steps: readonly Step[], leave?: Leave): Promise<PutBackFiles> {
+    const plan = await planned(record, chat, steps, leave);
+    const worker: Worker = { ...workerOf({ chat, home: record.root, files: [] }) };
+    const files = await rowsOfPlan(record, plan);
+    const from = record.last;
+    workers.add(worker);
     try {
-      const folder = await folderOf(directory);
-      if (known) return await inTurn(folder, () => folder.recorder.record(true));
-      folder.next ??= inTurn(folder, () => {
-        folder.next = null;
-        return folder.recorder.record();
+      const { lost, asides, finish } = await putBack(plan, record, chat, (paths) => {
+        worker.files = paths;
       });
-      return await folder.next;
+      const { to } = await end(record, worker, from);
+      const { stayed, history } = plan;
+      return { files, lost, asides, stayed, history, step: { directory: record.root, from, to }, finish, cancel: () => mend(record.place) };
     } catch (error) {
-      if (error instanceof GitMissing || (error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+      await end(record, worker, from);
       throw error;
+    }
+  }
+
+  async function attempt(record: Record, chat: string, steps: readonly Step[], leave?: Leave): Promise<PutBackFiles> {
+    for (let count = 1; ; count++) {
+      try {
+        return await takeBack(record, chat, steps, leave);
+      } catch (error) {
+        if (isDiskFull(error) && count === 1) await record.inTurn(() => record.rest(true));
+        else if (isDiskFull(error))
+          throw new Refusal(507, 'The disk is full, so not every file could be put back. Free some space, then undo again.', 'disk_full');
+        if (!(error instanceof Outdated) || count === TRIES) throw error;
+      }
     }
   }
 
   return {
-    take,
     open(directory) {
-      if (opened.has(directory)) return;
-      opened.add(directory);
-      void take(directory).catch(() => opened.delete(directory)); // the step that needs it tells
-    },
-    cover: (directory, files, exact) => withFolder(directory, async ({ recorder }) => (files.length ? recorder.cover(files, exact) : null)),
-    isWhole: async (directory) => (await folderOf(directory)).recorder.isWhole(),
-
-    async keep(directory, state, chat) {
-      const { gitDir } = await folderOf(directory);
-      for (const tree of state.split('-')) await keepState(gitDir, chat, tree);
-    },
-    forget: (chat) => forgetChat(root, chat),
-    async removeOld() {
-      const open = await Promise.all(folders.values());
-      await removeOldStates(root, (gitDir) => open.some((folder) => folder.gitDir === gitDir));
+      void recordOf(directory)
+        .then((record) => record.update())
+        .catch(() => undefined); // the step that needs it tells
     },
 
-    async changed(directory, from, to, named = []) {
-      const { git, trees } = await folderOf(directory);
-      const changes = (await trees.changes(from, to)).files.filter(({ made }) => !made);
-      const ignored = await ignoredOf(
-        git,
-        changes.map(({ file }) => file),
-      );
-      for (const file of named) ignored.delete(file);
-      return changes.flatMap(({ file }) => (ignored.has(file) ? [] : file));
-    },
-
-    async diff(directory, spans, withPatches) {
-      const folder = await folderOf(directory);
-      const former = new Map<string, Entry>();
-      const shown: string[] = [];
-      let gone: Error | undefined;
-      for (const { from, files } of spans) {
-        const entries = await folder.trees.entries(from, files).catch((error) => {
-          if (!(error instanceof StateGone)) throw error;
-          gone = error;
-          return null;
-        });
-        for (const [file, entry] of entries ?? []) former.set(file, entry);
-        if (entries) shown.push(...files);
+    async begin(folders, step) {
+      const until = Date.now() + PATIENCE;
+      for (const [index, folder] of folders.entries()) {
+        const isLast = index === folders.length - 1;
+        const begun = await beginIn(await recordOf(folder), step, until, isLast);
+        if (!begun) continue;
+        const { isWhole } = await recordOf(folder);
+        return { ...begun, isPart: index > 0 || (!isWhole && !step.files) };
       }
-      // As long as any can be told, the other changes are worth showing.
-      if (gone && shown.length === 0) throw gone;
-      const [from, to] = await Promise.all([folder.trees.treeOf(former), present(folder, shown)]);
-      return folder.trees.diffTrees(from, to, { withPatches, withMoves: true });
+      throw new Error('No folder was given.');
     },
 
-    takeBack: (directory, steps, known) => withFolder(directory, (folder) => takeBack(folder, steps, { known })),
-    restore: (directory, from, files, known) =>
-      withFolder(directory, async (folder) => takeBack(folder, [{ from, to: await folder.recorder.record(known), files, named: true }], { known })),
-    preview: (directory, steps, known) => withFolder(directory, (folder) => takeBack(folder, steps, { isPreview: true, known })),
+    async settle({ directory, from, since }, step) {
+      const worker: Worker = { ...workerOf(step), since, isCutOff: true };
+      // At once: other steps may have been cut off with it, and none of them knows which changes are its own.
+      workers.add(worker);
+      return end(await recordOf(directory), worker, from);
+    },
+
+    async diff(chat, steps, withPatches) {
+      const record = await recordOf(steps[0]!.directory);
+      await record.update();
+      return changesSince(record, chat, steps, withPatches);
+    },
+
+    async preview(chat, steps): Promise<TakenBack> {
+      const record = await recordOf(steps[0]!.directory);
+      const plan = await planned(record, chat, steps);
+      const { asides, lost } = actsOf(plan, record, join(record.place, 'undo'));
+      return { files: await rowsOfPlan(record, plan), asides, lost, stayed: plan.stayed, history: plan.history };
+    },
+
+    async takeBack(chat, steps, leave) {
+      const record = await recordOf(steps[0]!.directory);
+      // One at a time: until it counts, its note is the only way back.
+      const before = undoing.get(record.root);
+      let free = () => {};
+      const over = new Promise<void>((done) => {
+        free = done;
+      });
+      undoing.set(record.root, over);
+      await before;
+      try {
+        const done = await attempt(record, chat, steps, leave);
+        return { ...done, finish: () => done.finish().finally(free), cancel: () => done.cancel().finally(free) };
+      } catch (error) {
+        free();
+        throw error;
+      }
+    },
+
+    mend(counts) {
+      ready = (async () => {
+        for (const name of await readdir(base).catch(() => [])) {
+          await mend(join(base, name), counts).catch((error: Error) => log(`undo: ${error.message}`));
+        }
+      })();
+    },
+
+    async removeOld(hasChat) {
+      await ready;
+      await removeFormer(join(dataRoot, 'snapshots'));
+      for (const record of await Promise.all(records.values())) await record.inTurn(() => record.tidy(hasChat));
+      for (const name of await readdir(base).catch(() => [])) {
+        const place = join(base, name);
+        const root = await readFile(join(place, 'folder'), 'utf8').catch(() => '');
+        if (records.has(root) || closing.has(root)) continue;
+        const tidying = (async () => {
+          const record = root ? await prepare(root) : null;
+          const isUnused = (await record?.tidy(hasChat)) ?? true;
+          record?.close();
+          if (isUnused) await rm(place, { recursive: true, force: true });
+        })();
+        closing.set(root, tidying);
+        await tidying;
+      }
+    },
   };
 }

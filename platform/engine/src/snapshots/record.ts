@@ -1,200 +1,288 @@
-/** Records a folder as it is now, within limits of time and size. */
-import { stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import type { Git } from './git';
-import { isFolder, isLink, MARKER, markOf, readMark } from './marks';
-import { canRead, createLook, FOLDER_ENTRY, look, walk } from './walk';
+/**
+ * The record of a folder: how everything in it looks now, and what has changed since when, with all who were at work
+ * then. It only grows, so a kill at any moment loses nothing but what the next look finds anyway.
+ */
+import { dirname, join, relative } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { createJournal } from '../store/journal';
+import { isWithin, slashes } from '../tools/places';
+import { isDiskFull } from './carry';
+import { createContents } from './contents';
+import { isBeyondLink, isFile, type Look, lookAt, lookOver, pause, statsOf, versionOf } from './look';
 
-export const LARGEST_FILE = 20 * 1024 * 1024;
-/** Of a file that a step of the agent names. */
-const LARGEST_NAMED = 100 * 1024 * 1024;
-/** What one snapshot may store: the first one of a folder full of photographs must not copy them all. */
-const LARGEST_SHARE = 256 * 1024 * 1024;
-/** Of that for what the project's .gitignore names: mostly made by programs, yet also databases and keys. */
-const IGNORED_SHARE = 48 * 1024 * 1024;
-const LONGEST = 30_000;
-/** How long a folder with too many files isn't looked over again. */
-const PAUSE = 10 * 60_000;
-/** In a larger folder only the files that the agent names are recorded. */
-export const MOST_FILES = 200_000;
-const BATCH = 2000;
-/** Many files at once go into one pack instead of as many small files. */
-const PACKED_FROM = 500;
-/** Some disks keep time in steps of two seconds: a file may change again and still look the same. */
-const TIME_STEP = 2_000_000;
-const GONE = `0 ${'0'.repeat(40)}`;
-
-/** A folder's state: the tree of its files, and a tree of marks that tells how each of them looked. */
-export const stateOf = (files: string, marks: string) => `${files}-${marks}`;
-export const filesOf = (state: string) => state.split('-')[0]!;
-/** Missing from states that were recorded without them. */
-export const marksOf = (state: string) => state.split('-')[1];
-
-export interface Recorder {
-  /** Brings the record up to date with the folder and gives its state; `known`: without looking for files that it doesn't have yet. */
-  record(known?: boolean): Promise<string>;
-  /** Makes sure of these files, of the `exact` ones whatever the limits say; null when that changed nothing. */
-  cover(files: readonly string[], exact?: readonly string[]): Promise<string | null>;
-  /** False when only files named to `cover` are recorded. */
-  isWhole(): boolean;
+/** Somebody's step that may change files while it is open. */
+export interface Worker {
+  chat: string;
+  since: number;
+  /** The chat's own folder: what others do at the same time doesn't count there. */
+  home: string;
+  /** Whole paths: it can change nothing else. */
+  files?: string[];
+  /** It didn't wait until the folder was looked at. */
+  isLate?: true;
+  /** Nobody saw its end: others may have had a part in its changes. */
+  isCutOff?: true;
+  isOver?: true;
+  /** Folders whose record knows already what it changed. */
+  noted: Set<string>;
 }
 
-/** Those of the files that the project's .gitignore names, but for settings written by hand. */
-export async function ignoredOf(git: Git, files: readonly string[]): Promise<Set<string>> {
-  if (!files.length) return new Set();
-  const input = files.map((file) => `./${file}\0`).join('');
-  const output = await git.run(['check-ignore', '-z', '--no-index', '--stdin'], { input }).catch((error: Error) => {
-    // It fails when there are none, and refuses files beyond a link.
-    if (/^git check-ignore: $|symbolic link/.test(error.message)) return '';
-    throw error;
-  });
-  const ignored = output.split('\0').flatMap((path) => path.slice(2) || []);
-  return new Set(ignored.filter((file) => !/(?:^|\/)\.env(?:\.[^/]*)?$/.test(file)));
+/** Paths are relative to the folder here. */
+export type By = Omit<Worker, 'noted' | 'isOver'>;
+export type Change = [file: string, before: Look | null, after: Look | null];
+
+/** What changed between two looks at the folder, and the steps that were open in that time. */
+export interface Batch {
+  id: number;
+  by: By[];
+  changes: Change[];
 }
+
+/** One line of the journal must not keep other chats waiting. */
+const LINE = 1000;
+/** How long other chats may have to wait, in ms. */
+const SLICE = 10;
+/** Second names that nobody works with are given up after this time: deleted files take room until then. */
+const REST = 20_000;
+
+/** Some disks keep time in steps of two seconds, others of milliseconds: a file may change again and still look the same. */
+const isFresh = ({ time }: Look, now: number) => time > now - (time % 1000 === 0 ? 2500 : 20);
+
+/** Renamed, unplugged or deleted, and not by the chat. */
+export class FolderGone extends Error {}
+
+/** Names that some disks take for the same. */
+export const folded = (file: string) => file.normalize('NFC').toLowerCase();
+/** In a repository's own folder, whose files never change in place. */
+export const isInGit = (file: string) => /(?:^|\/)\.git\//.test(file);
 
 interface Place {
-  git: Git;
-  gitDir: string;
-  workTree: string;
-  own: string | null;
+  /** The folder, with links resolved. */
+  root: string;
+  /** Where the record lies. */
+  place: string;
+  /** The application's own data, left out. */
+  own: ReadonlySet<string>;
   most: number;
+  workers: ReadonlySet<Worker>;
+  log(message: string): void;
 }
 
-export function createRecorder({ git, gitDir, workTree, own, most }: Place): Recorder {
-  const marksIndex = join(gitDir, 'marks-index');
-  /** The mark of each file, and which of them are known by their mark only; null when it must be read first. */
-  let known: { marks: Map<string, string>; bare: Set<string>; fresh: Set<string>; state: string | null } | null = null;
-  let whole = true;
-  let pausedUntil = 0;
+export function createRecord({ root, place, own, most, workers, log }: Place) {
+  const journal = createJournal<Batch>(join(place, 'changes.jsonl'));
+  const contents = createContents(place);
+  const diskOf = () => (statsOf(root) ?? statsOf(dirname(root)))?.dev;
+  const disk = diskOf();
+  const canLink = disk === statsOf(place)?.dev;
+  let batches = journal.read();
+  const now = new Map<string, Look>();
+  /** Files of which there is no copy. */
+  const bare = new Map<string, Look>();
+  for (const { changes } of batches) apply(now, changes);
+  for (const [file, look] of now) if (isFile(look) && !contents.isCopied(look)) bare.set(file, look);
+  let lookedAt = 0;
+  let isBehind = false;
+  let isWhole = true;
+  let queue: Promise<unknown> = Promise.resolve();
+  let next: Promise<number> | null = null;
+  const named = new Set<string>();
+  let copying: Promise<void> | null = null;
+  let hasNews = false;
+  let resting: NodeJS.Timeout | undefined;
 
-  async function load() {
-    const entries = async (index?: string) =>
-      (await git.run(['ls-files', '-s', '-z'], { index })).split('\0').flatMap((entry) => {
-        const [mode, id] = entry.split(' ', 2);
-        return entry ? [{ mode, id: id!, path: entry.slice(entry.indexOf('\t') + 1) }] : [];
-      });
-    const [files, looks] = await Promise.all([entries(), entries(marksIndex)]);
-    const marks = new Map([...files.map(({ path }) => [path, ''] as const), ...looks.map(({ path, id }) => [path, id] as const)]);
-    const bare = new Set(files.flatMap(({ mode, path }) => (mode === MARKER ? path : [])));
-    const written = await stat(marksIndex).then(
-      ({ mtimeMs }) => mtimeMs * 1000,
-      () => 0,
-    );
-    const fresh = new Set(looks.flatMap(({ path, id }) => (readMark(id).time > written - TIME_STEP ? path : [])));
-    return { marks, bare, fresh, state: null };
+  const last = () => batches.at(-1)?.id ?? 0;
+  const paths = (files: Iterable<readonly [string, Look]>) => [...files].map(([file, look]) => [join(root, file), look] as const);
+
+  function inTurn<T>(task: () => Promise<T>): Promise<T> {
+    const mine = queue.then(task);
+    queue = mine.catch(() => undefined); // told to whoever asked for it
+    return mine;
   }
 
-  /** Which of the files to store, within the limits. */
-  async function choose(changed: readonly string[], found: ReadonlyMap<string, string>, named: ReadonlySet<string>): Promise<Set<string>> {
-    const sizes = new Map<string, number>();
-    for (const path of changed) {
-      const mark = readMark(found.get(path)!);
-      if (isFolder(mark) || (!isLink(mark) && !canRead(join(workTree, path)))) continue;
-      if (isLink(mark) || mark.size <= (named.has(path) ? LARGEST_NAMED : LARGEST_FILE)) sizes.set(path, isLink(mark) ? 0 : mark.size);
-    }
-    const total = [...sizes.values()].reduce((sum, size) => sum + size, 0);
-    if (total <= IGNORED_SHARE) return new Set(sizes.keys());
-    const ignored = await ignoredOf(git, [...sizes.keys()]);
-    const chosen = new Set<string>();
-    let share = 0;
-    let ignoredShare = 0;
-    const latestFirst = [...sizes].map(([path, size]) => ({ path, size, time: readMark(found.get(path)!).time })).sort((a, b) => b.time - a.time);
-    for (const { path, size } of latestFirst) {
-      const isIgnored = ignored.has(path);
-      if (!named.has(path) && (isIgnored ? ignoredShare + size > IGNORED_SHARE : share + size > LARGEST_SHARE)) continue;
-      if (isIgnored) ignoredShare += size;
-      else share += size;
-      chosen.add(path);
-    }
-    return chosen;
-  }
+  /** Steps that were open at any time since the last look, as far as they can reach into this folder. */
+  const atWork = () =>
+    [...workers].flatMap(({ noted, isOver: _, files, home, ...worker }): By[] => {
+      if (noted.has(root) || !(isWithin(home, root) || isWithin(root, home))) return [];
+      const within = (path: string) => (isWithin(path, root) ? folded(slashes(relative(root, path))) : []);
+      return [{ ...worker, home: within(home)[0] ?? '', ...(files && { files: files.flatMap(within) }) }];
+    });
 
-  async function store(found: ReadonlyMap<string, string>, changed: readonly string[], gone: readonly string[], named = new Set<string>()): Promise<string> {
-    const { marks, bare, fresh } = known!;
-    const files = changed.filter((path) => !path.endsWith(`/${FOLDER_ENTRY}`));
-    const contents = await choose(files, found, named);
-    const begun = Date.now();
-    // First of all: a folder may have come in the place of a file, which git takes only when the file is gone.
-    const removed = gone.map((path) => `${GONE}\t${path}\0`).join('');
-    const asMarks = (paths: readonly string[]) => paths.map((path) => `${MARKER} ${found.get(path)}\t${path}\0`).join('');
-    const change = async (input: string, index?: string) => {
-      if (input) await git.run(['update-index', '-z', '--index-info'], { input, index });
-    };
+  /** On a full disk the record goes on in memory, and is written when there is room again. */
+  function save(batch: Batch): void {
     try {
-      await Promise.all([change(removed), change(removed + asMarks(changed), marksIndex)]);
-      const stored = [...contents];
-      const packed = stored.length > PACKED_FROM ? ['-c', 'core.bigFileThreshold=1'] : ['-c', 'core.bigFileThreshold=20m'];
-      for (let at = 0; at < stored.length; at += BATCH) {
-        const batch = stored.slice(at, at + BATCH);
-        if (Date.now() - begun > LONGEST) for (const path of batch) contents.delete(path);
-        else await git.run([...packed, 'update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input: `${batch.join('\0')}\0` });
-      }
-      const unstored = files.filter((path) => !contents.has(path));
-      await change(asMarks(unstored));
-      const [tree, looks] = await Promise.all([git.run(['write-tree']), git.run(['write-tree'], { index: marksIndex })]);
-
-      for (const path of gone) for (const each of [marks, bare, fresh]) each.delete(path);
-      const settled = (begun - 100) * 1000 - TIME_STEP;
-      for (const path of changed) {
-        marks.set(path, found.get(path)!);
-        fresh.delete(path);
-        if (readMark(found.get(path)!).time > settled) fresh.add(path);
-      }
-      for (const path of contents) bare.delete(path);
-      for (const path of unstored) bare.add(path);
-      known!.state = stateOf(tree.trim(), looks.trim());
-      return known!.state;
+      if (isBehind) journal.rewrite(batches);
+      else journal.append(batch);
+      isBehind = false;
     } catch (error) {
-      known = null; // what the record holds now has to be read again
-      throw error;
+      if (!isDiskFull(error)) throw error;
+      isBehind = true;
     }
   }
 
-  /** Also takes the entries that stand for folders. */
-  function createKnownLook() {
-    const lookAt = createLook(workTree);
-    return (path: string) => {
-      if (!path.endsWith(`/${FOLDER_ENTRY}`)) return lookAt(path);
-      const found = look(join(workTree, path.slice(0, -FOLDER_ENTRY.length - 1)));
-      return found?.isDirectory() ? found : null;
-    };
+  async function look(): Promise<Map<string, Look>> {
+    const all = isWhole ? await lookOver(root, own, most) : null;
+    if (!all) {
+      isWhole = false;
+      const files = [...new Set([...now.keys(), ...named])];
+      return new Map(files.flatMap((file) => (isBeyondLink(root, file) ? [] : [[file, lookAt(join(root, file))] as const])).filter(hasLook));
+    }
+    // What lies in a folder that is closed to us is still there.
+    for (const folder of all.closed) for (const [file, before] of now) if (file.startsWith(`${folder}/`)) all.found.set(file, before);
+    return all.found;
   }
 
-  /** The files recorded so far, as they are now. */
-  function lookAgain(withFolders: boolean): Map<string, string> {
-    const found = new Map<string, string>();
-    const lookAt = createKnownLook();
-    for (const path of known!.marks.keys()) {
-      const now = withFolders || !path.endsWith(`/${FOLDER_ENTRY}`) ? lookAt(path) : null;
-      if (now) found.set(path, markOf(now));
+  async function update(): Promise<number> {
+    next = null;
+    // An unplugged disk is no reason to believe that somebody deleted everything.
+    if (disk === undefined || diskOf() !== disk) throw new FolderGone(`The folder ${root} is no longer there.`);
+    const over = [...workers].filter(({ isOver }) => isOver);
+    const started = Date.now();
+    const found = await look();
+    const changes: Change[] = [];
+    let from = performance.now();
+    for (const [file, after] of found) {
+      if (performance.now() - from > SLICE) {
+        await pause();
+        from = performance.now();
+      }
+      const before = now.get(file) ?? null;
+      if (before?.inode === after.inode && isFile(after)) {
+        if (before.size === after.size && before.time === after.time && before.edition !== undefined) after.edition = before.edition;
+        // Somebody may have given it the size and time that it had before.
+        const isSuspect = before.changed !== after.changed || isFresh(before, lookedAt);
+        if (isSuspect && contents.hasOther(join(root, file), after)) after.edition = after.changed;
+      }
+      if (!before || before.mode !== after.mode || versionOf(before) !== versionOf(after) || before.to !== after.to) changes.push([file, before, after]);
+      else before.changed = after.changed;
     }
-    return found;
+    for (const [file, before] of now) if (!found.has(file)) changes.push([file, before, null]);
+    lookedAt = started;
+
+    const by = atWork();
+    for (let from = 0; from < changes.length; from += LINE) {
+      // Even if the journal should lack some after a kill, no other change may ever take their place.
+      const batch = { id: Math.max(last() + 1, Date.now()), by, changes: changes.slice(from, from + LINE) };
+      batches.push(batch);
+      save(batch);
+      apply(now, batch.changes);
+      await pause();
+    }
+    for (const [file, , after] of changes) {
+      if (after && isFile(after) && !contents.isCopied(after)) bare.set(file, after);
+      else bare.delete(file);
+    }
+    for (const worker of over) worker.noted.add(root);
+    void copy();
+    return last();
+  }
+
+  /** On a full disk second names are left. */
+  const copyNow = (files: Iterable<readonly [string, Look]>, all?: boolean) =>
+    contents.copy(paths(files), all).catch((error: Error) => log(`copies for undo: ${error.message}`));
+
+  /** Goes on behind the steps. */
+  function copy(): Promise<void> {
+    hasNews = true;
+    copying ??= (async () => {
+      while (hasNews) {
+        hasNews = false;
+        // Later ones are more likely to be needed.
+        const files = [...bare].filter(([file]) => !(canLink && isInGit(file))).sort(([, a], [, b]) => b.time - a.time);
+        await copyNow(files);
+        for (const [file, look] of files) if (contents.isCopied(look) && bare.get(file) === look) bare.delete(file);
+      }
+    })().finally(() => {
+      copying = null;
+    });
+    return copying;
+  }
+
+  /** `makesRoom`: on a full disk the copies of files that nobody changed give way. */
+  async function rest(makesRoom = false): Promise<void> {
+    if (atWork().length) return;
+    const changed = batches.filter(({ by }) => by.length).toReversed();
+    const needed = new Set(
+      changed.flatMap(({ changes }) => changes.flatMap(([, before, after]) => [before, after].flatMap((look) => (look ? versionOf(look) : [])))),
+    );
+    const present = [...now.values()].map(versionOf);
+    await contents.tidy(needed, new Set(makesRoom ? [] : present));
+    if (makesRoom) for (const [file, look] of now) if (isFile(look) && !contents.isCopied(look)) bare.set(file, look);
   }
 
   return {
-    async record(onlyKnown = false) {
-      known ??= await load();
-      const { marks, fresh, state } = known;
-      const all = onlyKnown || Date.now() < pausedUntil ? null : await walk(workTree, { own, most, known: marks });
-      if (!onlyKnown) whole = all !== null;
-      if (!whole && Date.now() >= pausedUntil) pausedUntil = Date.now() + PAUSE;
-      const found = all ?? lookAgain(onlyKnown);
-      const gone = [...marks.keys()].filter((path) => !found.has(path));
-      const changed = [...found].flatMap(([path, mark]) => (marks.get(path) !== mark || fresh.has(path) ? path : []));
-      return state && !gone.length && !changed.length ? state : store(found, changed, gone);
+    root,
+    place,
+    canLink,
+    contents,
+    inTurn,
+    now: now as ReadonlyMap<string, Look>,
+    get batches(): readonly Batch[] {
+      return batches;
     },
-    async cover(files, exact = files) {
-      known ??= await load();
-      const { marks, bare } = known;
-      const found = new Map<string, string>();
-      const named = new Set(exact);
-      const lookAt = createKnownLook();
-      for (const path of files) {
-        const now = lookAt(path);
-        if (now && (!marks.has(path) || (bare.has(path) && named.has(path)))) found.set(path, markOf(now));
+    get last() {
+      return last();
+    },
+    get isWhole() {
+      return isWhole;
+    },
+
+    /** Brings the record up to date and gives its place in time. */
+    update(): Promise<number> {
+      next ??= inTurn(update);
+      clearTimeout(resting);
+      resting = setTimeout(() => void inTurn(() => rest()).catch((error: Error) => log(`copies for undo: ${error.message}`)), REST).unref();
+      return next;
+    },
+
+    /** Where there are too many files, only those that the agent names are looked at. */
+    name(files: readonly string[]): void {
+      for (const file of files) named.add(file);
+    },
+
+    /** Only copies tell whether a file is the same again. */
+    copyAll: (files: readonly (readonly [file: string, look: Look | null])[]) => copyNow(files.filter(hasLook), true),
+
+    /** Sees to it that what a step deletes can return, and as far as there is time also what it writes over. */
+    async guard(until: number): Promise<void> {
+      if (canLink) await contents.name(paths(bare), until);
+      await Promise.race([copy(), wait(Math.max(0, until - Date.now()))]);
+    },
+
+    rest,
+
+    /** Forgets what no chat can go back to; true when nothing is left that one could. */
+    async tidy(hasChat: (id: string) => boolean): Promise<boolean> {
+      const first = batches.findIndex(({ by }) => by.some(({ chat }) => hasChat(chat)));
+      if (first < 0) return true;
+      const state = new Map<string, Look>();
+      for (const { changes } of batches.slice(0, first)) apply(state, changes);
+      const changes = [...state].map(([file, look]): Change => [file, null, look]);
+      const lines = Math.ceil(changes.length / LINE);
+      if (lines < first) {
+        const base = Array.from({ length: lines }, (_, line) => ({
+          id: batches[first]!.id - lines + line,
+          by: [],
+          changes: changes.slice(line * LINE, (line + 1) * LINE),
+        }));
+        batches = [...base, ...batches.slice(first)];
+        journal.tidy(batches);
       }
-      return found.size ? store(found, [...found.keys()], [], named) : null;
+      await rest();
+      return false;
     },
-    isWhole: () => whole,
+    close() {
+      clearTimeout(resting);
+    },
   };
 }
+
+const hasLook = (entry: readonly [string, Look | null]): entry is [string, Look] => entry[1] !== null;
+
+function apply(state: Map<string, Look>, changes: readonly Change[]): void {
+  for (const [file, , after] of changes) {
+    if (after) state.set(file, after);
+    else state.delete(file);
+  }
+}
+
+export type Record = ReturnType<typeof createRecord>;

@@ -1,14 +1,18 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import {
+  appendFileSync,
   chmodSync,
   existsSync,
+  linkSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
+  realpathSync,
   renameSync,
   rmSync,
-  statSync,
   symlinkSync,
   truncateSync,
   utimesSync,
@@ -16,352 +20,302 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { GIT_HEAVY, hasLinks, isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import type { Snapshots } from '../tool';
+import { isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Leave, Snapshots, Step, StepOptions } from '../tool';
 import { createSnapshots } from './index';
-import { filesOf } from './record';
+
+const broken = vi.hoisted(() => ({ after: Number.POSITIVE_INFINITY }));
+vi.mock('./carry', async (load) => {
+  const real = await load<typeof import('./carry')>();
+  return {
+    ...real,
+    carry(from: string, to: string) {
+      if (broken.after-- === 0) throw new Error('The disk broke.');
+      return real.carry(from, to);
+    },
+  };
+});
 
 let base: string;
 let folder: string;
 let snapshots: Snapshots;
 
+const at = (file: string) => join(folder, file);
 const put = (file: string, text: string | Buffer) => {
-  mkdirSync(dirname(join(folder, file)), { recursive: true });
-  writeFileSync(join(folder, file), text);
+  mkdirSync(dirname(at(file)), { recursive: true });
+  writeFileSync(at(file), text);
 };
-const text = (file: string) => readFileSync(join(folder, file), 'utf8');
-const take = async () => {
-  const state = await snapshots.take(folder);
-  if (!state) throw new Error('no snapshot');
-  return state;
+const text = (file: string) => readFileSync(at(file), 'utf8');
+const large = (file: string) => {
+  put(file, file);
+  truncateSync(at(file), 21 * 1024 * 1024);
 };
-/** Takes everything back that changed since, or only these files. */
-const back = async (from: string, files?: string[], named = files !== undefined) => {
-  const to = await take();
-  return snapshots.takeBack(folder, [{ from, to, files: files ?? (await snapshots.changed(folder, from, to)), named }]);
-};
-const diff = async (from: string) => snapshots.diff(folder, [{ from, files: await snapshots.changed(folder, from, await take()) }], true);
+/** Disks tell apart what is at least this old. */
+const age = () => new Promise((done) => setTimeout(done, 30));
+
+async function step(work: () => unknown, options: Partial<StepOptions> = {}): Promise<Step & { files: string[] }> {
+  const { directory, from, end } = await snapshots.begin([folder], { chat: 'a', home: folder, ...options });
+  await work();
+  return { directory, from, ...(await end()) };
+}
+
+async function back(steps: readonly Step[], leave?: Leave, chat = 'a') {
+  const done = await snapshots.takeBack(chat, steps, leave);
+  await done.finish();
+  return done;
+}
+
+/** All that people may notice of a folder. */
+function tree(): string[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .sort()
+    .map((file) => {
+      const found = lstatSync(at(file));
+      const content = found.isSymbolicLink()
+        ? readlinkSync(at(file))
+        : found.isFile() && found.size < 1e6
+          ? `${readFileSync(at(file), 'latin1')} ${Math.floor(found.mtimeMs)}`
+          : '';
+      return `${file} ${found.mode.toString(8)} ${found.isFile() ? found.size : ''} ${content}`;
+    });
+}
 
 beforeEach(() => {
-  base = mkdtempSync(join(tmpdir(), 'av-snapshots-'));
+  base = realpathSync(mkdtempSync(join(tmpdir(), 'av-snapshots-')));
   folder = join(base, 'project');
   mkdirSync(folder);
-  snapshots = createSnapshots({ dataRoot: base });
+  snapshots = createSnapshots({ dataRoot: join(base, 'data') });
+  broken.after = Number.POSITIVE_INFINITY;
 });
 afterEach(() => rmSync(base, { recursive: true, force: true }));
 
-describe('old states', () => {
-  const repository = () => join(base, 'snapshots', readdirSync(join(base, 'snapshots'))[0]!);
-  const git = (...args: string[]) => spawnSync('git', ['--git-dir', repository(), ...args]).status;
-  const makeOld = (path: string) => {
-    for (const name of readdirSync(path, { recursive: true, encoding: 'utf8' })) utimesSync(join(path, name), 1, 1);
-  };
-
-  it('go when no chat needs them, and the folder with its last chat', async () => {
-    const states: string[] = [];
-    for (const content of ['1', '2', '3']) {
-      put('a.txt', content);
-      states.push(await take());
+describe('an undo', () => {
+  const move = (from: string, to: string) => renameSync(at(from), at(to));
+  const drop = (file: string) => rmSync(at(file), { recursive: true });
+  function fill() {
+    for (const file of ['a.txt', 'b.txt', 'docs/deep/c.txt', '.cache/x', 'ignored.log']) put(file, file);
+    put('windows.txt', 'one\r\ntwo\r\n');
+    put('picture.bin', Buffer.from([0, 255, 13, 10, 1]));
+    put('.gitignore', '*.log\n');
+    large('film.mov');
+    mkdirSync(at('empty'));
+    for (const file of ['a.txt', 'docs/deep/c.txt']) utimesSync(at(file), 1.5e9, 1.5e9 + 0.123457);
+    if (isPosix) {
+      symlinkSync('a.txt', at('link'));
+      linkSync(at('b.txt'), at('same'));
+      chmodSync(at('docs/deep'), 0o700);
+      chmodSync(at('b.txt'), 0o444);
     }
-    await snapshots.keep(folder, states[0]!, 'ses_a');
-    makeOld(repository());
-    await createSnapshots({ dataRoot: base }).removeOld();
-    // The last one is the folder's present state.
-    expect(states.map((state) => git('cat-file', '-e', state.split('-')[0]!) === 0)).toEqual([true, false, true]);
-    expect((await back(states[0]!)).files.map((row) => row.file)).toEqual(['a.txt']);
-    expect(text('a.txt')).toBe('1');
-    await expect(snapshots.changed(folder, states[1]!, states[2]!)).rejects.toThrow('no longer stored');
+  }
 
-    await snapshots.forget('ses_a');
-    makeOld(repository());
-    await snapshots.removeOld();
-    expect(existsSync(repository())).toBe(true);
-    await createSnapshots({ dataRoot: base }).removeOld();
-    expect(readdirSync(join(base, 'snapshots'))).toEqual([]);
+  it.each<[string, () => void]>([
+    ['changes', () => ['a.txt', 'windows.txt', 'ignored.log'].map((file) => appendFileSync(at(file), 'more'))],
+    ['removals', () => readdirSync(folder).map(drop)],
+    ['moves', () => [mkdirSync(at('all')), ...['docs', 'film.mov', 'a.txt'].map((file) => move(file, `all/${file}`)), move('.cache', 'backup')]],
+    ['a move and a change', () => [move('a.txt', 'z.txt'), appendFileSync(at('z.txt'), 'more')]],
+    ['swapped names', () => [move('film.mov', 'x'), move('picture.bin', 'film.mov'), move('x', 'picture.bin')]],
+    ['new files and folders', () => [put('new/deep/file', 'x'), mkdirSync(at('bare')), put('node_modules/x/y.js', 'x'), large('new.mov')]],
+    ['files and folders in each other’s place', () => [drop('a.txt'), put('a.txt/in', 'x'), drop('docs'), put('docs', 'x')]],
+    ['a text of the same length and time', () => [writeFileSync(at('a.txt'), 'A.TXT'), utimesSync(at('a.txt'), 1.5e9, 1.5e9 + 0.123457)]],
+    ['rights', () => isPosix && [chmodSync(at('a.txt'), 0o600), chmodSync(at('docs'), 0o700)]],
+    ['one of two names of a file', () => isPosix && drop('same')],
+  ])('takes %s back bit for bit, and can be taken back itself', async (_, work) => {
+    fill();
+    const before = tree();
+    await age();
+    const done = await step(work);
+    const after = tree();
+    const undone = await back([done]);
+    expect([tree(), undone.lost, undone.stayed, undone.asides]).toEqual([before, [], [], []]);
+    if (isPosix) expect(lstatSync(at('same')).ino).toBe(lstatSync(at('b.txt')).ino);
+    await back([undone.step]);
+    expect(tree()).toEqual(after);
+  });
+
+  it('deletes nothing that may have been moved here from elsewhere, and names it', async () => {
+    const elsewhere = (file: string) => join(base, file);
+    writeFileSync(elsewhere('photo.jpg'), 'the only copy');
+    mkdirSync(elsewhere('letters'));
+    writeFileSync(elsewhere('letters/one'), 'x');
+    await age();
+    const done = await step(() => {
+      renameSync(elsewhere('photo.jpg'), at('photo.jpg'));
+      renameSync(elsewhere('letters'), at('letters'));
+      // As moves from another disk leave it.
+      put('copied.jpg', 'copied');
+      utimesSync(at('copied.jpg'), 1e9, 1e9);
+      put('made', 'x');
+    });
+    expect((await back([done])).stayed.sort()).toEqual(['copied.jpg', 'letters/one', 'photo.jpg']);
+    expect([text('photo.jpg'), existsSync(at('made'))]).toEqual(['the only copy', false]);
+  });
+
+  it.runIf(process.platform === 'linux')('finds files whose names are no text', async () => {
+    const name = Buffer.concat([Buffer.from(at('caf')), Buffer.from([0xe9])]);
+    writeFileSync(name, 'odd');
+    const done = await step(() => rmSync(name));
+    await back([done]);
+    expect(readFileSync(name, 'utf8')).toBe('odd');
+  });
+
+  it('names a large file that was written over, and leaves it', async () => {
+    large('film.mov');
+    await age();
+    const done = await step(() => writeFileSync(at('film.mov'), 'cut', { flag: 'r+' }));
+    expect(await back([done])).toMatchObject({ lost: ['film.mov'], files: [] });
+    expect(readFileSync(at('film.mov')).subarray(0, 3).toString()).toBe('cut');
+  });
+
+  it('keeps what others wrote into the same files since', async () => {
+    const lines = (...changes: Record<number, string>[]) =>
+      Array.from({ length: 20 }, (_, line) => `${Object.assign({}, ...changes)[line] ?? line}\n`).join('');
+    const [agent, person] = [{ 1: 'agent' }, { 15: 'person' }];
+    const write = (files: Record<string, string>) => () => Object.entries(files).map(([file, content]) => put(file, content));
+    write({ apart: lines(), before: lines(), 'same.md': lines(), only: lines() })();
+    const first = await step(write({ apart: lines(agent), before: lines(agent), 'same.md': lines(agent), only: lines(agent), made: '1', unread: '1' }));
+    put('before', lines(agent, person));
+    const second = await step(write({ before: lines(agent, person, { 8: 'again' }) }));
+    write({ apart: lines(agent, person), 'same.md': lines({ 1: 'person' }), made: '1 and more' })();
+
+    const { files, stayed, asides } = await back([first, second]);
+    expect([stayed, asides]).toEqual([['made'], [{ file: 'same.md', name: 'same (before undo).md' }]]);
+    expect(files.map(({ file }) => file).sort()).toEqual(['apart', 'before', 'only', 'same.md', 'unread']);
+    expect(['apart', 'before', 'only', 'same.md'].map(text)).toEqual([lines(person), lines(person), lines(), lines()]);
+    expect([text('same (before undo).md'), text('made'), existsSync(at('unread'))]).toEqual([lines({ 1: 'person' }), '1 and more', false]);
+  });
+
+  it('throws nothing away where two chats worked at the same time', async () => {
+    for (const file of ['both', 'a/own', 'b/own']) put(file, 'old');
+    const work = (chat: string) => () => [put('both', chat), put(`${chat}/own`, chat), put(`${chat}/new`, chat), put(`${chat}.txt`, chat)];
+    const home = (chat: string) => ({ chat, home: at(chat) });
+    let other: Promise<Step> | undefined;
+    const done = await step(async () => {
+      other = step(work('b'), home('b'));
+      await other;
+      work('a')();
+    }, home('a'));
+    const { stayed, asides } = await back([done]);
+    expect([text('a/own'), text('b/own'), existsSync(at('a/new')), text('b/new')]).toEqual(['old', 'b', false, 'b']);
+    expect([stayed, asides, text('both'), text('both (before undo)')]).toEqual([['b.txt'], [{ file: 'both', name: 'both (before undo)' }], 'old', 'a']);
+  });
+
+  it('leaves out what the person wants to keep', async () => {
+    const done = await step(() => ['one', 'two'].map((file) => put(file, file)));
+    await back([done], { files: ['one'], steps: [] });
+    expect(readdirSync(folder)).toEqual(['one']);
+  });
+
+  withLinks('never writes through a link that leads out of the folder', async () => {
+    put('docs/a', 'old');
+    const done = await step(() => put('docs/a', 'agent'));
+    const outside = join(base, 'outside');
+    renameSync(at('docs'), outside);
+    symlinkSync(outside, at('docs'));
+    expect((await back([done])).lost).toEqual(['docs/a']);
+    expect([readFileSync(join(outside, 'a'), 'utf8'), readlinkSync(at('docs'))]).toEqual(['agent', outside]);
+  });
+
+  it('that fails at any point leaves everything as it was', async () => {
+    fill();
+    await age();
+    const done = await step(() => {
+      drop('docs');
+      put('docs', 'a file');
+      move('a.txt', 'moved.txt');
+      for (const file of ['windows.txt', 'made/new']) put(file, 'agent');
+      drop('empty');
+    });
+    const after = tree();
+    let failures = 0;
+    for (; ; failures++) {
+      broken.after = failures;
+      const undone = await back([done]).catch(() => null);
+      if (undone) break;
+      expect(tree()).toEqual(after);
+    }
+    expect(failures).toBeGreaterThan(5);
+  });
+
+  it('brings a deleted repository back, and never rolls its history back', async () => {
+    const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8' });
+    put('a.txt', 'a');
+    git('init', '-q');
+    git('add', '.');
+    git('commit', '-qm', 'first');
+    const removed = await step(() => drop('.git'));
+    expect((await back([removed])).files.map(({ file }) => file)).toEqual(['.git']);
+    expect(git('status', '--short')).toBe('');
+    const committed = await step(() => [put('b.txt', 'b'), git('add', '.'), git('commit', '-qm', 'second')]);
+    expect(await back([committed])).toMatchObject({ history: ['.'], files: [{ file: 'b.txt', status: 'deleted' }] });
+    expect(git('log', '--format=%s').trim()).toBe('second\nfirst');
   });
 });
 
-describe('snapshots', GIT_HEAVY, () => {
-  /** Windows has no such names. */
-  const odd = isPosix ? 'new/deep/nämé "x"\n.txt' : 'new/deep/nämé x.txt';
-
-  it('tells what changed and puts it back byte for byte', async () => {
-    const binary = Buffer.from([0, 255, 13, 10, 1]);
-    put('.gitattributes', '* text=auto\n');
+describe('a record', () => {
+  it('tells what steps changed, without what programs make', async () => {
+    put('.gitignore', 'dist/\n');
     put('windows.txt', 'one\r\ntwo\r\n');
-    put('gone.txt', 'here\n');
-    put('picture.bin', binary);
-    put('run.sh', '#!/bin/sh\n');
-    chmodSync(join(folder, 'run.sh'), 0o755);
-    if (hasLinks) symlinkSync('gone.txt', join(folder, 'link'));
-    else put('link', 'here\n');
-    const before = await take();
-    expect(await take()).toBe(before);
-
-    put('windows.txt', 'one\r\n2\r\n');
-    put(odd, 'diff --git a b\n-- x\n');
-    put('picture.bin', 'text now');
-    for (const name of ['gone.txt', 'link', 'run.sh']) rmSync(join(folder, name));
-    const after = await take();
-
-    expect((await snapshots.changed(folder, before, after)).sort()).toEqual(['gone.txt', 'link', odd, 'picture.bin', 'run.sh', 'windows.txt']);
-    const rows = Object.fromEntries((await diff(before)).map((row) => [row.file, row]));
-    expect(rows['windows.txt']).toMatchObject({ status: 'modified', additions: 1, deletions: 1 });
-    expect(rows['windows.txt']!.patch).toContain('@@ -1,2 +1,2 @@\n one\r\n-two\r\n+2\r\n');
-    expect(rows[odd]).toMatchObject({ status: 'added', additions: 2, deletions: 0 });
-    expect(rows['gone.txt']).toMatchObject({ status: 'deleted', additions: 0, deletions: 1 });
-
-    await back(before);
-    expect(text('windows.txt')).toBe('one\r\ntwo\r\n');
-    expect(readFileSync(join(folder, 'picture.bin'))).toEqual(binary);
-    expect(text('link')).toBe('here\n');
-    if (isPosix) expect(statSync(join(folder, 'run.sh')).mode & 0o111).not.toBe(0);
-    expect(existsSync(join(folder, 'new'))).toBe(false);
-    expect(filesOf(await take())).toBe(filesOf(before));
-  });
-
-  it('restores only the files asked for', async () => {
-    put('mine', '1');
-    put('theirs', '1');
-    const before = await take();
-    put('mine', '2');
-    put('theirs', '2');
-    expect((await snapshots.restore(folder, before, ['mine'])).files.map((row) => row.file)).toEqual(['mine']);
-    expect([text('mine'), text('theirs')]).toEqual(['1', '2']);
-  });
-
-  withLinks("follows files, folders and links that take each other's place, and never writes through a link", async () => {
-    const outside = join(base, 'outside');
-    mkdirSync(outside);
-    writeFileSync(join(outside, 'a'), 'outside');
-    put('docs/a', 'inside');
-    put('plan', 'a file');
-    const before = await take();
-    rmSync(join(folder, 'docs'), { recursive: true });
-    symlinkSync(outside, join(folder, 'docs'));
-    rmSync(join(folder, 'plan'));
-    put('plan/b', 'in a folder');
-    expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['docs', 'docs/a', 'plan', 'plan/b']);
-    await back(before);
-    expect([text('docs/a'), text('plan'), readFileSync(join(outside, 'a'), 'utf8')]).toEqual(['inside', 'a file', 'outside']);
-    expect(filesOf(await take())).toBe(filesOf(before));
-  });
-
-  it("takes the agent's steps back and keeps what others wrote into the same files", async () => {
-    const lines = (...changes: Record<number, string>[]) => Array.from({ length: 20 }, (_, at) => `${Object.assign({}, ...changes)[at] ?? at}\n`).join('');
-    const [agent, person] = [{ 1: 'agent' }, { 15: 'person' }];
-    const step = async (files: Record<string, string>) => {
-      const from = await take();
-      for (const [file, content] of Object.entries(files)) put(file, content);
-      return { from, to: await take(), files: Object.keys(files) };
-    };
-    for (const file of ['apart', 'before', 'same.md', 'only']) put(file, lines());
-    const first = await step({ apart: lines(agent), before: lines(agent), 'same.md': lines(agent), only: lines(agent), made: '1', unread: '1' });
-    put('before', lines(agent, person));
-    const second = await step({ before: lines(agent, person, { 8: 'again' }) });
-    put('apart', lines(agent, person));
-    put('same.md', lines({ 1: 'person' }));
-    put('made', '1 and more');
-
-    const { files: rows, stayed, asides } = await snapshots.takeBack(folder, [first, second]);
-    expect([stayed, asides]).toEqual([['made'], [{ file: 'same.md', name: 'same (before undo).md' }]]);
-    expect(rows.map((row) => row.file).sort()).toEqual(['apart', 'before', 'only', 'same.md', 'unread']);
-    expect([text('apart'), text('before'), text('only'), text('same.md')]).toEqual([lines(person), lines(person), lines(), lines()]);
-    expect(text('same (before undo).md')).toBe(lines({ 1: 'person' }));
-    expect([text('made'), existsSync(join(folder, 'unread'))]).toEqual(['1 and more', false]);
-  });
-
-  it('takes back steps whose states were recorded without marks', async () => {
-    put('edited', '1');
-    put('gone/deep', '1');
-    const from = await take();
-    put('edited', '2');
-    put('made/new', '2');
-    rmSync(join(folder, 'gone'), { recursive: true });
-    const to = await take();
-    const files = await snapshots.changed(folder, from, to);
-    const { lost, stayed, asides } = await snapshots.takeBack(folder, [{ from: filesOf(from), to: filesOf(to), files }]);
-    expect([lost, stayed, asides, text('edited'), text('gone/deep'), readdirSync(folder).sort()]).toEqual([[], [], [], '1', '1', ['edited', 'gone']]);
-  });
-
-  it('leaves repositories in the folder untouched and still sees the files in them', async () => {
-    const git = (cwd: string, ...args: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd, encoding: 'utf8' });
-    put('a.txt', 'a\n');
-    put('inner/b.txt', 'b\n');
-    for (const place of [folder, join(folder, 'inner')]) git(place, 'init', '-q');
-    git(folder, 'add', 'a.txt');
-    git(folder, 'commit', '-qm', 'first');
-    const state = () => [
-      git(folder, 'status', '--porcelain'),
-      readFileSync(join(folder, '.git/index')).toString('hex'),
-      readdirSync(join(folder, '.git/objects')).join(),
-    ];
-    const own = state();
-
-    const before = await take();
-    put('inner/b.txt', 'changed\n');
-    put('inner/c.txt', 'new\n');
-    expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['inner/b.txt', 'inner/c.txt']);
-    await back(before);
-    expect(text('inner/b.txt')).toBe('b\n');
-    expect(state()).toEqual(own);
-    expect(existsSync(join(folder, 'inner/.git/HEAD'))).toBe(true);
-  });
-
-  it('leaves out what programs made, but not settings written by hand', async () => {
-    put('.gitignore', '.env\ndist/\n');
-    const before = await take();
-    for (const file of ['node_modules/x/index.js', 'dist/out.js', 'sub/node_modules/y.js', '.env', 'sub/.env.local']) put(file, 'x');
-    expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['.env', 'sub/.env.local']);
-
-    // What the agent itself writes there is its change, and what commands lose there comes back.
-    const start = await take();
-    put('dist/out.js', 'changed');
-    put('dist/new.js', 'x');
-    rmSync(join(folder, '.env'));
-    expect(await snapshots.changed(folder, start, await take(), ['dist/new.js'])).toEqual(['.env', 'dist/new.js']);
-    rmSync(join(folder, 'node_modules'), { recursive: true });
-    const { files, lost } = await back(start, ['dist/new.js', '.env'], false);
-    expect(files.map((row) => row.file).sort()).toEqual(['.env', 'dist/new.js', 'dist/out.js']);
-    expect([text('dist/out.js'), text('.env'), existsSync(join(folder, 'dist/new.js')), lost]).toEqual(['x', 'x', false, ['node_modules']]);
-  });
-
-  onPosix('gives files and folders their times and rights back', async () => {
-    const paths = ['moved.txt', 'edited.txt', 'removed/key', 'opened'];
-    for (const [index, file] of paths.entries()) {
-      put(file, file);
-      chmodSync(join(folder, file), 0o600);
-      utimesSync(join(folder, file), 1.5e9, 1.5e9 + index + 0.123457);
-    }
-    chmodSync(join(folder, 'removed'), 0o700);
-    mkdirSync(join(folder, 'empty'));
-    const looks = () =>
-      [...paths, 'removed', 'empty'].map((file) => [file, statSync(join(folder, file)).mode, paths.includes(file) && statSync(join(folder, file)).mtimeMs]);
-    const former = looks();
-    const before = await take();
-    mkdirSync(join(folder, 'made/deep'), { recursive: true });
-    renameSync(join(folder, 'moved.txt'), join(folder, 'made/deep/moved.txt'));
-    put('edited.txt', 'by the agent');
-    for (const name of ['removed', 'empty']) rmSync(join(folder, name), { recursive: true });
-    chmodSync(join(folder, 'opened'), 0o644);
-    const { files } = await back(before);
-    expect(files.map((row) => row.file).sort()).toEqual([...paths].sort());
-    expect(looks()).toEqual(former);
-    expect(existsSync(join(folder, 'made'))).toBe(false);
-  });
-
-  it('moves back what was never stored, also where names were swapped or a folder took the place', async () => {
-    const large = (file: string, size: number) => {
-      put(file, file);
-      truncateSync(join(folder, file), size * 1024 * 1024);
-    };
-    const start = (file: string) => readFileSync(join(folder, file)).subarray(0, file.length).toString();
-    const names = ['one.mov', 'two.mov', 'three', 'four.mov'];
-    for (const [index, file] of names.entries()) large(file, 21 + index);
-    put('node_modules/x.js', 'x');
-    const before = await take();
-    const move = (from: string, to: string) => renameSync(join(folder, from), join(folder, to));
-    move('one.mov', 'spare');
-    move('two.mov', 'one.mov');
-    move('spare', 'two.mov');
-    move('three', 'spare');
-    mkdirSync(join(folder, 'three'));
-    move('spare', 'three/three');
-    move('node_modules', 'three/node_modules');
-    rmSync(join(folder, 'four.mov'));
-    const to = await take();
-    const steps = [{ from: before, to, files: await snapshots.changed(folder, before, to) }];
-    expect((await snapshots.preview(folder, steps)).lost).toEqual(['four.mov']);
-    const { lost, files } = await snapshots.takeBack(folder, steps);
-    expect([lost, files.map((row) => row.file).sort()]).toEqual([['four.mov'], ['node_modules', 'one.mov', 'three', 'two.mov']]);
-    expect(names.slice(0, 3).map(start)).toEqual(names.slice(0, 3));
-    expect(readdirSync(folder).sort()).toEqual(['node_modules', 'one.mov', 'three', 'two.mov']);
-  });
-
-  it('tells a file that was only moved as one', async () => {
-    for (const file of ['a.txt', 'b.txt', 'c.txt']) put(file, file === 'c.txt' ? 'other' : 'same');
-    const before = await take();
-    mkdirSync(join(folder, 'old'));
-    for (const file of ['a.txt', 'c.txt']) renameSync(join(folder, file), join(folder, 'old', file));
-    put('old/c.txt', 'edited since');
-    const rows = (await diff(before)).map(({ file, status, from }) => [status, from, file]);
-    expect(rows).toEqual([
-      ['deleted', undefined, 'c.txt'],
-      ['moved', 'a.txt', 'old/a.txt'],
-      ['added', undefined, 'old/c.txt'],
+    put('trip.txt', 'trip');
+    const done = await step(() => {
+      for (const file of ['node_modules/x.js', 'dist/out.js', '.env', 'new.txt']) put(file, 'x\n');
+      put('windows.txt', 'one\r\n2\r\n');
+      mkdirSync(at('old'));
+      renameSync(at('trip.txt'), at('old/trip.txt'));
+    });
+    expect(done.files.sort()).toEqual(['.env', 'new.txt', 'old/trip.txt', 'trip.txt', 'windows.txt']);
+    const rows = await snapshots.diff('a', [done], true);
+    expect(rows.map(({ file, from, status, additions, deletions }) => [file, from ?? status, additions, deletions])).toEqual([
+      ['.env', 'added', 1, 0],
+      ['new.txt', 'added', 1, 0],
+      ['old/trip.txt', 'trip.txt', 0, 0],
+      ['windows.txt', 'modified', 1, 1],
     ]);
+    expect(rows[3]!.patch).toContain('@@ -1,2 +1,2 @@\n one\r\n-two\r\n+2\r\n');
   });
 
-  it('records at least what the agent names in a folder of too many files', async () => {
-    snapshots = createSnapshots({ dataRoot: base, most: 20 });
-    for (let index = 0; index < 30; index++) put(`many/${index}`, 'same');
-    await take();
-    const before = (await snapshots.cover(folder, ['many/3', 'many/new']))!;
-    put('many/3', 'by the agent');
-    put('many/new', 'by the agent');
-    await snapshots.cover(folder, ['many/3', 'many/new']);
-    expect(await snapshots.isWhole(folder)).toBe(false);
-    expect((await back(before)).files.map((row) => row.file)).toEqual(['many/3', 'many/new']);
-    expect([text('many/3'), existsSync(join(folder, 'many/new')), text('many/4')]).toEqual(['same', false, 'same']);
+  it('goes on after the end of the engine, and settles a step that was cut off', async () => {
+    put('a.txt', 'old');
+    const begun = await snapshots.begin([folder], { chat: 'a', home: folder });
+    put('a.txt', 'half');
+    snapshots = createSnapshots({ dataRoot: join(base, 'data') });
+    const { to } = await snapshots.settle({ ...begun, since: Date.now() }, { chat: 'a', home: folder });
+    // Whose work it is nobody knows.
+    expect((await back([{ ...begun, to }])).asides).toHaveLength(1);
+    expect([text('a.txt'), text('a (before undo).txt')]).toEqual(['old', 'half']);
   });
 
-  it('never removes or damages a file too large to keep, yet tells that it changed', async () => {
-    put('video', 'small');
-    put('old.mov', '');
-    truncateSync(join(folder, 'old.mov'), 30 * 1024 * 1024);
-    const before = await take();
-    put('new.mov', '');
-    truncateSync(join(folder, 'new.mov'), 30 * 1024 * 1024);
-    put('old.mov', 'cut');
-    truncateSync(join(folder, 'video'), 30 * 1024 * 1024);
-    expect((await snapshots.changed(folder, before, await take())).sort()).toEqual(['new.mov', 'old.mov', 'video']);
-    expect((await back(before)).files.map((row) => row.file)).toEqual(['video']);
-    expect(text('video')).toBe('small');
-    expect(text('old.mov')).toBe('cut');
-    expect(existsSync(join(folder, 'new.mov'))).toBe(true);
+  it('of a project with too many files is left to the chat’s own folder, where at least what the agent names returns', async () => {
+    snapshots = createSnapshots({ dataRoot: join(base, 'data'), most: 20 });
+    for (let index = 0; index < 30; index++) put(`many/${index}`, 'old');
+    put('own/a.txt', 'old');
+    const options = { chat: 'a', home: at('own') };
+    const { end, ...begun } = await snapshots.begin([folder, at('own')], options);
+    expect(begun).toMatchObject({ directory: at('own'), isPart: true });
+    await end();
+    const done = await step(() => ['many/3', 'many/new'].map((file) => put(file, 'agent')), { files: ['many/3', 'many/new'].map(at) });
+    await back([done]);
+    expect([text('many/3'), existsSync(at('many/new')), text('many/4')]).toEqual(['old', false, 'old']);
   });
 
-  it('takes a large file that was stored only later for the same one', async () => {
-    const large = (file: string) => truncateSync(join(folder, file), 30 * 1024 * 1024);
-    for (const file of ['trip.mov', 'film.mov']) {
-      put(file, '');
-      large(file);
-    }
-    const before = await take();
-    mkdirSync(join(folder, 'old'));
-    renameSync(join(folder, 'trip.mov'), join(folder, 'old/trip.mov'));
-    const after = await take();
-    await snapshots.cover(folder, ['old/trip.mov', 'film.mov']);
-    expect(await snapshots.changed(folder, after, await take())).toEqual([]);
-    const taken = await snapshots.takeBack(folder, [{ from: before, to: after, files: ['trip.mov', 'old/trip.mov'] }]);
-    expect(taken).toMatchObject({ files: [{ file: 'trip.mov', from: 'old/trip.mov', status: 'moved' }], stayed: [], lost: [], asides: [] });
-    expect([existsSync(join(folder, 'old')), statSync(join(folder, 'trip.mov')).size]).toEqual([false, 30 * 1024 * 1024]);
+  it('goes with the last chat that could go back to it', async () => {
+    const [first, second] = [await step(() => put('a', '1')), await step(() => put('a', '2'), { chat: 'b' })];
+    const records = () => readdirSync(join(base, 'data', 'undo')).length;
+    const tidy = (...chats: string[]) => {
+      snapshots = createSnapshots({ dataRoot: join(base, 'data') });
+      return snapshots.removeOld((id) => chats.includes(id));
+    };
+    await tidy('b');
+    await back([second], undefined, 'b');
+    expect([text('a'), records(), first.from < second.from]).toEqual(['1', 1, true]);
+    await tidy();
+    expect(records()).toBe(0);
   });
+});
 
-  it('serves many callers at once, and a folder that holds its own data', async () => {
-    snapshots = createSnapshots({ dataRoot: join(folder, 'home') });
-    mkdirSync(join(folder, 'home'));
-    put('a', '1');
-    const states = await Promise.all(Array.from({ length: 8 }, () => snapshots.take(folder)));
-    expect(new Set(states).size).toBe(1);
-    expect(states[0]).toMatch(/^[0-9a-f]{40}-[0-9a-f]{40}$/);
-  });
-
-  it('goes on after a snapshot was cut off, and says so plainly without git', async () => {
-    put('a', '1');
-    const before = await take();
-    const repository = join(base, 'snapshots', readdirSync(join(base, 'snapshots'))[0]!);
-    for (const lock of ['index.lock', 'marks-index.lock']) writeFileSync(join(repository, lock), '');
-    put('b', '2');
-    expect(await createSnapshots({ dataRoot: base }).take(folder)).not.toBe(before);
-
-    const path = process.env.PATH;
-    process.env.PATH = base;
-    try {
-      expect(await createSnapshots({ dataRoot: base }).take(folder)).toBeNull();
-    } finally {
-      process.env.PATH = path;
-    }
-  });
+onPosix('a folder that is closed to us keeps what lies in it', async () => {
+  put('closed/a', 'x');
+  const done = await step(() => chmodSync(at('closed'), 0));
+  await back([done]);
+  expect([lstatSync(at('closed')).mode & 0o777, text('closed/a')]).toEqual([0o755, 'x']);
 });

@@ -1,197 +1,226 @@
 /**
- * What has to be done to take the agent's steps back without losing what others wrote into the same files since: the
- * person in an editor, or another chat.
+ * What has to be done to take a chat's steps back. Nothing is thrown away that somebody else may have made: a file goes
+ * only when the step certainly made it, and what others wrote since stays in it or beside it.
  */
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { Step } from '../tool';
-import type { Git } from './git';
-import { isFolder, type Mark, readMark, rights } from './marks';
-import { marksOf } from './record';
-import { type Entry, isBare, type Trees } from './trees';
-import { FOLDER_ENTRY } from './walk';
+import { diff3Merge } from 'node-diff3';
+import type { Contents } from './contents';
+import { identityOf, isFile, isFolder, type Look, rights, statsOf, versionOf } from './look';
+import { type By, folded, isInGit, type Record } from './record';
+
+/** A time between two places in the record. */
+export interface Span {
+  from: number;
+  to: number;
+}
 
 export interface Plan {
-  /** Each with the way it looks now, as anything else on the disk is newer than this plan. */
-  writes: { file: string; entry: Entry; now: Entry | null; isNewer?: boolean }[];
-  moves: { from: string; to: string; now: Entry }[];
-  removals: { file: string; now: Entry }[];
-  /** Files and folders that only get their former rights back. */
-  rights: { file: string; mode: number }[];
-  /** Folders that the agent made, and those that it removed. */
+  /** Files that leave their place: they go, make room, or were moved there. */
+  takes: { file: string; now: Look }[];
+  /** What comes: a file that was taken elsewhere, a text, or what a file held. */
+  puts: { file: string; look: Look; from?: string; text?: string }[];
   madeFolders: string[];
   goneFolders: { folder: string; mode: number }[];
-  /** Somebody's newer versions, which make room under another name. */
+  rights: { file: string; mode: number; now: number }[];
+  /** Of the files taken: somebody's newer versions, which stay under another name. */
   asides: string[];
   /** Nobody has their content any more. */
   lost: string[];
-  /** Made by the agent, and somebody went on with them or they could never return. */
+  /** Made by the step, perhaps: somebody went on with them, or they are older than it. */
   stayed: string[];
+  /** Repositories whose history grew, which is never rolled back. */
+  history: string[];
 }
 
-interface Sources {
-  git: Git;
-  trees: Trees;
+/** What became of a file in the steps. */
+interface Trace {
+  was: Look | null;
+  /** How the steps left it. */
+  last: Look | null;
+  /** What others did to it between them. */
+  edits: (readonly [Look | null, Look | null])[];
+  since: number;
+  isNamed: boolean;
+  /** Others were at work at the same time. */
+  isShared: boolean;
 }
 
-const rightsOf = ({ mark }: Entry) => (mark ? rights(readMark(mark)) : null);
-const contentOf = (entry: Entry) => (isBare(entry) ? Object.values({ ...readMark(entry.id), mode: 0 }).join() : entry.id);
-const isSame = (a: Entry, b: Entry) => (a.mode === b.mode || rightsOf(a) !== rightsOf(b)) && isBare(a) === isBare(b) && contentOf(a) === contentOf(b);
+/** Clocks of disks tick slower. */
+const TICK = 10;
+const LARGEST_TEXT = 512 * 1024;
 
-function groupedBy<T>(items: Iterable<T>, keyOf: (item: T) => string): Map<string, T[]> {
-  const groups = new Map<string, T[]>();
-  for (const item of items) groups.set(keyOf(item), [...(groups.get(keyOf(item)) ?? []), item]);
-  return groups;
+const isIn = (file: string, folder: string) => folder !== '' && (file === folder || file.startsWith(`${folder}/`));
+
+/** Whose change it was: the chat's, perhaps the chat's, or somebody else's. */
+function ownerOf(file: string, by: readonly By[], chat: string): { own: By[]; isShared: boolean } {
+  const name = folded(file);
+  const able = by.filter(({ files }) => !files || files.some((each) => isIn(each, name)));
+  const [own, others] = [able.filter((each) => each.chat === chat), able.filter((each) => each.chat !== chat)];
+  const sure = (steps: readonly By[]) => steps.some(({ files, home }) => files || isIn(name, home));
+  if (sure(others) && !sure(own)) return { own: [], isShared: false };
+  return { own, isShared: own.some(({ isCutOff }) => isCutOff) || (others.length > 0 && !(sure(own) && !sure(others))) };
 }
 
-/** The same file under another name: what a move keeps, or, for the only one like it, a copy. */
-function createMoves(sources: ReadonlyMap<string, Entry>) {
-  const keys = ({ inode, size, time }: Mark) => [`${inode} ${size} ${time}`, size > 0 ? `${size} ${time}` : ''];
-  const places = new Map<string, string[]>();
-  for (const [file, { mark }] of sources) {
-    for (const key of mark ? keys(readMark(mark)) : []) if (key) places.set(key, [...(places.get(key) ?? []), file]);
+/** Every file that a chat's steps changed in these times. */
+export function tracesOf({ batches, now }: Pick<Record, 'batches' | 'now'>, chat: string, spans: readonly Span[]): Map<string, Trace> {
+  const traces = new Map<string, Trace>();
+  for (const { id, by, changes } of batches) {
+    if (!spans.some(({ from, to }) => id > from && id <= to)) continue;
+    for (const [file, before, after] of changes) {
+      const { own, isShared } = ownerOf(file, by, chat);
+      // A step that didn't wait for the first look has nothing to do with what was there.
+      if (!own.length || own.every(({ isLate, since }) => isLate && after && after.changed < since - TICK)) continue;
+      const trace = traces.get(file);
+      if (!trace) {
+        const since = Math.min(...own.map((step) => step.since));
+        traces.set(file, { was: before, last: after, edits: [], since, isNamed: own.some(({ files }) => files), isShared });
+        continue;
+      }
+      // Of a file that was removed in between nothing is left of anybody.
+      if (!before) trace.edits = [];
+      else if (!isSameLook(trace.last, before)) trace.edits.push([trace.last, before]);
+      trace.last = after;
+      trace.isShared ||= isShared;
+    }
   }
+  for (const [file, trace] of traces) {
+    const is = now.get(file) ?? null;
+    if (!isSameLook(trace.last, is)) trace.edits.push([trace.last, is]);
+  }
+  return traces;
+}
+
+const isSameLook = (a: Look | null, b: Look | null) => (a && b ? a.mode === b.mode && versionOf(a) === versionOf(b) && a.to === b.to : a === b);
+
+/** A text with the edits made between the others; null when they touch what the steps changed, or are no text. */
+function withEdits(contents: Contents, first: Look, edits: Trace['edits']): string | null {
+  const textOf = (look: Look | null) => {
+    const bytes = look && isFile(look) && look.size <= LARGEST_TEXT ? contents.bytes(look) : null;
+    // Each byte is one character, so that any encoding returns as it was.
+    return bytes && !bytes.includes(0) ? bytes.toString('latin1').split('\n') : null;
+  };
+  let text = textOf(first);
+  for (const [before, after] of edits) {
+    const [earlier, later] = [textOf(before), textOf(after)];
+    if (!text || !earlier || !later) return null;
+    const pieces = diff3Merge(text, earlier, later);
+    if (pieces.some(({ conflict }) => conflict)) return null;
+    text = pieces.flatMap(({ ok }) => ok ?? []);
+  }
+  return text?.join('\n') ?? null;
+}
+
+/** A repository stays as it is, with all that was committed; one that was deleted returns. */
+function keepHistory(traces: Map<string, Trace>, now: ReadonlyMap<string, Look>): string[] {
+  const history = new Set<string>();
+  const repositories = new Map<string, string[]>();
+  for (const file of traces.keys()) {
+    if (!isInGit(file)) continue;
+    const folder = file.slice(0, `/${file}`.indexOf('/.git/') + '.git'.length);
+    repositories.set(folder, [...(repositories.get(folder) ?? []), file]);
+  }
+  for (const [folder, files] of repositories) {
+    const own = traces.get(folder);
+    if (own && !own.was) continue; // made by the steps
+    const isWhole = ['HEAD', 'objects', 'refs'].every((name) => now.has(`${folder}/${name}`));
+    for (const file of files) {
+      const { was, last } = traces.get(file)!;
+      if (isWhole && file === `${folder}/logs/HEAD` && (last?.size ?? 0) > (was?.size ?? 0)) history.add(dirname(folder));
+      if (isWhole || now.has(file)) traces.delete(file);
+    }
+  }
+  return [...history];
+}
+
+export function planUndo(record: Record, chat: string, spans: readonly Span[], leave: ReadonlySet<string> = new Set()): Plan {
+  const { now, contents, root } = record;
+  const traces = tracesOf(record, chat, spans);
+  const plan: Plan = { takes: [], puts: [], madeFolders: [], goneFolders: [], rights: [], asides: [], lost: [], stayed: [], history: keepHistory(traces, now) };
+  for (const file of leave) traces.delete(file);
+  const isSame = (a: Look | null, b: Look | null) => (a && b ? contents.isSame(a, b) : a === b);
+  const editsOf = ({ edits }: Trace) => edits.filter(([before, after]) => !isSame(before, after));
+
+  /** Files whose present place is the steps' work alone, by what they are. */
+  const moved = new Map<string, string>();
+  for (const [file, trace] of traces) {
+    const is = now.get(file);
+    if (is && isFile(is) && !isSame(trace.was, is) && !trace.isShared && !editsOf(trace).length) moved.set(versionOf(is), file);
+  }
+  /** What is in the folder after the undo in any case, by file and by content. */
+  const safe = new Set<string | undefined>();
   const taken = new Set<string>();
-  return {
-    taken,
-    take({ mark, id, mode }: Entry): string | null {
-      const [same, alike] = mark ? keys(readMark(mark)) : [];
-      const free = (key: string | undefined) => (key && places.get(key)?.filter((file) => !taken.has(file))) || [];
-      const likely = free(same).concat(free(alike).length === 1 ? free(alike) : []);
-      const found = likely.find((file) => {
-        const source = sources.get(file)!;
-        return isBare({ mode, id }) || isBare(source) || source.id === id;
-      });
-      if (found) taken.add(found);
-      return found ?? null;
-    },
+  const take = (file: string, look: Look | undefined) => {
+    if (look && !isFolder(look) && !taken.has(file)) plan.takes.push({ file, now: look });
+    taken.add(file);
   };
-}
 
-/** The first text with the edits made between the others; null when they touch what the agent changed, or are no text. */
-async function withEdits(git: Git, first: Entry, edits: readonly (readonly [Entry, Entry])[]): Promise<Entry | null> {
-  const folder = await mkdtemp(join(tmpdir(), 'vantle-undo-'));
-  try {
-    const place = (name: string) => join(folder, name);
-    const put = async (name: string, { id }: Entry) => writeFile(place(name), await git.run(['cat-file', 'blob', id], { encoding: 'latin1' }), 'latin1');
-    await put('text', first);
-    for (const [before, after] of edits) {
-      await Promise.all([put('before', before), put('after', after)]);
-      // It ends with the number of places where both sides differ.
-      await git.run(['merge-file', '--quiet', place('text'), place('before'), place('after')]);
-    }
-    const id = (await git.run(['hash-object', '-w', '--no-filters', place('text')])).trim();
-    return { ...first, id };
-  } catch (error) {
-    if (/^git merge-file/.test((error as Error).message)) return null;
-    throw error;
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
-}
-
-export async function planUndo(steps: readonly Step[], now: string, { git, trees }: Sources): Promise<Plan> {
-  const unclear = new Set(steps.flatMap((step) => (step.cutOff ? step.files : [])));
-  const origin = new Map<string, string>();
-  const folderOrigin = new Map<string, string>();
-  /** What commands did to files that the project's .gitignore names: only losses are mended. */
-  const quiet = new Set<string>();
-  const removed = new Set<string>();
-  const edits = new Map<string, [from: string, to: string][]>();
-  for (const [index, step] of steps.entries()) {
-    const own = new Set(step.files);
-    const during = step.to === step.from || !marksOf(step.from) ? { files: [], folders: [] } : await trees.changes(step.from, step.to);
-    if (!step.named) {
-      for (const { file, status, made } of during.files) {
-        if (own.has(file) || (status === 'A' && !made) || step.others?.includes(file)) continue;
-        own.add(file);
-        quiet.add(file);
-      }
-    }
-    for (const folder of during.folders) {
-      const isOwn = !step.named || step.files.some((file) => file.startsWith(`${folder}/`));
-      if (isOwn && !folderOrigin.has(folder)) folderOrigin.set(folder, step.from);
-    }
-    for (const file of own) if (!origin.has(file)) origin.set(file, step.from);
-    const next = steps[index + 1]?.from ?? now;
-    if (next === step.to) continue;
-    for (const { file, status, rightsOnly } of (await trees.changes(step.to, next)).files) {
-      if (status === 'D') removed.add(file);
-      else removed.delete(file);
-      if (origin.has(file) && !rightsOnly) edits.set(file, [...(edits.get(file) ?? []), [step.to, next]]);
-    }
-  }
-
-  const files = [...origin.keys()];
-  const byState = groupedBy(files, (file) => origin.get(file)!);
-  const before = new Map<string, Entry>();
-  for (const [state, group] of byState) for (const [file, entry] of await trees.entries(state, group)) before.set(file, entry);
-  const present = await trees.entries(now, files);
-
-  const isTouched = (file: string) => (edits.has(file) || unclear.has(file)) && !removed.has(file) && present.has(file);
-  const isBack = (file: string) => {
-    const [was, is] = [before.get(file), present.get(file)];
-    return was && is ? isSame(was, is) : !was && !is;
-  };
-  const sources = new Map(files.flatMap((file) => (!isBack(file) && !isTouched(file) && present.has(file) ? [[file, present.get(file)!] as const] : [])));
-  const moves = createMoves(sources);
-  const plan: Plan = { writes: [], moves: [], removals: [], rights: [], madeFolders: [], goneFolders: [], asides: [], lost: [], stayed: [] };
-
-  for (const file of files) {
-    const [was, is = null] = [before.get(file), present.get(file)];
+  for (const [file, trace] of traces) {
+    const { was, isShared } = trace;
+    const is = now.get(file);
     if (!was) continue;
+    if (isFolder(was) || (is && isSame(was, is))) safe.add(identityOf(was)).add(contents.hashOf(was));
     if (is && isSame(was, is)) {
-      const [former, current] = [rightsOf(was), rightsOf(is)];
-      if (former !== null && current !== null && former !== current && !edits.has(file)) plan.rights.push({ file, mode: former });
-    } else if (is && isTouched(file)) {
-      const merged = isBare(was) || quiet.has(file) || unclear.has(file) ? null : await mergedOf(file, was);
-      if (merged) {
-        if (merged.id !== is.id) plan.writes.push({ file, entry: { ...merged, mark: is.mark }, now: is, isNewer: true });
-      } else if (isBare(was) || quiet.has(file)) plan.stayed.push(file);
+      if (rights(was) !== rights(is) && trace.last?.mode === is.mode && !was.to) plan.rights.push({ file, mode: rights(was), now: rights(is) });
+      continue;
+    }
+    if (isFolder(was)) {
+      if (is && (isShared || editsOf(trace).length)) plan.asides.push(file);
+      take(file, is);
+      plan.goneFolders.push({ folder: file, mode: rights(was) });
+      continue;
+    }
+    const source = moved.get(versionOf(was));
+    if (!source && !contents.isHeld(was)) {
+      plan.lost.push(file);
+      continue;
+    }
+    safe.add(identityOf(was)).add(contents.hashOf(was));
+    const edits = editsOf(trace);
+    if (is && !isFolder(is) && (edits.length || isShared)) {
+      const text = isShared ? null : withEdits(contents, was, edits);
+      if (text === null) plan.asides.push(file);
       else {
-        plan.asides.push(file);
-        plan.writes.push({ file, entry: was, now: is });
+        if (text !== contents.bytes(is)?.toString('latin1')) {
+          take(file, is);
+          plan.puts.push({ file, look: was, text });
+        }
+        continue;
       }
-    } else {
-      // One that only changed where it is gets its stored content: others may look the same.
-      const from = is && !isBare(was) ? null : moves.take(was);
-      if (from && from !== file) plan.moves.push({ from, to: file, now: present.get(from)! });
-      else if (isBare(was)) plan.lost.push(file);
-      else plan.writes.push({ file, entry: was, now: is });
     }
-  }
-  for (const [file, is] of present) {
-    if (before.has(file) || moves.taken.has(file)) continue;
-    if (isBare(is) && isFolder(readMark(is.id))) continue;
-    if (isTouched(file) || isBare(is)) plan.stayed.push(file);
-    else {
-      plan.removals.push({ file, now: is });
-      // A state without marks doesn't tell which folders there were: those that hold nothing else go.
-      if (!marksOf(origin.get(file)!)) for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) plan.madeFolders.push(folder);
+    take(file, is);
+    if (is && isFolder(is)) plan.madeFolders.push(file);
+    if (source) {
+      moved.delete(versionOf(was));
+      const look = now.get(source)!;
+      take(source, look);
+      if (rights(look) !== rights(was)) plan.rights.push({ file, mode: rights(was), now: rights(look) });
     }
+    plan.puts.push({ file, look: was, ...(source && { from: source }) });
   }
 
-  async function mergedOf(file: string, was: Entry): Promise<Entry | null> {
-    const pairs: [Entry, Entry][] = [];
-    for (const [from, to] of edits.get(file)!) {
-      const [earlier, later] = await Promise.all([from, to].map(async (state) => (await trees.entries(state, [file])).get(file)));
-      if (!earlier || !later || [earlier, later].some((entry) => isBare(entry) || entry.mode === '120000')) return null; // it was away in between
-      pairs.push([earlier, later]);
-    }
-    return withEdits(git, was, pairs);
+  const names = new Map<string, number>();
+  for (const [file, look] of now) {
+    names.set(identityOf(look), (names.get(identityOf(look)) ?? 0) + 1);
+    if (isFile(look) && !traces.has(file)) safe.add(contents.hashOf(look));
   }
+  safe.delete(undefined);
+  const isElsewhere = (file: string, look: Look) =>
+    isFile(look) && (statsOf(join(root, file))?.nlink ?? 1) - (contents.hasLink(look) ? 1 : 0) > names.get(identityOf(look))!;
+  /** Whether it can't be anybody's only copy that was moved here from elsewhere. */
+  const isMade = (file: string, look: Look, { since, isNamed }: Trace) =>
+    isNamed ||
+    (look.born >= since - TICK && (isFolder(look) || look.time >= since - TICK)) ||
+    safe.has(identityOf(look)) ||
+    safe.has(contents.hashOf(look)) ||
+    isElsewhere(file, look);
 
-  const entryOf = (folder: string) => `${folder}/${FOLDER_ENTRY}`;
-  const presentFolders = await trees.folders(now, [...folderOrigin.keys()].map(entryOf));
-  for (const [state, folders] of groupedBy(folderOrigin.keys(), (folder) => folderOrigin.get(folder)!)) {
-    const former = await trees.folders(state, folders.map(entryOf));
-    for (const folder of folders) {
-      const [was, is] = [former, presentFolders].map((at) => at.get(entryOf(folder)));
-      if (!was) plan.madeFolders.push(folder);
-      else if (!is) plan.goneFolders.push({ folder, mode: rights(readMark(was.id)) });
-      else if (rights(readMark(was.id)) !== rights(readMark(is.id))) plan.rights.push({ file: folder, mode: rights(readMark(was.id)) });
-    }
+  for (const [file, trace] of traces) {
+    const is = now.get(file);
+    if (trace.was || !is || taken.has(file)) continue;
+    if (isFolder(is)) {
+      if (isMade(file, is, trace)) plan.madeFolders.push(file);
+    } else if (trace.isShared || editsOf(trace).length || !isMade(file, is, trace)) plan.stayed.push(file);
+    else take(file, is);
   }
   return plan;
 }

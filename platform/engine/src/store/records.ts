@@ -1,5 +1,6 @@
 /** What the engine keeps of a chat. */
 import type { PermissionRule, WireMessage, WireSession, WireTokens } from '@agent-vantle/contract/wire';
+import type { Step } from '../tool';
 
 /** A file that came with a prompt, copied aside so that the chat stays whole when the original goes. */
 export interface KeptFile {
@@ -10,52 +11,27 @@ export interface KeptFile {
   path?: string;
 }
 
-/** State names of the folder before and after a step that may have changed it. */
+/** The time of a step in the record of a folder; earlier versions named states by texts. */
 export interface FolderStates {
   directory: string;
-  from: string;
+  from: number | string;
   /** Absent while the step runs. */
-  to?: string;
-  /** The engine was killed during the step: `to` is how the next start found the folder. */
-  cutOff?: true;
-  /** The step could change nothing but the files listed with it. */
-  named?: true;
-  /** Files that other chats wrote there in the meantime. */
-  others?: string[];
-}
-
-/** The same of the project around the chat's folder, with the files there that the step's calls name, and then changed. */
-export interface ProjectStates extends FolderStates {
-  files: string[];
-}
-
-/** Files that were put back, with the folder's state before and after. */
-export interface PutBack {
-  directory: string;
-  from: string;
-  to: string;
-  files: readonly string[];
-}
-
-export interface BegunUndo extends Omit<PutBack, 'to'> {
-  /** Where the files were to go back to. */
-  goal?: { from: string; files: string[] }[];
+  to?: number;
 }
 
 /** What the engine remembers beside a record; never sent out. */
 export interface Kept {
   files?: KeptFile[];
   states?: FolderStates;
-  project?: ProjectStates;
   /** The person ended the work here, so it is not to be carried on. */
   stopped?: true;
   /** On a summary: the step before it stays whole, as its results came last and nobody has read them. */
   unread?: true;
-  /** The step may have changed files, and the folder's state could not be recorded. */
+  /** The step may have changed files that nobody recorded. */
   unrecorded?: true;
   /** On turns that were taken back: their messages, and their files unless these were left as they are. */
   earlier?: StoredMessage[];
-  putBack?: PutBack[];
+  putBack?: Step[];
 }
 
 export type StoredMessage = WireMessage & { kept?: Kept };
@@ -69,10 +45,8 @@ export interface StoredSession extends WireSession {
   around?: string;
   /** The set of agents that works in this chat; the engine's first set when left out. */
   agentSet?: string;
-  /** Files are being put back. Should that be cut off, they return to this state. */
-  undoing?: BegunUndo[];
   /** What the staged undo has put back. */
-  putBack?: PutBack[];
+  putBack?: Step[];
   /** What "always" answers allowed, in this chat and its helpers. */
   remembered?: PermissionRule[];
 }
@@ -85,15 +59,7 @@ export interface Waiting {
   agentSet?: string | null;
 }
 
-export function wireSession({
-  usage: _,
-  remembered: __,
-  around: ___,
-  agentSet: ____,
-  undoing: _____,
-  putBack: ______,
-  ...session
-}: StoredSession): WireSession {
+export function wireSession({ usage: _, remembered: __, around: ___, agentSet: ____, putBack: _____, ...session }: StoredSession): WireSession {
   return session;
 }
 

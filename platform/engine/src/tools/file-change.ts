@@ -2,7 +2,7 @@ import { createTwoFilesPatch, FILE_HEADERS_ONLY } from 'diff';
 
 export interface FileChange {
   path: string;
-  status: 'added' | 'modified';
+  status: 'added' | 'modified' | 'deleted';
   additions: number;
   deletions: number;
   patch: string;
@@ -10,17 +10,18 @@ export interface FileChange {
 
 const PATCH_LIMIT = 200_000;
 
-/** A change as the person sees it before agreeing to it. */
-export function fileChange(path: string, before: string | null, after: string): FileChange {
+/** A change as the person sees it; null stands for no file. */
+export function fileChange(path: string, before: string | null, after: string | null): FileChange {
   const old = before ?? '';
+  const text = after ?? '';
   // Two unlike long texts would be compared for minutes: past the limit they count as replaced whole.
-  const patch = createTwoFilesPatch(before === null ? '/dev/null' : `a/${path}`, `b/${path}`, old, after, '', '', {
+  const patch = createTwoFilesPatch(before === null ? '/dev/null' : `a/${path}`, after === null ? '/dev/null' : `b/${path}`, old, text, '', '', {
     timeout: 100,
     headerOptions: FILE_HEADERS_ONLY,
   });
-  const status = before === null ? 'added' : 'modified';
+  const status = before === null ? 'added' : after === null ? 'deleted' : 'modified';
   const count = (text: string) => (text ? text.split('\n').length - (text.endsWith('\n') ? 1 : 0) : 0);
-  if (patch === undefined) return { path, status, additions: count(after), deletions: count(old), patch: '' };
+  if (patch === undefined) return { path, status, additions: count(text), deletions: count(old), patch: '' };
   const lines = patch.split('\n').slice(2);
   return {
     path,

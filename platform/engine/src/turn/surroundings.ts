@@ -1,24 +1,11 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
-import { homedir, platform } from 'node:os';
-import { dirname, parse, relative, resolve, sep } from 'node:path';
+import { existsSync } from 'node:fs';
+import { platform } from 'node:os';
+import { relative, sep } from 'node:path';
 import type { StoredSession } from '../store/records';
 import { isWithin } from '../tools/places';
 
 const SYSTEMS: Record<string, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' };
-const JUST_MADE = 10_000;
 const MOST_FOLDERS = 20;
-
-/** The project around a folder that was made for this chat alone: the files that the person speaks of lie there. */
-export function projectAround(directory: string, now = Date.now()): string | undefined {
-  const around = dirname(directory);
-  if (around === parse(around).root || resolve(around) === homedir()) return undefined;
-  try {
-    const isNew = now - statSync(directory).birthtimeMs < JUST_MADE && readdirSync(directory).length === 0;
-    return isNew && readdirSync(around).length > 1 ? around : undefined;
-  } catch {
-    return undefined; // a folder that can't be read tells nothing
-  }
-}
 
 /** The chat's own folder came along when the whole project was moved or renamed. */
 export function aroundMoved({ location, around }: Pick<StoredSession, 'location' | 'around'>, directory: string): string | undefined {

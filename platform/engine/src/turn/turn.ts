@@ -48,8 +48,8 @@ const LONGEST_WAIT = 60_000;
 const REMINDERS = 2;
 /** Most characters of one text when even the summary did not make the conversation fit. */
 const TIGHT = 10_000;
-/** How long an interrupted turn waits to learn which files its last step changed. */
-const LATE_CHANGES = 250;
+/** How long an interrupted turn waits to learn which files its last step changed: on a slow disk, that is told later. */
+const LATE_CHANGES = 2000;
 /** Tools that leave the folder as it is; everything else may change it. */
 const LOOKING = new Set(['read', 'glob', 'grep', 'list', 'skill', 'question', 'more_tools']);
 
@@ -167,7 +167,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
           dropHalf();
           answer.call(number, piece);
           // The folder's state is taken while the model still writes the call's input.
-          if (piece.name && !LOOKING.has(piece.name)) void changes.before().catch(() => {});
+          if (piece.name && !LOOKING.has(piece.name)) changes.prepare();
         },
       };
 
@@ -249,19 +249,23 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const mayChange = changing.length > 0;
     const writes = ({ tool, input }: (typeof changing)[number]) => tool?.action === 'edit' && typeof input.filePath === 'string';
     const written = changing.filter(writes).map(({ input }) => input.filePath as string);
-    const others = changing.filter((call) => !writes(call)).map(({ input }) => input);
-    const record = async (state: ReturnType<StepChanges['again']>) => {
-      const states = await orInterrupted(state, signal).catch((error: Error) => services.log(`folder state: ${error.message}`));
+    // Helpers note their own steps.
+    const isOpen = changing.some((call) => !writes(call) && call.name !== 'subagent');
+    const record = async () => {
       // Should the engine be killed now, this is what an undo goes back to.
-      if (states) log.update(answer.id, { kept: states });
+      const begun = changes.begin(written, isOpen).then((kept) => log.update(answer.id, { kept }));
+      await orInterrupted(begun, signal).catch((error: Error) => {
+        services.log(`folder record: ${error.message}`);
+        log.update(answer.id, { kept: { unrecorded: true } });
+      });
     };
-    const recorded = mayChange ? record(changes.before(written, others)) : Promise.resolve();
+    const recorded = mayChange ? record() : Promise.resolve();
     // With several calls another may change files while the person is asked about one.
     const isAlone = calls.length === 1;
     if (!isAlone) await recorded;
     const onLeave = async (wasAsked: boolean) => {
       await recorded;
-      if (wasAsked && mayChange && isAlone) await record(changes.again());
+      if (wasAsked && mayChange && isAlone) await record();
     };
     if (calls.length) await runner.run(calls, session, agent, answer, signal, onLeave);
     await recorded;
@@ -310,18 +314,13 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
   }
 
   async function noteChanges(answer: Answer, changes: StepChanges): Promise<string[]> {
-    const noting = changes.after().then(
+    const noting = changes.end().then(
       (result) => {
-        if (!result) log.update(answer.id, { kept: { unrecorded: true } });
-        else
-          log.update(answer.id, {
-            kept: { states: result.states, project: result.project, unrecorded: result.unrecorded },
-            ...(result.files.length ? { snapshot: { files: result.files } } : {}),
-          });
+        if (result) log.update(answer.id, { kept: result.kept, ...(result.files.length ? { snapshot: { files: result.files } } : {}) });
         return result?.files ?? [];
       },
       (error: Error) => {
-        services.log(`folder state: ${error.message}`);
+        services.log(`folder record: ${error.message}`);
         log.update(answer.id, { kept: { unrecorded: true } });
         return [];
       },

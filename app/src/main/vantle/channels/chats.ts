@@ -55,7 +55,7 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
     // Asked for first: without an engine no folder may be made.
     const { sessions } = host();
     const directory = ownFolder ? newFolder(project, options.folderName ?? options.name ?? '') : project;
-    const session = await sessions.create({ directory, model: options.model }).catch(async (error) => {
+    const session = await sessions.create({ directory, model: options.model, ...(ownFolder && { project }) }).catch(async (error) => {
       // Goes only while it is empty.
       if (ownFolder) await rmdir(directory).catch(() => {});
       throw error;
@@ -105,7 +105,7 @@ export function installChatChannels({ requests: { handleRuntime }, host, index, 
   handleRuntime('vantle:voice', (step, body) => host().voice(step, body));
   handleRuntime('vantle:sessions:diff', (chat) => host().sessions.diff(chat));
   handleRuntime('vantle:sessions:undoPreview', (chat, messageId) => host().sessions.undoPreview(chat, messageId));
-  handleRuntime('vantle:sessions:undo', (chat, messageId, keepFiles) => host().sessions.undo(chat, { messageId, keepFiles }));
+  handleRuntime('vantle:sessions:undo', (chat, messageId, keepFiles, leave) => host().sessions.undo(chat, { messageId, keepFiles, leave }));
   handleRuntime('vantle:sessions:carryOn', (chat) => host().sessions.carryOn(chat));
   handleRuntime('vantle:sessions:todos', (chat) => host().sessions.todos(chat));
   handleRuntime('vantle:sessions:move', async (chat, folder) => {

@@ -323,7 +323,8 @@ export interface ChatOperations {
   list(options?: ListedChats): Promise<Session[]>;
   /** Only checks whose chat it is: for what others than the host keep about chats. */
   own(chat: string): Promise<void>;
-  create(options: { directory: string; model?: string; agent?: string }): Promise<Session>;
+  /** `project`: the folder that the chat's own was made in. */
+  create(options: { directory: string; project?: string; model?: string; agent?: string }): Promise<Session>;
   get(chat: string): Promise<Session>;
   /** The newest messages, or those before an earlier page. */
   history(chat: string, before?: string): Promise<HistoryPage>;
@@ -346,7 +347,7 @@ export interface ChatOperations {
   carryOn(chat: string): Promise<void>;
   /** What taking back everything since a message would change, or bringing back what was taken: both are named by the record they go to. */
   undoPreview(chat: string, messageId: string): Promise<Undone>;
-  undo(chat: string, options: { messageId: string; keepFiles?: boolean }): Promise<Undone>;
+  undo(chat: string, options: { messageId: string; keepFiles?: boolean; leave?: string[] }): Promise<Undone>;
 }
 
 export interface ApprovalOperations {

@@ -81,7 +81,7 @@ export interface TurnActions {
   /** Brings turns back that were taken back; what has come in their place can be brought back in turn. */
   bringBack(chatId: string, recordId: string): Promise<void>;
   /** The person's answer to what going back would change; null leaves all as it is. */
-  answerTakeBack(chatId: string, choice: TakeBackChoice | null): void;
+  answerTakeBack(chatId: string, choice: TakeBackChoice | null, leave?: string[]): void;
   /** "" once sent, else the sentence that says why not. */
   editMessage(chatId: string, messageId: string, text: string): Promise<string>;
   /** Keeps what is being typed into an old message; null once it has been sent or given up. What was `left` goes to the composer. */

@@ -8,6 +8,8 @@ import { hasNotes } from './undone';
 
 export type TakeBackReason = 'undo' | 'edit' | 'retry' | 'bringBack';
 export type TakeBackChoice = 'restore' | 'keep';
+/** `leave`: files that stay as they are. */
+type Answer = { choice: TakeBackChoice; leave: string[] };
 
 export interface TakeBack {
   reason: TakeBackReason;
@@ -28,15 +30,15 @@ export type TakeBacks = ReturnType<typeof createTakeBacks>;
 
 export function createTakeBacks(page: Page, turns: Turns) {
   const { ask } = page;
-  const waiting = page.notes<(choice: TakeBackChoice | null) => void>();
+  const waiting = page.notes<(answer: Answer | null) => void>();
 
-  function answerTakeBack(chatId: string, choice: TakeBackChoice | null): void {
+  function answerTakeBack(chatId: string, choice: TakeBackChoice | null, leave: string[] = []): void {
     page.setChat(chatId, { takeBack: null });
-    waiting.get(chatId)?.(choice);
+    waiting.get(chatId)?.(choice && { choice, leave });
     waiting.delete(chatId);
   }
 
-  function question(chatId: string, takeBack: TakeBack): Promise<TakeBackChoice | null> {
+  function question(chatId: string, takeBack: TakeBack): Promise<Answer | null> {
     page.setChat(chatId, { takeBack });
     return new Promise((resolve) => waiting.set(chatId, resolve));
   }
@@ -71,19 +73,20 @@ export function createTakeBacks(page: Page, turns: Turns) {
      */
     async goBack(chatId: string, messageId: string, reason: TakeBackReason) {
       let seen: TakeBack | undefined;
-      let choice: TakeBackChoice | null = 'restore';
+      let answer: Answer = { choice: 'restore', leave: [] };
       for (;;) {
         const now = await look(chatId, messageId, reason);
-        if (!isHarmless(now) && !(seen && (choice === 'keep' || covers(seen, now)))) {
-          choice = await question(chatId, now);
-          if (!choice) return null;
+        if (!isHarmless(now) && !(seen && (answer.choice === 'keep' || covers(seen, now)))) {
+          const given = await question(chatId, now);
+          if (!given) return null;
+          answer = given;
           seen = now;
         }
         if (!page.chat(chatId).busy) break;
         await stopTurn(chatId);
         if (page.chat(chatId).busy) break;
       }
-      const undone = await ask((engine) => engine.undo(chatId, messageId, choice === 'keep'));
+      const undone = await ask((engine) => engine.undo(chatId, messageId, answer.choice === 'keep', answer.leave));
       turns.ended(chatId);
       page.setChat(chatId, { live: [], error: null });
       return undone;

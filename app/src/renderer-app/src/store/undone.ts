@@ -4,7 +4,7 @@ import type { Page } from './page';
 
 export const undoNotes = { chat: { undone: null as Undone | null } };
 
-export const hasNotes = ({ unrecorded, lost, stayed, asides }: Undone) => Boolean(unrecorded || lost || stayed || asides);
+export const hasNotes = ({ unrecorded, lost, stayed, asides, history }: Undone) => Boolean(unrecorded || lost || stayed || asides || history);
 
 /** Whether there was something to note. */
 export function noteUndone({ setChat, setState }: Page, chatId: string, undone: Undone): boolean {

@@ -23,14 +23,15 @@ const LONGEST_TITLE = 120;
 
 const withoutPatch = ({ patch: _patch, ...change }: FileChange): FileChange => change;
 
-type WireUndone = Partial<Record<'lost' | 'stayed', string[]>> & { files?: WireDiff[]; unrecorded?: boolean; asides?: Undone['asides'] };
+type WireUndone = Partial<Record<'lost' | 'stayed' | 'history', string[]>> & { files?: WireDiff[]; unrecorded?: boolean; asides?: Undone['asides'] };
 
-const undoneFrom = ({ files, unrecorded, lost, stayed, asides }: WireUndone): Undone => ({
+const undoneFrom = ({ files, unrecorded, lost, stayed, asides, history }: WireUndone): Undone => ({
   files: normaliseDiff(files).map(withoutPatch),
   ...(unrecorded && { unrecorded }),
   ...(lost?.length && { lost }),
   ...(stayed?.length && { stayed }),
   ...(asides?.length && { asides }),
+  ...(history?.length && { history: true as const }),
 });
 
 export function createChats(state: HostState, { call, data }: Calls): Chats {
@@ -98,12 +99,12 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
       }
       return own.slice(0, PAGE);
     },
-    async create({ directory, model, agent }) {
+    async create({ directory, project, model, agent }) {
       const chosen = isModelId(model) ? model : state.settings.model;
       const session = known(
         await data('POST', '/api/session', {
           body: {
-            location: { directory: checkDir(directory) },
+            location: { directory: checkDir(directory), ...(project && { project: checkDir(project) }) },
             ...(agent && { agent }),
             ...(isModelId(chosen) && { model: { id: chosen, providerID: PROVIDER_ID } }),
           },
@@ -143,11 +144,11 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
       normaliseDiff(await data<WireDiff[]>('GET', sessionPath(checkId(chat), '/diff'), { query: { patches: 'false' } })).map(withoutPatch),
     undoPreview: async (chat, messageId) =>
       undoneFrom(await data<WireUndone>('POST', sessionPath(checkId(chat), '/revert/preview'), { body: { messageID: checkId(messageId, 'message') } })),
-    async undo(chat, { messageId, keepFiles }) {
+    async undo(chat, { messageId, keepFiles, leave }) {
       const path = sessionPath(checkId(chat));
       const messageID = checkId(messageId, 'message');
       if (state.busy.has(chat)) throw refuse('Stop the reply before undoing.');
-      const staged = await data<WireUndone>('POST', `${path}/revert/stage`, { body: { messageID, files: !keepFiles } });
+      const staged = await data<WireUndone>('POST', `${path}/revert/stage`, { body: { messageID, files: !keepFiles, ...(leave?.length && { leave }) } });
       await call('POST', `${path}/revert/commit`, { body: {} });
       return undoneFrom(staged);
     },

@@ -1,6 +1,7 @@
 /** Turns that were taken back: what the person is asked before, and the way to bring them back. */
 import { ConfirmDialog, DiffList } from '@agent-vantle/ui';
 import type { UndoneRow } from '@agent-vantle/ui/rows';
+import { useState } from 'react';
 import { t } from '../../i18n';
 import { answerTakeBack, bringBack, type TakeBack, useChat } from '../../store';
 import type { ChatState } from '../../store/slices';
@@ -54,7 +55,11 @@ function wordsOf({ reason, undone: { files }, messages }: TakeBack) {
 
 export function TakeBackDialog({ chatId }: { chatId: string }) {
   const takeBack = useChat(chatId, (chat) => chat.takeBack);
-  if (!takeBack) return null;
+  return takeBack && <Question key={takeBack.messages + takeBack.undone.files.length} chatId={chatId} takeBack={takeBack} />;
+}
+
+function Question({ chatId, takeBack }: { chatId: string; takeBack: TakeBack }) {
+  const [left, setLeft] = useState<ReadonlySet<string>>(new Set());
   const { reason, undone } = takeBack;
   const { files } = undone;
   const replace = (label: string) => (files.length > 0 ? t('Undo the files') : label);
@@ -66,11 +71,17 @@ export function TakeBackDialog({ chatId }: { chatId: string }) {
       confirm={confirm}
       alternative={files.length > 0 ? { label: t('Keep the files'), onChoose: () => answerTakeBack(chatId, 'keep') } : undefined}
       onCancel={() => answerTakeBack(chatId, null)}
-      onConfirm={() => answerTakeBack(chatId, 'restore')}
+      onConfirm={() => answerTakeBack(chatId, 'restore', [...left])}
     >
       {files.length > 0 && (
         <div className="av-takeback__files">
-          <DiffList files={files.slice(0, MOST_FILES)} compact />
+          {reason !== 'bringBack' && <p>{t('Changed while the agent worked. Untick what should stay as it is:')}</p>}
+          <DiffList
+            files={files.slice(0, MOST_FILES)}
+            compact
+            left={left}
+            onChoose={(path) => setLeft((former) => new Set(former.has(path) ? [...former].filter((each) => each !== path) : [...former, path]))}
+          />
           {files.length > MOST_FILES && <p>{t('+ {n} more', { n: files.length - MOST_FILES })}</p>}
         </div>
       )}

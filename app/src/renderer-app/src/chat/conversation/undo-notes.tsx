@@ -24,11 +24,11 @@ function Files({ title, files }: { title: string; files: readonly string[] | und
   );
 }
 
-export function UndoNotes({ undone: { unrecorded, lost, stayed, asides }, folder }: { undone: Undone; folder?: string }) {
+export function UndoNotes({ undone: { unrecorded, lost, stayed, asides, history }, folder }: { undone: Undone; folder?: string }) {
   return (
     <div className="av-undonotes">
       <Files title={t('These can’t be restored, as no copy of them was kept:')} files={lost} />
-      <Files title={t('These stay as they are, as they were changed later or are too large to keep:')} files={stayed} />
+      <Files title={t('These stay, as others may have changed them or moved them here:')} files={stayed} />
       {asides && (
         <div>
           {t('These were changed later. The newer version is kept beside them:')}
@@ -47,6 +47,7 @@ export function UndoNotes({ undone: { unrecorded, lost, stayed, asides }, folder
           </ul>
         </div>
       )}
+      {history && <p>{t('What was committed stays in the repository’s history.')}</p>}
       {unrecorded && <p>{t('Some changes were not recorded, such as those outside this folder. They stay.')}</p>}
     </div>
   );

@@ -1389,7 +1389,9 @@ export default {
     'كان ملف إعداداتك تالفًا ولا توجد نسخة منه. يُرجى مراجعة إعداداتك.',
   '{n} chats could not be deleted from this computer.': 'تعذّر حذف {n} محادثات من هذا الكمبيوتر.',
   'These can’t be restored, as no copy of them was kept:': 'لا يمكن استعادة هذه الملفات لأنه لم تُحفظ نسخة منها:',
-  'These stay as they are, as they were changed later or are too large to keep:': 'تبقى هذه الملفات كما هي لأنها عُدّلت لاحقًا أو لأنها أكبر من أن تُحفظ:',
+  'These stay, as others may have changed them or moved them here:': 'تبقى هذه الملفات، فربما عدّلها آخرون أو نقلوها إلى هنا:',
+  'What was committed stays in the repository’s history.': 'ما حُفظ في المستودع يبقى في سجلّه.',
+  'Changed while the agent worked. Untick what should stay as it is:': 'تغيّرت أثناء عمل الوكيل. ألغِ تحديد ما ينبغي أن يبقى كما هو:',
   'These were changed later. The newer version is kept beside them:': 'عُدّلت هذه الملفات لاحقًا، وتُحفظ النسخة الأحدث بجانبها:',
   'Some changes were not recorded, such as those outside this folder. They stay.': 'لم تُسجَّل بعض التغييرات، كالتي خارج هذا المجلد، فتبقى كما هي.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':

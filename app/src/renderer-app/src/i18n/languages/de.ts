@@ -329,8 +329,6 @@ const de: Catalog = {
   ', ': ', ',
   '{n} chats could not be deleted from this computer.': 'Chats, die nicht von diesem Computer gelöscht werden konnten: {n}.',
   'These can’t be restored, as no copy of them was kept:': 'Diese lassen sich nicht wiederherstellen, weil keine Kopie von ihnen aufbewahrt wurde:',
-  'These stay as they are, as they were changed later or are too large to keep:':
-    'Diese bleiben, wie sie sind, weil sie später geändert wurden oder zum Aufbewahren zu groß sind:',
   'These were changed later. The newer version is kept beside them:': 'Diese wurden später geändert. Die neuere Fassung liegt daneben:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Einige Änderungen wurden nicht aufgezeichnet, etwa solche außerhalb dieses Ordners. Sie bleiben.',

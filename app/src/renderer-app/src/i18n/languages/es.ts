@@ -326,8 +326,6 @@ const es: Catalog = {
   ', ': ', ',
   '{n} chats could not be deleted from this computer.': 'Chats que no se han podido borrar de este ordenador: {n}.',
   'These can’t be restored, as no copy of them was kept:': 'Estos no se pueden restaurar, porque no se guardó ninguna copia:',
-  'These stay as they are, as they were changed later or are too large to keep:':
-    'Estos se quedan como están, porque se cambiaron después o son demasiado grandes para guardarlos:',
   'These were changed later. The newer version is kept beside them:': 'Estos se cambiaron después. La versión más reciente se guarda al lado:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Algunos cambios no se registraron, como los hechos fuera de esta carpeta. Se quedan.',

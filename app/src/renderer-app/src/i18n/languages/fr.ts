@@ -1424,8 +1424,9 @@ const fr: Catalog = {
     'Votre fichier de réglages était endommagé et il n’en existait aucune copie. Veuillez vérifier vos réglages.',
   '{n} chats could not be deleted from this computer.': '{n} discussions n’ont pas pu être supprimées de cet ordinateur.',
   'These can’t be restored, as no copy of them was kept:': 'Ces fichiers ne peuvent pas être restaurés, car aucune copie n’en a été gardée :',
-  'These stay as they are, as they were changed later or are too large to keep:':
-    'Ces fichiers restent tels quels, car ils ont été modifiés depuis ou sont trop volumineux pour être gardés :',
+  'These stay, as others may have changed them or moved them here:': 'Ces fichiers restent, car d’autres les ont peut-être modifiés ou déplacés ici :',
+  'What was committed stays in the repository’s history.': 'Ce qui a été validé reste dans l’historique du dépôt.',
+  'Changed while the agent worked. Untick what should stay as it is:': 'Modifiés pendant que l’agent travaillait. Décochez ce qui doit rester tel quel :',
   'These were changed later. The newer version is kept beside them:': 'Ces fichiers ont été modifiés depuis. La version plus récente est gardée à côté :',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Certaines modifications n’ont pas été enregistrées, comme celles faites hors de ce dossier. Elles restent.',

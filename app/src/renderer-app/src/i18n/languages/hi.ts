@@ -316,7 +316,6 @@ const hi: Catalog = {
   // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
   '{n} chats could not be deleted from this computer.': 'इस कंप्यूटर से न हटाई जा सकी चैट: {n}।',
   'These can’t be restored, as no copy of them was kept:': 'इन्हें वापस नहीं लाया जा सकता, क्योंकि इनकी कोई प्रति नहीं रखी गई थी:',
-  'These stay as they are, as they were changed later or are too large to keep:': 'ये जैसी हैं वैसी ही रहेंगी, क्योंकि इन्हें बाद में बदला गया या ये रखने के लिए बहुत बड़ी हैं:',
   'These were changed later. The newer version is kept beside them:': 'इन्हें बाद में बदला गया था। नया संस्करण इनके पास रखा जाता है:',
   'Some changes were not recorded, such as those outside this folder. They stay.': 'कुछ बदलाव दर्ज नहीं हुए, जैसे इस फ़ोल्डर के बाहर के। वे बने रहेंगे।',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':

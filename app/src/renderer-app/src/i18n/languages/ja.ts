@@ -318,8 +318,6 @@ const ja: Catalog = {
   // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
   '{n} chats could not be deleted from this computer.': '{n} 件のチャットをこのコンピューターから削除できませんでした。',
   'These can’t be restored, as no copy of them was kept:': '次のファイルはコピーが残っていないため、元に戻せません：',
-  'These stay as they are, as they were changed later or are too large to keep:':
-    '次のファイルは、後から変更されたか、保存するには大きすぎるため、そのまま残ります：',
   'These were changed later. The newer version is kept beside them:': '次のファイルは後から変更されました。新しい方はその隣に残ります：',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'このフォルダーの外での変更など、一部の変更は記録されていません。それらはそのまま残ります。',

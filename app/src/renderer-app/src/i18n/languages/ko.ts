@@ -316,7 +316,6 @@ const ko: Catalog = {
   // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
   '{n} chats could not be deleted from this computer.': '이 컴퓨터에서 채팅 {n}개를 삭제하지 못했습니다.',
   'These can’t be restored, as no copy of them was kept:': '다음 파일은 사본이 남아 있지 않아 되돌릴 수 없습니다:',
-  'These stay as they are, as they were changed later or are too large to keep:': '다음 파일은 나중에 변경되었거나 보관하기에 너무 커서 그대로 둡니다:',
   'These were changed later. The newer version is kept beside them:': '다음 파일은 나중에 변경되었습니다. 새 버전은 옆에 보관됩니다:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     '이 폴더 밖의 변경처럼 일부 변경 사항은 기록되지 않았습니다. 그대로 남습니다.',

@@ -323,8 +323,6 @@ const ptBR: Catalog = {
   ', ': ', ',
   '{n} chats could not be deleted from this computer.': 'Chats que não puderam ser excluídos deste computador: {n}.',
   'These can’t be restored, as no copy of them was kept:': 'Estes não podem ser restaurados, porque nenhuma cópia foi guardada:',
-  'These stay as they are, as they were changed later or are too large to keep:':
-    'Estes ficam como estão, porque foram alterados depois ou são grandes demais para guardar:',
   'These were changed later. The newer version is kept beside them:': 'Estes foram alterados depois. A versão mais recente fica guardada ao lado:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Algumas alterações não foram registradas, como as feitas fora desta pasta. Elas ficam.',

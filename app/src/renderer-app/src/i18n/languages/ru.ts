@@ -325,8 +325,6 @@ const ru: Catalog = {
   // Additions. Those that show inside an English sentence, or beside its other half, are left in English.
   '{n} chats could not be deleted from this computer.': 'Часть чатов не удалось удалить с этого компьютера: {n}.',
   'These can’t be restored, as no copy of them was kept:': 'Эти файлы нельзя восстановить: их копии не сохранились:',
-  'These stay as they are, as they were changed later or are too large to keep:':
-    'Эти файлы останутся как есть: их изменили позже или они слишком велики для хранения:',
   'These were changed later. The newer version is kept beside them:': 'Эти файлы изменили позже. Новая версия сохраняется рядом:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Некоторые изменения не записаны, например сделанные вне этой папки. Они останутся.',

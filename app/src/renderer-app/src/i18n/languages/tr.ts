@@ -319,8 +319,6 @@ const tr: Catalog = {
   ', ': ', ',
   '{n} chats could not be deleted from this computer.': '{n} sohbet bu bilgisayardan silinemedi.',
   'These can’t be restored, as no copy of them was kept:': 'Bunların kopyası saklanmadığı için geri yüklenemez:',
-  'These stay as they are, as they were changed later or are too large to keep:':
-    'Bunlar sonradan değiştirildiği ya da saklanamayacak kadar büyük olduğu için olduğu gibi kalıyor:',
   'These were changed later. The newer version is kept beside them:': 'Bunlar sonradan değiştirildi. Yeni sürümleri yanlarında saklanıyor:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Bazı değişiklikler kaydedilmedi, örneğin bu klasörün dışındakiler. Bunlar kalıyor.',

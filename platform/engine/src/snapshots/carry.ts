@@ -1,0 +1,56 @@
+/** Moves files whatever stands in the way: another disk, or a folder that takes no new files. */
+import { chmod, copyFile, rename, rm, utimes } from 'node:fs/promises';
+import { dirname, parse } from 'node:path';
+import { isLink, type Look, lookAt, rights, statsOf } from './look';
+import { onDisk } from './names';
+
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? '';
+
+export const isDiskFull = (error: unknown) => ['ENOSPC', 'EDQUOT'].includes(codeOf(error));
+
+/** In seconds, as files take it. Times are read as fractions that may lie a hair below the one that was set. */
+const timeOf = ({ time }: Look) => (Math.floor(time * 1000 + 0.25) + 0.5) / 1e6;
+
+export async function likeBefore(path: string, look: Look): Promise<void> {
+  if (isLink(look)) return;
+  await utimes(onDisk(path), timeOf(look), timeOf(look));
+  await chmod(onDisk(path), rights(look));
+}
+
+/** Does something in a folder that may be closed; its rights are the same afterwards. */
+export async function inFolder<T>(folder: string, task: () => Promise<T>): Promise<T> {
+  try {
+    return await task();
+  } catch (error) {
+    const found = ['EACCES', 'EPERM'].includes(codeOf(error)) ? statsOf(folder) : null;
+    if (!found?.isDirectory()) throw error;
+    await chmod(onDisk(folder), found.mode | 0o700);
+    try {
+      return await task();
+    } finally {
+      await chmod(onDisk(folder), found.mode & 0o7777);
+    }
+  }
+}
+
+async function move(from: string, to: string): Promise<void> {
+  try {
+    await rename(onDisk(from), onDisk(to));
+  } catch (error) {
+    const look = codeOf(error) === 'EXDEV' ? lookAt(from) : null;
+    if (!look || look.to !== undefined) throw error;
+    const { dir, base } = parse(to);
+    const beside = `${dir}/.${base}.tmp`;
+    try {
+      await copyFile(onDisk(from), onDisk(beside));
+      await likeBefore(beside, look);
+      await rename(onDisk(beside), onDisk(to));
+    } catch (failure) {
+      await rm(onDisk(beside), { force: true });
+      throw failure;
+    }
+    await rm(onDisk(from), { force: true });
+  }
+}
+
+export const carry = (from: string, to: string) => inFolder(dirname(from), () => inFolder(dirname(to), () => move(from, to)));

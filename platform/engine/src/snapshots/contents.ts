@@ -1,0 +1,235 @@
+/**
+ * What files held, for as long as somebody may want it back: small ones as copies; the others, and all that couldn't be
+ * copied yet, under a second name, which costs nothing and outlives the first. Writing into the file changes both: a
+ * second name counts only while the file looks as it did.
+ */
+import { createHash } from 'node:crypto';
+import { closeSync, constants, fstatSync, linkSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFile, link, rm, statfs, symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createJournal } from '../store/journal';
+import { likeBefore } from './carry';
+import { isFile, isLink, type Look, lookAt, pause, statsOf, versionOf } from './look';
+import { onDisk } from './names';
+
+export const LARGEST_COPY = 20 * 1024 * 1024;
+/** What the copies of one folder may take; files that the agent names have room in any case. */
+const MOST_COPIED = 1024 ** 3;
+/** Deleted files under their second names take room that the person may want: only so much, and for so long; more for an hour. */
+const MOST_LINKED = 8 * 1024 ** 3;
+const LONGEST_LINKED = 7 * 24 * 3_600_000;
+const LEAST_LINKED = 3_600_000;
+/** How long other chats may have to wait for a batch, in ms. */
+const SLICE = 10;
+
+type Copied = { version: string; hash: string; size: number };
+
+export function createContents(place: string) {
+  const copies = join(place, 'copies');
+  const links = join(place, 'links');
+  for (const folder of [copies, links]) mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const journal = createJournal<Copied>(join(place, 'copies.jsonl'));
+  const hashes = new Map<string, string>();
+  const sizes = new Map<string, number>();
+  const linked = new Set(namesOf(links));
+  for (const { version, hash, size } of journal.read()) note(version, hash, size);
+  let total = [...sizes.values()].reduce((sum, size) => sum + size, 0);
+  function note(version: string, hash: string, size: number): void {
+    hashes.set(version, hash);
+    sizes.set(hash, size);
+  }
+
+  const nameOf = (look: Look) => join(links, versionOf(look));
+  function linkOf(look: Look): string | null {
+    if (!linked.has(versionOf(look))) return null;
+    const found = lookAt(nameOf(look));
+    return found && found.size === look.size && Math.abs(found.time - look.time) < 0.01 && look.edition === undefined ? nameOf(look) : null;
+  }
+
+  /** The file's bytes, unless it has changed since it was looked at. */
+  function read(path: string, look: Look): Buffer | null {
+    let file: number;
+    try {
+      file = openSync(onDisk(path), constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
+    } catch {
+      return null; // gone, or closed to us
+    }
+    try {
+      const isSame = () => {
+        const { ino, size, mtimeMs } = fstatSync(file);
+        return ino === look.inode && size === look.size && mtimeMs === look.time;
+      };
+      if (!isSame()) return null;
+      const bytes = readFileSync(file);
+      return isSame() ? bytes : null;
+    } catch {
+      return null; // a bad disk, or a folder by now
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  /** Null when the file can't be had as it looked. */
+  function copyOf(path: string, look: Look): Copied | null {
+    const bytes = read(linkOf(look) ?? path, look) ?? read(path, look);
+    if (!bytes) return null;
+    const hash = createHash('sha256').update(bytes).digest('hex');
+    if (!sizes.has(hash)) {
+      writeFileSync(join(copies, hash), bytes, { mode: 0o600 });
+      total += bytes.length;
+    }
+    note(versionOf(look), hash, bytes.length);
+    return { version: versionOf(look), hash, size: bytes.length };
+  }
+
+  const isCopied = (look: Look) => hashes.has(versionOf(look));
+  const isHeld = (look: Look) => !isFile(look) || isCopied(look) || linkOf(look) !== null;
+
+  /** Copies files, as far as there is room; `all`: whatever room they take. */
+  async function copy(files: Iterable<readonly [path: string, look: Look]>, all = false): Promise<void> {
+    let done: Copied[] = [];
+    let from = performance.now();
+    const save = () => {
+      if (done.length) journal.append(...done);
+      done = [];
+    };
+    try {
+      for (const [path, look] of files) {
+        const isWanted = isFile(look) && !isCopied(look) && look.size <= LARGEST_COPY && (all || total + look.size <= MOST_COPIED);
+        const copied = isWanted ? copyOf(path, look) : null;
+        if (copied) done.push(copied);
+        if (performance.now() - from < SLICE) continue;
+        save();
+        await pause();
+        from = performance.now();
+      }
+    } finally {
+      save();
+    }
+  }
+
+  return {
+    isHeld,
+    isCopied,
+    copy,
+
+    /** Gives files that aren't copied a second name, until the time is over. */
+    async name(files: Iterable<readonly [path: string, look: Look]>, until = Number.POSITIVE_INFINITY): Promise<void> {
+      let from = performance.now();
+      for (const [path, look] of files) {
+        if (!isFile(look) || isCopied(look) || linked.has(versionOf(look))) continue;
+        try {
+          linkSync(onDisk(path), nameOf(look));
+          linked.add(versionOf(look));
+        } catch (error) {
+          const { code } = error as NodeJS.ErrnoException;
+          if (code === 'EEXIST') linked.add(versionOf(look));
+          else if (code === 'EXDEV') return; // no file has a second name on another disk
+        }
+        if (performance.now() - from < SLICE) continue;
+        if (Date.now() > until) return;
+        await pause();
+        from = performance.now();
+      }
+    },
+
+    /** Whether two looks certainly stand for the same content: files that have no copies are compared by their times. */
+    isSame(a: Look, b: Look): boolean {
+      if (isLink(a) && isLink(b)) return a.to === b.to;
+      if (isFile(a) !== isFile(b) || isLink(a) !== isLink(b)) return false;
+      if (!isFile(a) || versionOf(a) === versionOf(b)) return true;
+      if (a.size !== b.size) return false;
+      const [one, other] = [a, b].map((look) => hashes.get(versionOf(look)));
+      return one && other ? one === other : a.size > LARGEST_COPY && a.edition === b.edition && Math.abs(a.time - b.time) < 0.01;
+    },
+
+    /** Whether a file that looks the same was written anew meanwhile; only copies tell. */
+    hasOther(path: string, look: Look): boolean {
+      const hash = hashes.get(versionOf(look));
+      const bytes = hash ? read(path, look) : null;
+      return bytes !== null && createHash('sha256').update(bytes).digest('hex') !== hash;
+    },
+
+    hashOf: (look: Look) => hashes.get(versionOf(look)),
+    hasLink: (look: Look) => linkOf(look) !== null,
+
+    bytes(look: Look): Buffer | null {
+      const hash = hashes.get(versionOf(look));
+      const held = linkOf(look);
+      if (hash) return readFileSync(join(copies, hash));
+      return held ? read(held, look) : null;
+    },
+
+    /** Makes the file as it was, at a free place. */
+    async restore(look: Look, to: string): Promise<void> {
+      if (look.to !== undefined) return symlink(onDisk(look.to), onDisk(to));
+      const hash = hashes.get(versionOf(look));
+      const held = linkOf(look);
+      if (hash) await copyFile(join(copies, hash), onDisk(to), constants.COPYFILE_FICLONE);
+      // Where the file went on under another name, writing into one must not change the other.
+      else if (held) await (statsOf(held)!.nlink > 1 ? copyFile(held, onDisk(to), constants.COPYFILE_FICLONE) : link(held, onDisk(to)));
+      else throw Object.assign(new Error('No copy was kept.'), { code: 'ENOENT' });
+      if (statsOf(to)?.size !== look.size) throw new Error('A stored copy is damaged.');
+      await likeBefore(to, look);
+    },
+
+    /** Keeps files that are about to go, however large. */
+    async keep(files: Iterable<readonly [path: string, look: Look]>): Promise<void> {
+      await copy(files, true);
+      for (const [path, look] of files) {
+        if (isHeld(look)) continue;
+        await rm(nameOf(look), { force: true });
+        await link(onDisk(path), nameOf(look)).catch(async () => {
+          await copyFile(onDisk(path), nameOf(look));
+          await likeBefore(nameOf(look), look);
+        });
+        linked.add(versionOf(look));
+      }
+    },
+
+    /**
+     * Lets go of what nobody needs, and of second names of files that are still there. `needed`: versions that steps changed,
+     * the latest first; `present`: those that are in the folder.
+     */
+    async tidy(needed: ReadonlySet<string>, present: ReadonlySet<string>): Promise<void> {
+      const kept = new Map<string, Copied>();
+      let copied = 0;
+      for (const version of [...present, ...needed]) {
+        const hash = hashes.get(version);
+        const size = hash ? sizes.get(hash)! : 0;
+        if (!present.has(version)) copied += size;
+        if (hash && copied <= MOST_COPIED / 2) kept.set(version, { version, hash, size });
+      }
+      if (kept.size < hashes.size) {
+        journal.tidy([...kept.values()]);
+        hashes.clear();
+        sizes.clear();
+        for (const { version, hash, size } of kept.values()) note(version, hash, size);
+        total = [...sizes.values()].reduce((sum, size) => sum + size, 0);
+      }
+      // Copies are made meanwhile: nothing may come between looking and removing.
+      for (const name of namesOf(copies)) if (!sizes.has(name)) rmSync(join(copies, name), { force: true });
+
+      const { bavail, bsize } = await statfs(place);
+      let room = Math.min(MOST_LINKED, bavail * bsize);
+      const names = namesOf(links).map((name) => ({ name, look: lookAt(join(links, name)) }));
+      for (const { name, look } of names.sort((a, b) => (a.look?.size ?? 0) - (b.look?.size ?? 0))) {
+        const isWanted = look && needed.has(name) && !present.has(name) && !hashes.has(name);
+        if (isWanted) room -= look.size;
+        if (isWanted && Date.now() - look.changed < (room > 0 ? LONGEST_LINKED : LEAST_LINKED)) continue;
+        linked.delete(name);
+        rmSync(join(links, name), { force: true });
+      }
+    },
+  };
+}
+
+function namesOf(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // nothing was kept yet
+  }
+}
+
+export type Contents = ReturnType<typeof createContents>;
