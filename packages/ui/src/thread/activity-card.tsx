@@ -69,7 +69,7 @@ export function runLabel({ run, rows, steps, waiting, strings, toolLabel, activi
   if (run.state === 'error') {
     const step = steps.findLast(({ status, name }) => status !== 'error' && !/(?:^|_)todo_update$/.test(name)) ?? steps.at(-1)!;
     if (step.refused) return toolLabel(step.name, step);
-    return strings.activityStopped((toolLabel(step.name) || step.name).toLowerCase());
+    return strings.activityStopped(toolLabel(step.name) || step.name);
   }
   if (steps[0]?.name === APP_STEP) return steps.at(-1)!.summary || strings.activityDone;
   const names = steps.filter(({ refused }) => !refused).map(({ name }) => name);

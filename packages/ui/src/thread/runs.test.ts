@@ -102,12 +102,12 @@ describe('a run in words', () => {
     [words([tool('a'), note, tool('b', 'shell', runs)], true), 'running: I look at first.'],
     [words([tool('a', 'shell', runs)], true, 'approval'), 'running: Needs your approval'],
     [words([tool('a', 'shell', runs)], true, 'input'), 'running: Needs your input'],
-    [words([tool('a', 'shell', runs)], false), 'error: Stopped: ran a command'],
-    [words([tool('a', 'shell', failed), tool('b', 'shell', failed)], false), 'error: Stopped: ran a command'],
+    [words([tool('a', 'shell', runs)], false), 'error: Stopped: Ran a command'],
+    [words([tool('a', 'shell', failed), tool('b', 'shell', failed)], false), 'error: Stopped: Ran a command'],
     [words([tool('a', 'shell', failed), tool('b', 'read')], false), 'done: Ran a command, read files'],
     [words([tool('a', 'shell', { ...failed, refused: 'denied' }), tool('b', 'read')], false), 'done: Read files'],
     [words([tool('a', 'app_step', { summary: 'Notion connected' })], false), 'done: Notion connected'],
-    [words([tool('a', 'app_step', failed)], false), 'error: Stopped: agent vantle'],
+    [words([tool('a', 'app_step', failed)], false), 'error: Stopped: Agent Vantle'],
   ])('%s', (words, expected) => expect(words).toBe(expected));
 
   it('gathers finished reads that follow each other', () => {
