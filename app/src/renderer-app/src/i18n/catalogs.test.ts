@@ -5,7 +5,7 @@ import { describe, expect, it } from 'vitest';
 import { CATALOGS } from './catalogs';
 import type { Catalog } from './lookup';
 
-const COMPLETE = ['ar', 'de', 'es', 'fr', 'pt-BR', 'tr'];
+const COMPLETE = ['ar', 'de', 'es', 'fr', 'hi', 'pt-BR', 'ru', 'tr'];
 const OWN_SCRIPT = ['ar', 'hi', 'ja', 'ko', 'ru'];
 /** Where the next word may follow without a blank. */
 const JOINS_WORDS = ['ar', 'ja'];
