@@ -91,6 +91,7 @@ describe('tables', () => {
       'real.json': '[{"Net":1.234}]',
       'both.csv': 'Net\n"1.200,50"\n9.90\n',
       'euro.csv': 'Net\n"9,90 €"\n',
+      'real.csv': 'Day;Net\n05.01.2026;-R$ 1.500,00\n',
     });
     expect(run(table, 'convert', 'de.csv', 'ch.csv', 'fr.csv', 'in.csv', 'real.json', 'all.json')).not.toContain('!');
     const merged = JSON.parse(read('all.json')) as { Net: unknown; Weight: unknown }[];
@@ -100,6 +101,8 @@ describe('tables', () => {
       '! "Net" stays text: in both.csv it writes decimals in two ways ("1.200,50" and "9.90")',
     );
     expect(run(table, 'convert', 'de.csv', 'euro.csv', 'euro.json')).toContain('! "Net" stays text: in euro.csv it carries a sign ("9,90 €")');
+    const real = run(table, 'convert', 'real.csv', 'br.json');
+    expect([real, JSON.parse(read('br.json'))]).toEqual([expect.stringContaining('("-R$ 1.500,00")'), [{ Day: '2026-01-05', Net: '-R$ 1500.00' }]]);
     expect((JSON.parse(read('euro.json')) as { Net: unknown }[]).map(({ Net }) => Net)).toEqual(['1200.5', '9.9', '9.90 €']);
   });
 

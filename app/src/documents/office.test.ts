@@ -84,7 +84,7 @@ test('a Word edit changes what it names and nothing else', async () => {
     'replaced "grew by 24" 1 time(s)',
     'replaced "**rose by** 27" 1 time(s)',
     expect.stringMatching(/^replaced "no such words" 0 time\(s\): NOTHING WAS CHANGED/),
-    expect.stringMatching(/^inserted 2 element\(s\) after \[p-\w+\] "Asia" in a table$/),
+    expect.stringMatching(/^inserted 2 element\(s\) after the whole table that holds \[p-\w+\] "Asia" in a table$/),
     expect.stringMatching(/^emptied 1 paragraph\(s\) that the document needs: \[p-\w+\] "Asia"/),
     'appended 1 element(s)',
   ]);
@@ -101,6 +101,36 @@ test('a Word edit changes what it names and nothing else', async () => {
   expect(els(body, 'w', 'tc').every((cell) => els(cell, 'w', 'p').length > 0)).toBe(true);
   expect(serialize(body)).toContain('<w:pStyle w:val="berschrift2"/>');
   for (const name of ['word/styles.xml', 'word/numbering.xml']) expect(await part(at('edited.docx'), name)).toBe(await part(source, name));
+});
+
+test('a form in Word is filled in: its cells, its placeholders, and rows that it lacks', async () => {
+  const rows = [
+    ['Name', ''],
+    ['Town', ''],
+  ];
+  await createDocx(at('form.docx'), {
+    blocks: [
+      { type: 'table', rows },
+      { type: 'paragraph', text: 'PLACE' },
+    ],
+  });
+  const control =
+    '<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r><w:rPr><w:color w:val="808080"/></w:rPr><w:t>Click here</w:t></w:r></w:sdtContent></w:sdt>';
+  await patch(at('form.docx'), {
+    'word/document.xml': (xml) => xml.replace(/<w:r>(?:(?!<w:r>).)*PLACE.*?<\/w:r>/s, control),
+  });
+  const table = /\[(t-\w+)\]/.exec(await readDocument(at('form.docx')))![1]!;
+  const answer = await editDocx(at('form.docx'), at('filled.docx'), [
+    { op: 'setCell', table, row: 1, column: 2, text: 'Ada' },
+    { op: 'setCell', table, row: 3, column: 1, text: 'Guests' },
+    { op: 'replaceText', find: 'Click here', replace: '4711' },
+    { op: 'insert', after: table, blocks: [{ type: 'table', rows: [['Next']] }] },
+  ]);
+  expect(answer).toContain(`set row 1, column 2 of [${table}]; added row 3 and set column 1 of [${table}]; replaced`);
+  const read = await readDocument(at('filled.docx'));
+  expect(read).toMatch(/\| Name \| Ada \|\n\| Town \| {2}\|\n\| Guests \| {2}\|\n.*Table:\n\| Next \|\n\[p-\w+\] 4711$/);
+  const xml = await part(at('filled.docx'), 'word/document.xml');
+  expect(xml).not.toMatch(/showingPlcHdr|808080|<\/w:tbl>\s*<w:tbl>/);
 });
 
 test('new items of a list are numbered with it', async () => {
@@ -148,7 +178,7 @@ test.each([
   [{ op: 'insert', after: '', before: 'Asia', text: 'x' }, 'Operation 1: insert needs after or before (the address or the text of an existing paragraph).'],
   [{ op: 'insert', before: 'Mars', text: 'x' }, 'Operation 1: no paragraph contains "Mars", and no block has this address now.'],
   [{ op: 'append', blocks: [{ type: 'image', path: 'a.png' }] }, 'Images can be added when creating a Word document (document_create), not in an edit.'],
-  [{ op: 'sing' }, 'Operation 1: unknown op "sing" (replaceText, append, insert, deleteParagraph, setChart).'],
+  [{ op: 'sing' }, 'Operation 1: unknown op "sing" (replaceText, append, insert, deleteParagraph, setCell, setChart). It can\'t answer or resolve comments.'],
 ])('a Word edit is refused: %#', async (operation, sentence) => {
   await expect(editDocx(await report(), at('no.docx'), [operation])).rejects.toThrow(sentence);
 });

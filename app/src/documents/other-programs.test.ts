@@ -75,5 +75,7 @@ test('addresses last while other blocks come and go, and lead nowhere once the b
 });
 
 test('Rich Text is refused with a way out', async () => {
-  await expect(readDocument(put('letter.rtf', '{\\rtf1 Hello}'))).rejects.toThrow("letter.rtf is Rich Text, which these tools can't read.");
+  for (const name of ['letter.rtf', 'letter.doc']) {
+    await expect(readDocument(put(name, '{\\rtf1 Hello}'))).rejects.toThrow(`${name} is Rich Text, which these tools can't read.`);
+  }
 });

@@ -94,12 +94,12 @@ async function readXlsx(bytes: Buffer, options: ReadOptions): Promise<string> {
   ].join('\n');
 }
 
-async function readXls(bytes: Buffer, options: ReadOptions): Promise<string> {
+async function readXls(kind: string, bytes: Buffer, options: ReadOptions): Promise<string> {
   const sheets = await readOldWorkbook(bytes);
   const { name, rows, hides } = pickSheet(sheets, options.sheet);
   const names = sheets.map((sheet) => `"${sheet.name}"${sheet.hidden ? ' (hidden)' : ''}`).join(', ');
   const block = sheetBlock({ name, total: rows.length, row: (number) => rows[number - 1]!.map(cellText), hides }, options);
-  return `Excel 97-2003 workbook, sheets: ${names}.\n\n${block}`;
+  return `${kind}, sheets: ${names}.\n\n${block}`;
 }
 
 async function readCsv(bytes: Buffer, file: string, options: ReadOptions): Promise<string> {
@@ -131,6 +131,11 @@ function readText(bytes: Buffer, file: string, options: ReadOptions): string {
 }
 
 async function read(file: string, bytes: Buffer, options: ReadOptions): Promise<string> {
+  // Many of these are called .doc.
+  if (bytes.subarray(0, 5).toString('latin1') === '{\\rtf')
+    throw new DocError(
+      `${basename(file)} is Rich Text, which these tools can't read. Any word processor saves it as .docx; on a Mac, so does "textutil -convert docx".`,
+    );
   switch (extname(file).toLowerCase()) {
     case '.pdf':
       return readPdf(bytes, options);
@@ -142,17 +147,14 @@ async function read(file: string, bytes: Buffer, options: ReadOptions): Promise<
     case '.xlsm':
       return readXlsx(bytes, options);
     case '.xls':
+      return readXls('Excel 97-2003 workbook', bytes, options);
     case '.ods':
-      return readXls(bytes, options);
+      return readXls('OpenDocument workbook', bytes, options);
     case '.csv':
     case '.tsv':
       return readCsv(bytes, file, options);
     case '.pptx':
       return readPptx(bytes, options);
-    case '.rtf':
-      throw new DocError(
-        `${basename(file)} is Rich Text, which these tools can't read. Any word processor saves it as .docx; on a Mac, so does "textutil -convert docx".`,
-      );
     default:
       return readText(bytes, file, options);
   }

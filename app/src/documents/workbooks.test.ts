@@ -65,6 +65,7 @@ test.each<[formula: string, result: unknown]>([
   ['SUMIF(A1:A6,"A",B1:B6)', 2],
   ['SUMIFS(B1:B6,A1:A6,"a",B1:B6,">0")', 5],
   ['SUMPRODUCT((A1:A6="a")*(B1:B6>0))', 1],
+  ['SUMPRODUCT((MONTH(B1:B3+46027)=1)*1)', 3],
   ['INDEX(B1:B6,MATCH("C",A1:A6,0))', 7.25],
   ['IFERROR(VLOOKUP("zz",A1:B6,2,FALSE),"none")', 'none'],
   ['VLOOKUP("zz",A1:B6,2,FALSE)', { error: '#N/A' }],

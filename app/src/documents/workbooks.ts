@@ -36,7 +36,11 @@ export async function openWorkbook(bytes: Buffer, limits?: ZipLimits): Promise<W
   if (book.hasUncertain()) book.calculate();
   return book.sheets().map((sheet) => {
     const { lastRow, lastColumn, rows } = sheet.xml.filled();
-    const wordsOf = (value: Scalar): string => (value instanceof FormulaError ? value.code : String(value ?? ''));
+    const wordsOf = (value: Scalar): string => {
+      if (value instanceof FormulaError) return value.code;
+      // As programs show it: 0.1 + 0.2 is 0.3.
+      return String(typeof value === 'number' ? Number(value.toPrecision(15)) : (value ?? ''));
+    };
     const formatAt = (row: number, column: number) => book.styles.formatOf(sheet.xml.styleAt(row, column));
     const days = (value: number) => value + (book.since1904 ? DAYS_TO_1904 : 0);
     const written = (formula: string) => `=${fromFile(formula)}`;

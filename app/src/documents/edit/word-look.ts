@@ -46,6 +46,12 @@ function inner(properties: Element | undefined, without: string[]): string {
 }
 const runOf = (paragraph: Element): Element | undefined => els(paragraph, 'w', 'r').find((run) => els(run, 'w', 't').length > 0);
 
+/** The look of one paragraph; an empty one keeps that of the letters to come. */
+export const ownLook = (paragraph: Element | undefined): TextLook => ({
+  paragraph: inner(childOf(paragraph, 'pPr'), PLACED),
+  run: inner(childOf((paragraph && runOf(paragraph)) ?? childOf(paragraph, 'pPr'), 'rPr'), ['rStyle', 'ins', 'del', 'rPrChange', 'rtl']),
+});
+
 /** The look that most letters of the text have: neighbours may be captions or signatures. */
 export function usualLook(blocks: WordBlock[]): TextLook {
   const letters = new Map<string, { look: TextLook; count: number }>();

@@ -46,7 +46,7 @@ function runXml({ text, bold, italic, code: isCode, link }: ReturnType<typeof ru
   return address ? at('begin') + code + at('separate') + words + at('end') : words;
 }
 
-function paragraphXml(text: string, { paragraph, run }: TextLook, linkStyle?: string, prefix = ''): string {
+export function paragraphXml(text: string, { paragraph, run }: TextLook, linkStyle?: string, prefix = ''): string {
   const rtl = isRtl(plain(text));
   const properties = rtl && !paragraph.includes('<w:bidi') ? paragraph.replace(AFTER_DIRECTION, (next) => `<w:bidi/>${next}`) : paragraph;
   const words = [...(prefix ? [{ text: prefix }] : []), ...runs(text)].map((piece) => runXml(piece, rtl, run, linkStyle));

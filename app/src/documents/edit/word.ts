@@ -9,8 +9,9 @@ import { children, els, NS, parseXml, replaceInParagraphs } from '../office/xml'
 import { DocError, writeInProject } from '../paths';
 import { replaceOnChart, setChart } from './chart-data';
 import { NOT_THERE, type Operation, operationsOf, refusal, replaceText, textField, textToFind } from './operations';
+import { setCell } from './word-cells';
 import { lookOf, type TextLook, usualLook } from './word-look';
-import { blocksXml } from './word-xml';
+import { blocksXml, paragraphXml } from './word-xml';
 
 const TEXT_PARTS = ['footnotes', 'endnotes', 'header', 'footer'];
 const MOST_PLACES = 12;
@@ -25,6 +26,12 @@ const around = (element: Node, name: string): Element | undefined => {
 const placeOf = ({ address, text, element }: WordBlock): string => {
   const words = squashed(text);
   return `[${address}] "${words.length > 60 ? `${words.slice(0, 60)}…` : words}"${element.localName === 'p' && around(element, 'tbl') ? ' in a table' : ''}`;
+};
+
+const beside = (node: Node, side: 'previousSibling' | 'nextSibling'): Node | null => {
+  let next = node[side];
+  while (next && !next.localName) next = next[side];
+  return next;
 };
 
 /** Older programs show a second copy of a text box. */
@@ -48,12 +55,27 @@ function besideWhat(element: Element): Element {
   return found;
 }
 
-/** Answers whether the paragraph is gone: a cell must keep one, and the last one of a section holds the look of its pages. */
+/** Placeholders of a form that have been filled in are no placeholders any more, and don't look like one. */
+function watchPlaceholders(within: Element): () => void {
+  const empty = els(within, 'w', 'showingPlcHdr').map((flag) => ({ flag, control: around(flag, 'sdt')! }));
+  const before = empty.map(({ control }) => control.textContent);
+  return () => {
+    for (const [index, { flag, control }] of empty.entries()) {
+      if (control.textContent === before[index]) continue;
+      flag.parentNode!.removeChild(flag);
+      for (const run of els(control, 'w', 'r')) for (const look of children(run)) if (isWord(look, 'rPr')) run.removeChild(look);
+    }
+  };
+}
+
+/** Answers whether the paragraph is gone: a cell must keep one, the last one of a section holds the look of its pages, and two tables without one between them become one. */
 function remove(element: Element): boolean {
   const parent = element.parentNode!;
   const isNeeded =
     isWord(element, 'p') &&
-    (els(element, 'w', 'sectPr').length > 0 || (!isWord(parent, 'body') && !children(parent).some((child) => child !== element && isWord(child, 'p'))));
+    ((isWord(beside(element, 'previousSibling'), 'tbl') && isWord(beside(element, 'nextSibling'), 'tbl')) ||
+      els(element, 'w', 'sectPr').length > 0 ||
+      (!isWord(parent, 'body') && !children(parent).some((child) => child !== element && isWord(child, 'p'))));
   if (isNeeded) for (const child of children(element)) if (!isWord(child, 'pPr')) element.removeChild(child);
   if (!isNeeded) parent.removeChild(element);
   return !isNeeded;
@@ -103,14 +125,23 @@ export async function editDocx(input: string, output: string, given: unknown): P
     throw refusal(number, `"${words}" stands in ${found.length} places. Nothing was changed. Give the address of the one that is meant: ${places}${more}.`);
   }
 
+  const nodesFrom = (xml: string): Node[] =>
+    children(parseXml(`<w:body xmlns:w="${NS.w}">${xml}</w:body>`).documentElement!).map((node) => main.importNode(node, true));
+
   let bodyLook: TextLook | undefined;
   function contentOf(operation: Operation, beside: WordBlock | undefined, inList: boolean): Node[] {
     // What a block looks like doesn't depend on what was changed elsewhere.
     const blocks = !beside || asRead.includes(beside) ? asRead : blocksNow();
     const at = beside ? blocks.indexOf(beside) : blocks.length - 1;
     bodyLook ??= usualLook(asRead);
-    const xml = blocksXml(operation, { look: lookOf(parts, mainPart), body: bodyLook, blocks, at, inList });
-    return children(parseXml(`<w:body xmlns:w="${NS.w}">${xml}</w:body>`).documentElement!).map((node) => main.importNode(node, true));
+    return nodesFrom(blocksXml(operation, { look: lookOf(parts, mainPart), body: bodyLook, blocks, at, inList }));
+  }
+
+  /** Two tables without a line between them would become one. */
+  function putBefore(nodes: Node[], parent: Node, next: Node | null): void {
+    const last = next ? beside(next, 'previousSibling') : children(parent as Element).at(-1);
+    if (isWord(nodes[0] ?? null, 'tbl') && isWord(last ?? null, 'tbl')) parent.insertBefore(nodesFrom('<w:p/>')[0]!, next);
+    for (const node of nodes) parent.insertBefore(node, next);
   }
 
   function insert(operation: Operation, number: number): string {
@@ -119,12 +150,13 @@ export async function editDocx(input: string, output: string, given: unknown): P
     if (!anchor) throw refusal(number, 'insert needs after or before (the address or the text of an existing paragraph).');
     const block = blockFor(anchor, number);
     if (!block) throw refusal(number, `no paragraph contains "${anchor}", and no block has this address now. Read the file again.`);
-    const beside = besideWhat(block.element);
-    const nodes = contentOf(operation, block, beside === block.element && block.list !== undefined && block.kind !== 'heading');
-    const next = isAfter ? beside.nextSibling : beside;
-    for (const node of nodes) beside.parentNode!.insertBefore(node, next);
-    copyToFallback(beside);
-    return `inserted ${nodes.length} element(s) ${isAfter ? 'after' : 'before'} ${placeOf(block)}`;
+    const whole = besideWhat(block.element);
+    const nodes = contentOf(operation, block, whole === block.element && block.list !== undefined && block.kind !== 'heading');
+    const next = isAfter ? whole.nextSibling : whole;
+    putBefore(nodes, whole.parentNode!, next);
+    copyToFallback(whole);
+    const isAround = isWord(whole, 'tbl') && whole !== block.element;
+    return `inserted ${nodes.length} element(s) ${isAfter ? 'after' : 'before'} ${isAround ? 'the whole table that holds ' : ''}${placeOf(block)}`;
   }
 
   async function replaceEverywhere(find: string, replacement: string, only: WordBlock | undefined): Promise<number> {
@@ -144,16 +176,24 @@ export async function editDocx(input: string, output: string, given: unknown): P
         const at = textField(operation.at);
         const only = at ? blockFor(at, number) : undefined;
         if (at && !only) throw refusal(number, `no block has the address "${at}" now. Read the file again.`);
+        const release = watchPlaceholders(body!);
         const phrase = await replaceText(operation, number, (find, replacement) => replaceEverywhere(find, replacement, only));
+        release();
         if (only) copyToFallback(only.element);
         return phrase;
+      }
+      case 'setCell': {
+        const table = blockFor(textField(operation.table), number);
+        if (table?.kind !== 'table') throw refusal(number, 'setCell needs table: the address of a table from document_read.');
+        const write = (text: string, look: TextLook) => nodesFrom(paragraphXml(text, look))[0] as Element;
+        return `${setCell(table.element, operation, number, write)} of [${table.address}]`;
       }
       case 'setChart':
         return setChart(parts, wordCharts(parts), operation, number, 'in the document');
       case 'append': {
         const nodes = contentOf(operation, undefined, false);
         const last = children(body!).at(-1) ?? null;
-        for (const node of nodes) body!.insertBefore(node, isWord(last, 'sectPr') ? last : null);
+        putBefore(nodes, body!, isWord(last, 'sectPr') ? last : null);
         return `appended ${nodes.length} element(s)`;
       }
       case 'insert':
@@ -168,7 +208,10 @@ export async function editDocx(input: string, output: string, given: unknown): P
         return isGone ? `deleted 1 paragraph(s): ${placeOf(block)}` : `emptied 1 paragraph(s) that the document needs: ${placeOf(block)}`;
       }
       default:
-        throw refusal(number, `unknown op "${operation.op}" (replaceText, append, insert, deleteParagraph, setChart).`);
+        throw refusal(
+          number,
+          `unknown op "${operation.op}" (replaceText, append, insert, deleteParagraph, setCell, setChart). It can't answer or resolve comments.`,
+        );
     }
   }
 

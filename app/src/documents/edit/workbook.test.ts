@@ -178,6 +178,8 @@ test('new rows of a list go above its total', async () => {
   ]);
   expect(answer).toBe('added 2 row(s) to "Sheet1" above its total, from row 4 on (widened with the list: Sheet1!B6)');
   expect(await readDocument(at('sum2.xlsx'))).toContain('5: | Tape | 2 (=LEN(A5)/2) |\n6: | Total | 14 (=SUM(B2:B5)) |');
+  await editXlsx(at('sum.xlsx'), at('sum4.xlsx'), [{ op: 'appendRows', rows: [['Tape', '=LEN(A4)/2']] }]);
+  expect(await readDocument(at('sum4.xlsx'))).toContain('4: | Tape | 2 (=LEN(A4)/2) |\n5: | Total | 13 (=SUM(B2:B4)) |');
   await editXlsx(at('sum.xlsx'), at('sum3.xlsx'), [{ op: 'appendRows', rows: [['Mean', '=AVERAGE(B2:B3)']] }]);
   expect(await readDocument(at('sum3.xlsx'))).toContain('5: | Mean | 5.5 (=AVERAGE(B2:B3)) |');
 });
@@ -207,11 +209,12 @@ test.each([
   expect(text).toMatch(/\| 600 \(=SUM\(D\$\d:D\d\)\)/);
 });
 
-test('a text that stays one among dates is named', async () => {
+test('a text that stays one among dates or numbers is named', async () => {
   await createXlsx(at('costs.xlsx'), { sheets: [LIST] });
   expect(await editXlsx(at('costs.xlsx'), at('stray.xlsx'), [{ op: 'set', cell: 'A5', value: '9. 1.' }])).toBe(
-    'set A5. These cells stand among dates or times but hold texts now: Costs!A5. Give dates as 2026-01-31, times as 08:30.',
+    'set A5. These cells stand among numbers, dates or times but hold texts now: Costs!A5. Give numbers as 1234.5, dates as 2026-01-31, times as 08:30.',
   );
+  expect(await editXlsx(at('costs.xlsx'), at('stray.xlsx'), [{ op: 'appendRows', rows: [[null, '2 B', null, '402,50']] }])).toContain('texts now: Costs!D6.');
 });
 
 test('new lines of an invoice go above its sum, tax and total', async () => {

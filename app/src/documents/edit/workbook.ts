@@ -63,13 +63,19 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     const isLike = book.styles.formatOf(own) === 'General' && typeof sheet.cell(row - 1, column)?.value === 'number' && book.styles.isDate(above);
     return isLike ? above : undefined;
   }
-  /** Texts that stand among dates now, where nothing counts them. */
+  /** Texts that stand among numbers or dates now, where nothing counts them. */
   const stray: string[] = [];
   const merged = new Set<string>();
   /** A date or time that was given as a text becomes one where its neighbours are. */
   function asNeighbours(sheet: OpenSheet, row: number, column: number, text: string): CellValue {
-    const style = /\d/.test(text) ? dateStyle(sheet, row, column) : undefined;
-    if (style === undefined) return text;
+    if (!/\d/.test(text)) return text;
+    const style = dateStyle(sheet, row, column);
+    if (style === undefined) {
+      const isNumber = getFormatInfo(book.styles.formatOf(sheet.xml.styleAt(row, column))).type !== 'text' && /^\W*\d/.test(text);
+      const likes = [sheet.cell(row, column)?.value, sheet.cell(row - 1, column)?.value];
+      if (isNumber && likes.some((value) => typeof value === 'number')) stray.push(`${sheet.name}!${addressOf(row, column)}`);
+      return text;
+    }
     const [, hours, minutes, seconds = 0] = /^(\d+):([0-5]\d)(?::([0-5]\d))?$/.exec(text) ?? [];
     const isTime = getFormatInfo(book.styles.formatOf(style)).type === 'time';
     const time = hours === undefined ? undefined : (Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)) / 86_400;
@@ -191,7 +197,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     return widened.length ? ` (widened with the list: ${widened.slice(0, MOST_NAMED).join(', ')}${more})` : '';
   }
 
-  /** The same rows for places so many rows further up, if their formulas read nothing but their own row. */
+  /** The same rows for places so many rows further up, if their formulas read nothing but their own row, counted from either place. */
   function furtherUp(sheet: OpenSheet, first: number, rows: CellValue[][], by: number): CellValue[][] | undefined {
     const formulas = book.formulaBook();
     let isOwn = true;
@@ -200,8 +206,9 @@ export async function editXlsx(input: string, output: string, given: unknown): P
         if (cell === null || typeof cell !== 'object' || !('formula' in cell)) return cell;
         const row = first + index;
         const { areas } = readsOf(formulas, cell.formula ?? '', { sheet, row, column: column + 1 });
-        isOwn &&= areas.every((area) => area.sheet === sheet && area.top === row && area.bottom === row);
-        return { formula: shiftFormula(cell.formula ?? '', -by, 0) };
+        const reads = (own: number) => areas.every((area) => area.sheet === sheet && area.top === own && area.bottom === own);
+        isOwn &&= reads(row) || reads(row - by);
+        return reads(row) ? { formula: shiftFormula(cell.formula ?? '', -by, 0) } : cell;
       }),
     );
     return isOwn ? moved : undefined;
@@ -219,7 +226,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
         const above = rowOfTotals(book.formulaBook(), sheet, next - 1);
         const moved = above && furtherUp(sheet, next, values, next - above);
         if (moved) return `added ${values.length} row(s) to "${sheet.name}" above its total, from row ${above} on${addRows(sheet, above, moved, number, true)}`;
-        return `appended ${values.length} row(s) to "${sheet.name}", from row ${next} on${addRows(sheet, next, values, number, false)}`;
+        return `appended ${values.length} row(s) to "${sheet.name}"${above ? ` below its total (insertRows at ${above} puts them into the list)` : ''}, from row ${next} on${addRows(sheet, next, values, number, false)}`;
       }
       case 'insertRows': {
         const sheet = sheetOf(name, number);
@@ -295,7 +302,9 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     ...merged,
     ...unknownResults(unknown),
     ...(stray.length
-      ? [`These cells stand among dates or times but hold texts now: ${stray.slice(0, MOST_NAMED).join(', ')}. Give dates as 2026-01-31, times as 08:30.`]
+      ? [
+          `These cells stand among numbers, dates or times but hold texts now: ${stray.slice(0, MOST_NAMED).join(', ')}. Give numbers as 1234.5, dates as 2026-01-31, times as 08:30.`,
+        ]
       : []),
     ...(pivots.length
       ? [`The pivot table(s) ${pivots.map((name) => `"${name}"`).join(', ')} show their old numbers until a spreadsheet program opens the file.`]

@@ -245,6 +245,8 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
       worksCellByCell = around;
     }
     for (const other of values) looks += isTable(other) ? other.length : 1;
+    const [first] = values;
+    if (worksCellByCell && 'each' in work && isTable(first ?? null)) return (first as Scalar[][]).map((row) => row.map(work.each as (value: Scalar) => Scalar));
     return work(values);
   }
 

@@ -179,7 +179,8 @@ function monthsLater([start = null, months = null]: Value[], lastDay: boolean): 
   return dayOf(last.getUTCFullYear(), last.getUTCMonth(), lastDay ? last.getUTCDate() : Math.min(date.getUTCDate(), last.getUTCDate()));
 }
 
-const one = (work: (value: Scalar) => Scalar) => (values: Value[]) => work(single(values[0] ?? null));
+/** Works on one value, or on each of a table's where formulas go cell by cell. */
+const one = (each: (value: Scalar) => Scalar) => Object.assign((values: Value[]): Value => each(single(values[0] ?? null)), { each });
 const text = (value: Value | undefined): string => toText(single(value ?? null));
 const count = (value: Value | undefined, otherwise: number): number => (value === undefined ? otherwise : toNumber(single(value)));
 const truths = (values: Value[]): boolean[] =>

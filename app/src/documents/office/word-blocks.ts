@@ -32,6 +32,13 @@ export const stylesOf = (parts: Parts, main: string) => {
   return openWordStyles(styles ? parts.xml(styles) : undefined, numbering ? parts.xml(numbering) : undefined);
 };
 
+const inControls = (parent: Element, name: string): Element[] =>
+  children(parent)
+    .flatMap((child) => (isWord(child, 'sdt') ? children(childOf(child, 'sdtContent') ?? child) : child))
+    .filter((child) => isWord(child, name));
+export const rowsOf = (table: Element): Element[] => inControls(table, 'tr');
+export const cellsOf = (row: Element): Element[] => inControls(row, 'tc');
+
 export function wordBlocks(parts: Parts, main: string): WordBlock[] {
   const styles = stylesOf(parts, main);
   const textOf = wordTexts(parts, main);
@@ -57,16 +64,12 @@ export function wordBlocks(parts: Parts, main: string): WordBlock[] {
   function table(element: Element, place: 'cell' | 'text box' | undefined): string[] {
     const block: WordBlock = { address: '', kind: 'table', element, text: '', isContents: false };
     blocks.push(block);
-    const rows = children(element).flatMap((child) => (isWord(child, 'sdt') ? children(childOf(child, 'sdtContent') ?? child) : child));
-    const lines = rows
-      .filter((row) => isWord(row, 'tr'))
-      .map((row) => {
-        const cells = children(row).flatMap((child) => (isWord(child, 'sdt') ? children(childOf(child, 'sdtContent') ?? child) : child));
-        const texts = cells.filter((cell) => isWord(cell, 'tc')).map((cell) => visit(cell, 'cell').filter(Boolean).join(' ').replaceAll('\n', ' '));
-        const change = children(childOf(row, 'trPr') ?? row).find((child) => isWord(child, 'ins') || isWord(child, 'del'));
-        const kind = change && signed(isWord(change, 'ins') ? 'row inserted' : 'row deleted', change.getAttributeNS(NS.w, 'author'));
-        return `${kind ? `${mark(kind)} ` : ''}| ${texts.join(' | ')} |`;
-      });
+    const lines = rowsOf(element).map((row) => {
+      const texts = cellsOf(row).map((cell) => visit(cell, 'cell').filter(Boolean).join(' ').replaceAll('\n', ' '));
+      const change = children(childOf(row, 'trPr') ?? row).find((child) => isWord(child, 'ins') || isWord(child, 'del'));
+      const kind = change && signed(isWord(change, 'ins') ? 'row inserted' : 'row deleted', change.getAttributeNS(NS.w, 'author'));
+      return `${kind ? `${mark(kind)} ` : ''}| ${texts.join(' | ')} |`;
+    });
     block.text = lines.join('\n');
     block.address = addressOf('table', block.text);
     if (place !== 'cell') block.shown = `Table:\n${block.text}`;

@@ -133,18 +133,22 @@ export const TOOLS: Tool[] = [
     name: 'document_edit',
     readOnly: false,
     description:
-      'Edit an existing Word document (.docx), keeping everything else in it: replaceText {find, replace, at?: address of the only block to change}; append {blocks|markdown}; insert {after|before: address or text of a block, blocks|markdown}; deleteParagraph {find: address or text}. A text must fit one place only, else use the [address] from document_read; setChart {chart, labels?, series:[{name?, values}]} for the data of a native chart. Writes an edited copy unless overwrite is true.',
+      "Edit an existing Word document (.docx), keeping everything else in it: replaceText {find, replace, at?: address of the only block to change}; append {blocks|markdown}; insert {after|before: address or text of a block, blocks|markdown}; deleteParagraph {find: address or text}; setCell {table: address, row, column, text}, where the row after the last one is added. A text must fit one place only, else use the [address] from document_read; setChart {chart, labels?, series:[{name?, values}]} for the data of a native chart. It can't answer or resolve comments: change the text that they are about, and give the answers in the chat. Writes an edited copy unless overwrite is true.",
     inputSchema: object(
       {
         path,
         ...saving,
-        operations: operations(['replaceText', 'append', 'insert', 'deleteParagraph', 'setChart'], {
+        operations: operations(['replaceText', 'append', 'insert', 'deleteParagraph', 'setCell', 'setChart'], {
           find: string,
           replace: string,
           at: string,
           after: string,
           before: string,
           markdown: string,
+          table: string,
+          row: integer,
+          column: integer,
+          text: string,
           blocks: told('As in document_create.', array({ type: 'object' })),
           ...chartData,
         }),

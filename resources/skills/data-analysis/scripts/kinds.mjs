@@ -2,11 +2,11 @@
 
 /** Digits with a point or comma for decimals, or grouped: "1,234.50", "1.234,50", "1 234,5", "1'234.50", "12,34,567", "(12)", "€ 5", "12 %". */
 const NUMBER =
-  /^\(?[-+−]?\s*(?:[$€£¥₹]|[A-Z]{3}\s)?\s*[-−]?(?:\d{1,3}(?:[.,' \u00a0\u202f’]\d{3})+|\d{1,2}(?:,\d\d)+,\d{3}|\d+)?(?:[.,]\d+)?\s*(?:[$€£¥₹%]|[A-Z]{3})?-?\)?$/;
+  /^\(?[-+−]?\s*(?:\p{L}{0,3}\p{Sc}|\p{L}{2,3}\.?\s)?\s*[-−]?(?:\d{1,3}(?:[.,' \u00a0\u202f’]\d{3})+|\d{1,2}(?:,\d\d)+,\d{3}|\d+)?(?:[.,]\d+)?\s*(?:\p{Sc}|%|[A-Z]{3}|(?<=\s)\p{L}{1,3}\.?)?-?\)?$/u;
 const DIGITS = /\d(?:[\d.,' \u00a0\u202f’]*\d)?|[.,]\d+/;
 
 /** Without its currency or percent sign a number would mean something else. */
-const SIGNED = /[%$€£¥₹A-Z]/i;
+const SIGNED = /[%\p{Sc}\p{L}]/u;
 
 const CODE = /^\+?0\d|^\d{16,}$/;
 
@@ -51,6 +51,8 @@ export function dateOrders(values) {
       orders.delete('ymd');
       if (first > 12) orders.delete('mdy');
       if (second > 12) orders.delete('dmy');
+      // With points between them the day comes first everywhere.
+      if (found[2] === '.') orders.delete('mdy');
       if (third.length === 1 || third.length === 3) return [];
     }
   }
