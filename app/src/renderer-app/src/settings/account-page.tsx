@@ -88,7 +88,7 @@ export function AccountPage() {
         <dl>
           <dt>{t('Email')}</dt>
           <dd dir="ltr">{email}</dd>
-          <dt>{t('Plan')}</dt>
+          <dt>{t('Your plan')}</dt>
           <dd>{plan?.name || t('Free')}</dd>
         </dl>
         <button type="button" className="av-btn" onClick={() => open(LINKS.plans)}>

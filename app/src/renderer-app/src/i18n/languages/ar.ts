@@ -1388,6 +1388,7 @@ export default {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'كان ملف إعداداتك تالفًا ولا توجد نسخة منه. يُرجى مراجعة إعداداتك.',
   '{n} chats could not be deleted from this computer.': 'تعذّر حذف {n} محادثات من هذا الكمبيوتر.',
+  'Your plan': 'خطتك',
   'These can’t be restored, as no copy of them was kept:': 'لا يمكن استعادة هذه الملفات لأنه لم تُحفظ نسخة منها:',
   'These stay, as others may have changed them or moved them here:': 'تبقى هذه الملفات، فربما عدّلها آخرون أو نقلوها إلى هنا:',
   'What was committed stays in the repository’s history.': 'ما حُفظ في المستودع يبقى في سجلّه.',

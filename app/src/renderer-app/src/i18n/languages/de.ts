@@ -1429,6 +1429,11 @@ const de: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Deine Einstellungsdatei war beschädigt, und es gab keine Kopie davon. Sieh deine Einstellungen noch einmal durch.',
   '{n} chats could not be deleted from this computer.': 'Chats, die nicht von diesem Computer gelöscht werden konnten: {n}.',
+  'These stay, as others may have changed them or moved them here:': 'Diese bleiben, weil andere sie vielleicht geändert oder hierher verschoben haben:',
+  'What was committed stays in the repository’s history.': 'Was committet wurde, bleibt im Verlauf des Repositorys.',
+  'Changed while the agent worked. Untick what should stay as it is:':
+    'Geändert, während der Agent gearbeitet hat. Nimm das Häkchen weg, wo etwas bleiben soll, wie es ist:',
+  'Your plan': 'Dein Tarif',
   'These can’t be restored, as no copy of them was kept:': 'Diese lassen sich nicht wiederherstellen, weil keine Kopie von ihnen aufbewahrt wurde:',
   'These were changed later. The newer version is kept beside them:': 'Diese wurden später geändert. Die neuere Fassung liegt daneben:',
   'Some changes were not recorded, such as those outside this folder. They stay.':

@@ -1420,6 +1420,10 @@ const es: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Tu archivo de ajustes estaba dañado y no había ninguna copia. Revisa tus ajustes.',
   '{n} chats could not be deleted from this computer.': 'Chats que no se han podido eliminar de este ordenador: {n}.',
+  'These stay, as others may have changed them or moved them here:': 'Estos se quedan, porque quizá otros los han cambiado o movido aquí:',
+  'What was committed stays in the repository’s history.': 'Lo que se confirmó en un commit sigue en el historial del repositorio.',
+  'Changed while the agent worked. Untick what should stay as it is:': 'Cambiados mientras el agente trabajaba. Desmarca lo que deba quedarse como está:',
+  'Your plan': 'Tu plan',
   'These can’t be restored, as no copy of them was kept:': 'Estos no se pueden restaurar, porque no se guardó ninguna copia:',
   'These were changed later. The newer version is kept beside them:': 'Estos se cambiaron después. La versión más reciente se guarda al lado:',
   'Some changes were not recorded, such as those outside this folder. They stay.':

@@ -1423,6 +1423,7 @@ const fr: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Votre fichier de réglages était endommagé et il n’en existait aucune copie. Veuillez vérifier vos réglages.',
   '{n} chats could not be deleted from this computer.': '{n} discussions n’ont pas pu être supprimées de cet ordinateur.',
+  'Your plan': 'Votre offre',
   'These can’t be restored, as no copy of them was kept:': 'Ces fichiers ne peuvent pas être restaurés, car aucune copie n’en a été gardée :',
   'These stay, as others may have changed them or moved them here:': 'Ces fichiers restent, car d’autres les ont peut-être modifiés ou déplacés ici :',
   'What was committed stays in the repository’s history.': 'Ce qui a été validé reste dans l’historique du dépôt.',

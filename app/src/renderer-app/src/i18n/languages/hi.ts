@@ -1389,6 +1389,10 @@ const hi: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'आपकी सेटिंग की फ़ाइल खराब हो गई थी और उसकी कोई कॉपी नहीं थी। अपनी सेटिंग एक बार देख लें।',
   '{n} chats could not be deleted from this computer.': 'इस कंप्यूटर से न हटाई जा सकी चैट: {n}।',
+  'These stay, as others may have changed them or moved them here:': 'ये रहेंगी, क्योंकि हो सकता है कि इन्हें किसी और ने बदला हो या यहाँ लाया हो:',
+  'What was committed stays in the repository’s history.': 'जो कमिट हो चुका है, वह रिपॉज़िटरी के इतिहास में रहेगा।',
+  'Changed while the agent worked. Untick what should stay as it is:': 'एजेंट के काम करते समय बदली गईं। जिन्हें जैसी हैं वैसी रहना है, उनका निशान हटाएँ:',
+  'Your plan': 'आपका प्लान',
   'These can’t be restored, as no copy of them was kept:': 'इन्हें वापस नहीं लाया जा सकता, क्योंकि इनकी कोई प्रति नहीं रखी गई थी:',
   'These were changed later. The newer version is kept beside them:': 'इन्हें बाद में बदला गया था। नया संस्करण इनके पास रखा जाता है:',
   'Some changes were not recorded, such as those outside this folder. They stay.': 'कुछ बदलाव दर्ज नहीं हुए, जैसे इस फ़ोल्डर के बाहर के। वे बने रहेंगे।',

@@ -1415,6 +1415,10 @@ const ptBR: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Seu arquivo de configurações estava danificado, e não havia cópia dele. Confira suas configurações.',
   '{n} chats could not be deleted from this computer.': 'Chats que não puderam ser excluídos deste computador: {n}.',
+  'These stay, as others may have changed them or moved them here:': 'Estes ficam, pois outras pessoas podem ter alterado ou movido para cá:',
+  'What was committed stays in the repository’s history.': 'O que entrou em um commit continua no histórico do repositório.',
+  'Changed while the agent worked. Untick what should stay as it is:': 'Alterados enquanto o agente trabalhava. Desmarque o que deve ficar como está:',
+  'Your plan': 'Seu plano',
   'These can’t be restored, as no copy of them was kept:': 'Estes não podem ser restaurados, porque nenhuma cópia foi guardada:',
   'These were changed later. The newer version is kept beside them:': 'Estes foram alterados depois. A versão mais recente fica guardada ao lado:',
   'Some changes were not recorded, such as those outside this folder. They stay.':

@@ -1420,6 +1420,10 @@ const ru: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Файл настроек был повреждён, а копии не нашлось. Просмотрите свои настройки.',
   '{n} chats could not be deleted from this computer.': 'Часть чатов не удалось удалить с этого компьютера: {n}.',
+  'These stay, as others may have changed them or moved them here:': 'Эти файлы останутся: возможно, их изменили или перенесли сюда другие:',
+  'What was committed stays in the repository’s history.': 'Сохранённое в коммитах останется в истории репозитория.',
+  'Changed while the agent worked. Untick what should stay as it is:': 'Изменено, пока работал агент. Снимите отметку с того, что должно остаться как есть:',
+  'Your plan': 'Ваш тариф',
   'These can’t be restored, as no copy of them was kept:': 'Эти файлы нельзя восстановить: их копии не сохранились:',
   'These were changed later. The newer version is kept beside them:': 'Эти файлы изменили позже. Новая версия сохраняется рядом:',
   'Some changes were not recorded, such as those outside this folder. They stay.':

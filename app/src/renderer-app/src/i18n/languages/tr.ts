@@ -1408,6 +1408,10 @@ const tr: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Ayar dosyanız bozulmuştu ve kopyası yoktu. Ayarlarınızı gözden geçirin.',
   '{n} chats could not be deleted from this computer.': '{n} sohbet bu bilgisayardan silinemedi.',
+  'These stay, as others may have changed them or moved them here:': 'Başkaları değiştirmiş veya buraya taşımış olabileceği için bunlar kalır:',
+  'What was committed stays in the repository’s history.': 'Commit edilenler deponun geçmişinde kalır.',
+  'Changed while the agent worked. Untick what should stay as it is:': 'Ajan çalışırken değişti. Olduğu gibi kalması gerekenlerin işaretini kaldırın:',
+  'Your plan': 'Aboneliğiniz',
   'These can’t be restored, as no copy of them was kept:': 'Bunların kopyası saklanmadığı için geri yüklenemez:',
   'These were changed later. The newer version is kept beside them:': 'Bunlar sonradan değiştirildi. Yeni sürümleri yanlarında saklanıyor:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
