@@ -32,7 +32,7 @@ const ru: Catalog = {
   'Choose how actions are approved': 'Выбрать, как подтверждаются действия',
   'Only you can change this. It applies at once.': 'Изменить это можете только вы. Начинает действовать сразу.',
   'Asking before commands leave the project prevents accidents: a script can still do whatever you can.':
-    'Вопрос перед командами, которые выходят за пределы проекта, бережёт от случайностей: скрипт всё равно может всё то же, что и вы.',
+    'Вопрос перед командами, которые выходят за пределы проекта, бережёт от случайностей, но не от всего: скрипт может всё то же, что и вы.',
   Reserved: 'Зарезервировано',
   'of your free trial left': 'пробного периода осталось',
   'One-time allowance. It does not renew.': 'Разовый лимит. Он не возобновляется.',
@@ -192,7 +192,7 @@ const ru: Catalog = {
   'Not now': 'Не сейчас',
   'Split bigger jobs between helpers: researchers, a builder, an independent checker and a finisher. Quick questions are still answered directly.':
     'Распределять крупные задачи между помощниками: одни собирают сведения, другой выполняет работу, третий независимо проверяет, четвёртый доводит результат до готовности. На простые вопросы агент по-прежнему отвечает сразу.',
-  'Remember me across chats': 'Помнить меня между чатами',
+  'Remember me across chats': 'Помнить меня во всех чатах',
   'Use your name, brand and preferences from earlier chats. Only facts you stated yourself are kept, never anything sensitive.':
     'Использовать ваше имя, бренд и предпочтения из прошлых чатов. Сохраняется только то, что вы сообщили сами, и никогда ничего конфиденциального.',
   '{running} of {n} agents working': 'Работают {running} из {n} агентов',
@@ -983,7 +983,7 @@ const ru: Catalog = {
   'Ask every time': 'Спрашивать каждый раз',
   'New folder in the project': 'Новая папка в проекте',
   'The project folder': 'Папка проекта',
-  'Paused: fix payment': 'На паузе: исправить оплату',
+  'Paused: fix payment': 'На паузе: исправьте оплату',
   'Text size': 'Размер текста',
   'Choose how large text appears across the app. Zoom still works on top of it.':
     'Выберите размер текста во всём приложении. Масштаб можно менять и поверх него.',
@@ -1425,7 +1425,7 @@ const ru: Catalog = {
   'Changed while the agent worked. Untick what should stay as it is:': 'Изменено, пока работал агент. Снимите отметку с того, что должно остаться как есть:',
   'Your plan': 'Ваш тариф',
   'These can’t be restored, as no copy of them was kept:': 'Эти файлы нельзя восстановить: их копии не сохранились:',
-  'These were changed later. The newer version is kept beside them:': 'Эти файлы изменили позже. Новая версия сохраняется рядом:',
+  'These were changed later. The newer version is kept beside them:': 'Эти файлы изменили позже. Более новая версия сохраняется рядом под другим именем:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Некоторые изменения не записаны, например сделанные вне этой папки. Они останутся.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
@@ -1440,14 +1440,14 @@ const ru: Catalog = {
   'Could not reach Agent Vantle. Trying again…': 'Нет связи с Agent Vantle. Пробуем снова…',
   'Could not reach Agent Vantle. Check your connection, then send your message again.':
     'Нет связи с Agent Vantle. Проверьте подключение к интернету и отправьте сообщение ещё раз.',
-  'Taken back: {text}': 'Убрано: {text}',
+  'Taken back: {text}': 'Убрано из чата: {text}',
   'Bring back': 'Вернуть',
   'Reverse engineer the website {url} with the reverse-engineer skill and build my own original version. What I want from it: ':
     'Выполни обратную разработку сайта {url} с помощью навыка reverse-engineer и создай мою собственную версию. Что мне от него нужно: ',
   'In this chat, steps that only look something up in this app then run without asking.':
     'Тогда шаги, которые в этом приложении только смотрят данные, будут выполняться в этом чате без вопросов.',
-  'Undo the files': 'Вернуть файлы как были',
-  'Keep the files': 'Оставить файлы',
+  'Undo the files': 'Откатить файлы',
+  'Keep the files': 'Не трогать файлы',
   'Send the edited message?': 'Отправить изменённое сообщение?',
   'Answer this message again?': 'Ответить на это сообщение заново?',
   'Bring the earlier turns back?': 'Вернуть прежнее продолжение?',
@@ -1455,7 +1455,7 @@ const ru: Catalog = {
   'The answer so far leaves the conversation.': 'Нынешний ответ исчезнет из чата.',
   'They take the place of what came after.': 'Оно займёт место того, что было после.',
   'You can bring it back later.': 'Это можно будет вернуть позже.',
-  'Unless you keep them, these files change too:': 'Если вы их не оставите, изменятся и эти файлы:',
+  'Unless you keep them, these files change too:': 'Если не выбрать «Не трогать файлы», изменятся и они:',
   'The earlier answer was taken back.': 'Прежний ответ убран из чата.',
   'Nothing was changed.': 'Ничего не изменено.',
   'Waits for you: run it now, or send a message first.': 'Ждёт вас: запустите сейчас или сначала отправьте сообщение.',
@@ -1516,9 +1516,9 @@ const ru: Catalog = {
   ': ': ': ',
   'Create {name}': 'Создать {name}',
   'Create a file': 'Создать файл',
-  'It replaces a file that has {n} lines.': 'Он заменит файл, в котором строк: {n}.',
-  'It replaces a file. Lines now: {n}, afterwards: {m}.': 'Он заменит файл. Строк сейчас: {n}, станет: {m}.',
-  'It replaces a file that is there already.': 'Он заменит уже существующий файл.',
+  'It replaces a file that has {n} lines.': 'Будет заменён файл, в котором строк: {n}.',
+  'It replaces a file. Lines now: {n}, afterwards: {m}.': 'Будет заменён файл. Строк сейчас: {n}, станет: {m}.',
+  'It replaces a file that is there already.': 'Будет заменён уже существующий файл.',
   'Replace {name}': 'Заменить {name}',
   'Unpack {name}': 'Распаковать {name}',
   'Unpack {name} and replace files that are there already': 'Распаковать {name} и заменить уже существующие файлы',
