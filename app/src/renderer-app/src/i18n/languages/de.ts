@@ -31,7 +31,7 @@ const de: Catalog = {
   'Choose how actions are approved': 'Festlegen, wie Aktionen freigegeben werden',
   'Only you can change this. It applies at once.': 'Nur du kannst das ändern. Es gilt sofort.',
   'Asking before commands leave the project prevents accidents: a script can still do whatever you can.':
-    'Rückfragen, bevor Befehle das Projekt verlassen, verhindern Versehen: Ein Skript kann trotzdem alles tun, was du selbst kannst.',
+    'Rückfragen, bevor Befehle das Projekt verlassen, verhindern nur Versehen: Ein Skript kann trotzdem alles tun, was du selbst kannst.',
   Reserved: 'Reserviert',
   'of your free trial left': 'deines kostenlosen Testkontingents übrig',
   'One-time allowance. It does not renew.': 'Einmaliges Kontingent. Es erneuert sich nicht.',
@@ -201,14 +201,14 @@ const de: Catalog = {
   'Before a brand book is delivered, compare its pages with your last 20 brand books and rebuild it when it looks like an earlier one. Only layout fingerprints are kept, never the content.':
     'Jedes neue Markenhandbuch wird vor der Übergabe mit deinen letzten 20 verglichen und neu gestaltet, wenn es einem davon ähnelt. Gespeichert werden nur Fingerabdrücke des Layouts, nie der Inhalt.',
   'Agent Vantle picks the best model for each part of your task. You only pay for what it uses.':
-    'Agent Vantle wählt für jeden Teil deiner Aufgabe das beste Modell. Du zahlst nur, was es verbraucht.',
+    'Agent Vantle wählt für jeden Teil deiner Aufgabe das beste Modell. Du zahlst nur für das, was es verbraucht.',
 
   // Setting up tools, styles and requests
   'Video tools': 'Video-Tools',
   'Video tools are needed': 'Video-Tools werden benötigt',
   'For editing real footage: measured cuts, captions, voice polish and checks of the export.':
     'Für die Arbeit mit echtem Filmmaterial: exakte Schnitte, Untertitel, klarere Stimmen und Prüfung des Exports.',
-  'About 300 MB, plus about 2 GB of speech models on first use.': 'Etwa 300 MB, bei der ersten Nutzung dazu etwa 2 GB für Sprachmodelle.',
+  'About 300 MB, plus about 2 GB of speech models on first use.': 'Etwa 300 MB, bei der ersten Nutzung dazu etwa 2 GB für die Spracherkennung.',
   Install: 'Installieren',
   'Installing...': 'Wird installiert...',
   Ready: 'Bereit',
@@ -321,7 +321,7 @@ const de: Catalog = {
   'Open the plan': 'Plan öffnen',
   'Agent Vantle is still starting. Try again in a few seconds.': 'Agent Vantle startet noch. Versuche es in ein paar Sekunden noch einmal.',
   'Agent Vantle is restarting its assistant. Try again in a few seconds.':
-    'Agent Vantle startet seinen Assistenten neu. Versuche es in ein paar Sekunden noch einmal.',
+    'Agent Vantle startet seinen Agenten neu. Versuche es in ein paar Sekunden noch einmal.',
   'That item no longer exists.': 'Das gibt es nicht mehr.',
   'An attached file could not be read. Remove it and send your message again.':
     'Eine angehängte Datei konnte nicht gelesen werden. Entferne sie und sende deine Nachricht noch einmal.',
@@ -355,7 +355,7 @@ const de: Catalog = {
     'Deine letzte Zahlung ist fehlgeschlagen. Versuche es noch einmal oder wechsle die Karte.',
   'Fix payment': 'Zahlung klären',
   'Agent Vantle {v} is ready. It installs by itself when you are away, or restart now.':
-    'Agent Vantle {v} ist bereit. Es installiert sich von selbst, wenn du gerade nicht da bist, oder du startest jetzt neu.',
+    'Agent Vantle {v} ist bereit. Es installiert sich von selbst, wenn du gerade nicht da bist. Oder starte jetzt neu.',
   'Restart now': 'Jetzt neu starten',
   'at {time}': 'um {time}',
   'Download all': 'Alle herunterladen',
@@ -458,7 +458,7 @@ const de: Catalog = {
   'Conversation name': 'Name der Unterhaltung',
   Conversations: 'Unterhaltungen',
   'Conversations and files stay on this computer. Messages go to Agent Vantle to get answers, and the first one of each chat also to learn what people need, unless you switch that off below. Your account key never reaches the engine or its commands.':
-    'Unterhaltungen und Dateien bleiben auf diesem Computer. Nachrichten gehen an Agent Vantle, damit du Antworten bekommst, die erste jedes Chats auch, damit wir lernen, was gebraucht wird, sofern du das unten nicht ausschaltest. Dein Kontoschlüssel erreicht nie die Engine oder ihre Befehle.',
+    'Unterhaltungen und Dateien bleiben auf diesem Computer. Nachrichten gehen an Agent Vantle, damit du Antworten bekommst. Die erste jedes Chats zeigt uns auch, was gebraucht wird, sofern du das unten nicht ausschaltest. Dein Kontoschlüssel gelangt nie zur Engine oder zu ihren Befehlen.',
   Copy: 'Kopieren',
   'Copy code': 'Code kopieren',
   'Copy link': 'Link kopieren',
@@ -498,7 +498,7 @@ const de: Catalog = {
   Failed: 'Fehlgeschlagen',
   'File preview': 'Dateivorschau',
   'Files the agent changed in that turn go back to how they were, and the turn leaves the conversation. Your message comes back to the composer.':
-    'Dateien, die der Agent in dieser Runde geändert hat, werden zurückgesetzt, und die Runde verlässt die Unterhaltung. Deine Nachricht steht dann wieder im Eingabefeld.',
+    'Dateien, die der Agent in dieser Runde geändert hat, werden zurückgesetzt, und die Runde verschwindet aus der Unterhaltung. Deine Nachricht steht dann wieder im Eingabefeld.',
   'Files this conversation changed in {folder}.': 'Dateien, die diese Unterhaltung in {folder} geändert hat.',
   'Find and fix the failing tests': 'Finde und behebe die fehlschlagenden Tests',
   'Forget this browser': 'Diesen Browser vergessen',
@@ -547,7 +547,7 @@ const de: Catalog = {
   'No style matches your search.': 'Kein Stil passt zu deiner Suche.',
   'Your film is ready. Check it too?': 'Dein Film ist fertig. Soll er auch geprüft werden?',
   'With the video tools, Agent Vantle can measure this film for faults. The film is complete without them.':
-    'Mit den Video-Tools kann Agent Vantle diesen Film auf Fehler durchmessen. Er ist auch ohne sie vollständig.',
+    'Mit den Video-Tools kann Agent Vantle diesen Film auf Fehler prüfen. Er ist auch ohne sie vollständig.',
   'No changes yet.': 'Noch keine Änderungen.',
   'No chats match your search.': 'Kein Chat passt zu deiner Suche.',
   'No connections yet.': 'Noch keine Verbindungen.',
@@ -588,7 +588,7 @@ const de: Catalog = {
   'Recommended. You can still pick a model for any conversation.': 'Empfohlen. Du kannst für jede Unterhaltung trotzdem ein Modell wählen.',
   'Regenerate response': 'Antwort neu erstellen',
   Reload: 'Neu laden',
-  'Remote URL': 'Entfernte URL',
+  'Remote URL': 'Remote-URL',
   'Remove {name}': '{name} entfernen',
   Rename: 'Umbenennen',
   Replying: 'Antwortet gerade',
@@ -624,7 +624,7 @@ const de: Catalog = {
   'Sign in': 'Anmelden',
   'Sign in again': 'Neu anmelden',
   'You were signed out on this computer, for example because your account signed in on another device. Sign in again to carry on.':
-    'Du wurdest auf diesem Computer abgemeldet, zum Beispiel weil sich dein Konto auf einem anderen Gerät angemeldet hat. Melde dich neu an, um weiterzumachen.',
+    'Du wurdest auf diesem Computer abgemeldet, zum Beispiel weil dein Konto auf einem anderen Gerät angemeldet wurde. Melde dich neu an, um weiterzumachen.',
   'Sign in to Agent Vantle': 'Bei Agent Vantle anmelden',
   'Sign in to use your Agent Vantle allowance.': 'Melde dich an, um dein Kontingent bei Agent Vantle zu nutzen.',
   'Sign in with your browser': 'Im Browser anmelden',
@@ -673,7 +673,7 @@ const de: Catalog = {
   Theme: 'Farbschema',
   Thinking: 'Denkt nach',
   'This computer forgets your account key. Your conversations stay on this computer.':
-    'Dieser Computer vergisst deinen Kontoschlüssel. Deine Unterhaltungen bleiben auf ihm.',
+    'Dieser Computer vergisst deinen Kontoschlüssel. Deine Unterhaltungen bleiben auf diesem Computer.',
   'This conversation is too large': 'Diese Unterhaltung ist zu groß',
   'This file cannot be previewed. Open it in its app instead.': 'Für diese Datei gibt es keine Vorschau. Öffne sie stattdessen in ihrer App.',
   'This file could not be previewed: {reason}': 'Die Vorschau dieser Datei ist fehlgeschlagen: {reason}',
@@ -760,7 +760,7 @@ const de: Catalog = {
   'No microphone was found. Connect one, then try again.': 'Es wurde kein Mikrofon gefunden. Schließe eines an und versuche es noch einmal.',
   'The microphone is busy in another app. Close it there, then try again.':
     'Das Mikrofon wird von einer anderen App benutzt. Schließe es dort und versuche es noch einmal.',
-  'Downloading the speech model ({size} MB), {n}%. This happens once.': 'Sprachmodell wird heruntergeladen ({size} MB), {n} %. Das passiert nur einmal.',
+  'Downloading the speech model ({size} MB), {n}%. This happens once.': 'Spracherkennung wird heruntergeladen ({size} MB), {n} %. Das passiert nur einmal.',
   'Getting dictation ready': 'Diktat wird eingerichtet',
   'Finish signing in to {name} in your browser. This page updates when you are done.':
     'Schließe die Anmeldung bei {name} in deinem Browser ab. Danach aktualisiert sich diese Seite.',
@@ -804,12 +804,12 @@ const de: Catalog = {
   '{name} refused to register the Agent Vantle desktop app for sign-in. You can connect it on {site} instead.':
     '{name} hat die Desktop-App von Agent Vantle nicht zur Anmeldung zugelassen. Du kannst es stattdessen auf {site} verbinden.',
   '{name} said: {reason}': '{name} meldet: {reason}',
-  'Find, create and edit your Canva designs.': 'Finde, erstelle und bearbeite deine Canva-Designs.',
+  'Find, create and edit your Canva designs.': 'Deine Canva-Designs finden, erstellen und bearbeiten.',
   'Some actions use your Canva AI credits. Brand templates need a paid Canva plan.':
     'Manche Aktionen verbrauchen deine KI-Credits bei Canva. Markenvorlagen brauchen einen kostenpflichtigen Canva-Tarif.',
   'Your designs, folders and their content': 'Deine Designs, Ordner und deren Inhalt',
   'Brand templates and comments you can see': 'Markenvorlagen und Kommentare, die du sehen kannst',
-  'Your Canva profile name': 'Deinen Profilnamen bei Canva',
+  'Your Canva profile name': 'Dein Profilname bei Canva',
   'Create and edit designs': 'Designs erstellen und bearbeiten',
   'Export designs': 'Designs exportieren',
   'Add comments': 'Kommentare hinzufügen',
@@ -831,7 +831,7 @@ const de: Catalog = {
   'Make images and videos with Higgsfield models.': 'Bilder und Videos mit Higgsfield-Modellen erstellen.',
   'Credits are charged at standard rates. Unlimited plans and free generations do not apply here.':
     'Credits werden zum normalen Satz berechnet. Unbegrenzte Tarife und kostenlose Erstellungen gelten hier nicht.',
-  'Your generations and their status': 'Deine Erstellungen und ihren Status',
+  'Your generations and their status': 'Deine Erstellungen und ihr Status',
   'Your account email': 'Die E-Mail-Adresse deines Kontos',
   'Generate images and videos': 'Bilder und Videos erstellen',
   'Search, read and write pages and databases.': 'Seiten und Datenbanken durchsuchen, lesen und schreiben.',
@@ -891,7 +891,7 @@ const de: Catalog = {
   'Create scheduling links': 'Buchungslinks erstellen',
   'Cancel or change scheduled events': 'Geplante Termine absagen oder ändern',
   'Read and build on your Miro boards.': 'Deine Miro-Boards lesen und daran weiterbauen.',
-  'Boards and board content you can access': 'Boards und deren Inhalt, auf die du Zugriff hast',
+  'Boards and board content you can access': 'Boards, auf die du Zugriff hast, und ihr Inhalt',
   'Add and change items on boards': 'Elemente auf Boards hinzufügen und ändern',
   'Create boards': 'Boards erstellen',
   'Tasks, lists, docs and comments.': 'Aufgaben, Listen, Docs und Kommentare.',
@@ -968,7 +968,7 @@ const de: Catalog = {
   'Full access': 'Voller Zugriff',
   'Full access, no confirmations': 'Voller Zugriff, keine Rückfragen',
   'Full access with Accept all: the agent changes your files, runs commands and uses paid tools without asking. Only deleting, sending and publishing still ask the first time.':
-    'Voller Zugriff mit „Alles akzeptieren“: Der Agent ändert deine Dateien, führt Befehle aus und nutzt bezahlte Tools ohne Rückfrage. Nur beim Löschen, Senden und Veröffentlichen fragt er beim ersten Mal.',
+    'Voller Zugriff mit „Alles akzeptieren“: Der Agent ändert deine Dateien, führt Befehle aus und nutzt bezahlte Tools ohne Rückfrage. Nur beim Löschen, Senden und Veröffentlichen fragt er beim ersten Mal noch.',
   'Also generates paid media without asking. Risky commands still ask.':
     'Erstellt auch bezahlte Medien ohne Rückfrage. Vor riskanten Befehlen wird weiterhin gefragt.',
   'Where should this chat work?': 'Wo soll dieser Chat arbeiten?',
@@ -1029,7 +1029,7 @@ const de: Catalog = {
   'Saved a copy to {path}': 'Kopie gespeichert unter {path}',
   'Folder disconnected. Its files and chats were not changed.': 'Ordner getrennt. Seine Dateien und Chats wurden nicht verändert.',
   'Chat pinned.': 'Chat angeheftet.',
-  'Chat unpinned.': 'Chat gelöst.',
+  'Chat unpinned.': 'Chat nicht mehr angeheftet.',
   'Other folders': 'Andere Ordner',
   'Read a document': 'Dokument gelesen',
   'Created a document': 'Dokument erstellt',
@@ -1056,7 +1056,7 @@ const de: Catalog = {
   'Analyze a file': 'Datei analysieren',
   'Analyze the attached file and ': 'Analysiere die angehängte Datei und ',
   Pin: 'Anheften',
-  Unpin: 'Lösen',
+  Unpin: 'Nicht mehr anheften',
   'New session': 'Neue Sitzung',
   'Disconnect folder': 'Ordner trennen',
   'Folder actions': 'Ordneraktionen',
@@ -1109,7 +1109,7 @@ const de: Catalog = {
   'Designing slide {n} of {total}': 'Folie {n} von {total} wird gestaltet',
   'Designing the presentation': 'Präsentation wird gestaltet',
   'The presentation could not be made. The assistant will say what went wrong.':
-    'Die Präsentation konnte nicht erstellt werden. Der Assistent sagt dir, was schiefgelaufen ist.',
+    'Die Präsentation konnte nicht erstellt werden. Der Agent sagt dir, was schiefgelaufen ist.',
   '{n} slides, PowerPoint and PDF': '{n} Folien, PowerPoint und PDF',
   'Loading the slides': 'Folien werden geladen',
   Slides: 'Folien',
@@ -1142,7 +1142,7 @@ const de: Catalog = {
   'Type / for quick access': 'Schnellzugriff mit /',
   Developer: 'Entwicklung',
   'Edit real footage: measured cuts, captions, voice polish and checks of the export. Installs Python, faster-whisper and OpenCV for your user only (about 300 MB, plus about 2 GB of speech models on first use).':
-    'Echtes Filmmaterial bearbeiten: exakte Schnitte, Untertitel, klarere Stimmen und Prüfung des Exports. Installiert Python, faster-whisper und OpenCV nur für dein Benutzerkonto (etwa 300 MB, bei der ersten Nutzung dazu etwa 2 GB für Sprachmodelle).',
+    'Echtes Filmmaterial bearbeiten: exakte Schnitte, Untertitel, klarere Stimmen und Prüfung des Exports. Installiert Python, faster-whisper und OpenCV nur für dein Benutzerkonto (etwa 300 MB, bei der ersten Nutzung dazu etwa 2 GB für die Spracherkennung).',
   'Checking...': 'Wird geprüft...',
   'Missing: {list}': 'Es fehlt: {list}',
   'Python packages': 'Python-Pakete',
@@ -1243,8 +1243,8 @@ const de: Catalog = {
   'for this chat': 'für diesen Chat',
   'every time': 'für jedes Mal',
   'for everything from this app': 'für alles aus dieser App',
-  'for this folder, remembered': 'für diesen Ordner, gemerkt',
-  'for this site, remembered': 'für diese Website, gemerkt',
+  'for this folder, remembered': 'dauerhaft für diesen Ordner',
+  'for this site, remembered': 'dauerhaft für diese Website',
   'by Accept all': 'durch „Alles akzeptieren“',
   'because Never allow is set': 'wegen „Nie erlauben“',
   always: 'für immer',
@@ -1266,8 +1266,8 @@ const de: Catalog = {
   'For the rest of this chat': 'Für den Rest dieses Chats',
   'This action, every time': 'Diese Aktion, jedes Mal',
   'Everything from {name}': 'Alles von {name}',
-  'This folder, remembered': 'Diesen Ordner, gemerkt',
-  '{site}, remembered': '{site}, gemerkt',
+  'This folder, remembered': 'Diesen Ordner, dauerhaft',
+  '{site}, remembered': '{site}, dauerhaft',
   'Reconnect {name}': '{name} neu verbinden',
   'The {name} sign-in expired or was revoked, so its tools cannot run. Reconnect to keep using your own {name} account.':
     'Die Anmeldung bei {name} ist abgelaufen oder wurde widerrufen, deshalb laufen die Tools nicht. Verbinde neu, um dein eigenes {name}-Konto weiter zu nutzen.',
@@ -1342,14 +1342,14 @@ const de: Catalog = {
   'Locate folder…': 'Ordner suchen…',
   'Folder options': 'Ordneroptionen',
   'This folder is not there any more.': 'Diesen Ordner gibt es nicht mehr.',
-  'Next {n}': 'Nächste {n}',
-  'Run now': 'Jetzt starten',
+  'Next {n}': 'Nr. {n}',
+  'Run now': 'Jetzt senden',
   'Clear queue': 'Warteschlange leeren',
   'Drag to reorder (Alt+Arrow keys)': 'Zum Sortieren ziehen (Alt+Pfeiltasten)',
   Attachment: 'Anhang',
   'Queued messages': 'Nachrichten in der Warteschlange',
   'Voice call': 'Sprachanruf',
-  'Publish and manage your sites with your own account.': 'Veröffentliche und verwalte deine Websites mit deinem eigenen Konto.',
+  'Publish and manage your sites with your own account.': 'Deine Websites mit deinem eigenen Konto veröffentlichen und verwalten.',
   Hosting: 'Hosting',
   'Preview size': 'Größe der Vorschau',
   'Laptop 1280': 'Laptop 1280',
@@ -1385,10 +1385,10 @@ const de: Catalog = {
     'Nur nötig, um Maus und Tastatur dieses Mac von einem anderen Computer aus zu nutzen: Schalte Agent Vantle unter „Bedienungshilfen“ ein.',
   'Allow my other computers to view this one': 'Meine anderen Computer dürfen diesen hier sehen',
   'Computers signed in to the same account can see this screen and your chats, stop a task and answer an approval. A bar at the top of the screen shows while anyone is watching, with a button to disconnect.':
-    'Computer, die mit demselben Konto angemeldet sind, können diesen Bildschirm und deine Chats sehen, eine Aufgabe stoppen und eine Freigabe beantworten. Solange jemand zusieht, steht oben am Bildschirm eine Leiste mit einer Schaltfläche zum Trennen.',
+    'Computer, die mit demselben Konto angemeldet sind, können diesen Bildschirm und deine Chats sehen, eine Aufgabe stoppen und Freigaben erteilen oder ablehnen. Solange jemand zusieht, steht oben am Bildschirm eine Leiste mit einer Schaltfläche zum Trennen.',
   'Also allow control': 'Auch Steuerung erlauben',
   'They can use the mouse and keyboard here, copy and paste between the two computers, and send files to Downloads.':
-    'Sie können hier Maus und Tastatur nutzen, zwischen beiden Computern kopieren und einfügen und Dateien in die Downloads senden.',
+    'Deine anderen Computer können hier Maus und Tastatur nutzen, zwischen beiden Computern kopieren und einfügen und Dateien in die Downloads senden.',
   'Not available on this computer yet.': 'Auf diesem Computer noch nicht verfügbar.',
   'Allow in System Settings': 'In den Systemeinstellungen erlauben',
   'Keep this computer awake': 'Diesen Computer wach halten',
@@ -1435,11 +1435,11 @@ const de: Catalog = {
     'Geändert, während der Agent gearbeitet hat. Nimm das Häkchen weg, wo etwas bleiben soll, wie es ist:',
   'Your plan': 'Dein Tarif',
   'These can’t be restored, as no copy of them was kept:': 'Diese lassen sich nicht wiederherstellen, weil keine Kopie von ihnen aufbewahrt wurde:',
-  'These were changed later. The newer version is kept beside them:': 'Diese wurden später geändert. Die neuere Fassung liegt daneben:',
+  'These were changed later. The newer version is kept beside them:': 'Diese wurden später geändert. Die neuere Fassung bleibt daneben erhalten:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Einige Änderungen wurden nicht aufgezeichnet, etwa solche außerhalb dieses Ordners. Sie bleiben.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
-    'Der Datenträger ist voll, deshalb konnten nicht alle Dateien zurückgesetzt werden. Gib Platz frei und mach es dann noch einmal rückgängig.',
+    'Der Datenträger ist voll, deshalb konnten nicht alle Dateien zurückgesetzt werden. Gib Platz frei und versuche dann noch einmal, die Runde rückgängig zu machen.',
   'Undone. 1 file restored.': 'Rückgängig gemacht. 1 Datei wiederhergestellt.',
   'Some files could not be restored and stay as they are.': 'Einige Dateien konnten nicht wiederhergestellt werden und bleiben, wie sie sind.',
   'The attachments of that message could not be sent again. Attach them once more.':
@@ -1458,18 +1458,18 @@ const de: Catalog = {
   'In this chat, steps that only look something up in this app then run without asking.':
     'Schritte, die in dieser App nur etwas nachsehen, laufen dann in diesem Chat ohne Rückfrage.',
   'Undo the files': 'Dateien zurücksetzen',
-  'Keep the files': 'Dateien behalten',
+  'Keep the files': 'Dateien so lassen',
   'Send the edited message?': 'Geänderte Nachricht senden?',
   'Answer this message again?': 'Diese Nachricht neu beantworten?',
   'Bring the earlier turns back?': 'Frühere Runden zurückholen?',
-  'Everything after this message leaves the conversation.': 'Alles nach dieser Nachricht verlässt die Unterhaltung.',
-  'The answer so far leaves the conversation.': 'Die bisherige Antwort verlässt die Unterhaltung.',
-  'They take the place of what came after.': 'Sie treten an die Stelle dessen, was danach kam.',
-  'You can bring it back later.': 'Du kannst das später rückgängig machen.',
-  'Unless you keep them, these files change too:': 'Wenn du sie nicht behältst, ändern sich auch diese Dateien:',
+  'Everything after this message leaves the conversation.': 'Alles nach dieser Nachricht verschwindet aus der Unterhaltung.',
+  'The answer so far leaves the conversation.': 'Die bisherige Antwort verschwindet aus der Unterhaltung.',
+  'They take the place of what came after.': 'Diese Runden ersetzen, was danach kam.',
+  'You can bring it back later.': 'Du kannst es später zurückholen.',
+  'Unless you keep them, these files change too:': 'Ohne „Dateien so lassen“ werden auch diese Dateien geändert:',
   'The earlier answer was taken back.': 'Die frühere Antwort wurde zurückgenommen.',
   'Nothing was changed.': 'Es wurde nichts geändert.',
-  'Waits for you: run it now, or send a message first.': 'Wartet auf dich: Starte sie jetzt oder sende zuerst eine Nachricht.',
+  'Waits for you: run it now, or send a message first.': 'Wartet auf dich: Sende sie jetzt oder schreib zuerst eine andere Nachricht.',
   'Waits until you have answered the request above.': 'Wartet, bis du die Anfrage oben beantwortet hast.',
   'This computer has no voice to read with.': 'Dieser Computer hat keine Stimme zum Vorlesen.',
   'There is no space left on the disk. Free some, then try again.': 'Auf dem Datenträger ist kein Platz mehr. Gib etwas frei und versuche es dann noch einmal.',
@@ -1620,7 +1620,7 @@ const de: Catalog = {
   'Call again': 'Noch einmal anrufen',
   'The transcript is saved in your chat.': 'Das Transkript ist in deinem Chat gespeichert.',
   'The transcript is saved with your account. Calls from an open chat are kept there too.':
-    'Das Transkript ist in deinem Konto gespeichert. Auch Anrufe aus einem offenen Chat liegen dort.',
+    'Das Transkript ist in deinem Konto gespeichert. Bei Anrufen aus einem offenen Chat steht es auch dort.',
   'The transcript could not be saved this time.': 'Das Transkript konnte diesmal nicht gespeichert werden.',
   'Nothing was said, so there is nothing to save.': 'Es wurde nichts gesagt, also gibt es nichts zu speichern.',
   'Allow the microphone for Agent Vantle in your system settings, then try again.':
@@ -1811,7 +1811,7 @@ const de: Catalog = {
   'Saved plugin credentials could not be unlocked on this computer.': 'Die gespeicherten Anmeldedaten konnten auf diesem Computer nicht entsperrt werden.',
   'GitHub sign-in did not complete. Try again.': 'Die Anmeldung bei GitHub wurde nicht abgeschlossen. Versuche es noch einmal.',
   'This build of Agent Vantle is not registered with GitHub, so it cannot sign in there.':
-    'Diese Ausgabe von Agent Vantle ist bei GitHub nicht registriert und kann sich dort nicht anmelden.',
+    'Diese Version von Agent Vantle ist bei GitHub nicht registriert und kann sich dort nicht anmelden.',
   'GitHub refused the sign-in. Try again later.': 'GitHub hat die Anmeldung abgelehnt. Versuche es später noch einmal.',
   'GitHub could not be reached. Check your internet connection.': 'GitHub ist nicht erreichbar. Prüfe deine Internetverbindung.',
   'The GitHub code expired. Start again to get a new one.': 'Der Code von GitHub ist abgelaufen. Fang noch einmal an, um einen neuen zu bekommen.',
@@ -1821,7 +1821,7 @@ const de: Catalog = {
   'Dictation is busy. Cancel or wait for the current operation.': 'Das Diktat ist beschäftigt. Brich den laufenden Vorgang ab oder warte, bis er fertig ist.',
   'Dictation is not available on this kind of computer yet.': 'Diktieren ist auf dieser Art von Computer noch nicht möglich.',
   'Dictation needs a speech recogniser that is not part of this copy. Install the packages pocketsphinx and pocketsphinx-en-us, then try again.':
-    'Zum Diktieren fehlt dieser Ausgabe eine Spracherkennung. Installiere die Pakete pocketsphinx und pocketsphinx-en-us und versuche es noch einmal.',
+    'Zum Diktieren fehlt dieser Version eine Spracherkennung. Installiere die Pakete pocketsphinx und pocketsphinx-en-us und versuche es noch einmal.',
   'Dictation is not available in this installation: the local speech engine is missing. Reinstall the app to restore it.':
     'Diktieren ist in dieser Installation nicht möglich: Die lokale Spracherkennung fehlt. Installiere die App neu, um sie wiederherzustellen.',
   'The local speech engine is missing. Reinstall the app to restore dictation.':
@@ -1856,7 +1856,7 @@ const de: Catalog = {
     'Der installierte Ordner „{name}“ wird gerade benutzt. Schließe alles, was daraus liest, und versuche es noch einmal.',
   'Another skill called "{name}" is already in the skills folder. Remove that one first.':
     'Im Skill-Ordner liegt schon ein anderer Skill namens „{name}“. Entferne ihn zuerst.',
-  'Bundled skills cannot be removed; disable it instead.': 'Mitgelieferte Skills lassen sich nicht entfernen; schalte ihn stattdessen aus.',
+  'Bundled skills cannot be removed; disable it instead.': 'Mitgelieferte Skills lassen sich nicht entfernen; schalte den Skill stattdessen aus.',
   'No such skill.': 'Diesen Skill gibt es nicht.',
   'That path is not a file.': 'Dieser Pfad führt zu keiner Datei.',
   'That is not a file.': 'Das ist keine Datei.',
@@ -1899,7 +1899,7 @@ const de: Catalog = {
   'Preparing HyperFrames and its renderer...': 'HyperFrames und sein Renderer werden vorbereitet...',
   'Preparing Remotion and its renderer...': 'Remotion und sein Renderer werden vorbereitet...',
   'Adding the video editing skills...': 'Skills für den Videoschnitt werden hinzugefügt...',
-  'Downloading the speech models (about 2 GB, once)...': 'Sprachmodelle werden heruntergeladen (etwa 2 GB, einmalig)...',
+  'Downloading the speech models (about 2 GB, once)...': 'Modelle für die Spracherkennung werden heruntergeladen (etwa 2 GB, einmalig)...',
   'Checking the tools...': 'Tools werden geprüft...',
   'Checking ffmpeg...': 'ffmpeg wird geprüft...',
   'Creating a private Python environment...': 'Eine eigene Python-Umgebung wird angelegt...',
@@ -2017,7 +2017,7 @@ const de: Catalog = {
   'First step whenever a video is to be made or edited, of any kind and length, such as a promo, reel, slideshow from photos, explainer, talking head, podcast clip, ad, tutorial or recap.':
     'Der erste Schritt, wenn ein Video entstehen oder bearbeitet werden soll, in jeder Art und Länge, zum Beispiel Promo, Reel, Diashow aus Fotos, Erklärvideo, Sprechervideo, Podcast-Clip, Anzeige, Anleitung oder Rückblick.',
   'Judges and repairs a finished or half-finished video, such as when it feels boring, too long, badly paced, hard to read, too quiet or out of step, and measures any film for faults before it is published.':
-    'Beurteilt und repariert ein fertiges oder halb fertiges Video, zum Beispiel wenn es langweilig, zu lang, schlecht getaktet, schwer lesbar, zu leise oder nicht synchron wirkt, und misst jeden Film vor der Veröffentlichung auf Fehler durch.',
+    'Beurteilt und repariert ein fertiges oder halb fertiges Video, zum Beispiel wenn es langweilig, zu lang, schlecht getaktet, schwer lesbar, zu leise oder nicht synchron wirkt, und prüft jeden Film vor der Veröffentlichung auf Fehler.',
   'Builds films from photos, graphics and words, such as promos, intros, slideshows with music, explainers, animated charts and infographics, product and property films.':
     'Baut Filme aus Fotos, Grafiken und Worten, zum Beispiel Promos, Intros, Diashows mit Musik, Erklärvideos, animierte Diagramme und Infografiken, Produkt- und Immobilienfilme.',
 };

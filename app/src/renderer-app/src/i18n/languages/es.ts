@@ -31,7 +31,7 @@ const es: Catalog = {
   'Choose how actions are approved': 'Elegir cómo se aprueban las acciones',
   'Only you can change this. It applies at once.': 'Solo tú puedes cambiarlo. Se aplica de inmediato.',
   'Asking before commands leave the project prevents accidents: a script can still do whatever you can.':
-    'Preguntar antes de que un comando salga del proyecto evita accidentes: un script puede seguir haciendo todo lo que puedes hacer tú.',
+    'Preguntar antes de que un comando salga del proyecto solo evita accidentes: un script puede hacer igualmente todo lo que puedes hacer tú.',
   Reserved: 'Reservado',
   'of your free trial left': 'disponible de tu prueba gratuita',
   'One-time allowance. It does not renew.': 'Asignación única. No se renueva.',
@@ -180,7 +180,7 @@ const es: Catalog = {
   'The safety check found nothing risky.': 'La revisión de seguridad no ha encontrado nada peligroso.',
   'Parallel agents': 'Agentes en paralelo',
   'Let the agent run independent parts of a job at the same time. Each helper may only change the files named in its brief.':
-    'Deja que el agente haga a la vez las partes independientes de un trabajo. Cada ayudante solo puede cambiar los archivos que indica su encargo.',
+    'Deja que el agente haga a la vez las partes independientes de un trabajo. Cada ayudante solo puede modificar los archivos que indica su encargo.',
   'Team of agents': 'Equipo de agentes',
   Team: 'Equipo',
   'Team of agents is on. It starts with your next message.': 'El equipo de agentes está activado. Empieza con tu próximo mensaje.',
@@ -193,7 +193,7 @@ const es: Catalog = {
     'Reparte los trabajos grandes entre ayudantes: unos investigan, otro crea, otro revisa por su cuenta y otro da los últimos retoques. Las preguntas rápidas se siguen respondiendo al momento.',
   'Remember me across chats': 'Recordarme en todos los chats',
   'Use your name, brand and preferences from earlier chats. Only facts you stated yourself are kept, never anything sensitive.':
-    'Usa tu nombre, tu marca y tus preferencias de chats anteriores. Solo se guarda lo que has dicho tú, nunca nada delicado.',
+    'Usa tu nombre, tu marca y tus preferencias de chats anteriores. Solo se guarda lo que has dicho tú, nunca datos sensibles.',
   '{running} of {n} agents working': '{running} de {n} agentes trabajando',
   '{n} agents': '{n} agentes',
   'Distinct brand books': 'Manuales de marca distintos entre sí',
@@ -238,7 +238,7 @@ const es: Catalog = {
   'Preparing the analysis tools...': 'Preparando las herramientas de análisis...',
   "Choose the app's folder": 'Elegir la carpeta de la app',
   'Reverse engineer the app in "{folder}" with the reverse-engineer skill and build an original version. Features I want: ':
-    'Haz ingeniería inversa de la aplicación de "{folder}" con la habilidad reverse-engineer y crea una versión original. Funciones que quiero: ',
+    'Haz ingeniería inversa de la aplicación de “{folder}” con la habilidad reverse-engineer y crea una versión original. Funciones que quiero: ',
   New: 'Nuevo',
   'Reverse engineer a website': 'Ingeniería inversa de un sitio web',
   'Agent Vantle studies how a public website is built, then creates your own original version.':
@@ -351,7 +351,7 @@ const es: Catalog = {
   'Your last payment did not go through. Retry it or change your card.': 'Tu último pago no se ha completado. Vuelve a intentarlo o cambia de tarjeta.',
   'Fix payment': 'Revisar el pago',
   'Agent Vantle {v} is ready. It installs by itself when you are away, or restart now.':
-    'Agent Vantle {v} está listo. Se instala solo cuando no estés, o reinicia ahora.',
+    'Agent Vantle {v} está listo. Se instalará solo cuando no estés, o puedes reiniciar ahora.',
   'Restart now': 'Reiniciar ahora',
   'at {time}': 'a las {time}',
   'Download all': 'Descargar todo',
@@ -383,7 +383,7 @@ const es: Catalog = {
   'Agent Vantle can make mistakes. Review changes before you keep them.': 'Agent Vantle puede equivocarse. Revisa los cambios antes de conservarlos.',
   'Agent Vantle is up to date.': 'Agent Vantle está actualizado.',
   'Agent Vantle works inside one folder at a time. It asks before it changes files or runs commands.':
-    'Agent Vantle trabaja en una sola carpeta a la vez. Pregunta antes de cambiar archivos o ejecutar comandos.',
+    'Agent Vantle trabaja en una sola carpeta a la vez. Pregunta antes de modificar archivos o ejecutar comandos.',
   'Allow once': 'Permitir una vez',
   'Always allow': 'Permitir siempre',
   'Always allow: {pattern}': 'Permitir siempre: {pattern}',
@@ -470,7 +470,7 @@ const es: Catalog = {
   'Dictation could not start.': 'No se ha podido iniciar el dictado.',
   'Dictation failed.': 'El dictado ha fallado.',
   Disconnect: 'Desconectar',
-  Dismiss: 'Descartar',
+  Dismiss: 'Cerrar',
   'Documents are read on this computer. Nothing is uploaded until you send.':
     'Los documentos se leen en este ordenador. No se sube nada hasta que envías el mensaje.',
   'Download file': 'Descargar archivo',
@@ -492,8 +492,8 @@ const es: Catalog = {
   Failed: 'Error',
   'File preview': 'Vista previa del archivo',
   'Files the agent changed in that turn go back to how they were, and the turn leaves the conversation. Your message comes back to the composer.':
-    'Los archivos que el agente cambió en ese turno vuelven a como estaban y el turno sale de la conversación. Tu mensaje vuelve al cuadro de escritura.',
-  'Files this conversation changed in {folder}.': 'Archivos que esta conversación ha cambiado en {folder}.',
+    'Los archivos que el agente modificó en ese turno vuelven a como estaban y el turno desaparece de la conversación. Tu mensaje vuelve al cuadro de escritura.',
+  'Files this conversation changed in {folder}.': 'Archivos que esta conversación ha modificado en {folder}.',
   'Find and fix the failing tests': 'Encuentra y corrige las pruebas que fallan',
   'Forget this browser': 'Olvidar este navegador',
   'Found files': 'Ha encontrado archivos',
@@ -523,7 +523,7 @@ const es: Catalog = {
     'Los registros se quedan en este ordenador, sin datos secretos. Compártelos con soporte solo si quieres.',
   'Look for a new version when the app starts.': 'Buscar una versión nueva al iniciar la app.',
   'MCP servers give the agent extra tools. Secrets you enter are kept out of the engine configuration and passed to each server only.':
-    'Los servidores MCP dan herramientas adicionales al agente. Los datos secretos que escribas no se guardan en la configuración del motor y solo llegan a su servidor.',
+    'Los servidores MCP dan herramientas adicionales al agente. Los datos secretos que escribas no se guardan en la configuración del motor y solo se pasan al servidor correspondiente.',
   'Message Agent Vantle': 'Mensaje para Agent Vantle',
   'Message actions': 'Acciones del mensaje',
   Model: 'Modelo',
@@ -617,7 +617,7 @@ const es: Catalog = {
   'Sign in': 'Iniciar sesión',
   'Sign in again': 'Volver a iniciar sesión',
   'You were signed out on this computer, for example because your account signed in on another device. Sign in again to carry on.':
-    'Se ha cerrado tu sesión en este ordenador, por ejemplo porque tu cuenta la inició en otro dispositivo. Vuelve a iniciar sesión para continuar.',
+    'Se ha cerrado tu sesión en este ordenador, por ejemplo porque se ha iniciado otra con tu cuenta en otro dispositivo. Vuelve a iniciar sesión para continuar.',
   'Sign in to Agent Vantle': 'Iniciar sesión en Agent Vantle',
   'Sign in to use your Agent Vantle allowance.': 'Inicia sesión para usar tu asignación de Agent Vantle.',
   'Sign in with your browser': 'Iniciar sesión en el navegador',
@@ -722,7 +722,7 @@ const es: Catalog = {
   'When a task has several steps, the plan appears here and updates as the agent works.':
     'Cuando una tarea tiene varios pasos, el plan aparece aquí y se actualiza a medida que el agente trabaja.',
   'When off, the agent asks before it changes any file in the project. Commands always ask unless you allowed them.':
-    'Si está desactivado, el agente pregunta antes de cambiar cualquier archivo del proyecto. Los comandos siempre piden permiso, salvo los que hayas permitido.',
+    'Si está desactivado, el agente pregunta antes de modificar cualquier archivo del proyecto. Los comandos siempre piden permiso, salvo los que hayas permitido.',
   'With the Agent Vantle extension for Chrome, the agent can open pages, read them and fill in forms in your browser. It asks you first for every new site.':
     'Con la extensión de Agent Vantle para Chrome, el agente puede abrir páginas, leerlas y rellenar formularios en tu navegador. Te pregunta antes de entrar en cada sitio nuevo.',
   Working: 'Trabajando',
@@ -741,7 +741,7 @@ const es: Catalog = {
   '[process exited]': '[proceso terminado]',
   code: 'código',
   'of your monthly allowance left': 'disponible de tu asignación mensual',
-  '{done} of {total} done': '{done} de {total} hechas',
+  '{done} of {total} done': '{done} de {total} hechos',
   '{n}% left': '{n} % disponible',
   '{n}% of monthly allowance left': '{n} % de la asignación mensual disponible',
   '{n}% used': '{n} % usado',
@@ -756,7 +756,7 @@ const es: Catalog = {
   'Finish signing in to {name} in your browser. This page updates when you are done.':
     'Termina de iniciar sesión en {name} en el navegador. Esta página se actualiza cuando acabes.',
   'Connections give the agent extra tools: services you sign in to, and programs or addresses you add yourself. The agent asks you before it changes files or runs commands.':
-    'Las conexiones dan herramientas adicionales al agente: servicios en los que inicias sesión, y programas o direcciones que añades tú. El agente te pregunta antes de cambiar archivos o ejecutar comandos.',
+    'Las conexiones dan herramientas adicionales al agente: servicios en los que inicias sesión, y programas o direcciones que añades tú. El agente te pregunta antes de modificar archivos o ejecutar comandos.',
   'Uses your own account': 'Usa tu propia cuenta',
   '{name} is disconnected. Its sign-in was removed from this computer.': '{name} está desconectado. Su inicio de sesión se ha quitado de este ordenador.',
   'Use in chat': 'Usar en el chat',
@@ -767,7 +767,7 @@ const es: Catalog = {
   'What the agent can do': 'Qué puede hacer el agente',
   'Use the tools {name} offers, with your account and its limits.': 'Usar las herramientas que ofrece {name}, con tu cuenta y sus límites.',
   'The agent asks you before it changes files or runs commands. You can disconnect at any time here.':
-    'El agente te pregunta antes de cambiar archivos o ejecutar comandos. Puedes desconectarlo aquí cuando quieras.',
+    'El agente te pregunta antes de modificar archivos o ejecutar comandos. Puedes desconectarlo aquí cuando quieras.',
   'You sign in on the {name} page in your browser. Agent Vantle stores the sign-in securely on this computer and never sees your password.':
     'Inicias sesión en la página de {name}, en tu navegador. Agent Vantle guarda el inicio de sesión de forma segura en este ordenador y nunca ve tu contraseña.',
   'Continue to {name}': 'Continuar a {name}',
@@ -818,7 +818,7 @@ const es: Catalog = {
   'Available models and their prices': 'Los modelos disponibles y sus precios',
   'Your generation tasks': 'Tus tareas de generación',
   'Generate images and video': 'Generar imágenes y vídeo',
-  'Upscale, remove backgrounds and caption images': 'Ampliar imágenes, quitar fondos y describirlas',
+  'Upscale, remove backgrounds and caption images': 'Ampliar imágenes, quitarles el fondo y describirlas',
   'Make images and videos with Higgsfield models.': 'Crea imágenes y vídeos con modelos de Higgsfield.',
   'Credits are charged at standard rates. Unlimited plans and free generations do not apply here.':
     'Los créditos se cobran a la tarifa normal. Los planes ilimitados y las generaciones gratuitas no valen aquí.',
@@ -962,7 +962,7 @@ const es: Catalog = {
   'Full access': 'Acceso completo',
   'Full access, no confirmations': 'Acceso completo, sin confirmaciones',
   'Full access with Accept all: the agent changes your files, runs commands and uses paid tools without asking. Only deleting, sending and publishing still ask the first time.':
-    'Acceso completo con Aceptar todo: el agente cambia tus archivos, ejecuta comandos y usa herramientas de pago sin preguntar. Solo eliminar, enviar y publicar siguen pidiendo permiso la primera vez.',
+    'Acceso completo con Aceptar todo: el agente modifica tus archivos, ejecuta comandos y usa herramientas de pago sin preguntar. Solo eliminar, enviar y publicar siguen pidiendo permiso la primera vez.',
   'Also generates paid media without asking. Risky commands still ask.':
     'También genera contenido de pago sin preguntar. Los comandos peligrosos siguen pidiendo permiso.',
   'Where should this chat work?': '¿Dónde debe trabajar este chat?',
@@ -988,7 +988,7 @@ const es: Catalog = {
   Small: 'Pequeño',
   Medium: 'Mediano',
   Large: 'Grande',
-  'Message text': 'Texto del chat',
+  'Message text': 'Texto de los mensajes',
   'This is how messages read in your conversations at the size you choose.': 'Así se leen los mensajes de tus conversaciones con el tamaño que elijas.',
   Web: 'Web',
   Desktop: 'Escritorio',
@@ -1034,7 +1034,7 @@ const es: Catalog = {
   'Extracted a zip file': 'Ha extraído un archivo ZIP',
   'Connect a folder': 'Conectar una carpeta',
   'Each chat works inside the folder it was started in. Agent Vantle asks before it changes files or runs commands.':
-    'Cada chat trabaja dentro de la carpeta en la que se inició. Agent Vantle pregunta antes de cambiar archivos o ejecutar comandos.',
+    'Cada chat trabaja dentro de la carpeta en la que se inició. Agent Vantle pregunta antes de modificar archivos o ejecutar comandos.',
   'Create a presentation': 'Crear una presentación',
   'Create a presentation about ': 'Crea una presentación sobre ',
   'Create a website': 'Crear un sitio web',
@@ -1235,8 +1235,8 @@ const es: Catalog = {
   'for this chat': 'en este chat',
   'every time': 'siempre que ocurra',
   'for everything from this app': 'para todo lo de esta app',
-  'for this folder, remembered': 'para esta carpeta, recordado',
-  'for this site, remembered': 'para este sitio, recordado',
+  'for this folder, remembered': 'siempre en esta carpeta',
+  'for this site, remembered': 'siempre en este sitio',
   'by Accept all': 'por Aceptar todo',
   'because Never allow is set': 'por el ajuste No permitir nunca',
   always: 'siempre',
@@ -1258,8 +1258,8 @@ const es: Catalog = {
   'For the rest of this chat': 'Durante el resto de este chat',
   'This action, every time': 'Esta acción, siempre',
   'Everything from {name}': 'Todo lo de {name}',
-  'This folder, remembered': 'Esta carpeta, recordada',
-  '{site}, remembered': '{site}, recordado',
+  'This folder, remembered': 'Esta carpeta, siempre',
+  '{site}, remembered': '{site}, siempre',
   'Reconnect {name}': 'Volver a conectar {name}',
   'The {name} sign-in expired or was revoked, so its tools cannot run. Reconnect to keep using your own {name} account.':
     'La sesión de {name} ha caducado o se ha revocado y sus herramientas no pueden ejecutarse. Vuelve a conectar para seguir usando tu propia cuenta de {name}.',
@@ -1309,7 +1309,7 @@ const es: Catalog = {
   'Email address': 'Correo electrónico',
   Subscribe: 'Suscribirse',
   '{style} details': 'Detalles de {style}',
-  Source: 'Fuente',
+  Source: 'Código fuente',
   'Thanks for your feedback. It helps us improve Agent Vantle.': 'Gracias por tu opinión. Nos ayuda a mejorar Agent Vantle.',
 
   // Other computers, the queue and previews of pages
@@ -1323,7 +1323,7 @@ const es: Catalog = {
   'Your other computers': 'Tus otros ordenadores',
   'Looking...': 'Buscando...',
   'No other computer allows viewing right now. On the other computer, open Settings, Remote access and turn on viewing.':
-    'Ningún otro ordenador permite verlo ahora mismo. En el otro ordenador, abre Ajustes, Acceso remoto y activa la visualización.',
+    'Ningún otro ordenador permite la visualización ahora mismo. En el otro ordenador, abre Ajustes, Acceso remoto y activa la visualización.',
   'Each computer opens in its own window, so you can connect to several at once.':
     'Cada ordenador se abre en su propia ventana, así que puedes conectarte a varios a la vez.',
   Refresh: 'Actualizar',
@@ -1334,8 +1334,8 @@ const es: Catalog = {
   'Locate folder…': 'Localizar carpeta…',
   'Folder options': 'Opciones de la carpeta',
   'This folder is not there any more.': 'Esta carpeta ya no está ahí.',
-  'Next {n}': 'Siguiente {n}',
-  'Run now': 'Ejecutar ahora',
+  'Next {n}': 'N.º {n}',
+  'Run now': 'Enviar ahora',
   'Clear queue': 'Vaciar la cola',
   'Drag to reorder (Alt+Arrow keys)': 'Arrastra para reordenar (Alt + teclas de flecha)',
   Attachment: 'Archivo adjunto',
@@ -1360,7 +1360,7 @@ const es: Catalog = {
   'The build made no index.html in dist, build or out.': 'La compilación no ha creado ningún index.html en dist, build ni out.',
   'See your other computers signed in to this account, and what Agent Vantle is doing on them.':
     'Mira tus otros ordenadores con la sesión iniciada en esta cuenta y lo que Agent Vantle está haciendo en ellos.',
-  'Update the extension': 'Actualizar la extensión',
+  'Update the extension': 'Actualiza la extensión',
   Version: 'Versión',
   'Finish setup on this Mac': 'Termina la configuración en este Mac',
   'macOS asks for your permission before your other computers can see this screen. Until then, anyone who connects sees nothing.':
@@ -1377,7 +1377,7 @@ const es: Catalog = {
     'Solo hace falta para usar el ratón y el teclado de este Mac desde otro ordenador: activa Agent Vantle en Accesibilidad.',
   'Allow my other computers to view this one': 'Permitir que mis otros ordenadores vean este',
   'Computers signed in to the same account can see this screen and your chats, stop a task and answer an approval. A bar at the top of the screen shows while anyone is watching, with a button to disconnect.':
-    'Los ordenadores con la sesión iniciada en la misma cuenta pueden ver esta pantalla y tus chats, detener una tarea y responder a una aprobación. Mientras alguien mira, aparece una barra en la parte superior de la pantalla con un botón para desconectar.',
+    'Los ordenadores con la sesión iniciada en la misma cuenta pueden ver esta pantalla y tus chats, detener una tarea y aprobar o rechazar lo que pida el agente. Mientras alguien mira, aparece una barra en la parte superior de la pantalla con un botón para desconectar.',
   'Also allow control': 'Permitir también el control',
   'They can use the mouse and keyboard here, copy and paste between the two computers, and send files to Downloads.':
     'Pueden usar el ratón y el teclado de aquí, copiar y pegar entre los dos ordenadores y enviar archivos a Descargas.',
@@ -1385,16 +1385,16 @@ const es: Catalog = {
   'Allow in System Settings': 'Permitir en Ajustes del Sistema',
   'Keep this computer awake': 'Mantener este ordenador activo',
   'While viewing is allowed and Agent Vantle is open, this computer does not go to sleep, so you can reach it from elsewhere. The screen can still turn off.':
-    'Mientras se permita verlo y Agent Vantle esté abierto, este ordenador no entra en reposo y puedes acceder a él desde otro sitio. La pantalla sí puede apagarse.',
+    'Mientras se permita la visualización y Agent Vantle esté abierto, este ordenador no entra en reposo y puedes acceder a él desde otro sitio. La pantalla sí puede apagarse.',
   'Name of this computer': 'Nombre de este ordenador',
   'Shown on your other computers.': 'Se muestra en tus otros ordenadores.',
   'Computers that allow viewing. One that is asleep can be woken when another of your computers is on its network.':
-    'Ordenadores que permiten verlos. Si uno está en reposo, se puede despertar cuando otro de tus ordenadores está en su red.',
+    'Ordenadores que permiten la visualización. Si uno está en reposo, se puede despertar cuando otro de tus ordenadores está en su red.',
   Online: 'En línea',
   'Asleep or closed': 'En reposo o cerrado',
   Offline: 'Sin conexión',
   Wake: 'Despertar',
-  'No other computer allows viewing right now': 'Ningún otro ordenador permite verlo ahora mismo',
+  'No other computer allows viewing right now': 'Ningún otro ordenador permite la visualización ahora mismo',
   'On the other computer, open Settings, Remote access and turn on viewing.': 'En el otro ordenador, abre Ajustes, Acceso remoto y activa la visualización.',
   'Sending...': 'Enviando...',
   'Wake sent. It works when another of your computers is on the same network; give it a minute.':
@@ -1429,7 +1429,7 @@ const es: Catalog = {
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Algunos cambios no se registraron, como los hechos fuera de esta carpeta. Se quedan.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
-    'El disco está lleno y no se han podido devolver todos los archivos. Libera espacio y vuelve a deshacer.',
+    'El disco está lleno y no se han podido restaurar todos los archivos. Libera espacio e intenta deshacerlo de nuevo.',
   'Undone. 1 file restored.': 'Deshecho. 1 archivo restaurado.',
   'Some files could not be restored and stay as they are.': 'Algunos archivos no se han podido restaurar y se quedan como están.',
   'The attachments of that message could not be sent again. Attach them once more.':
@@ -1446,19 +1446,19 @@ const es: Catalog = {
     'Haz ingeniería inversa del sitio web {url} con la habilidad reverse-engineer y crea mi propia versión original. Lo que quiero de él: ',
   'In this chat, steps that only look something up in this app then run without asking.':
     'En este chat, los pasos que solo consultan algo en esta app se ejecutarán sin preguntar.',
-  'Undo the files': 'Deshacer los archivos',
-  'Keep the files': 'Conservar los archivos',
+  'Undo the files': 'Deshacer los cambios',
+  'Keep the files': 'No tocar los archivos',
   'Send the edited message?': '¿Enviar el mensaje editado?',
   'Answer this message again?': '¿Responder de nuevo a este mensaje?',
   'Bring the earlier turns back?': '¿Recuperar los turnos anteriores?',
-  'Everything after this message leaves the conversation.': 'Todo lo que sigue a este mensaje sale de la conversación.',
-  'The answer so far leaves the conversation.': 'La respuesta actual sale de la conversación.',
+  'Everything after this message leaves the conversation.': 'Todo lo que sigue a este mensaje desaparece de la conversación.',
+  'The answer so far leaves the conversation.': 'La respuesta actual desaparece de la conversación.',
   'They take the place of what came after.': 'Ocupan el lugar de lo que vino después.',
   'You can bring it back later.': 'Podrás recuperarlo más tarde.',
-  'Unless you keep them, these files change too:': 'Si no los conservas, también cambian estos archivos:',
-  'The earlier answer was taken back.': 'Se retiró la respuesta anterior.',
+  'Unless you keep them, these files change too:': 'Si no eliges “No tocar los archivos”, también cambian estos:',
+  'The earlier answer was taken back.': 'Se ha deshecho la respuesta anterior.',
   'Nothing was changed.': 'No se ha cambiado nada.',
-  'Waits for you: run it now, or send a message first.': 'Te espera: ejecútalo ahora o envía antes un mensaje.',
+  'Waits for you: run it now, or send a message first.': 'Te espera: envíalo ahora o escribe antes otro mensaje.',
   'Waits until you have answered the request above.': 'Espera a que respondas a la petición de arriba.',
   'This computer has no voice to read with.': 'Este ordenador no tiene ninguna voz para leer en voz alta.',
   'There is no space left on the disk. Free some, then try again.': 'No queda espacio en el disco. Libera un poco y vuelve a intentarlo.',
@@ -1523,8 +1523,8 @@ const es: Catalog = {
   'Unpack {name}': 'Descomprimir {name}',
   'Unpack {name} and replace files that are there already': 'Descomprimir {name} y sustituir archivos que ya existen',
   'Send {name} to {site}': 'Enviar {name} a {site}',
-  'Change {name}': 'Cambiar {name}',
-  'Change a file': 'Cambiar un archivo',
+  'Change {name}': 'Modificar {name}',
+  'Change a file': 'Modificar un archivo',
   'Read {name}': 'Leer {name}',
   'Look at a file': 'Leer un archivo',
   'Read a web page': 'Leer una página web',
@@ -1608,7 +1608,7 @@ const es: Catalog = {
   'Call again': 'Volver a llamar',
   'The transcript is saved in your chat.': 'La transcripción está guardada en tu chat.',
   'The transcript is saved with your account. Calls from an open chat are kept there too.':
-    'La transcripción está guardada en tu cuenta. Las llamadas hechas desde un chat abierto también se conservan en él.',
+    'La transcripción está guardada en tu cuenta. Si llamas desde un chat abierto, también se guarda en ese chat.',
   'The transcript could not be saved this time.': 'Esta vez no se ha podido guardar la transcripción.',
   'Nothing was said, so there is nothing to save.': 'No se ha dicho nada, así que no hay nada que guardar.',
   'Allow the microphone for Agent Vantle in your system settings, then try again.':
@@ -1637,8 +1637,8 @@ const es: Catalog = {
   'Light, soft': 'Ligera, suave',
   'Bright, cheerful': 'Luminosa, alegre',
   'Even, clear': 'Uniforme, clara',
-  'Low, smooth': 'Baja, aterciopelada',
-  'Low, relaxed': 'Baja, relajada',
+  'Low, smooth': 'Grave, aterciopelada',
+  'Low, relaxed': 'Grave, relajada',
   'Warm, balanced': 'Cálida, equilibrada',
   Easygoing: 'Desenfadada',
   'Clear, confident': 'Clara, segura',
@@ -1795,7 +1795,7 @@ const es: Catalog = {
   'The service could not be reached.': 'No se ha podido acceder al servicio.',
   'This plugin does not support account sign-in yet.': 'Este conector aún no permite iniciar sesión con una cuenta.',
   'Secure system credential storage is unavailable. Enable it before connecting plugins.':
-    'El almacén seguro de credenciales del sistema no está disponible. Actívalo antes de conectar conectores.',
+    'El almacén seguro de credenciales del sistema no está disponible. Actívalo antes de conectar nada.',
   'Saved plugin credentials could not be unlocked on this computer.': 'No se han podido desbloquear en este ordenador las credenciales guardadas del conector.',
   'GitHub sign-in did not complete. Try again.': 'El inicio de sesión en GitHub no se ha completado. Vuelve a intentarlo.',
   'This build of Agent Vantle is not registered with GitHub, so it cannot sign in there.':

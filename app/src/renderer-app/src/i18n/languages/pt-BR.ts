@@ -29,7 +29,7 @@ const ptBR: Catalog = {
   'Choose how actions are approved': 'Escolher como as ações são aprovadas',
   'Only you can change this. It applies at once.': 'Só você pode mudar isso. Vale imediatamente.',
   'Asking before commands leave the project prevents accidents: a script can still do whatever you can.':
-    'Perguntar antes que um comando saia do projeto evita acidentes: um script ainda pode fazer tudo o que você pode.',
+    'Perguntar antes que um comando saia do projeto só evita acidentes: um script ainda pode fazer tudo o que você pode.',
   Reserved: 'Reservado',
   'of your free trial left': 'restante do seu teste grátis',
   'One-time allowance. It does not renew.': 'Cota única. Ela não se renova.',
@@ -235,7 +235,7 @@ const ptBR: Catalog = {
   'Preparing the analysis tools...': 'Preparando as ferramentas de análise...',
   "Choose the app's folder": 'Escolher a pasta do app',
   'Reverse engineer the app in "{folder}" with the reverse-engineer skill and build an original version. Features I want: ':
-    'Faça a engenharia reversa do app em "{folder}" com a habilidade reverse-engineer e crie uma versão original. Recursos que eu quero: ',
+    'Faça a engenharia reversa do app em “{folder}” com a habilidade reverse-engineer e crie uma versão original. Recursos que eu quero: ',
   New: 'Novo',
   'Reverse engineer a website': 'Engenharia reversa de um site',
   'Agent Vantle studies how a public website is built, then creates your own original version.':
@@ -348,7 +348,7 @@ const ptBR: Catalog = {
   'Your last payment did not go through. Retry it or change your card.': 'Seu último pagamento não foi aprovado. Tente de novo ou troque o cartão.',
   'Fix payment': 'Resolver pagamento',
   'Agent Vantle {v} is ready. It installs by itself when you are away, or restart now.':
-    'O Agent Vantle {v} está pronto. Ele se instala sozinho quando você não estiver usando, ou reinicie agora.',
+    'O Agent Vantle {v} está pronto. Ele se instala sozinho quando você não estiver usando, ou você pode reiniciar agora.',
   'Restart now': 'Reiniciar agora',
   'at {time}': 'às {time}',
   'Download all': 'Baixar tudo',
@@ -467,7 +467,7 @@ const ptBR: Catalog = {
   'Dictation could not start.': 'Não foi possível iniciar o ditado.',
   'Dictation failed.': 'O ditado falhou.',
   Disconnect: 'Desconectar',
-  Dismiss: 'Dispensar',
+  Dismiss: 'Fechar',
   'Documents are read on this computer. Nothing is uploaded until you send.':
     'Os documentos são lidos neste computador. Nada é enviado até você mandar a mensagem.',
   'Download file': 'Baixar arquivo',
@@ -489,7 +489,7 @@ const ptBR: Catalog = {
   Failed: 'Falhou',
   'File preview': 'Prévia do arquivo',
   'Files the agent changed in that turn go back to how they were, and the turn leaves the conversation. Your message comes back to the composer.':
-    'Os arquivos que o agente alterou nessa rodada voltam a ser como eram, e a rodada sai da conversa. Sua mensagem volta para a caixa de texto.',
+    'Os arquivos que o agente alterou nessa rodada voltam a ser como eram, e a rodada é removida da conversa. Sua mensagem volta para a caixa de texto.',
   'Files this conversation changed in {folder}.': 'Arquivos que esta conversa alterou em {folder}.',
   'Find and fix the failing tests': 'Encontre e corrija os testes que estão falhando',
   'Forget this browser': 'Esquecer este navegador',
@@ -520,7 +520,7 @@ const ptBR: Catalog = {
     'Os registros ficam neste computador, sem dados secretos. Compartilhe com o suporte só se quiser.',
   'Look for a new version when the app starts.': 'Procurar uma nova versão quando o app inicia.',
   'MCP servers give the agent extra tools. Secrets you enter are kept out of the engine configuration and passed to each server only.':
-    'Servidores MCP dão ferramentas extras ao agente. Os dados secretos que você digita ficam fora da configuração do motor e vão só para o servidor de cada um.',
+    'Servidores MCP dão ferramentas extras ao agente. Os dados secretos que você digita ficam fora da configuração do motor e são passados só ao servidor correspondente.',
   'Message Agent Vantle': 'Mensagem para o Agent Vantle',
   'Message actions': 'Ações da mensagem',
   Model: 'Modelo',
@@ -536,7 +536,7 @@ const ptBR: Catalog = {
   'The changes could not be read.': 'Não foi possível ler as alterações.',
   Moved: 'Movido',
   'No style matches your search.': 'Nenhum estilo corresponde à sua busca.',
-  'Your film is ready. Check it too?': 'Seu filme está pronto. Quer conferir também?',
+  'Your film is ready. Check it too?': 'Seu filme está pronto. Quer que ele seja verificado também?',
   'With the video tools, Agent Vantle can measure this film for faults. The film is complete without them.':
     'Com as ferramentas de vídeo, o Agent Vantle pode procurar falhas neste filme. Sem elas, ele também está completo.',
   'No changes yet.': 'Nenhuma alteração ainda.',
@@ -578,7 +578,7 @@ const ptBR: Catalog = {
   Recommended: 'Recomendado',
   'Recommended. You can still pick a model for any conversation.': 'Recomendado. Você ainda pode escolher um modelo em qualquer conversa.',
   'Regenerate response': 'Gerar outra resposta',
-  Reload: 'Atualizar',
+  Reload: 'Carregar de novo',
   'Remote URL': 'URL remota',
   'Remove {name}': 'Remover {name}',
   Rename: 'Renomear',
@@ -614,15 +614,15 @@ const ptBR: Catalog = {
   'Sign in': 'Entrar',
   'Sign in again': 'Entrar de novo',
   'You were signed out on this computer, for example because your account signed in on another device. Sign in again to carry on.':
-    'Sua conta saiu deste computador, por exemplo porque ela entrou em outro dispositivo. Entre de novo para continuar.',
+    'Sua sessão neste computador foi encerrada, por exemplo porque sua conta foi aberta em outro dispositivo. Entre de novo para continuar.',
   'Sign in to Agent Vantle': 'Entrar no Agent Vantle',
   'Sign in to use your Agent Vantle allowance.': 'Entre para usar sua cota do Agent Vantle.',
   'Sign in with your browser': 'Entrar pelo navegador',
-  'Sign out': 'Sair',
-  'Sign out of Agent Vantle?': 'Sair do Agent Vantle?',
+  'Sign out': 'Sair da conta',
+  'Sign out of Agent Vantle?': 'Sair da conta do Agent Vantle?',
   'Sign-in did not finish. Try again.': 'O login não foi concluído. Tente de novo.',
   'Sign-in did not start. Check your connection and try again.': 'O login não começou. Verifique sua conexão e tente de novo.',
-  'Signed in as': 'Conectado como',
+  'Signed in as': 'Você entrou como',
   'Skill installed.': 'Habilidade instalada.',
   'Skill removed.': 'Habilidade removida.',
   Skills: 'Habilidades',
@@ -651,7 +651,7 @@ const ptBR: Catalog = {
   'That did not work.': 'Não funcionou.',
   'The connection could not be saved.': 'Não foi possível salvar a conexão.',
   'The conversation is removed from this computer. Files in your project are not touched.':
-    'A conversa é removida deste computador. Os arquivos do seu projeto não são tocados.',
+    'A conversa é removida deste computador. Os arquivos do seu projeto não são alterados.',
   'The document could not be read.': 'Não foi possível ler o documento.',
   'The engine could not finish this step.': 'O motor não conseguiu concluir esta etapa.',
   'The engine is restarting.': 'O motor está reiniciando.',
@@ -815,7 +815,7 @@ const ptBR: Catalog = {
   'Available models and their prices': 'Os modelos disponíveis e os preços deles',
   'Your generation tasks': 'Suas tarefas de geração',
   'Generate images and video': 'Gerar imagens e vídeo',
-  'Upscale, remove backgrounds and caption images': 'Ampliar imagens, remover fundos e descrevê-las',
+  'Upscale, remove backgrounds and caption images': 'Ampliar imagens, remover o fundo delas e descrevê-las',
   'Make images and videos with Higgsfield models.': 'Crie imagens e vídeos com modelos da Higgsfield.',
   'Credits are charged at standard rates. Unlimited plans and free generations do not apply here.':
     'Os créditos são cobrados pela tarifa normal. Planos ilimitados e gerações grátis não valem aqui.',
@@ -1006,8 +1006,8 @@ const ptBR: Catalog = {
   'Page {n}': 'Página {n}',
   'This PDF could not be shown.': 'Não foi possível mostrar este PDF.',
   'Showing the first {n} pages. Open the file to see the rest.': 'Mostrando as primeiras {n} páginas. Abra o arquivo para ver o resto.',
-  'This workbook has no sheets.': 'Esta pasta de trabalho não tem planilhas.',
-  Sheets: 'Planilhas',
+  'This workbook has no sheets.': 'Esta planilha não tem abas.',
+  Sheets: 'Abas',
   'Showing {rows} of {total} rows. Open the file to see everything.': 'Mostrando {rows} de {total} linhas. Abra o arquivo para ver tudo.',
   'Slide text and pictures. Open the file for the exact layout.': 'Texto e imagens dos slides. Abra o arquivo para ver o layout exato.',
   'Slide {n}': 'Slide {n}',
@@ -1087,7 +1087,7 @@ const ptBR: Catalog = {
   'Your GitHub username': 'Seu nome de usuário do GitHub',
   'Nothing for now. Agent Vantle only reads from GitHub.': 'Nada por enquanto. O Agent Vantle só lê do GitHub.',
   'GitHub grants read and write access to private repositories together. Agent Vantle only offers read tools. Organisation repositories may need the organisation to approve the app.':
-    'O GitHub concede leitura e escrita em repositórios privados juntas. O Agent Vantle só oferece ferramentas de leitura. Repositórios de organizações podem exigir que a organização aprove o app.',
+    'Para repositórios privados, o GitHub só concede leitura e escrita em conjunto. O Agent Vantle só oferece ferramentas de leitura. Repositórios de organizações podem exigir que a organização aprove o app.',
 
   // Slide decks
   '{title}, slideshow': '{title}, apresentação de slides',
@@ -1149,7 +1149,7 @@ const ptBR: Catalog = {
   'Reading files': 'Lendo arquivos',
   'Writing files': 'Escrevendo arquivos',
   'The agent has not answered for 10 minutes and was stopped. What was done is kept: send "continue" to carry on.':
-    'O agente ficou 10 minutos sem responder e foi parado. O que já estava feito foi mantido: envie “continuar” para seguir.',
+    'O agente ficou 10 minutos sem responder e foi interrompido. O que já estava feito foi mantido: envie “continuar” para seguir.',
   'The engine stopped while working and restarted. What was done is kept: send "continue" to carry on.':
     'O motor parou durante o trabalho e foi reiniciado. O que já estava feito foi mantido: envie “continuar” para seguir.',
   'The agent stopped without a final answer. What was done is kept: send "continue" to carry on.':
@@ -1230,8 +1230,8 @@ const ptBR: Catalog = {
   'for this chat': 'neste chat',
   'every time': 'todas as vezes',
   'for everything from this app': 'para tudo deste app',
-  'for this folder, remembered': 'para esta pasta, lembrado',
-  'for this site, remembered': 'para este site, lembrado',
+  'for this folder, remembered': 'sempre nesta pasta',
+  'for this site, remembered': 'sempre neste site',
   'by Accept all': 'por Aceitar tudo',
   'because Never allow is set': 'por causa de Nunca permitir',
   always: 'sempre',
@@ -1253,8 +1253,8 @@ const ptBR: Catalog = {
   'For the rest of this chat': 'Pelo resto deste chat',
   'This action, every time': 'Esta ação, todas as vezes',
   'Everything from {name}': 'Tudo de {name}',
-  'This folder, remembered': 'Esta pasta, lembrada',
-  '{site}, remembered': '{site}, lembrado',
+  'This folder, remembered': 'Esta pasta, sempre',
+  '{site}, remembered': '{site}, sempre',
   'Reconnect {name}': 'Reconectar {name}',
   'The {name} sign-in expired or was revoked, so its tools cannot run. Reconnect to keep using your own {name} account.':
     'O login de {name} expirou ou foi revogado, então as ferramentas não podem ser executadas. Reconecte para continuar usando sua própria conta de {name}.',
@@ -1303,7 +1303,7 @@ const ptBR: Catalog = {
   'Email address': 'Endereço de e-mail',
   Subscribe: 'Assinar',
   '{style} details': 'Detalhes de {style}',
-  Source: 'Fonte',
+  Source: 'Código-fonte',
   'Thanks for your feedback. It helps us improve Agent Vantle.': 'Agradecemos sua opinião. Ela nos ajuda a melhorar o Agent Vantle.',
 
   // Other computers, the queue and previews of pages
@@ -1317,7 +1317,7 @@ const ptBR: Catalog = {
   'Your other computers': 'Seus outros computadores',
   'Looking...': 'Procurando...',
   'No other computer allows viewing right now. On the other computer, open Settings, Remote access and turn on viewing.':
-    'Nenhum outro computador permite ser visto agora. No outro computador, abra Configurações, Acesso remoto e ative a visualização.',
+    'Nenhum outro computador permite a visualização agora. No outro computador, abra Configurações, Acesso remoto e ative a visualização.',
   'Each computer opens in its own window, so you can connect to several at once.':
     'Cada computador abre em uma janela própria, então você pode se conectar a vários ao mesmo tempo.',
   Refresh: 'Atualizar',
@@ -1328,8 +1328,8 @@ const ptBR: Catalog = {
   'Locate folder…': 'Localizar pasta…',
   'Folder options': 'Opções da pasta',
   'This folder is not there any more.': 'Esta pasta não está mais lá.',
-  'Next {n}': 'Próximo {n}',
-  'Run now': 'Executar agora',
+  'Next {n}': 'Nº {n}',
+  'Run now': 'Enviar agora',
   'Clear queue': 'Limpar fila',
   'Drag to reorder (Alt+Arrow keys)': 'Arraste para reordenar (Alt + setas)',
   Attachment: 'Anexo',
@@ -1354,7 +1354,7 @@ const ptBR: Catalog = {
   'The build made no index.html in dist, build or out.': 'A compilação não criou nenhum index.html em dist, build ou out.',
   'See your other computers signed in to this account, and what Agent Vantle is doing on them.':
     'Veja seus outros computadores conectados a esta conta e o que o Agent Vantle está fazendo neles.',
-  'Update the extension': 'Atualizar a extensão',
+  'Update the extension': 'Atualize a extensão',
   Version: 'Versão',
   'Finish setup on this Mac': 'Conclua a configuração neste Mac',
   'macOS asks for your permission before your other computers can see this screen. Until then, anyone who connects sees nothing.':
@@ -1371,7 +1371,7 @@ const ptBR: Catalog = {
     'Só é preciso para usar o mouse e o teclado deste Mac a partir de outro computador: ative o Agent Vantle em Acessibilidade.',
   'Allow my other computers to view this one': 'Permitir que meus outros computadores vejam este',
   'Computers signed in to the same account can see this screen and your chats, stop a task and answer an approval. A bar at the top of the screen shows while anyone is watching, with a button to disconnect.':
-    'Computadores conectados à mesma conta podem ver esta tela e seus chats, parar uma tarefa e responder a uma aprovação. Uma barra no topo da tela aparece enquanto alguém está vendo, com um botão para desconectar.',
+    'Computadores conectados à mesma conta podem ver esta tela e seus chats, parar uma tarefa e aprovar ou negar o que o agente pedir. Uma barra no topo da tela aparece enquanto alguém está vendo, com um botão para desconectar.',
   'Also allow control': 'Permitir também o controle',
   'They can use the mouse and keyboard here, copy and paste between the two computers, and send files to Downloads.':
     'Eles podem usar o mouse e o teclado daqui, copiar e colar entre os dois computadores e enviar arquivos para Downloads.',
@@ -1383,12 +1383,12 @@ const ptBR: Catalog = {
   'Name of this computer': 'Nome deste computador',
   'Shown on your other computers.': 'Aparece nos seus outros computadores.',
   'Computers that allow viewing. One that is asleep can be woken when another of your computers is on its network.':
-    'Computadores que permitem visualização. Um que esteja em repouso pode ser acordado quando outro dos seus computadores está na mesma rede.',
+    'Computadores que permitem a visualização. Um que esteja em repouso pode ser acordado quando outro dos seus computadores está na mesma rede.',
   Online: 'On-line',
   'Asleep or closed': 'Em repouso ou fechado',
   Offline: 'Off-line',
   Wake: 'Acordar',
-  'No other computer allows viewing right now': 'Nenhum outro computador permite ser visto agora',
+  'No other computer allows viewing right now': 'Nenhum outro computador permite a visualização agora',
   'On the other computer, open Settings, Remote access and turn on viewing.': 'No outro computador, abra Configurações, Acesso remoto e ative a visualização.',
   'Sending...': 'Enviando...',
   'Wake sent. It works when another of your computers is on the same network; give it a minute.':
@@ -1424,7 +1424,7 @@ const ptBR: Catalog = {
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Algumas alterações não foram registradas, como as feitas fora desta pasta. Elas ficam.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
-    'O disco está cheio, e nem todos os arquivos puderam ser devolvidos. Libere espaço e desfaça de novo.',
+    'O disco está cheio, e nem todos os arquivos puderam ser restaurados. Libere espaço e tente desfazer de novo.',
   'Undone. 1 file restored.': 'Desfeito. 1 arquivo restaurado.',
   'Some files could not be restored and stay as they are.': 'Não foi possível restaurar alguns arquivos. Eles ficam como estão.',
   'The attachments of that message could not be sent again. Attach them once more.':
@@ -1441,19 +1441,19 @@ const ptBR: Catalog = {
     'Faça a engenharia reversa do site {url} com a habilidade reverse-engineer e crie uma versão original para mim. O que eu quero dele: ',
   'In this chat, steps that only look something up in this app then run without asking.':
     'Neste chat, as etapas que só consultam algo neste app serão executadas sem perguntar.',
-  'Undo the files': 'Desfazer os arquivos',
-  'Keep the files': 'Manter os arquivos',
+  'Undo the files': 'Desfazer as alterações',
+  'Keep the files': 'Não alterar arquivos',
   'Send the edited message?': 'Enviar a mensagem editada?',
   'Answer this message again?': 'Responder de novo a esta mensagem?',
   'Bring the earlier turns back?': 'Recuperar as rodadas anteriores?',
-  'Everything after this message leaves the conversation.': 'Tudo o que vem depois desta mensagem sai da conversa.',
-  'The answer so far leaves the conversation.': 'A resposta atual sai da conversa.',
+  'Everything after this message leaves the conversation.': 'Tudo o que vem depois desta mensagem é removido da conversa.',
+  'The answer so far leaves the conversation.': 'A resposta atual é removida da conversa.',
   'They take the place of what came after.': 'Elas tomam o lugar do que veio depois.',
   'You can bring it back later.': 'Você pode recuperar isso mais tarde.',
-  'Unless you keep them, these files change too:': 'Se você não os mantiver, estes arquivos também mudam:',
+  'Unless you keep them, these files change too:': 'Se você não escolher “Não alterar arquivos”, estes também mudam:',
   'The earlier answer was taken back.': 'A resposta anterior foi desfeita.',
   'Nothing was changed.': 'Nada foi alterado.',
-  'Waits for you: run it now, or send a message first.': 'Esperando por você: execute agora ou envie uma mensagem antes.',
+  'Waits for you: run it now, or send a message first.': 'Esperando por você: envie agora ou escreva outra mensagem antes.',
   'Waits until you have answered the request above.': 'Aguarda você responder ao pedido acima.',
   'This computer has no voice to read with.': 'Este computador não tem nenhuma voz para leitura.',
   'There is no space left on the disk. Free some, then try again.': 'Não há mais espaço no disco. Libere um pouco e tente de novo.',
@@ -1603,7 +1603,7 @@ const ptBR: Catalog = {
   'Call again': 'Ligar de novo',
   'The transcript is saved in your chat.': 'A transcrição está salva no seu chat.',
   'The transcript is saved with your account. Calls from an open chat are kept there too.':
-    'A transcrição está salva na sua conta. As chamadas feitas em um chat aberto também ficam nele.',
+    'A transcrição está salva na sua conta. Se você ligar de um chat aberto, ela também fica salva nesse chat.',
   'The transcript could not be saved this time.': 'Desta vez não foi possível salvar a transcrição.',
   'Nothing was said, so there is nothing to save.': 'Nada foi dito, então não há nada para salvar.',
   'Allow the microphone for Agent Vantle in your system settings, then try again.':
@@ -1632,8 +1632,8 @@ const ptBR: Catalog = {
   'Light, soft': 'Leve, suave',
   'Bright, cheerful': 'Luminosa, alegre',
   'Even, clear': 'Uniforme, clara',
-  'Low, smooth': 'Baixa, aveludada',
-  'Low, relaxed': 'Baixa, relaxada',
+  'Low, smooth': 'Grave, aveludada',
+  'Low, relaxed': 'Grave, relaxada',
   'Warm, balanced': 'Calorosa, equilibrada',
   Easygoing: 'Descontraída',
   'Clear, confident': 'Clara, confiante',
@@ -1978,7 +1978,7 @@ const ptBR: Catalog = {
   "Writes posts, captions, threads, short video scripts and content calendars for Instagram, LinkedIn, X, TikTok, Facebook or YouTube, measured against each platform's limits.":
     'Escreve posts, legendas, threads, roteiros de vídeos curtos e calendários de conteúdo para Instagram, LinkedIn, X, TikTok, Facebook ou YouTube.',
   'Builds and repairs Excel workbooks that keep calculating, such as budgets, trackers, price lists, calculators and templates, and explains or fixes formulas.':
-    'Cria e conserta pastas de trabalho do Excel que continuam calculando: orçamentos, controles, listas de preços, calculadoras e modelos. Também explica e corrige fórmulas.',
+    'Cria e conserta planilhas do Excel que continuam calculando: orçamentos, controles, listas de preços, calculadoras e modelos. Também explica e corrige fórmulas.',
   'Helps with learning, from notes, slides or a textbook.':
     'Ajuda a aprender com anotações, slides ou um livro didático: resumos, cartões de estudo, exercícios e planos de revisão.',
   'Writes tests for code that has too few, repairs unreliable or slow ones, and tests an app or website by using it like its users.':
