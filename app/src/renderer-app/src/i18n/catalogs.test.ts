@@ -5,7 +5,6 @@ import { describe, expect, it } from 'vitest';
 import { CATALOGS } from './catalogs';
 import type { Catalog } from './lookup';
 
-const COMPLETE = ['ar', 'de', 'es', 'fr', 'hi', 'pt-BR', 'ru', 'tr'];
 const OWN_SCRIPT = ['ar', 'hi', 'ja', 'ko', 'ru'];
 /** Where the next word may follow without a blank. */
 const JOINS_WORDS = ['ar', 'ja'];
@@ -70,7 +69,7 @@ function faults(id: string, key: string, value: string): string[] {
 const KEYS = Object.keys(CATALOGS.fr!);
 
 function keyFaults(id: string, catalog: Catalog): string[] {
-  const missing = COMPLETE.includes(id) ? KEYS.filter((key) => !Object.hasOwn(catalog, key)) : [];
+  const missing = KEYS.filter((key) => !Object.hasOwn(catalog, key));
   const unknown = Object.keys(catalog).filter((key) => !KEYS.includes(key));
   return [...missing.map((key) => `${id}.ts lacks "${key}".`), ...unknown.map((key) => `${id}.ts translates "${key}", which fr.ts lacks.`)];
 }
