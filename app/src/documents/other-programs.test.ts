@@ -1,9 +1,13 @@
 /** Files that other programs made: LibreOffice, and openpyxl for the workbook. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Element } from '@xmldom/xmldom';
 import { expect, test } from 'vitest';
+import { editPptx } from './edit/slides';
 import { editDocx } from './edit/word';
 import { openParts, type Parts } from './office/parts';
+import { openPptx } from './office/presentation';
+import { els } from './office/xml';
 import { readDocument } from './read';
 import { testProject } from './testing/project';
 
@@ -29,6 +33,14 @@ test.each([
   ['form.pdf', '⟦field "Name" (Full name): empty⟧'],
 ])('reading %s tells %j', async (file, words) => {
   expect(await readDocument(made(file))).toContain(words);
+});
+
+test('a slide that is added looks like the others where the layouts say nothing of it', async () => {
+  await editPptx(made('talk.pptx'), at('talk.pptx'), [{ op: 'addSlide', after: 1, title: 'New' }]);
+  const { parts, slides } = await openPptx(readFileSync(at('talk.pptx')));
+  const [old, added] = slides().map(({ part }) => els(parts.xml(part), 'p', 'sp')[0]!);
+  const look = (title: Element) => [els(title, 'a', 'pPr')[0]!.getAttribute('algn'), els(title, 'a', 'rPr')[0]!.getAttribute('sz')];
+  expect(look(added!)).toEqual(look(old!));
 });
 
 test('a text that stands in several places changes nothing, and the answer names them by their addresses', async () => {

@@ -2,12 +2,12 @@
 import { missingGlyphs } from '../fonts';
 import { DocError } from '../paths';
 import type { DeckPicture } from './elements';
-import { type DeckOutline, type ImageWish, normalizeOutline } from './outline';
+import { type DeckOutline, type ImageWish, type Look, normalizeOutline } from './outline';
 import { renderPdf } from './pdf/render';
 import { groundFor } from './pictures';
 import { type DeckPlan, planDeck } from './plan';
 import { renderPptx } from './pptx/render';
-import { storeOutline, wishKey } from './pptx/stored-outline';
+import { digest, type KnownPicture, storeOutline, wishKey } from './pptx/stored-outline';
 import { themeOf } from './themes';
 
 export type LoadedPicture = Omit<DeckPicture, 'alt'>;
@@ -64,6 +64,8 @@ export interface Pictures {
   missing: string[];
 }
 
+export const logoAlt = ({ name }: Look): string => `Logo: ${name}`;
+
 const MISSING = 'could not be found';
 
 /** Loads what the slides and the look wish for. A picture that can't be had is a reason for another layout, not for no deck. */
@@ -91,8 +93,12 @@ export async function loadPictures(outline: DeckOutline, loadImage: LoadImage): 
     if (picture.ref) slide.image = { ...wish, ...picture.ref, ...(picture.credit ? { credit: picture.credit } : {}) };
   }
   const logo = look?.logo && (await load(look.logo, 0, 'The logo'));
+  if (logo?.lettered)
+    missing.push(
+      'The words in the logo are text, so they may stand in another typeface than in the original: compare them, or ask for a PNG or an SVG with outlines',
+    );
   const ground = logo && groundFor(logo, t.bg);
-  return { images, missing, ...(logo && { logo: { ...logo, credit: '', alt: `Logo: ${look.name}`, ground } }) };
+  return { images, missing, ...(logo && { logo: { ...logo, credit: '', alt: logoAlt(look), ground } }) };
 }
 
 /** Not every layout has a place for a picture. */
@@ -103,22 +109,24 @@ export const unshown = ({ slides }: DeckPlan, { images }: Pictures): string[] =>
     return [`The picture for "${picture.alt}" is not shown: a ${own[0]?.layout.replace('_', ' ')} slide has no place for one`];
   });
 
+/** By what the deck's file knows its pictures again. */
+export function knownPictures({ slides, look }: DeckOutline, { images, logo }: Pictures): Record<string, KnownPicture> {
+  const found = [...slides.map(({ image }, index) => [image, images.get(index)] as const), [look?.logo, logo] as const];
+  return Object.fromEntries(
+    found.flatMap(([wish, picture]) => {
+      if (!wish || !picture) return [];
+      const { data, ...about } = picture;
+      return [[wishKey(wish), { ...about, digest: digest(data) }]];
+    }),
+  );
+}
+
 export async function buildDeck(given: unknown, { loadImage }: { loadImage: LoadImage }): Promise<DeckBuild> {
   const outline = normalizeOutline(given);
   const pictures = await loadPictures(outline, loadImage);
-  const { images, logo, missing } = pictures;
   const plan = planDeck(outline, pictures);
-  const pptx = await renderPptx(plan, outline, (deck, media) => {
-    const wishes = [...outline.slides.map(({ image }, index) => [image, images.get(index)] as const), [outline.look?.logo, logo] as const];
-    const stored = wishes.flatMap(([wish, picture]) => {
-      const part = picture && media.get(picture.data);
-      if (!wish || !part) return [];
-      const { data, ...about } = picture;
-      return [[wishKey(wish), { ...about, part }] as const];
-    });
-    const sources = plan.slides.map(({ source }) => source);
-    return storeOutline(deck, outline, sources, Object.fromEntries(stored));
-  });
+  const sources = plan.slides.map(({ source }) => source);
+  const pptx = await renderPptx(plan, outline, (deck) => storeOutline(deck, outline, sources, knownPictures(outline, pictures)));
   const pdf = await renderPdf(plan, outline);
-  return { pptx, pdf, plan, outline, summary: summarize(plan, [...missing, ...unshown(plan, pictures)]) };
+  return { pptx, pdf, plan, outline, summary: summarize(plan, [...pictures.missing, ...unshown(plan, pictures)]) };
 }

@@ -12,7 +12,7 @@ export interface LayoutIssue {
   role: string;
 }
 
-const UNCHECKED = new Set(['bg', 'deco', 'panel', 'deco-text', 'credit', 'logo']);
+const UNCHECKED = new Set(['bg', 'deco', 'panel', 'deco-text', 'credit', 'logo', 'logo-ground']);
 
 const HEADLINES = new Set(['title', 'subtitle', 'heading']);
 

@@ -31,6 +31,8 @@ export interface DeckPicture {
   whole?: boolean;
   /** What a logo needs behind it to be seen in this deck. */
   ground?: string;
+  /** A drawing whose words are no outlines: its own typeface is not in it. */
+  lettered?: boolean;
   credit: string;
   alt: string;
   ref?: { path?: string; url?: string };
@@ -206,7 +208,7 @@ export function logoEls(logo: DeckPicture, box: Box, sides: [across: number, dow
   const shown = wholeEl(logo, box, sides, 'logo');
   const { x, y, w, h } = shown;
   const rim = 0.08;
-  return [...(logo.ground ? [rect(x - rim, y - rim, w + 2 * rim, h + 2 * rim, logo.ground, { role: 'deco', radius: 0.06 })] : []), shown];
+  return [...(logo.ground ? [rect(x - rim, y - rim, w + 2 * rim, h + 2 * rim, logo.ground, { role: 'logo-ground', radius: 0.06 })] : []), shown];
 }
 
 /** The air around a drawing that has the place of a photo. */

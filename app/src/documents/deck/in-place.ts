@@ -6,14 +6,14 @@ import { named, type Parts } from '../office/parts';
 import type { Presentation, SlideReference } from '../office/presentation';
 import { children, els } from '../office/xml';
 import { DocError } from '../paths';
-import { type LoadImage, loadPictures, unshown } from './build';
+import { knownPictures, type LoadImage, loadPictures, unshown } from './build';
 import { type Edit, merged } from './edits';
 import { type DeckOutline, type Given, normalizeOutline } from './outline';
 import { type DeckPlan, planDeck } from './plan';
 import { painter } from './pptx/colors';
 import { runsRtl } from './pptx/recolour';
-import { addNotes, drawSlide } from './pptx/render';
-import { outlineOf, type StoredDeck } from './pptx/stored-outline';
+import { addNotes, drawSlide, mediaOf } from './pptx/render';
+import { type KnownPicture, outlineOf, type StoredDeck } from './pptx/stored-outline';
 import { themeOf } from './themes';
 
 export interface Changes {
@@ -22,6 +22,7 @@ export interface Changes {
   missing: string[];
   /** What the parts of drawn slides show; none for those that go on over several. */
   drawn: Map<string, Given>;
+  pictures: Record<string, KnownPicture>;
   /** The slides that were drawn, as one deck. */
   plan?: DeckPlan;
 }
@@ -34,14 +35,16 @@ const isTransition = (node: Element) => node.localName === 'transition' || (node
 const shapeFor = (parts: Parts, part: string, types: string[]) =>
   els(parts.xml(part), 'p', 'sp').find((shape) => types.includes(els(shape, 'p', 'ph')[0]?.getAttribute('type') ?? ''));
 
-export async function changeInPlace(deck: Presentation, stored: StoredDeck, edits: Edit[], loadImage: LoadImage): Promise<Changes> {
+/** `drawn` are slides that are known although their parts have changed, as after another theme. */
+export async function changeInPlace(deck: Presentation, stored: StoredDeck, edits: Edit[], loadImage: LoadImage, drawn: Changes['drawn']): Promise<Changes> {
   const { parts, slides } = deck;
   const { slideAt, add, remove, move } = createSlideOrder(deck);
   const rtl = runsRtl(deck);
   const outline: DeckOutline = { ...stored.outline, direction: rtl ? 'rtl' : 'ltr' };
   const { t } = themeOf(outline);
   const look = { t, rtl, paint: painter(t) };
-  const result: Changes = { phrases: [], missing: [], drawn: new Map() };
+  const result: Changes = { phrases: [], missing: [], drawn, pictures: {} };
+  const media = await mediaOf(parts);
 
   function setNotes(slide: string, notes: string): void {
     const [page] = parts.linked(slide, 'notesSlide');
@@ -57,7 +60,7 @@ export async function changeInPlace(deck: Presentation, stored: StoredDeck, edit
     const count = slides().length + (old ? 0 : 1);
     const plan = planDeck(own, { ...pictures, before: position, count: Math.max(2, count) });
     result.missing.push(...pictures.missing, ...unshown(plan, pictures));
-    const media = new Map();
+    Object.assign(result.pictures, knownPictures(own, pictures));
     const remember = (part: string) => (plan.slides.length === 1 ? result.drawn.set(part, { ...own.slides[0] }) : result.drawn.delete(part));
     const layout = parts.linked(old?.part ?? slides()[Math.max(0, position - 1)]?.part ?? '', 'slideLayout')[0] ?? 'ppt/slideLayouts/slideLayout1.xml';
     for (const [index, slide] of plan.slides.entries()) {

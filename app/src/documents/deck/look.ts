@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import { contrast, luminance, rgbOf } from '@agent-vantle/contract/contrast';
 import { isRecord } from '@agent-vantle/contract/reading';
 import { DocError, resolveRead } from '../paths';
+import type { OwnFiles } from '../typefaces';
 import type { Look } from './outline';
 import { mix, readableOn, THEMES } from './themes';
 
@@ -45,15 +46,22 @@ export function soundLook(name: string, given: Colours, { head, body }: { head?:
 }
 
 /** The same look on its dark colour instead of its light one, or the other way round. */
-export const turned = ({ name, bg, text, accent, accent2, logo, ...faces }: Look): Look => ({
+export const turned = ({ name, bg, text, accent, accent2, logo, files, ...faces }: Look): Look => ({
   ...soundLook(name, { bg: text, text: bg, accent, accent2 }, faces),
   ...(logo && { logo }),
+  ...(files && { files }),
 });
 
 function hexOf(value: unknown): string | undefined {
   const [, digits] = /^#?([\da-f]{3}|[\da-f]{6})$/i.exec(typeof value === 'string' ? value.trim() : '') ?? [];
   return digits && (digits.length === 3 ? digits.replace(/./g, '$&$&') : digits).toUpperCase();
 }
+
+/** Whether two bars of a chart in these colours can be told from each other. */
+const isApart = (one: string, other: string): boolean => {
+  const channels = rgbOf(other);
+  return rgbOf(one).reduce((sum, value, index) => sum + Math.abs(value - channels[index]!), 0) > 120;
+};
 
 /** Colours are written as {hex}, as texts, or as lists of them. */
 const colours = (value: unknown): string[] => (Array.isArray(value) ? value : [value]).flatMap((entry) => hexOf(isRecord(entry) ? entry.hex : entry) ?? []);
@@ -69,20 +77,26 @@ function brandLook(given: string): Look {
   }
   const { palette, fonts, logo, name } = isRecord(brand) ? brand : {};
   const of = isRecord(palette) ? palette : {};
-  const [accent, second] = colours(of.primary);
+  const [accent] = colours(of.primary);
   if (!accent) throw new DocError(`${given} names no brand colour: palette.primary needs one, as "#RRGGBB".`);
   const neutrals = [of.neutrals, of.ink, of.bg, of.paper].flatMap(colours).sort((one, other) => lightness(one) - lightness(other));
   const text = neutrals.find((color) => lightness(color) < 0.2) ?? '1A1A1A';
   const bg = neutrals.findLast((color) => lightness(color) > 0.6) ?? 'FFFFFF';
-  const accent2 = [of.secondary, of.accent2].flatMap(colours)[0] ?? second;
+  const accent2 = [of.secondary, of.accent2, of.primary].flatMap(colours).find((color) => isApart(color, accent));
+  const files: OwnFiles = {};
   const faceOf = (role: string) => {
     const font = isRecord(fonts) ? fonts[role] : undefined;
-    return wordOf(isRecord(font) ? font.family : font);
+    if (!isRecord(font)) return wordOf(font);
+    const family = wordOf(font.family);
+    const own = [font.file, font.file_bold].map(wordOf).filter(Boolean);
+    if (own.length > 0) files[family] = own;
+    return family;
   };
   const path = wordOf(isRecord(logo) ? logo.primary : logo);
   return {
     ...soundLook(wordOf(name) || basename(file, '.json'), { bg, text, accent, accent2 }, { head: faceOf('display'), body: faceOf('body') }),
     ...(path && { logo: { path } }),
+    files,
   };
 }
 
@@ -101,7 +115,7 @@ function styleLook(id: string, tokens: string): Look {
   const [bg = 'FFFFFF', text = '111111', accent = text] = ['bg', 'fg', 'accent'].map(color);
   const isColourful = (hex: string) => Math.max(...rgbOf(hex)) - Math.min(...rgbOf(hex)) > 60;
   const palette = [...values.keys()].filter((name) => name.startsWith('color-')).flatMap((name) => color(name) ?? []);
-  const accent2 = palette.find((hex) => hex !== accent && hex !== bg && isColourful(hex) && contrast(hex, bg) >= 1.8);
+  const accent2 = palette.find((hex) => isApart(hex, accent) && isColourful(hex) && contrast(hex, bg) >= 1.8);
   const given = { bg, text, accent, accent2, surface: color('surface'), muted: color('muted'), onAccent: color('on-accent') };
   return soundLook(id, given, { head: face('font-display'), body: face('font-body') });
 }

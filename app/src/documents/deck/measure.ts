@@ -1,4 +1,5 @@
 /** Estimates text widths without any font file, wraps text, and finds the largest type size that fits a box. */
+import { sampleWidth } from '../typefaces';
 
 /** The advance widths of the printable ASCII characters, in thousandths of the type size. */
 const ASCII = [
@@ -91,8 +92,14 @@ export function charEm(char: string): number {
   return WIDE.test(char[0]) ? 1 : 0.6;
 }
 
-/** How wide a typeface runs beside others. */
-export const widthOf = (face: string): number => FACE[face] ?? OTHER_FACE;
+/** How wide a typeface runs beside others; where it isn't installed, another stands in for a narrow one. */
+export function widthOf(face: string): number {
+  if (!(face in FACE)) {
+    const sample = sampleWidth(face);
+    FACE[face] = Math.max(OTHER_FACE, sample ? sample.width / ems(sample.text) : 0);
+  }
+  return FACE[face]!;
+}
 
 const inchesPerEm = (face: string, size: number, bold = false) => (widthOf(face) * (bold ? BOLD : 1) * size) / 72;
 

@@ -1,5 +1,6 @@
 /** The deck outline: what the agent may write, cleaned and clipped into one shape. A cleaned outline passes through unchanged. */
 import { isRecord } from '@agent-vantle/contract/reading';
+import type { OwnFiles } from '../typefaces';
 import { type IconName, isIcon } from './icons';
 import { type DeckTheme, isTheme, type ThemeName } from './themes';
 
@@ -93,7 +94,7 @@ export interface OutlineSlide {
 }
 
 /** A brand's or a style's own theme. */
-export type Look = DeckTheme & { name: string; logo?: ImageWish };
+export type Look = DeckTheme & { name: string; logo?: ImageWish; files?: OwnFiles };
 
 export interface DeckOutline {
   title: string;
@@ -332,13 +333,25 @@ function slideOf(entry: unknown, index: number, deckTitle: string): OutlineSlide
 
 const COLOURS = ['bg', 'surface', 'text', 'muted', 'accent', 'accent2', 'onAccent'] as const;
 
+const ownFiles = (given: Given): OwnFiles => Object.fromEntries(Object.entries(given).map(([family, files]) => [family, list(files, 2).map(place)]));
+
 /** Looks are made by the tools; anything else under that name counts as none. */
 function lookOf(given: unknown): { look?: Look } {
   if (!isRecord(given) || !COLOURS.every((name) => /^[\dA-F]{6}$/.test(String(given[name])))) return {};
-  const { name, head, body, dark, logo: picture, ...rest } = given as unknown as Look;
+  const { name, head, body, dark, logo: picture, files, ...rest } = given as unknown as Look;
   const colours = Object.fromEntries(COLOURS.map((role) => [role, rest[role]])) as Pick<Look, (typeof COLOURS)[number]>;
   const logo = imageWish(picture);
-  return { look: { ...colours, name: str(name, 100), head: str(head, 100), body: str(body, 100), dark: dark === true, ...(logo && { logo }) } };
+  return {
+    look: {
+      ...colours,
+      name: str(name, 100),
+      head: str(head, 100),
+      body: str(body, 100),
+      dark: dark === true,
+      ...(logo && { logo }),
+      ...(isRecord(files) && { files: ownFiles(files) }),
+    },
+  };
 }
 
 function directionOf({ direction, rtl }: Given): DeckOutline['direction'] {

@@ -7,10 +7,14 @@ import { PNG } from 'pngjs';
 import { request } from 'undici';
 import { loadPicture } from '../drawings';
 import { imageInfo, pictureFile } from '../images';
+import type { Parts } from '../office/parts';
 import { DocError } from '../paths';
 import type { LoadedPicture, LoadImage } from './build';
 import { turnOf } from './orientation';
+import type { ImageWish } from './outline';
 import { lighter } from './photo-size';
+import { mediaOf } from './pptx/render';
+import { type KnownPicture, wishKey } from './pptx/stored-outline';
 
 const MAX_BYTES = 15 * 1024 * 1024;
 const MAX_REDIRECTS = 3;
@@ -147,22 +151,29 @@ export async function searchPhoto(query: string, slide: number, get = download):
   return undefined;
 }
 
-/** The file that a wish means where it should have been an address or a search: "our shop.jpg". */
-function fileMeant(wish?: string): string | undefined {
-  if (!wish || /^https?:/i.test(wish) || !/\.(?:png|jpe?g|svg)$/i.test(wish)) return undefined;
+function isFile(wish?: string): boolean {
   try {
-    return pictureFile(wish);
+    return wish !== undefined && pictureFile(wish) !== '';
   } catch {
-    return undefined; // no file of the project: the wish stays what it was
+    return false; // no file of the project
   }
 }
 
-export const loadImage: LoadImage = async ({ path, url, query, credit }, slide) => {
-  const file = path ? pictureFile(path) : (fileMeant(url) ?? fileMeant(query));
-  if (file) {
-    if (/\.svg$/i.test(file)) return { ...pictureOf((await loadPicture(file, DRAWN_SIDE)).data, { path: file }, credit)!, whole: true };
+/** A file may also stand where an address or a search should: "our shop.jpg". */
+const fileOf = ({ path, url, query }: ImageWish) =>
+  path ?? [url, query].find((wish) => /\.(?:png|jpe?g|svg)$/i.test(wish ?? '') && !/^https?:/i.test(wish!) && isFile(wish));
+
+export const loadImage: LoadImage = async (wish, slide) => {
+  const { url, query, credit } = wish;
+  const path = fileOf(wish);
+  if (path) {
+    const file = pictureFile(path);
+    if (/\.svg$/i.test(file)) {
+      const picture = pictureOf((await loadPicture(file, DRAWN_SIDE)).data, { path }, credit)!;
+      return { ...picture, whole: true, ...(readFileSync(file).includes('</text>') && { lettered: true }) };
+    }
     if (statSync(file).size > MAX_BYTES) throw new DocError('it is larger than 15 MB');
-    const picture = pictureOf(readFileSync(file), { path: file }, credit);
+    const picture = pictureOf(readFileSync(file), { path }, credit);
     if (!picture) throw new DocError('it is no PNG, JPEG or SVG picture');
     return picture;
   }
@@ -172,3 +183,17 @@ export const loadImage: LoadImage = async ({ path, url, query, credit }, slide) 
   }
   return query ? searchPhoto(query, slide + 1) : undefined;
 };
+
+/** For a deck that was designed before: its pictures are taken from its file, unless the project has a newer one. */
+export async function picturesOf(parts: Parts, known: Record<string, KnownPicture> = {}, saved: number): Promise<LoadImage> {
+  const media = await mediaOf(parts);
+  const isNewer = ({ path }: ImageWish) => path !== undefined && isFile(path) && statSync(pictureFile(path)).mtimeMs > saved;
+  return async (wish, slide) => {
+    const found = known[wishKey(wish)];
+    const part = found && media.get(found.digest);
+    if (!part) return loadImage(wish, slide);
+    const { digest, ...about } = found;
+    const kept = { ...about, data: Buffer.from(await parts.bytes(part)) };
+    return isNewer(wish) ? ((await loadImage(wish, slide).catch(() => undefined)) ?? kept) : kept;
+  };
+}

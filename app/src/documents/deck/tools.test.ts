@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -7,6 +7,8 @@ import { contrast } from '@agent-vantle/contract/contrast';
 import JSZip from 'jszip';
 import { PNG } from 'pngjs';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { buildBrandFonts } from '../../main/brand-kit/build-fonts.mjs';
+import { fontPath } from '../fonts';
 import { contentLines, openPptx, slideText } from '../office/presentation';
 import { els, parseXml } from '../office/xml';
 import { soundLook } from './look';
@@ -33,6 +35,7 @@ beforeEach(() => {
 afterAll(() => {
   if (before === undefined) delete process.env.AV_DOC_PROJECT;
   else process.env.AV_DOC_PROJECT = before;
+  delete process.env.AV_DOC_TYPEFACES;
 });
 
 const file = (name: string) => join(folder, name);
@@ -245,6 +248,42 @@ describe("a brand's deck", () => {
       /lt1><a:srgbClr val="FBF4E8".*accent1><a:srgbClr val="FFE14D".*typeface="Fraunces".*typeface="DM Sans"/s,
     );
     expect((await deckTools.update({ path: 'pitch.pptx', theme: 'dark' })).text).toContain('background #2A1610, text #FBF4E8, accent #FFE14D');
+  });
+
+  test("that a person has worked on keeps its logo in sight and its pictures, also when the project's are gone", async () => {
+    writeFileSync(file('logo.svg'), LOGO('#2A1610'));
+    await deckTools.create(brand({ logo: 'logo.svg' }));
+    await rewrite('pitch.pptx', [['ppt/slides/slide3.xml', '<a:off x="', '<a:off x="1']]);
+    for (const name of ['logo.svg', 'shop.png']) rmSync(file(name));
+    const change = async (given: object) => (await deckTools.update({ path: 'pitch.pptx', ...given })).text;
+    const shapes = async (slide: number) => {
+      const { parts } = await openPptx(readFileSync(file('pitch.pptx')));
+      const count = parts.names().filter((name) => /media.*png/.test(name)).length;
+      return [parts.text(`ppt/slides/slide${slide}.xml`).match(/Logo background|Logo: Yolk|<p:pic>/g), count];
+    };
+    expect(await change({ theme: 'dark' })).toContain('fitted the logo to the new background on 5 slides');
+    expect(await shapes(2)).toEqual([['Logo background', '<p:pic>', 'Logo: Yolk'], 2]);
+    expect(await change({ edits: [{ slide: 5, content: { title: 'Our shop' } }] })).toMatch(/: drew slide 5 anew(?!.*could not)/s);
+    expect(await shapes(5)).toEqual([['<p:pic>'], 2]);
+    expect(await change({ theme: 'ink' })).toContain('took the logo off 5 slides');
+    expect(await shapes(2)).toEqual([null, 1]);
+  });
+
+  test('has its typefaces in the PDF, too, where they ship or lie in the project', async () => {
+    process.env.AV_DOC_TYPEFACES = join(folder, 'typefaces');
+    await buildBrandFonts(process.env.AV_DOC_TYPEFACES);
+    copyFileSync(fontPath('serif-400'), file('own.ttf'));
+    const facesWith = async (body: object) => {
+      const { text } = await deckTools.create(brand({ fonts: { display: { family: 'Instrument Serif' }, body } }));
+      const pdf = readFileSync(file('pitch.pdf'), 'latin1');
+      return [new Set(Array.from(pdf.matchAll(/\/FontName \/[A-Z]+\+([\w-]+)/g), ([, name]) => name)), text.includes('in a plain typeface instead of')];
+    };
+    expect(await facesWith({ family: 'Fraunces' })).toEqual([
+      new Set(['InstrumentSerif-Regular', expect.stringMatching(/^Fraunces.*400$/), expect.stringMatching(/^Fraunces.*700$/)]),
+      false,
+    ]);
+    expect(await facesWith({ family: 'Ours', file: 'own.ttf' })).toEqual([new Set(['InstrumentSerif-Regular', 'Gelasio-Regular']), false]);
+    expect((await facesWith({ family: 'Nobody Sans' }))[1]).toBe(true);
   });
 
   test('says why a picture is missing, and what a brand file lacks', async () => {

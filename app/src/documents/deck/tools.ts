@@ -2,15 +2,18 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { openPptx, type Presentation } from '../office/presentation';
 import { checkExt, DocError, resolveRead, resolveWrite, writeInProject } from '../paths';
-import { buildDeck, type DeckSummary, type LoadImage, summarize } from './build';
+import { typefaceFiles } from '../typefaces';
+import { buildDeck, type DeckSummary, type LoadImage, loadPictures, logoAlt, summarize } from './build';
 import { applyEdits, editsOf } from './edits';
 import { changeInPlace } from './in-place';
 import { lookNamed, turned } from './look';
 import type { DeckOutline, Given, Look } from './outline';
 import { PDF_MARK, renderPdf } from './pdf/render';
-import { loadImage } from './pictures';
+import { loadImage, picturesOf } from './pictures';
+import { painter } from './pptx/colors';
+import { changeLogos } from './pptx/logos';
 import { recolour } from './pptx/recolour';
-import { isAsDrawn, readOutline, rememberSlides, type StoredDeck, wishKey, writeOutline } from './pptx/stored-outline';
+import { isAsDrawn, outlineOf, readOutline, rememberSlides, type StoredDeck, writeOutline } from './pptx/stored-outline';
 import { MOST_SHOWN, slideSheets } from './sheets';
 import { darker, isTheme, lighter, pickTheme, THEME_NAMES, type ThemeName, themeOf } from './themes';
 
@@ -45,9 +48,14 @@ function outputs(given: unknown): Outputs {
   return { pptx, pdf };
 }
 
+function plainInPdf({ head, body, files }: Look): string {
+  const missing = [...new Set([head, body])].filter((face) => typefaceFiles(face, {}, files).length === 0);
+  return missing.length > 0 ? ` The PDF and the pictures below are set in a plain typeface instead of ${missing.join(' and ')}.` : '';
+}
+
 const aboutTheme = ({ look }: DeckOutline): string | false =>
   look !== undefined &&
-  `Look "${look.name}": background #${look.bg}, text #${look.text}, accent #${look.accent}, second colour #${look.accent2}; typefaces ${[...new Set([look.head, look.body])].join(' and ')}, which must be installed where the .pptx is opened. The PDF and the pictures below are set in a plain typeface instead.`;
+  `Look "${look.name}": background #${look.bg}, text #${look.text}, accent #${look.accent}, second colour #${look.accent2}; typefaces ${[...new Set([look.head, look.body])].join(' and ')}, which must be installed where the .pptx is opened.${plainInPdf(look)}`;
 
 const aboutLayout = (problems: string[]): string =>
   problems.length > 0
@@ -115,14 +123,7 @@ async function designAgain(files: Outputs, source: string, { parts }: Presentati
     { theme, look: wish ? wish.look : outline.look, direction: changes.direction, title: changes.title },
     lengths,
   );
-  const saved = statSync(source).mtimeMs;
-  const load: LoadImage = async (given, slide) => {
-    const { part, ...about } = drawn!.pictures[wishKey(given)] ?? {};
-    const isNewer = given.path && existsSync(given.path) && statSync(given.path).mtimeMs > saved;
-    const shown = part && parts.has(part) ? { ...about, data: Buffer.from(await parts.bytes(part)) } : undefined;
-    return shown && !isNewer ? shown : ((await loadImage(given, slide).catch((error) => (shown ? undefined : Promise.reject(error)))) ?? shown);
-  };
-  return save(files, 'Updated', next, load);
+  return save(files, 'Updated', next, await picturesOf(parts, drawn?.pictures, statSync(source).mtimeMs));
 }
 
 /** For a deck that someone has worked on: what they did stays. */
@@ -132,29 +133,41 @@ async function changeSlides({ pptx }: Outputs, source: string, deck: Presentatio
     throw new DocError(
       'This deck was changed since it was designed, so its direction and the title at the foot of its slides stay. Use presentation_edit with replaceText for the title.',
     );
+  const load = await picturesOf(deck.parts, stored.drawn?.pictures, statSync(source).mtimeMs);
   const done: string[] = [];
+  const missing: string[] = [];
+  const known = new Map<string, Given>();
   if (wish) {
+    for (const { part } of deck.slides()) {
+      const slide = await outlineOf(deck.parts, part, stored);
+      if (slide) known.set(part, slide);
+    }
     const next = { ...outline, theme: wish.theme ?? pickTheme(outline), look: wish.look };
     const { name, t } = themeOf(next);
     recolour(deck, name, themeOf(outline).t, t, Boolean(wish.look));
     stored.outline = next;
-    done.push(
-      `changed the colours${wish.look ? ' and typefaces' : ''} to the theme ${name}; colours and typefaces that were set by hand stay${wish.look?.logo ? '; the logo comes only onto slides that are drawn anew' : ''}`,
-    );
+    done.push(`changed the colours${wish.look ? ' and typefaces' : ''} to the theme ${name}; colours and typefaces that were set by hand stay`);
+    const { logo, missing: without } = await loadPictures({ ...next, slides: [] }, load);
+    missing.push(...without);
+    const count = outline.look && (await changeLogos(deck, logoAlt(outline.look), logo, { t, rtl: false, paint: painter(t) }));
+    if (count) done.push(logo ? `fitted the logo to the new background on ${count} slides` : `took the logo off ${count} slides`);
+    else if (logo) done.push('the logo comes only onto slides that are drawn anew');
   }
-  const { phrases, missing, drawn, plan } = await changeInPlace(deck, stored, editsOf(changes.edits), loadImage);
+  const { phrases, drawn, plan, ...found } = await changeInPlace(deck, stored, editsOf(changes.edits), load, known);
   done.push(...phrases);
+  missing.push(...found.missing);
   if (done.length === 0) throw new DocError('Give a theme or edits.');
-  await rememberSlides(deck.parts, stored, drawn);
+  await rememberSlides(deck.parts, stored, drawn, found.pictures);
   if (wish || drawn.size > 0) writeOutline(deck.parts, stored);
   writeInProject(pptx, await deck.parts.save());
   const old = source.replace(/\.pptx$/i, '.pdf');
-  const summary = plan && summarize(plan, missing);
+  const summary = plan && summarize(plan);
   const text = lines(
     `Saved: ${pptx}`,
     `Changed in place, as someone has worked on this deck since it was designed: ${done.join('; ')}. Everything else in the file is as it was.`,
     summary && summary.fixed.length > 0 && `Fixed while checking the layout: ${summary.fixed.join('; ')}`,
     summary && aboutLayout(summary.problems),
+    missing.length > 0 && `${[...new Set(missing)].join('. ')}.`,
     summary?.note,
     `No new PDF was made, as only an office program can print what others have added.${isOwnPdf(old) ? ` ${old} shows the deck as it was designed: say so, and that a new one can be exported from PowerPoint.` : ''}`,
   );

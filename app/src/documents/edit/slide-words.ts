@@ -23,17 +23,20 @@ export function fillText(cell: Element, text: string): void {
   for (const paragraph of paragraphs.slice(lines.length)) paragraph.parentNode!.removeChild(paragraph);
 }
 
+/** The look of words that go on from a paragraph's end. */
+export function lookAfter(end: Element): Element {
+  const look = end.ownerDocument!.createElementNS(NS.a, end.prefix ? `${end.prefix}:rPr` : 'rPr');
+  for (const { name, value } of Array.from(end.attributes)) look.setAttribute(name, value);
+  for (const inner of children(end)) look.appendChild(inner.cloneNode(true));
+  return look;
+}
+
 /** Words for an empty paragraph, in the look that it was given for them. */
 function addRun(paragraph: Element, text: string): void {
   const make = (name: string) => paragraph.ownerDocument!.createElementNS(NS.a, paragraph.prefix ? `${paragraph.prefix}:${name}` : name);
   const end = children(paragraph).find(({ localName }) => localName === 'endParaRPr');
   const run = make('r');
-  if (end) {
-    const look = make('rPr');
-    run.appendChild(look);
-    for (const { name, value } of Array.from(end.attributes)) look.setAttribute(name, value);
-    for (const inner of children(end)) look.appendChild(inner.cloneNode(true));
-  }
+  if (end) run.appendChild(lookAfter(end));
   run.appendChild(make('t')).textContent = text;
   paragraph.insertBefore(run, end ?? null);
 }

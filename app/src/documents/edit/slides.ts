@@ -9,7 +9,7 @@ import { DocError, writeInProject } from '../paths';
 import { replaceOnChart, setChart } from './chart-data';
 import { type Operation, operationsOf, refusal, replaceText, textField } from './operations';
 import { createSlideOrder, freePart, whole } from './slide-order';
-import { fillText } from './slide-words';
+import { fillText, lookAfter } from './slide-words';
 import { type Places, slideXml } from './slide-xml';
 
 /** The first of the ids that shapes taken from another slide get. */
@@ -110,6 +110,21 @@ export async function editPptx(input: string, output: string, given: unknown): P
     });
   }
 
+  /** Some programs leave the master without text styles and write them on each slide, for the words that come next, too. */
+  function takeLook(added: string, position: number): void {
+    const all = slides().map(({ part }) => part);
+    const near = [...all.slice(0, position).reverse(), ...all.slice(position + 1)];
+    const typeOf = (shape: Element) => els(shape, 'p', 'ph')[0]?.getAttribute('type');
+    for (const shape of els(parts.xml(added), 'p', 'sp')) {
+      const others = near.flatMap((part) => els(parts.xml(part), 'p', 'sp')).filter((other) => typeOf(other) === typeOf(shape));
+      const next = others.flatMap((other) => els(other, 'a', 'endParaRPr')).at(0);
+      if (!next || /^(?:dt|ftr|sldNum)$/.test(typeOf(shape) ?? '')) continue;
+      const align = els(next.parentNode as Element, 'a', 'pPr')[0]?.getAttribute('algn');
+      for (const settings of els(shape, 'a', 'pPr')) if (align && !settings.hasAttribute('algn')) settings.setAttribute('algn', align);
+      for (const words of els(shape, 'a', 't')) words.parentNode!.insertBefore(lookAfter(next), words);
+    }
+  }
+
   function addSlide({ after, title, bullets, text }: Operation, number: number): string {
     const count = slides().length;
     const position = after === undefined || after === null ? count : whole(after);
@@ -121,6 +136,8 @@ export async function editPptx(input: string, output: string, given: unknown): P
     const part = freePart(parts, 'ppt/slides/slide');
     add(part, slideXml(content, width, height, places, furniture(position, layout)), position);
     parts.link(part, layout, 'slideLayout');
+    const [master] = parts.linked(layout, 'slideMaster');
+    if (places && master && els(parts.xml(master), 'p', 'txStyles').length === 0) takeLook(part, position);
     return `added a slide at position ${position + 1}`;
   }
 

@@ -3,8 +3,9 @@ import bidiFactory, { type EmbeddingLevels } from 'bidi-js';
 import { LineBreaker } from 'linebreak';
 import * as pdfkit from 'pdfkit';
 import helvetica from 'pdfkit/standard-fonts/Helvetica';
-import { covers, type FaceName, faceOf, familiesOf, fontBytes } from '../fonts';
+import { covers, FACES, type FaceName, faceOf, familiesOf, fontBytes } from '../fonts';
 import { type Direction, isRtl, runs } from '../inline';
+import { openTypeface, type TypefaceFile } from '../typefaces';
 
 // The writer opens this font with every document, used or not, and would look for it in its own folder.
 (pdfkit as unknown as { registerStdFonts(font: unknown): void }).registerStdFonts(helvetica);
@@ -13,11 +14,13 @@ const bidi = bidiFactory();
 const MAX_WIDTHS = 50_000;
 const TAB = '    ';
 
+export type Face = FaceName | TypefaceFile;
+
 export interface StyledText {
   text: string;
   rtl: boolean;
   /** The font of each UTF-16 unit. */
-  faces: FaceName[];
+  faces: Face[];
   /** Where each unit leads to, for those in a link. */
   links?: (string | undefined)[];
   levels: EmbeddingLevels;
@@ -69,24 +72,26 @@ function asSeen(text: string, level: number): string {
   return (RTL_LETTER.test(text) === backwards ? chars : chars.reverse()).join('');
 }
 
+const isShipped = (face: Face): face is FaceName => FACES.includes(face as FaceName);
+
 export function createTypesetter(doc: PDFKit.PDFDocument) {
-  const registered = new Set<FaceName>();
+  const registered = new Set<Face>();
   const widths = new Map<string, number>();
 
-  function font(face: FaceName, size: number): void {
-    if (!registered.has(face)) doc.registerFont(face, fontBytes(face));
+  function font(face: Face, size: number): void {
+    if (!registered.has(face)) doc.registerFont(face, isShipped(face) ? fontBytes(face) : (openTypeface(face) as unknown as Buffer));
     registered.add(face);
     doc.font(face).fontSize(size);
   }
 
   /** With a list of features, even an empty one, the writer shapes a text as a whole; else word by word, which is quicker but would leave words that are read from the right in the wrong order. */
-  function shaping(text: string, face: FaceName): { features?: PDFKit.Mixins.OpenTypeFeatures[] } {
+  function shaping(text: string, face: Face): { features?: PDFKit.Mixins.OpenTypeFeatures[] } {
     // The code font would draw "=>" and "!=" as one sign; the writer's types know only the list.
     if (face.startsWith('mono')) return { features: { calt: false } as unknown as [] };
     return RTL_LETTER.test(text) ? { features: [] } : {};
   }
 
-  function textWidth(text: string, face: FaceName, size: number): number {
+  function textWidth(text: string, face: Face, size: number): number {
     const key = `${face} ${size} ${text}`;
     let width = widths.get(key);
     if (width === undefined) {

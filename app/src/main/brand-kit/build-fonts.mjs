@@ -14,9 +14,12 @@ async function facesOf(source) {
     readJson(join(folder, 'unicode.json')),
     readJson(join(folder, 'metadata.json')),
   ]);
-  const weights = source.includes('-variable/') ? { wght: `${variable.wght.min} ${variable.wght.max}` } : { 400: '400', 700: '700' };
+  const isVariable = source.includes('-variable/');
+  const weights = isVariable ? { wght: `${variable.wght.min} ${variable.wght.max}` } : { 400: '400', 700: '700' };
+  // PDF files can take single weights only from the older format.
+  const ending = isVariable ? 'woff2' : 'woff';
   const faces = Object.entries(ranges).flatMap(([script, range]) =>
-    Object.entries(weights).map(([part, weight]) => ({ file: `${id}-${script}-${part}-normal.woff2`, script, range, weight })),
+    Object.entries(weights).map(([part, weight]) => ({ file: `${id}-${script}-${part}-normal.${ending}`, script, range, weight })),
   );
   return { id, folder, faces: faces.filter(({ file }) => names.includes(file)) };
 }

@@ -24,7 +24,7 @@ function drawImage(doc: PDFKit.PDFDocument, { img, ...box }: ImageElement): void
   doc.image(img.data, cx - wide / 2, cy - high / 2, { cover: [wide, high], align: 'center', valign: 'center' });
 }
 
-export async function renderPdf(plan: DeckPlan, { title, author }: DeckOutline): Promise<Buffer> {
+export async function renderPdf(plan: DeckPlan, { title, author, look }: DeckOutline): Promise<Buffer> {
   const { t, slides } = plan;
   const doc = new PDFDocument({
     size: SIZE,
@@ -32,7 +32,7 @@ export async function renderPdf(plan: DeckPlan, { title, author }: DeckOutline):
     autoFirstPage: false,
     info: { Title: title || 'Presentation', Author: author || PROGRAM, Creator: PROGRAM, Keywords: PDF_MARK },
   });
-  const setter = createSetter(doc);
+  const setter = createSetter(doc, t.body, look?.files);
 
   function draw(el: SlideElement, factor: number): void {
     const [x, y, w, h] = [el.x, el.y, el.w, el.h].map((value) => value * PT);

@@ -1,7 +1,8 @@
 /** Sets the planner's lines on a PDF page: each at its place, in its colours, all of a box in one size. */
 import bidiFactory from 'bidi-js';
-import { covers, FACES, type FaceName, type Family, faceOf, familiesOf } from '../../fonts';
+import { faceOf, familiesOf } from '../../fonts';
 import { createTypesetter, type StyledText } from '../../pdf/typeset';
+import { type OwnFiles, openTypeface, type TypefaceFile, typefaceFiles } from '../../typefaces';
 import type { SlideElement } from '../elements';
 import { BULLET_INDENT, type Paragraph, type TextBox } from '../measure';
 
@@ -12,19 +13,8 @@ export interface Look {
   bold?: boolean;
   italic?: boolean;
   rtl?: boolean;
-  serif?: boolean;
-}
-
-/** A Latin face with serifs, where one ships with the program. */
-const serifOf = (face: FaceName) => FACES.find((name) => name === face.replace('latin', 'serif'));
-
-function styled(text: string, { bold, italic, rtl = false, serif }: Look): StyledText {
-  const faces = familiesOf(text).map((family, unit) => {
-    const face = faceOf(family, { bold, italic });
-    const other = serif && family === 'latin' ? serifOf(face) : undefined;
-    return other && covers('serif' as Family, text.charCodeAt(unit)) ? other : face;
-  });
-  return { text, rtl, faces, levels: bidi.getEmbeddingLevels(text, rtl ? 'rtl' : 'ltr') };
+  /** Else that of the deck's running text. */
+  face?: string;
 }
 
 interface Segment extends Look {
@@ -48,7 +38,7 @@ function shares({ runs }: Paragraph, from: number, to: number, box: TextBox): Se
   let start = 0;
   for (const run of runs) {
     const text = run.text.slice(Math.max(0, from - start), Math.max(0, to - start));
-    const look = { bold: run.bold || box.bold, italic: box.italic, rtl: box.rtl, serif: box.face === 'Georgia' };
+    const look = { bold: run.bold || box.bold, italic: box.italic, rtl: box.rtl, face: box.face };
     if (text) segments.push({ text, color: run.color ?? box.color, ...look });
     start += run.text.length;
   }
@@ -81,8 +71,26 @@ function linesOf(box: TextBox): SetLine[] {
   });
 }
 
-export function createSetter(doc: PDFKit.PDFDocument) {
+export function createSetter(doc: PDFKit.PDFDocument, running: string, own?: OwnFiles) {
   const type = createTypesetter(doc);
+  const known = new Map<string, TypefaceFile[]>();
+
+  function filesOf(face: string, look: Look): TypefaceFile[] {
+    const key = `${face} ${look.bold} ${look.italic}`;
+    const files = known.get(key) ?? typefaceFiles(face, look, own);
+    known.set(key, files);
+    return files;
+  }
+
+  function styled(text: string, { rtl = false, face = running, ...look }: Look): StyledText {
+    const files = filesOf(face, look);
+    const faces = familiesOf(text).map((family, unit) => {
+      const code = text.codePointAt(unit)!;
+      return (family === 'latin' && files.find((file) => openTypeface(file)!.hasGlyphForCodePoint(code))) || faceOf(family, look);
+    });
+    return { text, rtl, faces, levels: bidi.getEmbeddingLevels(text, rtl ? 'rtl' : 'ltr') };
+  }
+
   const whole = ({ text }: StyledText) => ({ start: 0, end: text.length });
 
   function width(text: string, size: number, look: Look = {}): number {

@@ -11,6 +11,7 @@ import { chartWorkbook, chartXml } from './chart';
 import { painter } from './colors';
 import { contentTypes, layoutsXml, MAIN, masterXml, NOTES_MASTER, notesXml, presentationXml, relations, SPACES, themeXml, tree, XML } from './frame';
 import { type Drawing, shapeXml } from './shapes';
+import { digest } from './stored-outline';
 
 const PROGRAM = 'Agent Vantle';
 
@@ -38,8 +39,25 @@ function backdrop(els: SlideElement[], bg: string): { fill: string; rest: SlideE
 
 const WORKBOOK = `${MAIN}.spreadsheetml.sheet`;
 
-/** The slides of one deck share pictures that they have in common, such as a logo. */
-export type Media = Map<Buffer, string>;
+/** The parts that hold a deck's pictures, by the pictures' digests: slides share those that they have in common, such as a logo. */
+export type Media = Map<string, string>;
+
+export async function mediaOf(parts: Parts): Promise<Media> {
+  const names = parts.names().filter((name) => name.startsWith('ppt/media/'));
+  return new Map(await Promise.all(names.map(async (name) => [digest(await parts.bytes(name)), name] as const)));
+}
+
+/** Answers the id under which the slide knows the picture. */
+export function addPicture(parts: Parts, slide: string, { data, mime }: ImageElement['img'], media: Media): string {
+  const key = digest(data);
+  const known = media.get(key);
+  if (known && parts.has(known)) return parts.link(slide, known, 'image');
+  const name = freePart(parts, 'ppt/media/image', extensionOf(mime));
+  // The name may be that of a picture that went with its slide.
+  for (const [other, part] of media) if (part === name) media.delete(other);
+  media.set(key, name);
+  return parts.add(slide, name, data, 'image', mime);
+}
 
 /** Writes a planned slide into a part that the presentation knows already, with all that belongs to it. */
 export async function drawSlide(parts: Parts, part: string, { els, notes, rtl }: PlannedSlide, deck: Drawing, media: Media): Promise<void> {
@@ -51,18 +69,11 @@ export async function drawSlide(parts: Parts, part: string, { els, notes, rtl }:
     parts.add(name, freePart(parts, 'ppt/embeddings/chart', 'xlsx'), await chartWorkbook(el.chart), 'package', WORKBOOK);
     return id;
   }
-  function addPicture({ img: { data, mime } }: ImageElement): string {
-    const known = media.get(data);
-    if (known) return parts.link(part, known, 'image');
-    const name = freePart(parts, 'ppt/media/image', extensionOf(mime));
-    media.set(data, name);
-    return parts.add(part, name, data, 'image', mime);
-  }
 
   const { fill, rest } = backdrop(els, deck.t.bg);
   const shapes: string[] = [];
   for (const [index, el] of rest.entries()) {
-    const relation = el.t === 'chart' ? await addChart(el) : el.t === 'image' ? addPicture(el) : '';
+    const relation = el.t === 'chart' ? await addChart(el) : el.t === 'image' ? addPicture(parts, part, el.img, media) : '';
     shapes.push(shapeXml(el, index + 2, look, relation));
   }
   parts.put(
@@ -132,7 +143,7 @@ async function emptyDeck({ t, rtl, theme }: Pick<DeckPlan, 't' | 'rtl' | 'theme'
 export async function renderPptx(
   plan: Pick<DeckPlan, 't' | 'rtl' | 'theme' | 'slides'>,
   about: Pick<DeckOutline, 'title' | 'author'>,
-  finish?: (deck: Presentation, media: Media) => Promise<void>,
+  finish?: (deck: Presentation) => Promise<void>,
 ): Promise<Buffer> {
   const deck = await emptyDeck(plan, about);
   const { add } = createSlideOrder(deck);
@@ -144,6 +155,6 @@ export async function renderPptx(
     deck.parts.link(part, 'ppt/slideLayouts/slideLayout1.xml', 'slideLayout');
     await drawSlide(deck.parts, part, slide, drawing, media);
   }
-  await finish?.(deck, media);
+  await finish?.(deck);
   return Buffer.from(await deck.parts.save());
 }

@@ -10,6 +10,7 @@ export const SLIDE_WIDTH = 12_192_000;
 export const SLIDE_HEIGHT = 6_858_000;
 const across = (inches: number) => Math.round((inches / W) * SLIDE_WIDTH);
 const down = (inches: number) => Math.round((inches / H) * SLIDE_HEIGHT);
+export const inchesOf = (emus: number) => (emus / SLIDE_WIDTH) * W;
 const points = (value: number) => Math.round(value * 12_700);
 
 /** What the shapes of one deck share. */
@@ -22,6 +23,7 @@ export interface Drawing {
 const LANG = { rtl: ' lang="ar-SA"', ltr: '' };
 const langOf = (rtl: boolean) => (rtl ? LANG.rtl : LANG.ltr);
 
+export const GROUND_NAME = 'Logo background';
 const NAMES: Record<string, string> = {
   title: 'Title',
   subtitle: 'Subtitle',
@@ -29,6 +31,7 @@ const NAMES: Record<string, string> = {
   page: 'Page number',
   credit: 'Picture credit',
   media: 'Content',
+  'logo-ground': GROUND_NAME,
 };
 const nameOf = ({ t, role }: SlideElement) => NAMES[role] ?? (t === 'text' ? 'Text' : 'Shape');
 

@@ -4,7 +4,7 @@ import { isRecord } from '@agent-vantle/contract/reading';
 import { relsName } from '../../office/package';
 import type { Parts } from '../../office/parts';
 import { PRESENTATION, type Presentation } from '../../office/presentation';
-import type { DeckPicture } from '../elements';
+import type { LoadedPicture } from '../build';
 import { type DeckOutline, type Given, type ImageWish, normalizeOutline } from '../outline';
 import { XML } from './frame';
 
@@ -15,6 +15,9 @@ const CUSTOM = 'http://schemas.openxmlformats.org/officeDocument/2006/customXml'
 const PROPERTIES = 'application/vnd.openxmlformats-officedocument.customXmlProperties+xml';
 const MAX_ITEM = 2 * 1024 * 1024;
 
+/** A picture in the deck's file, which the digest finds there. */
+export type KnownPicture = Omit<LoadedPicture, 'data'> & { digest: string };
+
 /** What the file was when its slides were drawn. */
 interface Drawn {
   /** Of everything but the outline. */
@@ -23,8 +26,8 @@ interface Drawn {
   slides: { source: number; digest: string }[];
   /** Those that were drawn singly later. */
   later?: { slide: Given; digest: string }[];
-  /** The parts that hold the pictures of the outline's wishes. */
-  pictures: Record<string, Omit<DeckPicture, 'data'> & { part: string }>;
+  /** What was found for the outline's wishes. */
+  pictures: Record<string, KnownPicture>;
 }
 export interface StoredDeck {
   outline: DeckOutline;
@@ -33,6 +36,8 @@ export interface StoredDeck {
   /** The part that holds it. */
   item: string;
 }
+
+export const digest = (data: Uint8Array): string => createHash('sha256').update(data).digest('base64');
 
 async function digestOf(parts: Parts, names: string[]): Promise<string> {
   const hash = createHash('sha256');
@@ -83,11 +88,13 @@ export async function outlineOf(parts: Parts, part: string, { outline, drawn }: 
   return { ...outline.slides[source] };
 }
 
-/** Notes down slides that were drawn singly. */
-export async function rememberSlides(parts: Parts, stored: StoredDeck, slides: Map<string, Given>): Promise<void> {
+/** Notes down slides that were drawn singly, and their pictures. */
+export async function rememberSlides(parts: Parts, stored: StoredDeck, slides: Map<string, Given>, pictures: Drawn['pictures']): Promise<void> {
   parts.settle();
   const later = await Promise.all([...slides].map(async ([part, slide]) => ({ slide, digest: await slideDigest(parts, part) })));
-  if (stored.drawn) stored.drawn.later = [...(stored.drawn.later ?? []), ...later];
+  if (!stored.drawn) return;
+  stored.drawn.later = [...(stored.drawn.later ?? []), ...later];
+  Object.assign(stored.drawn.pictures, pictures);
 }
 
 export function readOutline(parts: Parts): StoredDeck | null {
