@@ -108,6 +108,8 @@ export interface AssistantMessage {
   parts: Part[];
   tokens?: TokenCounts;
   changed?: string[];
+  /** The person has this answer while more work is done for it. */
+  stands?: true;
 }
 
 export interface SystemMessage {

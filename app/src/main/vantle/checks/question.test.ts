@@ -24,6 +24,8 @@ const read = (messages: Message[]) =>
 it.each<[string, Message[], string[]]>([
   ['stands when the agent says so', [says('STANDS')], [LONG]],
   ['stands however many words that takes', [says('I looked again, and the answer **STANDS**.')], [LONG]],
+  ['stands when it comes once more', [says(LONG)], [LONG]],
+  ['stands when that is a sentence', [says('My answer stands.')], [LONG]],
   ['stands after another look', [works('Let me see.'), says('STANDS')], ['Let me see.', STEP, LONG]],
   ['stands when the agent has no word for the question', [agent(), system('failed')], [LONG]],
   ['stands when the question is cut off', [agent(), system('interrupted')], [LONG]],

@@ -8,7 +8,8 @@ import { isAnswer, textOf, toolsOf } from './gates/job';
 
 const OPENING = `${NOTE_OPEN}System note, not from the person, who has your answer already.`;
 const LONGEST_NOTE = 200_000;
-const STANDS = /\bSTANDS\b/;
+/** Some say it as a sentence. */
+const STANDS = /\bSTANDS\b|^\W*(?:\S+ ){0,2}[Ss]tands\W*$/m;
 
 /** What is `measured` loses its end when it is too long, never the closing marker. */
 export function questionAbout(doubts: string[], measured = ''): string {
@@ -46,9 +47,12 @@ const without = (message: AssistantMessage, drop: (part: Part) => boolean) => ({
 
 /** The chat with what came of one question. */
 function settled(before: Message[], round: Message[]): Message[] {
-  const stands = STANDS.test(textOf(round));
   const last = round.findLastIndex(isAnswer);
   const reply = round[last] as AssistantMessage | undefined;
+  const old = before.findLastIndex((message) => hasText(message) || (message.role === 'user' && !isHarnessNote(message.text)));
+  const answer = before[old];
+  const repeats = !!reply && !!answer && textOf([answer]).includes(textOf([reply]).trim());
+  const stands = repeats || STANDS.test(textOf(round));
   const isOver = !!reply?.completedAt && !round.slice(last).some(({ role }) => role === 'system');
   const isNew = isOver && !stands && hasText(reply) && !toolsOf([reply]).length;
   const hasWorked = toolsOf(round).length > 0;
@@ -56,8 +60,6 @@ function settled(before: Message[], round: Message[]): Message[] {
   const told = round.filter((message) => message.role !== 'system' || (message.kind !== 'failed' && (hasWorked || message.kind !== 'interrupted')));
   // Words in place of the one that was asked for may be news.
   if (!hasWorked) return [...before, ...told.filter((message) => isNew || !isAnswer(message))];
-  const old = before.findLastIndex((message) => hasText(message) || (message.role === 'user' && !isHarnessNote(message.text)));
-  const answer = before[old];
   if (!reply || !answer || !isAnswer(answer)) return [...before, ...told];
   // "All is fixed now" is no answer to what the person asked.
   const isWhole = isNew && textOf([reply]).length * 2 >= textOf([answer]).length;
@@ -94,8 +96,11 @@ export function asShown(messages: Message[], isBusy = false): Message[] {
     isOpen = !round.some(isAnswer);
     index += round.length;
     const isRunning = isBusy && index === messages.length - 1;
-    if (isRunning) shown.push(message, ...round.flatMap((reply) => (isAnswer(reply) && toolsOf([reply]).length ? without(reply, isText) : [])));
-    else shown = settled([...shown, message], round);
+    if (isRunning) {
+      const answer = shown.findLastIndex(hasText);
+      shown = shown.map((other, at) => (at === answer ? { ...other, stands: true } : other));
+      shown.push(message, ...round.flatMap((reply) => (isAnswer(reply) && toolsOf([reply]).length ? without(reply, isText) : [])));
+    } else shown = settled([...shown, message], round);
   }
   return shown;
 }

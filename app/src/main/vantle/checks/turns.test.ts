@@ -79,6 +79,10 @@ describe('a task with checks', () => {
       ({ sessionId }) => sessionId === chat && bench.events.slice(from).filter(({ type }) => type === 'turn.step').length === 2,
       from,
     );
+    const reloaded = bench.event('turn.checking', ({ sessionId }) => sessionId === chat);
+    const { messages } = await bench.host.sessions.history(chat);
+    expect(messages.find(({ role }) => role === 'assistant')).toMatchObject({ stands: true });
+    await reloaded;
     await bench.ask(chat, '2 + 2?');
     const told = bench.events.slice(from).flatMap((event) => (event.type === 'turn.delta' ? event.data.delta : []));
     expect([started(from), ends(from), told.join('')]).toEqual([2, ['turn.completed'], 'lease.pdf is with your landlord.It is 4.']);

@@ -154,6 +154,8 @@ export function createRuntimeHost(options: HostOptions): EngineHost {
         async history(chat: string, before?: string) {
           const page = await chats.history(chat, before);
           if (!before && !page.earlier) recall.learn(chat, page.messages);
+          // After the answer: a page that was loaded anew has heard nothing yet.
+          if (!before) setImmediate(turnEnds.remind, chat);
           return { ...page, messages: asShown(page.messages, !before && state.busy.has(chat)) };
         },
         messages: async (chat: string) => asShown(await chats.messages(chat), state.busy.has(chat)),

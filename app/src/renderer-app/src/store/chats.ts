@@ -74,7 +74,12 @@ export function createChats(page: Page, refreshes: Refreshes, drafts: Drafts, us
       if (newestLoad.get(chatId) !== load) return;
       setChat(chatId, ({ messages, earlier, live, busy }) => {
         const next = joinPages(messages, earlier, read);
-        return { loaded: true, ...next, messages: keepIdentity(messages, next.messages), live: busy ? keepLive(live, next.messages) : [] };
+        return {
+          loaded: true,
+          ...next,
+          messages: keepIdentity(messages, next.messages),
+          ...(busy ? { live: keepLive(live, next.messages) } : { live: [], answered: null }),
+        };
       });
       // What the person asked for may lie far before the newest of many steps.
       for (let first: Message | undefined; newestLoad.get(chatId) === load && !lastPersonMessage(page.chat(chatId).messages); ) {

@@ -64,7 +64,6 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
       approvals: [],
       questions: [],
       checking: false,
-      answered: null,
       ...(getState().activeId === chatId ? {} : { unseen: outcome }),
     }));
     if (approvals.length + questions.length > 0) void chats.loadPending(chatId);

@@ -56,7 +56,8 @@ const NUMBERS = [
   'seven sieben sept siete sete yedi семь सात سبع سبعة',
   'eight acht huit ocho oito sekiz восемь आठ ثماني ثمانية',
   'nine neun neuf nueve nove dokuz девять नौ تسع تسعة',
-  'ten zehn dix diez dez on десять दस عشر عشرة',
+  // Without the Turkish one, which other languages are full of.
+  'ten zehn dix diez dez десять दस عشر عشرة',
 ].map((words) => words.split(' '));
 
 const numberOf = (word = ''): number => Number(word) || NUMBERS.findIndex((words) => words.includes(word.toLowerCase())) + 2 || 0;

@@ -127,6 +127,7 @@ it.each([
 
 it.each([
   ['3 posters and a zip', ['a.png', 'b.png'], 2],
+  ['A logo on a mug', ['a.png'], 0],
   ['drei Plakate', ['a.png', 'b.png'], 1],
   ['three posters, 1080x1350', ['a.png', 'b.png', 'c.png'], 0],
   ['two PDFs, one for Anna', ['a.pdf'], 1],

@@ -33,6 +33,8 @@ export interface TurnEnds {
   follow(event: EngineEvent, chat: string): void;
   /** The person writes on. Answers whether the message may join what runs, which nobody sees. */
   join(chat: string): boolean;
+  /** Tells a window that has just read the chat that its answer is being looked at. */
+  remind(chat: string): void;
   /** The person stopped the chat. Answers whether an end was held back. */
   release(chat: string): boolean;
   /** The engine is gone. Answers the chats whose agent was sent back. */
@@ -49,6 +51,8 @@ export interface TurnEndNeeds {
 
 export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEndNeeds): TurnEnds {
   const ends = new Map<string, HeldEnd>();
+
+  const tell = (chat: string) => emit({ type: 'turn.checking', sessionId: chat, at: Date.now(), data: {} });
 
   /** Whether the agent works on. */
   async function sendBack(chat: string, note: string, held: HeldEnd): Promise<boolean> {
@@ -67,9 +71,8 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
   async function judge(event: EngineEvent, chat: string): Promise<void> {
     const held: HeldEnd = { event, sent: false, asked: false, shown: false, joined: false, replies: new Set(), stopped: false };
     ends.set(chat, held);
-    const tell = () => emit({ type: 'turn.checking', sessionId: chat, at: Date.now(), data: {} });
-    tell();
-    const alive = setInterval(tell, SIGN_OF_LIFE_MS).unref();
+    tell(chat);
+    const alive = setInterval(tell, SIGN_OF_LIFE_MS, chat).unref();
     const verdict = await checks?.completed?.(chat).catch((error) => void state.log(`turn check: ${messageOf(error)}`));
     clearInterval(alive);
     const isCurrent = () => ends.get(chat) === held;
@@ -131,6 +134,9 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
       held.joined = true;
       if (isHidden) show(chat, held);
       return isHidden;
+    },
+    remind(chat) {
+      if (ends.get(chat)?.shown === false) tell(chat);
     },
     release(chat) {
       const held = ends.get(chat);
