@@ -1,7 +1,7 @@
 /** Documents for the main process, which never opens one itself: each is read or written in a thread of its own. */
 import { Worker } from 'node:worker_threads';
+import type { PreviewContent } from '@agent-vantle/contract';
 import type { Job, JobResult } from './jobs';
-import type { DocPayload } from './preview';
 import type { PresentationPreview } from './preview-slides';
 import type { SimpleSlide } from './simple-slides';
 
@@ -48,7 +48,7 @@ export function createDocuments({ program, timeout = EXTRACT_TIMEOUT_MS, memory 
       const bytes = new Uint8Array(given);
       return run({ job: 'extract', name, bytes }, { limit, transfer: [bytes.buffer] }) as Promise<string>;
     },
-    preview: (path: string) => run({ job: 'preview', path }) as Promise<DocPayload | undefined>,
+    preview: (path: string) => run({ job: 'preview', path }) as Promise<PreviewContent | undefined>,
     slides: (bytes: Uint8Array) => run({ job: 'slides', bytes }) as Promise<PresentationPreview>,
     /** Pictures that the content names are looked up in `folder`. */
     create: <Kind extends keyof CreateOptions>(kind: Kind, output: string, options: CreateOptions[Kind], folder?: string) =>

@@ -1,9 +1,12 @@
 /** Which documents the window can show, and as what. Kept apart so that asking costs nothing. */
 import { kindOfFile } from '@agent-vantle/contract/file-kinds';
 
-const DOCUMENTS = ['pdf', 'html', 'slides', 'sheet'] as const;
+/** The window draws these from the file itself. */
+const AS_THEY_ARE = ['picture', 'drawing', 'video', 'sound', 'page'] as const;
+type View = NonNullable<ReturnType<typeof kindOfFile>['view']>;
+type Drawn = (typeof AS_THEY_ARE)[number];
 
-export function kindOf(path: string): (typeof DOCUMENTS)[number] | undefined {
+export function kindOf(path: string): Exclude<View, Drawn> | undefined {
   const { view } = kindOfFile(path);
-  return DOCUMENTS.find((kind) => kind === view);
+  return AS_THEY_ARE.some((kind) => kind === view) ? undefined : (view as Exclude<View, Drawn>);
 }

@@ -1,5 +1,6 @@
 /** Reads the words and pictures of a slide deck for the window. The file is taken for hostile: anything odd in it refuses the whole preview. */
 import { posix } from 'node:path';
+import type { PreviewSlide } from '@agent-vantle/contract';
 import { DOMParser, type Document, type Element } from '@xmldom/xmldom';
 import JSZip, { type JSZipObject } from 'jszip';
 import { imageInfo } from './images';
@@ -20,16 +21,13 @@ export const LIMITS = {
 const LIMITATION = 'Text and embedded images only; layout, charts, animations and themes may differ. Use PowerPoint or a PDF export for exact appearance.';
 const REFUSAL = 'This presentation is invalid, unsafe, or too large for slide content preview. Export it as PDF instead.';
 
-export type SlideBlock = { type: 'text'; text: string; dir: 'rtl' | 'auto' } | { type: 'image'; url: string; alt: string };
-export interface Slide {
-  number: number;
-  blocks: SlideBlock[];
-}
+type SlideBlock = PreviewSlide['blocks'][number];
+
 export interface PresentationPreview {
   kind: 'presentation';
   label: string;
   limitation: string;
-  slides: Slide[];
+  slides: PreviewSlide[];
 }
 
 /** The window draws only these two. */
@@ -143,7 +141,7 @@ export async function presentationPreview(data: Uint8Array): Promise<Presentatio
   // Sections list their slides again, without the relationship.
   const listed = all(presentation, 'sldId').filter((node) => attribute(node, 'id', { prefixed: true }) !== undefined);
   if (listed.length < 1 || listed.length > LIMITS.slides) refuse();
-  const slides: Slide[] = [];
+  const slides: PreviewSlide[] = [];
   for (const [index, reference] of listed.entries()) {
     const name = links.get(attribute(reference, 'id', { prefixed: true }) ?? '') ?? refuse();
     if (!/^ppt\/slides\/[^/]+\.xml$/.test(name)) refuse();

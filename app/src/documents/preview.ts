@@ -1,8 +1,9 @@
 /** Turns office files into records that the window can draw without any office program. */
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname } from 'node:path';
+import type { PreviewContent, PreviewSheet } from '@agent-vantle/contract';
 import { kindOf } from './preview-kinds';
-import { presentationPreview, type Slide } from './preview-slides';
+import { presentationPreview } from './preview-slides';
 import { docToText, docxToHtml } from './word-text';
 import { openWorkbook, readDelimited, readOldWorkbook } from './workbooks';
 import type { ZipLimits } from './zip';
@@ -13,29 +14,14 @@ export const COLS = 60;
 /** Tighter than for the agent's tools: a preview must come soon and stay small. */
 const LIMITS: ZipLimits = { archive: 12 * MB, expanded: 150 * MB, entries: 5000 };
 
-export interface SheetPreview {
-  name: string;
-  totalRows: number;
-  totalColumns: number;
-  rows: string[][];
-  rtl?: boolean;
-}
-export type DocPayload =
-  | { kind: 'too-large'; size: number }
-  | { kind: 'pdf'; data: Uint8Array }
-  | { kind: 'html'; html: string }
-  | { kind: 'text'; text: string }
-  | { kind: 'slides'; slides: Slide[]; limitation: string }
-  | { kind: 'sheet'; sheets: SheetPreview[]; rowLimit: number; columnLimit: number };
-
-const capped = (name: string, rows: unknown[][]): SheetPreview => ({
+const capped = (name: string, rows: unknown[][]): PreviewSheet => ({
   name,
   totalRows: rows.length,
   totalColumns: rows.reduce((most, row) => Math.max(most, row.length), 0),
   rows: rows.slice(0, ROWS).map((row) => row.slice(0, COLS).map((cell) => String(cell ?? ''))),
 });
 
-async function sheetsOf(path: string, bytes: Buffer): Promise<SheetPreview[]> {
+async function sheetsOf(path: string, bytes: Buffer): Promise<PreviewSheet[]> {
   const extension = extname(path).toLowerCase();
   if (extension === '.csv' || extension === '.tsv') return [capped(basename(path), (await readDelimited(bytes, extension)).rows)];
   if (extension === '.xls' || extension === '.ods') {
@@ -53,11 +39,11 @@ async function sheetsOf(path: string, bytes: Buffer): Promise<SheetPreview[]> {
   }));
 }
 
-export async function documentPreview(path: string): Promise<DocPayload | undefined> {
+export async function documentPreview(path: string): Promise<PreviewContent | undefined> {
   const kind = kindOf(path);
   if (!kind) return undefined;
   const { size } = statSync(path);
-  if (size > (kind === 'pdf' ? 40 : 12) * MB) return { kind: 'too-large', size };
+  if (size > (kind === 'pdf' ? 40 : 12) * MB) return { kind: 'too-large' };
   const bytes = readFileSync(path);
   switch (kind) {
     case 'pdf':
@@ -70,5 +56,7 @@ export async function documentPreview(path: string): Promise<DocPayload | undefi
     }
     case 'sheet':
       return { kind, sheets: await sheetsOf(path, bytes), rowLimit: ROWS, columnLimit: COLS };
+    default:
+      return kind satisfies never;
   }
 }

@@ -212,7 +212,7 @@ test('attached documents give their text or say why not', async () => {
 test('the window gets records it can draw', async () => {
   expect(await documentPreview(put('a.txt'))).toBeUndefined();
   truncateSync(put('big.docx'), 13 * 1024 * 1024);
-  expect(await documentPreview(at('big.docx'))).toEqual({ kind: 'too-large', size: 13 * 1024 * 1024 });
+  expect(await documentPreview(at('big.docx'))).toEqual({ kind: 'too-large' });
   expect(await documentPreview(put('wide.csv', `${'x,'.repeat(99)}x\n`.repeat(600)))).toMatchObject({
     kind: 'sheet',
     sheets: [{ name: 'wide.csv', totalRows: 600, totalColumns: 100, rows: { length: 500, 0: { length: 60 } } }],

@@ -98,7 +98,6 @@ export function createConfig({ home, keys }: { home: string; keys: SecureKeys })
     readKey: keys.readKey,
     hasKey: (id: string) => keys.readKey(id) !== null,
     deleteKey: keys.deleteKey,
-    keyPath: keys.plainPath,
     maskKey,
   };
 }

@@ -107,5 +107,5 @@ export function createSecureKeys({ dir, storage, warn }: SecureKeysOptions) {
     shred(plainPath(id));
   }
 
-  return { writeKey, readKey, deleteKey, plainPath, encryptedPath, encryptionAvailable: () => available() !== null };
+  return { writeKey, readKey, deleteKey, plainPath, encryptedPath };
 }

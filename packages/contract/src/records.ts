@@ -273,9 +273,7 @@ export interface ModelRow {
   availability: { available: boolean; requiresPlan?: string; reason?: string };
 }
 
-export type ApprovalMode = 'ask' | 'edit' | 'full';
 export type ConnectorApproval = 'ask' | 'allow' | 'never';
-export type TextSize = 'small' | 'medium' | 'large';
 export type Appearance = 'system' | 'light' | 'dark';
 
 /** The interface languages, in the order the window lists them. Beside its row here, a language is one file of texts. */
@@ -308,11 +306,21 @@ export type Switch = keyof typeof SWITCHES;
 /** Its name in the settings file. */
 export type SwitchKey<Name extends Switch = Switch> = `vantle${Capitalize<Name>}`;
 
-export interface VantleSettings extends Record<Switch, boolean> {
+/** Settings with a few choices, of which the first holds until a person takes another; `key` is the name in the settings file. */
+export const CHOICES = {
+  mode: { key: 'vantleMode', of: ['auto', 'manual'] },
+  approval: { key: 'vantleApproval', of: ['ask', 'edit', 'full'] },
+  textSize: { key: 'textSize', of: ['small', 'medium', 'large'] },
+  agentsMode: { key: 'vantleAgentsMode', of: ['single', 'team'] },
+} as const;
+type ChoiceRows = typeof CHOICES;
+export type Choices = { [Name in keyof ChoiceRows]: ChoiceRows[Name]['of'][number] };
+export type StoredChoices = { [Name in keyof ChoiceRows as ChoiceRows[Name]['key']]?: Choices[Name] };
+export type ApprovalMode = Choices['approval'];
+export type TextSize = Choices['textSize'];
+
+export interface VantleSettings extends Record<Switch, boolean>, Choices {
   model: string;
-  mode: 'auto' | 'manual';
-  approval: ApprovalMode;
-  textSize: TextSize;
   language: LanguageId | null;
   showReasoning: boolean;
   notifications: boolean;
@@ -323,7 +331,6 @@ export interface VantleSettings extends Record<Switch, boolean> {
   spendLimit: number;
   folderGrants: string[];
   siteGrants: string[];
-  agentsMode: 'single' | 'team';
 }
 
 /** The state of the project app preview. */
@@ -354,7 +361,9 @@ export interface PreviewSheet {
   rtl?: boolean;
 }
 
-export type PreviewPayload = { path: string; size: number } & (
+export type PreviewPayload = { path: string; size: number } & PreviewContent;
+
+export type PreviewContent =
   | { kind: 'web' | 'text'; text: string; truncated?: boolean }
   | { kind: 'video' | 'sound'; url: string }
   | { kind: 'image'; mime: string; dataUrl: string }
@@ -362,8 +371,7 @@ export type PreviewPayload = { path: string; size: number } & (
   | { kind: 'pdf'; data: Uint8Array }
   | { kind: 'html'; html: string }
   | { kind: 'slides'; slides: PreviewSlide[]; limitation?: string }
-  | { kind: 'sheet'; sheets: PreviewSheet[]; rowLimit: number; columnLimit: number }
-);
+  | { kind: 'sheet'; sheets: PreviewSheet[]; rowLimit: number; columnLimit: number };
 
 /** The answer of every runtime request channel. */
 export type Wrapped<T> = { ok: true; value: T } | { ok: false; error: string; code?: string };

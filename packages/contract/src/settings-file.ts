@@ -1,5 +1,5 @@
 /** The keys of `config.json`. Each module owns its own keys; the file holds only what has been written. */
-import type { Appearance, ApprovalMode, ConnectorApproval, LanguageId, SwitchKey, TextSize } from './records';
+import type { Appearance, ConnectorApproval, LanguageId, StoredChoices, SwitchKey } from './records';
 
 export interface AccountRecord {
   email: string;
@@ -14,7 +14,7 @@ export interface AccountRecord {
 /** What became of the settings when their file was found damaged: the last good copy is used, or there was none. */
 export type SettingsDamage = 'restored' | 'lost';
 
-export interface AppConfig extends Partial<Record<SwitchKey, boolean>> {
+export interface AppConfig extends Partial<Record<SwitchKey, boolean>>, StoredChoices {
   schemaVersion: number;
   provider: string | null;
   model: string | null;
@@ -25,10 +25,7 @@ export interface AppConfig extends Partial<Record<SwitchKey, boolean>> {
   appearanceSync?: unknown;
   usageNoticesSeen: string[];
   account: AccountRecord | null;
-  textSize?: TextSize;
   language?: LanguageId | null;
-  vantleMode?: 'auto' | 'manual';
-  vantleApproval?: ApprovalMode;
   vantleAllowEdits?: boolean;
   vantleConnectorApproval?: Record<string, ConnectorApproval>;
   vantleSpendLimit?: number;
@@ -36,7 +33,6 @@ export interface AppConfig extends Partial<Record<SwitchKey, boolean>> {
   vantleFolderGrants?: string[];
   vantleSiteGrants?: string[];
   vantleLastFolder?: string | null;
-  vantleAgentsMode?: 'single' | 'team';
   vantleWorkRouting?: boolean;
   vantleVideoInput?: boolean;
   reverseEngineer?: boolean;

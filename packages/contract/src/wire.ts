@@ -270,17 +270,3 @@ export type EngineFrame =
   | Of<'form.created', { form: WireForm }>
   | Of<'form.replied' | 'form.cancelled', { id: string; formID: string }>
   | { type: 'mcp.tools.changed'; created: number; data: { directory?: string; server?: string } };
-
-/** Endpoints, all below the engine's loopback address, all with basic credentials. `S` is /api/session/<id>. */
-export const ENDPOINTS = {
-  health: '/api/health',
-  info: '/api/info',
-  events: '/api/event',
-  sessions: '/api/session',
-  active: '/api/session/active',
-  skills: '/api/skill',
-  shells: '/api/shell',
-  ptys: '/api/pty',
-  mcp: '/api/mcp',
-  mcpLive: '/api/experimental/mcp',
-} as const;

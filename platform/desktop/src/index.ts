@@ -32,32 +32,7 @@ const protocol = {
 /** Consent and trust are asked for on macOS only; elsewhere Electron has none of these functions either. */
 const systemPreferences = new EventEmitter();
 
-const electron = {
-  app,
-  BrowserWindow,
-  clipboard,
-  desktopCapturer,
-  dialog,
-  ipcMain,
-  Menu,
-  MenuItem,
-  nativeImage,
-  Notification,
-  powerMonitor,
-  powerSaveBlocker,
-  protocol,
-  safeStorage,
-  screen,
-  session,
-  shell,
-  systemPreferences,
-  Tray,
-  View,
-  WebContentsView,
-  webContents: WebContents,
-};
-
-export default electron;
+export * as default from './index';
 export {
   app,
   BrowserWindow,

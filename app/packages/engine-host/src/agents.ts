@@ -82,7 +82,7 @@ export const VERIFY_SHELL = [
 /** Redirections, pipes, chains and substitutions would let an allowed command do anything. */
 export const VERIFY_SHELL_DENY = ['*>*', 'tee*', '* tee *', '*|*', '*;*', '*&&*', '*||*', '*$(*', '*`*'];
 
-const rule = (effect: Effect, action: string, resource = '*'): PermissionRule => ({ action, resource, effect });
+export const rule = (effect: Effect, action: string, resource = '*'): PermissionRule => ({ action, resource, effect });
 
 const READ_ONLY = ['edit', 'shell', 'webfetch', 'todo_update'].map((action) => rule('deny', action));
 

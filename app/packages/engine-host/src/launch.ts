@@ -7,7 +7,7 @@ import { createServer } from 'node:net';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '@agent-vantle/contract/reading';
-import { ENDPOINTS, ENGINE_USER } from '@agent-vantle/contract/wire';
+import { ENGINE_USER } from '@agent-vantle/contract/wire';
 import { endTree } from '@agent-vantle/system/end-tree';
 import type { EngineLine } from './environment';
 
@@ -56,7 +56,7 @@ const healthy = (body: unknown) => (body as { healthy?: unknown } | null)?.healt
 
 export const HEALTH: Record<EngineLine, { path: string; ok(body: unknown): boolean }> = {
   v1: { path: '/health', ok: healthy },
-  v2: { path: ENDPOINTS.health, ok: healthy },
+  v2: { path: '/api/health', ok: healthy },
 };
 
 export function freePort(): Promise<number> {

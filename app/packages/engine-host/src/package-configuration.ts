@@ -1,7 +1,7 @@
 /** The engine's configuration document in the dialect of the stand-alone host. */
 import { isAbsolute } from 'node:path';
 import { type Effect, type PackageConfig, type PermissionRule, PROVIDER_ID, type WireMcpServer } from '@agent-vantle/contract/wire';
-import { compileAgents, type PromptSet } from './agents';
+import { compileAgents, type PromptSet, rule } from './agents';
 import { EXTERNAL_SKILLS_PLUGIN, REMOVED_PLUGINS, SMALL_MODEL, WORK_ROUTE_MODELS } from './configuration';
 import type { ModelRow } from './package-models';
 import { RISKY_SHELL, SHELL_ALLOW } from './shell-patterns';
@@ -48,8 +48,6 @@ export interface EngineConfigOptions extends PermissionOptions {
   pluginOptions?: object;
   shell?: string;
 }
-
-const rule = (effect: Effect, action: string, resource = '*'): PermissionRule => ({ action, resource, effect });
 
 /** A server's name as the engine writes it in its tools' names. */
 export const mcpName = (id: string): string => id.toLowerCase().replace(/[^a-z0-9_-]+/g, '-');

@@ -6,6 +6,7 @@ import { isText } from '@agent-vantle/contract/reading';
 import { sha256 } from '../digest';
 import { GENERATED } from '../skills/disk';
 import { SOURCE_RECORD } from '../skills/library';
+import { isWindowsTrap } from '../write-into';
 import { hasExactly, must } from './contract';
 
 interface BundleFile {
@@ -27,11 +28,10 @@ const MAX_FILE_BYTES = 131_072;
 const MAX_TOTAL_BYTES = 262_144;
 const MAX_INSTRUCTIONS = 65_536;
 const FORBIDDEN = /[\\:<>"|?*\u0000-\u001F\u007F]/;
-const DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i;
 
 export const decodeText = (bytes: Uint8Array): string => new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
 
-const isSegment = (part: string) => part !== '' && part !== '.' && part !== '..' && part.length <= 120 && !/[. ]$/.test(part) && !DEVICE.test(part);
+const isSegment = (part: string) => part !== '' && part !== '.' && part !== '..' && part.length <= 120 && !isWindowsTrap(part);
 
 /** A path that every computer can hold. */
 function isPortable(path: string): boolean {

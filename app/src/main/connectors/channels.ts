@@ -1,10 +1,10 @@
 /** The window's requests about its connectors: the person's own tool servers, and apps that are signed in to in the browser. */
 
 import { isDeepStrictEqual } from 'node:util';
-import type { McpServerConfig } from '@agent-vantle/contract';
+import type { McpServerConfig, SignInState } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
 import type { Requests } from '../requests';
-import type { McpOAuth, ServiceStatus } from './oauth';
+import type { McpOAuth } from './oauth';
 import { normalize, type ServerList } from './server-list';
 import { isService } from './services';
 
@@ -15,7 +15,7 @@ const OWNED = refuse('Manage account tools in Account sync.');
 export interface AccountConnections {
   /** The account keeps this server: it is changed there. */
   owns(server: string): boolean;
-  connections(): ({ app: string } & ServiceStatus)[];
+  connections(): ({ app: string } & SignInState)[];
   signIn(app: string): Promise<{ ok: boolean }>;
   cancel(app: string): void;
 }
@@ -80,7 +80,7 @@ export function installConnectorChannels({ requests: { handle }, servers, oauth,
   handle(
     'mcp:oauth:status',
     () => {
-      const services: Record<string, ServiceStatus & { account?: true }> = oauth.status();
+      const services: Record<string, SignInState> = oauth.status();
       for (const { app, ...state } of account().connections()) if (!services[app]?.authorized) services[app] = { ...state, account: true };
       return { ok: true, services };
     },

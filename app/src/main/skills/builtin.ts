@@ -3,6 +3,7 @@ import { lstatSync } from 'node:fs';
 import { isAbsolute, join, normalize } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
 import { sha256 } from '../digest';
+import { isWindowsTrap } from '../write-into';
 import { MAX_FILE_BYTES, readSteady, skillFingerprint } from './fingerprint';
 import { parse } from './front-matter';
 import { SOURCE_RECORD } from './library';
@@ -28,9 +29,8 @@ export interface BuiltinSkill {
 }
 
 const DIGEST = /^[0-9a-f]{64}$/;
-const DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i;
 
-export const validId = (id: unknown): id is string => typeof id === 'string' && /^[A-Za-z0-9][\w.-]{0,63}$/.test(id) && !id.endsWith('.') && !DEVICE.test(id);
+export const validId = (id: unknown): id is string => typeof id === 'string' && /^[A-Za-z0-9][\w.-]{0,63}$/.test(id) && !isWindowsTrap(id);
 
 const isText = (value: unknown, most = Number.POSITIVE_INFINITY): value is string => typeof value === 'string' && value.length > 0 && value.length <= most;
 const isDate = (value: unknown) => isText(value) && !Number.isNaN(Date.parse(value));

@@ -1,20 +1,12 @@
 /** The skills folder as one thing: everything that reads or changes it shares one view of where the skills are. */
 import { join } from 'node:path';
-import { type Changes, changes as onDisk } from './disk';
+import { changes as onDisk } from './disk';
 import { createInstaller } from './install';
 import { createLibrary } from './library';
-import { createShelf } from './shelf';
+import { createShelf, type ShelfOptions } from './shelf';
 import { createSync } from './sync';
 
-export interface SkillsFolderOptions {
-  /** The application's own folder. */
-  home: string;
-  /** The person's skills, shared with other agents on this computer. */
-  skillsHome: string;
-  changes?: Changes;
-  now?: () => number;
-  pause?: (ms: number) => void;
-}
+type SkillsFolderOptions = Pick<ShelfOptions, 'home' | 'skillsHome'> & Partial<ShelfOptions>;
 
 const blockFor = (ms: number) => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 

@@ -5,7 +5,7 @@ import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
-import { APP_ORIGIN, APP_SCHEME, type TextSize } from '@agent-vantle/contract';
+import { APP_ORIGIN, APP_SCHEME, CHOICES, type TextSize } from '@agent-vantle/contract';
 import { mediaTypeOf, servedTypeOf } from '@agent-vantle/contract/file-kinds';
 import type { Protocol } from 'electron';
 import { insideFolder } from '../inside';
@@ -32,9 +32,6 @@ export const CSP = [
 
 const MEDIA_PREFIX = `${APP_ORIGIN}/__media/`;
 const MAX_MEDIA = 200;
-
-const SIZES: readonly TextSize[] = ['small', 'medium', 'large'];
-export const textSizeOf = (value: unknown): TextSize => SIZES.find((size) => size === value) ?? 'small';
 
 export type ByteRange = { start: number; end: number };
 
@@ -109,7 +106,7 @@ export function createAppProtocol({ root, textSize, site }: AppProtocolOptions) 
 
   function pageTextSize(): TextSize {
     try {
-      return textSizeOf(textSize());
+      return CHOICES.textSize.of.find((size) => size === textSize()) ?? 'small';
     } catch {
       return 'small';
     }

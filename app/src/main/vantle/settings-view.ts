@@ -3,23 +3,21 @@ import { isAbsolute } from 'node:path';
 import {
   type AppConfig,
   type ApprovalMode,
+  CHOICES,
+  type Choices,
   type ConnectorApproval,
   type EngineEvent,
   LANGUAGES,
   SWITCHES,
   type Switch,
   type SwitchKey,
-  type TextSize,
   type VantleSettings,
 } from '@agent-vantle/contract';
 import { record } from '@agent-vantle/contract/reading';
 import type { Config } from '../config';
-import { textSizeOf } from './app-protocol';
 import type { GrantRecord, HostPatch } from './host/options';
 
-const APPROVAL_MODES: readonly ApprovalMode[] = ['ask', 'edit', 'full'];
 const CONNECTOR_CHOICES: readonly ConnectorApproval[] = ['ask', 'allow', 'never'];
-const TEXT_SIZES: readonly TextSize[] = ['small', 'medium', 'large'];
 const LANGUAGE_IDS = LANGUAGES.map(({ id }) => id);
 const MODEL = /^vantle-[a-z0-9-]{1,40}$/;
 const MAX_CREDITS = 1_000_000;
@@ -29,7 +27,7 @@ const member = <T>(list: readonly T[], value: unknown): T | undefined => list.fi
 export const modelOf = ({ model }: AppConfig): string => (typeof model === 'string' && model.startsWith('vantle-') ? model : 'vantle-flash');
 
 export const approvalMode = ({ vantleApproval, vantleAllowEdits }: AppConfig): ApprovalMode =>
-  member(APPROVAL_MODES, vantleApproval) ?? (vantleAllowEdits === true ? 'edit' : 'ask');
+  member(CHOICES.approval.of, vantleApproval) ?? (vantleAllowEdits === true ? 'edit' : 'ask');
 
 export function connectorApprovals(value: unknown): Record<string, ConnectorApproval> {
   const valid = Object.entries(record(value)).filter(([id, choice]) => /^[A-Za-z0-9_-]{1,64}$/.test(id) && member(CONNECTOR_CHOICES, choice));
@@ -72,12 +70,13 @@ function switched(name: Switch): Setting<boolean> {
 }
 const switches = Object.fromEntries((Object.keys(SWITCHES) as Switch[]).map((name) => [name, switched(name)])) as Record<Switch, Setting<boolean>>;
 
-const choice =
-  <const T extends string>(choices: readonly T[], key: keyof AppConfig) =>
-  (value: unknown) => {
-    const chosen = member(choices, value);
-    return chosen && ({ [key]: chosen } as Partial<AppConfig>);
-  };
+const chosen = ({ key, of }: (typeof CHOICES)[keyof Choices]): Setting<string> => ({
+  show: ({ [key]: choice }) => member<string>(of, choice) ?? of[0],
+  keep: (value) => (member<string>(of, value) ? { [key]: value } : undefined),
+});
+const choices = Object.fromEntries(Object.entries(CHOICES).map(([name, row]) => [name, chosen(row)])) as unknown as {
+  [Name in keyof Choices]: Setting<Choices[Name]>;
+};
 
 const SETTINGS: { [K in keyof VantleSettings]: Setting<VantleSettings[K]> } = {
   model: {
@@ -85,16 +84,14 @@ const SETTINGS: { [K in keyof VantleSettings]: Setting<VantleSettings[K]> } = {
     keep: (value) => (typeof value === 'string' && MODEL.test(value) ? { model: value } : undefined),
     tell: (model) => ({ model }),
   },
-  mode: {
-    show: ({ vantleMode }) => (vantleMode === 'manual' ? 'manual' : 'auto'),
-    keep: choice(['auto', 'manual'], 'vantleMode'),
-    tell: (mode) => ({ mode: mode === 'manual' ? 'everyday' : 'auto' }),
-  },
-  approval: { show: approvalMode, keep: choice(APPROVAL_MODES, 'vantleApproval'), tell: (approval) => ({ approval }) },
-  textSize: { show: ({ textSize }) => textSizeOf(textSize), keep: choice(TEXT_SIZES, 'textSize') },
+  ...switches,
+  ...choices,
+  mode: { ...choices.mode, tell: (mode) => ({ mode: mode === 'manual' ? 'everyday' : 'auto' }) },
+  approval: { ...choices.approval, show: approvalMode, tell: (approval) => ({ approval }) },
+  agentsMode: { ...choices.agentsMode, tell: (agentsMode) => ({ agentsMode }), alone: true },
   language: {
     show: ({ language }) => member(LANGUAGE_IDS, language) ?? null,
-    keep: (value) => (value === null ? { language: null } : choice(LANGUAGE_IDS, 'language')(value)),
+    keep: (value) => (value === null || member<unknown>(LANGUAGE_IDS, value) ? { language: value as AppConfig['language'] } : undefined),
   },
   showReasoning: { show: ({ hideThinking }) => hideThinking === false },
   notifications: { show: ({ notifications }) => notifications !== false },
@@ -126,13 +123,6 @@ const SETTINGS: { [K in keyof VantleSettings]: Setting<VantleSettings[K]> } = {
     keep: (value, stored) => (Array.isArray(value) ? { vantleSiteGrants: approvalGrants(stored).siteGrants.filter((one) => value.includes(one)) } : undefined),
     tell: (siteGrants) => ({ siteGrants }),
   },
-  agentsMode: {
-    show: ({ vantleAgentsMode }) => (vantleAgentsMode === 'team' ? 'team' : 'single'),
-    keep: choice(['single', 'team'], 'vantleAgentsMode'),
-    tell: (agentsMode) => ({ agentsMode }),
-    alone: true,
-  },
-  ...switches,
 };
 
 const ROWS = Object.entries(SETTINGS) as unknown as [keyof VantleSettings, Setting<never>][];

@@ -63,6 +63,18 @@ export function AllowanceSummary({ leftPercent, caption, reset, actions, segment
   );
 }
 
+const Heads = ({ columns }: { columns: readonly string[] }) => (
+  <thead>
+    <tr>
+      {columns.map((column) => (
+        <th key={column} scope="col">
+          {column}
+        </th>
+      ))}
+    </tr>
+  </thead>
+);
+
 interface DailyProps {
   title: string;
   caption: string;
@@ -99,15 +111,7 @@ export function DailyUsage({ title, caption, columns, days }: DailyProps) {
       <div className="av-hidden">
         <table>
           <caption>{`${title}, ${caption}`}</caption>
-          <thead>
-            <tr>
-              {columns.map((column) => (
-                <th key={column} scope="col">
-                  {column}
-                </th>
-              ))}
-            </tr>
-          </thead>
+          <Heads columns={columns} />
           <tbody>
             {days
               .filter(({ percent }) => percent > 0)
@@ -136,15 +140,7 @@ export interface ModelShareRow {
 export function ModelShare({ columns, rows }: { columns: readonly [string, string, string]; rows: readonly ModelShareRow[] }) {
   return (
     <table className="av-setcard av-modelshare">
-      <thead>
-        <tr>
-          {columns.map((column) => (
-            <th key={column} scope="col">
-              {column}
-            </th>
-          ))}
-        </tr>
-      </thead>
+      <Heads columns={columns} />
       <tbody>
         {rows.map(({ key, label, percent, requests, note }) => (
           <tr key={key}>

@@ -1,4 +1,5 @@
 /** Which files of the agent's steps are results for the person, and which are only its working material. */
+import { kindOfFile } from '@agent-vantle/contract/file-kinds';
 import { baseKey, fileKey, lastFilePerName, NEVER_SHOWN_FILE } from '../assistant/produced-files';
 import type { ToolRow, UiFile, UiRow } from '../rows';
 import { baseName, isImageFile, isVideoFile } from './files';
@@ -11,14 +12,19 @@ const WORKING_TEXT = /\.(?:html?|css|md|txt|csv|srt|vtt)$/i;
 const READABLE = /\.(?:html?|md|txt|csv|svg)$/i;
 const OUTPUT_FOLDER = /(?:^|[\\/])(?:out|output|final|exports?|deliverables?)[\\/]/i;
 const VIDEO_FOLDER = /(?:^|[\\/])(?:out|output|final|exports?|deliverables?|deliveries)[\\/]/i;
-const FINISHED_WORK = /\.(?:pdf|docx|pptx|xlsx|zip)$/i;
 const SHORTEST_MENTION = 4;
 const MOST_UNNAMED = 3;
 
 export const isDeliverablesStep = ({ name }: Pick<ToolRow, 'name'>): boolean => /(?:^|_)deliverables$/.test(name);
 
+/** Documents, tables, slides and archives; pages and pictures may as well be material. */
+const isFinishedWork = (path: string) => {
+  const { label, result, view } = kindOfFile(path);
+  return Boolean(label) && result === 'always' && view !== 'page';
+};
+
 /** The scratch names are those of pictures and clips: "contacts.xlsx" is somebody's finished work. */
-const isScratch = (path: string) => SCRATCH_FOLDER.test(path) || (SCRATCH_NAME.test(baseName(path)) && !FINISHED_WORK.test(path));
+const isScratch = (path: string) => SCRATCH_FOLDER.test(path) || (SCRATCH_NAME.test(baseName(path)) && !isFinishedWork(path));
 
 /** What the agent itself handed over as its results. */
 export function markedDeliverables(rows: readonly UiRow[]): Set<string> {
@@ -40,7 +46,7 @@ export function isDeliverable(file: UiFile, step: Step, answer: string, lastVide
   if (isImageFile(file)) return Boolean(step.image || step.creations) && !isScratch(name);
   if (marked.size > 0 || SCRIPT_FILE.test(name) || isScratch(name) || WORKING_TEXT.test(name)) return false;
   if (isVideoFile(file)) return name === lastVideo || VIDEO_FOLDER.test(name);
-  return OUTPUT_FOLDER.test(name) || FINISHED_WORK.test(name);
+  return OUTPUT_FOLDER.test(name) || isFinishedWork(name);
 }
 
 const NOTHING_MARKED: ReadonlySet<string> = new Set();

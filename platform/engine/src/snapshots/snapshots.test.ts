@@ -207,13 +207,15 @@ describe('an undo', () => {
   });
 
   withLinks('never writes through a link that leads out of the folder', async () => {
-    put('docs/a', 'old');
-    const done = await step(() => put('docs/a', 'agent'));
+    for (const file of ['docs/a', 'docs/run']) put(file, 'old');
+    const done = await step(() => [put('docs/a', 'agent'), renameSync(at('docs/run'), at('run')), chmodSync(at('run'), 0o700)]);
     const outside = join(base, 'outside');
     renameSync(at('docs'), outside);
     symlinkSync(outside, at('docs'));
-    expect((await back([done])).lost).toEqual(['docs/a']);
+    writeFileSync(join(outside, 'run'), 'private', { mode: 0o600 });
+    expect((await back([done])).lost).toEqual(['docs/a', 'docs/run']);
     expect([readFileSync(join(outside, 'a'), 'utf8'), readlinkSync(at('docs'))]).toEqual(['agent', outside]);
+    if (isPosix) expect(lstatSync(join(outside, 'run')).mode & 0o777).toBe(0o600);
   });
 
   it('that fails at any point leaves everything as it was', async () => {

@@ -3,6 +3,7 @@
  * official library's; what stands here decides where it may go, what is kept, and who may answer.
  */
 
+import type { SignInState } from '@agent-vantle/contract';
 import { boundedFetch } from '@agent-vantle/contract/bounded-fetch';
 import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
 import type { Dispatcher } from 'undici';
@@ -60,12 +61,6 @@ export interface McpOAuthOptions {
 
 export type SignInResult =
   { ok: true; row: OAuthProxyRow; tools: number } | { ok: false; error: string; code?: 'registration-refused'; reason?: string; superseded?: true };
-
-export interface ServiceStatus {
-  authorized: boolean;
-  signingIn: boolean;
-  expired: boolean;
-}
 
 export type McpOAuth = ReturnType<typeof createMcpOAuth>;
 
@@ -334,9 +329,9 @@ export function createMcpOAuth(options: McpOAuthOptions) {
       return Object.fromEntries(ids.map((id) => [id, proxy.row(base, id)]));
     },
 
-    status(): Record<string, ServiceStatus> {
+    status(): Record<string, SignInState> {
       store.load();
-      const entry = (id: string): ServiceStatus => ({ authorized: Boolean(tokenOf(id)), signingIn: pending.has(id), expired: expired.has(id) });
+      const entry = (id: string): SignInState => ({ authorized: Boolean(tokenOf(id)), signingIn: pending.has(id), expired: expired.has(id) });
       return Object.fromEntries(Object.keys(SERVICES).map((id) => [id, entry(id)]));
     },
 

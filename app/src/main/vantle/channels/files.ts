@@ -1,6 +1,6 @@
 /** Requests about folders and the files that a chat names. */
 
-import { existsSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { messageOf } from '@agent-vantle/contract/reading';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
@@ -116,8 +116,7 @@ export function installFileChannels(options: FileChannelsOptions): void {
     }
   });
   handleRuntime('vantle:files:open', async (folder, file) => {
-    // A harmless name may be a link to a program.
-    const path = realpathSync(files.projectFile(folder, file));
+    const path = files.projectFile(folder, file);
     if (!isSafeToOpenExternally(path)) throw new Error('That file type is not opened for safety.');
     const failure = await shell.openPath(path);
     if (failure) throw new Error(failure);

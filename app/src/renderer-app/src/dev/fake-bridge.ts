@@ -3,6 +3,8 @@
  * and tested alone. What a recording can't answer is refused, never made up.
  */
 import {
+  CHOICES,
+  type Choices,
   ENGINE_MEMBERS,
   type EngineApi,
   type EngineEvent,
@@ -45,9 +47,7 @@ const FOLDER = '/home/sam/projects/tides';
 
 const SETTINGS: VantleSettings = {
   model: 'vantle-standard',
-  mode: 'auto',
-  approval: 'ask',
-  textSize: 'small',
+  ...(Object.fromEntries(Object.entries(CHOICES).map(([name, { of }]) => [name, of[0]])) as Choices),
   language: null,
   showReasoning: true,
   notifications: true,
@@ -59,7 +59,6 @@ const SETTINGS: VantleSettings = {
   folderGrants: [],
   siteGrants: [],
   parallelAgents: true,
-  agentsMode: 'single',
   accountMemory: true,
   shareInsights: false,
   brandDistinct: false,

@@ -20,7 +20,10 @@ import { failureText } from '../host-errors';
 import { t } from '../i18n';
 import { type PreviewTarget, setState, toast, useStore } from '../store';
 import { AppPreview } from './app-preview';
-import { DocPreview, isDocKind } from './documents/doc-preview';
+import { PdfView } from './documents/pdf-view';
+import { SheetView } from './documents/sheet-view';
+import { SlidesView } from './documents/slides-view';
+import { WordView } from './documents/word-view';
 import { LongMarkdown } from './long-markdown';
 import { reportPanelError } from './panel-errors';
 
@@ -124,7 +127,6 @@ function Body({ target, loaded, source }: BodyProps) {
   const live = <AppPreview folder={directory} hint={path} onNothing={() => setState({ preview: { ...target, app: false } })} />;
   if (loaded.state === 'app') return live;
   const { record } = loaded;
-  if (isDocKind(record)) return <DocPreview record={record} />;
   switch (record.kind) {
     case 'web':
       return source ? <CodeBlock language="html" text={record.text} first={FIRST_LINES} /> : live;
@@ -143,10 +145,20 @@ function Body({ target, loaded, source }: BodyProps) {
           {record.truncated && <p className="av-hint">{t('Showing the first 2 MB.')}</p>}
         </>
       );
+    case 'pdf':
+      return <PdfView data={record.data} />;
+    case 'html':
+      return <WordView html={record.html} />;
+    case 'slides':
+      return <SlidesView slides={record.slides} />;
+    case 'sheet':
+      return <SheetView sheets={record.sheets} />;
     case 'too-large':
       return <State>{t('This file is too large to preview.')}</State>;
-    default:
+    case 'binary':
       return <State>{t('This file cannot be previewed. Open it in its app instead.')}</State>;
+    default:
+      return record satisfies never;
   }
 }
 

@@ -1,3 +1,4 @@
+import { CHOICES, SWITCHES } from '@agent-vantle/contract';
 import { cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -48,7 +49,7 @@ it('opens the page that is asked for, by its old names too', async () => {
   expect(screen.getByText('The chats')).toBeTruthy();
 });
 
-it.each([
+const CONTROLS = [
   ['general', 'switch', 'Parallel agents', { parallelAgents: false }],
   ['general', 'switch', 'Team of agents', { agentsMode: 'team' }],
   ['general', 'switch', 'Remember me across chats', { accountMemory: false }],
@@ -58,7 +59,21 @@ it.each([
   ['general', 'radio', 'Large', { textSize: 'large' }],
   ['models', 'switch', 'Automatic model selection', { mode: 'manual' }],
   ['models', 'radio', /^Standard/, { mode: 'manual', model: 'vantle-standard' }],
-] as const)('%s: the %s "%s" stores its setting', async (page, role, name, patch) => {
+] as const;
+const LISTS = [
+  ['general', 'App language', 'Türkçe', { language: 'tr' }],
+  ['privacy', 'Approvals', 'Full access', { approval: 'full' }],
+] as const;
+
+it('has a control for every setting that a person chooses', () => {
+  const chosen = [...CONTROLS, ...LISTS].flatMap((row) => Object.keys(row[3]));
+  expect(
+    Object.keys({ ...SWITCHES, ...CHOICES }).filter((name) => !chosen.includes(name)),
+    'Draw it on a page of the settings, and add that control to the rows above.',
+  ).toEqual([]);
+});
+
+it.each(CONTROLS)('%s: the %s "%s" stores its setting', async (page, role, name, patch) => {
   await open(page);
   const control = await screen.findByRole<HTMLInputElement>(role, { name });
   const before = control.checked;
@@ -67,10 +82,7 @@ it.each([
   expect(control.checked).toBe(!before);
 });
 
-it.each([
-  ['general', 'App language', 'Türkçe', { language: 'tr' }],
-  ['privacy', 'Approvals', 'Full access', { approval: 'full' }],
-])('%s: the list "%s" stores its setting', async (page, name, option, patch) => {
+it.each(LISTS)('%s: the list "%s" stores its setting', async (page, name, option, patch) => {
   await open(page);
   await user.selectOptions(screen.getByRole('combobox', { name }), option);
   await waitFor(() => expect(saved()).toEqual([patch]));

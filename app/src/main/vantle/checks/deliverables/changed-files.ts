@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { endsIn, RESULTS } from '@agent-vantle/contract/file-kinds';
 
-const RESULT = endsIn(RESULTS, ['ics']);
+const RESULT = endsIn(RESULTS);
 const BUILT = new Set(['node_modules', 'dist', 'build', '__pycache__', 'venv', 'target']);
 const DEEPEST = 5;
 const MOST_FILES = 120;

@@ -211,16 +211,3 @@ export function addClaims(ledger: EvidenceClaim[], claims: unknown, opened: Open
   const result = withConflicts(records);
   return { ledger: result, added: result.filter(({ id }) => touched.has(id)) };
 }
-
-const UNVERIFIED = /\bunverified\b|\bnot verified\b|\bcould not (?:be )?(?:verify|verified|confirm)/i;
-const NEAR = 120;
-
-/** Sourced claims that a text calls unverified. */
-export function wronglyUnverified(text: string, ledger: EvidenceClaim[]): string[] {
-  const lower = text.toLowerCase();
-  return ledger.flatMap(({ entity, metric, label, source_type, source_url }) => {
-    const place = source_type === 'none' ? -1 : lower.indexOf(metric.toLowerCase());
-    const around = text.slice(Math.max(0, place - NEAR), place + metric.length + NEAR);
-    return place >= 0 && UNVERIFIED.test(around) ? [`${entity} ${metric} is ${label} from ${hostOf(source_url)}, not unverified`] : [];
-  });
-}

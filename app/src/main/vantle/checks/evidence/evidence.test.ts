@@ -6,7 +6,7 @@ import { afterAll, describe, expect, it } from 'vitest';
 import { recordEvidence } from '../../../../servers/tasks/evidence';
 import type { CheckHost } from '../../host/options';
 import { createEvidence } from '.';
-import { addClaims, formatValue, sourceKind, toDecimal, wronglyUnverified } from './claims';
+import { addClaims, formatValue, sourceKind, toDecimal } from './claims';
 import { expandLedger, ledgerMarkdown, ledgerNote, ledgerSheet } from './tables';
 
 const price = (value: string, source_url: string) => ({ entity: 'Acme Corp', metric: 'Price', claim: 'It costs that.', value, source_url, quote: 'only that' });
@@ -108,7 +108,6 @@ it('the ledger is shown alike everywhere', () => {
   const spec = { title: 'T', blocks: [{ type: 'ledger' }, { type: 'text' }], sheets: [{ ledger: true, name: 'Sources' }] };
   expect(expandLedger(spec, ledger)).toMatchObject({ title: 'T', blocks: [{ type: 'table' }, { type: 'text' }], sheets: [{ name: 'Sources' }] });
   expect([expandLedger(spec, []), ledgerNote([])]).toEqual([spec, '']);
-  expect(wronglyUnverified('The price could not be verified.', ledger)).toHaveLength(2);
 });
 
 it('a conversation keeps its pages and claims, which the tool server finds', async () => {

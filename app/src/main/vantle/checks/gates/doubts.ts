@@ -9,7 +9,7 @@ import { textsIn } from '../deliverables/turn-check';
 import { isAnswer, isTool, toolsOf } from './job';
 
 const CODE_OR_ADDRESS = /```[\s\S]*?(?:```|$)|https?:\/\/\S+/g;
-const DELIVERED = new RegExp(`[\\p{L}\\p{M}\\p{N}_()+.-]*[\\p{L}\\p{M}\\p{N}_)]\\.(?:${anyOf(DELIVERIES, ['csv', 'ics', 'epub'])})(?![A-Za-z0-9_/-])`, 'giu');
+const DELIVERED = new RegExp(`[\\p{L}\\p{M}\\p{N}_()+.-]*[\\p{L}\\p{M}\\p{N}_)]\\.(?:${anyOf(DELIVERIES, ['csv'])})(?![A-Za-z0-9_/-])`, 'giu');
 const ANY_NAME = /[^\s"'`<>|;&()]+\.[a-z][a-z0-9]{1,4}\b/gi;
 const PLACE = /(?:~|(?<![\w.:/\\~])(?:[a-z]:)?)[\\/][^\s"'`<>|;&()]*/gi;
 

@@ -1,14 +1,12 @@
 /** What may be attached, and how each file gets to where the agent can read it. */
 import type { AttachedFile } from '@agent-vantle/contract';
+import { kindOfFile } from '@agent-vantle/contract/file-kinds';
 import type { AttachmentRules, ComposerFile } from '@agent-vantle/ui';
 import { useEffect, useMemo } from 'react';
 import { host } from '../../bridge';
 import { hostErrorText } from '../../host-errors';
 import { t } from '../../i18n';
 
-const DOC_TYPES = /\.(?:pdf|docx?|pptx)$/i;
-/** Kept as a private copy, which the document tools can read wherever the person's own file lies. */
-const COPY_TYPES = /\.(?:xls[xm]?|ods|[ct]sv|pptx|zip)$/i;
 const MAX_FILES = 10;
 const MIB = 1024 * 1024;
 const MAX_DOC_BYTES = 20 * MIB;
@@ -22,7 +20,11 @@ const PASTED_TYPES = new Map([
   ['image/webp', '.webp'],
 ]);
 
-const isDocument = ({ name }: File) => DOC_TYPES.test(name) || COPY_TYPES.test(name);
+/** Kept as a private copy, which the document tools can read wherever the person's own file lies. */
+function isDocument({ name }: File): boolean {
+  const { label, view, whole } = kindOfFile(name);
+  return Boolean(label && (whole || view === 'pdf' || view === 'html'));
+}
 
 function validate(file: File): void {
   if (isDocument(file) && file.size > MAX_DOC_BYTES) throw new Error(t('Attach a document no larger than 20 MB.'));
