@@ -12,7 +12,7 @@ export interface TextRun {
   link?: string;
 }
 
-export const markdown = new Marked({ extensions: MARKDOWN_FORMS as never });
+export const markdown = new Marked(MARKDOWN_FORMS as never);
 
 function walk(tokens: Token[], style: Omit<TextRun, 'text'>, found: TextRun[]): TextRun[] {
   for (const token of tokens as MarkedToken[]) {

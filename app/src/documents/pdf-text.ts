@@ -3,10 +3,10 @@ import { existsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { inReadingOrder, MIRRORED, type PlacedText } from '@agent-vantle/contract/pdf-order';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { DocError } from './paths';
 import { swappedWords } from './pdf-ligatures';
-import { inReadingOrder, MIRRORED, type PlacedText } from './pdf-order';
 import { pdfRemarks } from './pdf-remarks';
 
 type Extractor = typeof import('pdfjs-dist');

@@ -11,24 +11,30 @@ const NO_BLANKS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Scrip
 /** A picture whose name has blanks, which the usual rules take for words in brackets. */
 const PICTURE_WITH_BLANKS = /^!\[([^\]\n]*)\]\(\s*((?=\S* \S)[^\n<>"]*?\.(?:png|jpe?g|gif|bmp|svg))(?:\s+"[^"\n]*")?\s*\)/i;
 
-export const MARKDOWN_FORMS = [
-  {
-    name: 'image',
-    level: 'inline' as const,
-    start: (source: string) => source.indexOf('!['),
-    tokenizer(source: string) {
-      const [raw, text, href] = PICTURE_WITH_BLANKS.exec(source) ?? [];
-      return raw === undefined ? undefined : { type: 'image', raw, text, href };
-    },
+export const MARKDOWN_FORMS = {
+  tokenizer: {
+    /** One tilde says "about", or begins a path: two strike words. */
+    del: (source: string) => (source.startsWith('~~') ? false : undefined),
   },
-  {
-    name: 'strong',
-    level: 'inline' as const,
-    start: (source: string) => source.indexOf('**'),
-    tokenizer(this: Reading, source: string) {
-      const found = BOLD_WITHOUT_BLANKS.exec(source);
-      if (!found || !(NO_BLANKS.test(found[2]!) || /^\p{P}/u.test(found[1]!))) return undefined;
-      return { type: 'strong', raw: found[0], text: found[1]!, tokens: this.lexer.inlineTokens(found[1]!) };
+  extensions: [
+    {
+      name: 'image',
+      level: 'inline' as const,
+      start: (source: string) => source.indexOf('!['),
+      tokenizer(source: string) {
+        const [raw, text, href] = PICTURE_WITH_BLANKS.exec(source) ?? [];
+        return raw === undefined ? undefined : { type: 'image', raw, text, href };
+      },
     },
-  },
-];
+    {
+      name: 'strong',
+      level: 'inline' as const,
+      start: (source: string) => source.indexOf('**'),
+      tokenizer(this: Reading, source: string) {
+        const found = BOLD_WITHOUT_BLANKS.exec(source);
+        if (!found || !(NO_BLANKS.test(found[2]!) || /^\p{P}/u.test(found[1]!))) return undefined;
+        return { type: 'strong', raw: found[0], text: found[1]!, tokens: this.lexer.inlineTokens(found[1]!) };
+      },
+    },
+  ],
+};

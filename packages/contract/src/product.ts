@@ -57,6 +57,7 @@ export const HOST_ERRORS = {
   gone: 'That item no longer exists.',
   attachment: 'An attached file could not be read. Remove it and send your message again.',
   refused: 'Agent Vantle could not accept this request. Send it again, or start a new chat if it keeps happening.',
+  newer: 'This chat was continued with a newer version of Agent Vantle. Update to go on with it.',
   notSent: 'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.',
   failed: 'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.',
 } as const;

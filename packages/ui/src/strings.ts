@@ -222,6 +222,7 @@ const TEXTS = {
   filmstrip: 'All pictures',
 
   // Side panel and settings
+  skills: 'Skills',
   filePreview: 'File preview',
   resizePreview: 'Resize preview',
   previousFile: 'Previous file',

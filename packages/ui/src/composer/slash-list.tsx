@@ -1,6 +1,7 @@
 /** The skills that a lone "/word" may mean: a list that is worked from the text field. */
 import { type KeyboardEvent, type RefObject, useEffect, useId, useRef, useState } from 'react';
 import { usePlaced } from '../popover';
+import { useUiStrings } from '../strings';
 import type { SlashItem } from './types';
 
 const MOST_SHOWN = 8;
@@ -20,6 +21,7 @@ interface SlashListParts {
 }
 
 export function useSlashList({ text, items, box, onPick }: SlashListParts) {
+  const strings = useUiStrings();
   const id = useId();
   const list = useRef<HTMLDivElement>(null);
   const [marked, setMarked] = useState({ text: '', at: 0 });
@@ -53,7 +55,7 @@ export function useSlashList({ text, items, box, onPick }: SlashListParts) {
     field:
       open && ({ role: 'combobox', 'aria-expanded': true, 'aria-autocomplete': 'list', 'aria-controls': id, 'aria-activedescendant': optionId(at) } as const),
     list: open && (
-      <div ref={list} id={id} role="listbox" aria-label="Skills" className="av-menu av-slash">
+      <div ref={list} id={id} role="listbox" aria-label={strings.skills} className="av-menu av-slash">
         {found.map((item, index) => (
           <button
             key={item.key}

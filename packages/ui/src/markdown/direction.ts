@@ -30,7 +30,6 @@ function ofBlock(block: MarkedToken): number {
     case 'heading':
     case 'paragraph':
     case 'text':
-    case 'html':
       return ofWords(block);
     case 'blockquote':
       return ofBlocks(block.tokens as MarkedToken[]);

@@ -6,7 +6,7 @@ import { useImageViewer } from '../viewer/context';
 import { CodeBlock } from './code-block';
 import { blocksDirection } from './direction';
 import { isPathLike, splitPaths } from './paths';
-import { createReader, isBreak, plainText, safeHref, wordsOf } from './reader';
+import { createReader, isBreak, plainText, safeHref, textOf, wordsOf } from './reader';
 
 /** What happens when a person clicks a path in an answer; without a handler paths are plain code. */
 export const PathHandlerContext = createContext<((path: string) => void) | null>(null);
@@ -16,6 +16,14 @@ export function PathChip({ path }: { path: string }) {
   const shared = { className: 'av-path-chip', dir: 'ltr', title: path, children: shortenMiddle(path, 60) } as const;
   return open ? <button type="button" {...shared} onClick={() => open(path)} /> : <code {...shared} />;
 }
+
+interface Surroundings {
+  findPicture(address: string): Promise<string | null>;
+  open(address: string): void;
+}
+
+/** Of a document: what lies beside it, by the addresses that stand in it. */
+export const SurroundingsContext = createContext<Surroundings | null>(null);
 
 function decoded(text: string): string {
   try {
@@ -30,7 +38,8 @@ const lastSegment = (address: string) => decoded(pathOf(address).split('/').filt
 
 function Link({ token }: { token: Tokens.Link | Tokens.Image }) {
   const openViewer = useImageViewer();
-  const openPath = useContext(PathHandlerContext);
+  const openHere = useContext(PathHandlerContext);
+  const openPath = useContext(SurroundingsContext)?.open ?? openHere;
   const href = safeHref(token.href);
   const words = token.type === 'link' ? (token.tokens as MarkedToken[]) : [];
   const label = plainText(words) || token.text;
@@ -66,11 +75,8 @@ function Link({ token }: { token: Tokens.Link | Tokens.Image }) {
   );
 }
 
-/** Finds the pictures of a document, by the addresses that stand in it. Without it, and for those of other computers, there is a link. */
-export const PictureContext = createContext<((address: string) => Promise<string | null>) | null>(null);
-
 function Picture({ token }: { token: Tokens.Image }) {
-  const find = useContext(PictureContext);
+  const find = useContext(SurroundingsContext)?.findPicture;
   const { href, text } = token;
   const [source, setSource] = useState<string | null>(null);
   useEffect(() => {
@@ -110,7 +116,7 @@ function Inline({ tokens, plain }: { tokens: readonly MarkedToken[]; plain?: boo
       case 'image':
         return plain ? token.text : <Picture key={key} token={token} />;
       default: {
-        const text = 'text' in token ? token.text : token.raw;
+        const text = textOf(token);
         if (plain) return text;
         return splitPaths(text).map((piece, at) =>
           piece.path ? <PathChip key={`${key}.${at}`} path={piece.text} /> : <Fragment key={`${key}.${at}`}>{piece.text}</Fragment>,
@@ -237,9 +243,10 @@ const Blocks = ({ blocks }: { blocks: readonly MarkedToken[] }) => blocks.map((b
 
 const Item = memo(function Item({ item }: { item: Tokens.ListItem }) {
   const inside = item.tokens as MarkedToken[];
+  const label = item.task ? plainText(wordsOf({ text: item.text.split('\n', 1)[0]! })) : undefined;
   return (
-    <li dir={blocksDirection(inside)} className={item.task ? 'av-task' : undefined}>
-      {item.task && <input type="checkbox" disabled checked={item.checked ?? false} aria-label={item.text} />}
+    <li className={item.task ? 'av-task' : undefined}>
+      {item.task && <input type="checkbox" disabled checked={item.checked ?? false} aria-label={label} />}
       <Blocks blocks={inside} />
     </li>
   );

@@ -1,10 +1,15 @@
 /** Finds file paths in an answer, so that they can be opened. */
 import { anyOf, RESULTS } from '@agent-vantle/contract/file-kinds';
 
-const PATH_IN_TEXT = /(?<![A-Za-z])[A-Za-z]:\\[^\s"'`<>|]+|(?<![A-Za-z0-9_/.])\/(?:[A-Za-z0-9_.-]+\/)+(?:[A-Za-z0-9_.-]+)?/g;
+const PATH_IN_TEXT = /(?<![A-Za-z])[A-Za-z]:\\[^\s"'`<>|]+|(?<![\p{L}\p{N}_/.])\/(?:[\p{L}\p{M}\p{N}_.-]+\/)+(?:[\p{L}\p{M}\p{N}_.-]+)?/gu;
 
-const FILE_NAME = new RegExp(`^[\\w() .-]+\\.(?:${anyOf(RESULTS, ['json'])})$`, 'i');
-const PATH_FORMS = [/^(?:[A-Za-z]:[\\/]|\\\\|~[\\/]|\.{1,2}[\\/])/, /^\/[^\s/]*\/\S*$/, /^[\w.-]+(?:[\\/][\w.()-]+)+[\\/]?$/, FILE_NAME];
+const FILE_NAME = new RegExp(`^[\\p{L}\\p{M}\\p{N}_() .-]+\\.(?:${anyOf(RESULTS, ['json'])})$`, 'iu');
+const PATH_FORMS = [
+  /^(?:[A-Za-z]:[\\/]|\\\\|~[\\/]|\.{1,2}[\\/])/,
+  /^\/[^\s/]*\/\S*$/,
+  /^[\p{L}\p{M}\p{N}_.-]+(?:[\\/][\p{L}\p{M}\p{N}_.()-]+)+[\\/]?$/u,
+  FILE_NAME,
+];
 
 /** Whether a code span names a file or folder. */
 export function isPathLike(text: string): boolean {

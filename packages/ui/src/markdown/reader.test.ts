@@ -58,6 +58,7 @@ describe('blocks', () => {
     ['cells may hold several lines', 'a|b\n-|-\n1<br>2|3<br />4', 'table:,[a,b | 1\n2,3\n4]'],
     ['Windows line ends', 'a\r\n\r\nb\rc', 'p(a) p(b\nc)'],
     ['an address that other texts name stands where it was written', '[1]: https://a.b', 'p([1]: https://a.b)'],
+    ['a tag that ends nowhere takes nothing in', '<script> goes last.\n\n## Next', 'p(<script> goes last.) h2(Next)'],
     ['no text', '', ''],
   ])('%s', (_, text, expected) => {
     expect(outline(blocksOf(text))).toBe(expected);
@@ -86,6 +87,7 @@ describe('inline forms', () => {
     ['***a***', 'em(strong(a))'],
     ['my_final_report.pdf, _so_, C# and a*b', 'my_final_report.pdf, em(so), C# and a*b'],
     ['2 * 3 * 4', '2 * 3 * 4'],
+    ['cp ~/a,~/b H~2~O &lt;b&gt; AT&amp;T', 'cp ~/a,~/b H~2~O <b> AT&T'],
     ['これは**「重要」**です', 'これはstrong(「重要」)です'],
     ['``a ` b``', 'codespan(a ` b)'],
     ['a  \nb<br>c<BR/>d', 'a<br>b<br>c<br>d'],
@@ -120,6 +122,8 @@ describe('paths', () => {
     ['My report (2).pdf', true],
     ['npm start', false],
     ['src/a.ts', true],
+    ['تقرير المد.pdf', true],
+    ['Übersicht/Maße.ts', true],
     ['~/notes', true],
     ['C:\\work', true],
     ['a/b?c', false],
@@ -131,7 +135,8 @@ describe('paths', () => {
   test('in text they end before punctuation; addresses and fractions are none', () => {
     const paths = (text: string) => splitPaths(text).flatMap((piece) => (piece.path ? piece.text : []));
     expect(paths('Saved to /home/ana/a.csv, then C:\\Users\\ana\\b.txt.')).toEqual(['/home/ana/a.csv', 'C:\\Users\\ana\\b.txt']);
-    expect(paths('and/or 1/2 https://a.b/c/d')).toEqual([]);
+    expect(paths('في /home/josé/تقرير.csv')).toEqual(['/home/josé/تقرير.csv']);
+    expect(paths('and/or 1/2 https://a.b/c/d كم/ساعة/يوم')).toEqual([]);
   });
 });
 

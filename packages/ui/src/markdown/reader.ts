@@ -1,11 +1,12 @@
 /** Reads Markdown into the tokens that the views draw. Nothing here makes markup of what an answer holds. */
 import { MARKDOWN_FORMS } from '@agent-vantle/contract/markdown-forms';
+import { decodeHTMLStrict } from 'entities';
 import { Marked, type MarkedToken, type Token, type Tokens } from 'marked';
 
-const reader = new Marked({
-  extensions: MARKDOWN_FORMS as never,
-  // Three dashes under a line are a rule to whoever writes answers, and an address in brackets is there to be read.
-  tokenizer: { lheading: () => undefined, def: () => undefined },
+const reader = new Marked(MARKDOWN_FORMS as never, {
+  // Three dashes under a line are a rule to whoever writes answers, an address in brackets is there to be read, and a tag at a
+  // line's start is a word like others: as a block it would take in everything up to its end.
+  tokenizer: { lheading: () => undefined, def: () => undefined, html: () => undefined },
 });
 
 const plain = (text: string): MarkedToken => ({ type: 'text', raw: text, text });
@@ -46,12 +47,18 @@ export function wordsOf(piece: { text: string; tokens?: Token[] }): MarkedToken[
 
 export const isBreak = (token: MarkedToken): boolean => token.type === 'br' || (token.type === 'html' && /^<br\s*\/?>$/i.test(token.text.trim()));
 
+/** Names of characters are read; everything else of HTML stands as it was written. */
+export function textOf(token: MarkedToken): string {
+  if (token.type === 'text') return decodeHTMLStrict(token.text);
+  return 'text' in token ? token.text : token.raw;
+}
+
 export const plainText = (tokens: readonly MarkedToken[]): string =>
   tokens
     .map((token) => {
       if (isBreak(token)) return '\n';
       if ('tokens' in token && token.tokens?.length) return plainText(token.tokens as MarkedToken[]);
-      return 'text' in token ? token.text : '';
+      return textOf(token);
     })
     .join('');
 

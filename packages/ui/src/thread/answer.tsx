@@ -6,6 +6,7 @@ import { type FoundPath, pathsInText } from '../chat/thread-tables';
 import { closeHalfWritten } from '../markdown/half-written';
 import { Markdown } from '../markdown/markdown';
 import type { AssistantRow, ToolRow, UiFile } from '../rows';
+import { useUiStrings } from '../strings';
 import { producedFiles } from './deliverables';
 import { DocumentChips } from './document-chips';
 import type { DownloadAll } from './download';
@@ -43,12 +44,13 @@ const fileOfPath = ({ path, kind }: FoundPath, answer: string): UiFile => ({
 
 /** A file that the answer names on a line of its own. */
 function NamedFile({ file, fileHref, onOpenFile, fileActions, videoCard }: { file: UiFile } & FileHandlers) {
+  const strings = useUiStrings();
   if (file.kind === 'video' && videoCard) return videoCard(file);
   if (file.kind !== 'image') return <FileCard file={file} onOpen={onOpenFile} actions={fileActions} />;
   const href = fileHref(file);
   return (
     <figure className="av-picture">
-      <button type="button" className="av-named" aria-label={`Open ${baseName(file.name)}`} onClick={() => onOpenFile?.(file)}>
+      <button type="button" className="av-named" aria-label={strings.viewImage(baseName(file.name))} onClick={() => onOpenFile?.(file)}>
         {href && <img src={href} alt="" loading="lazy" />}
       </button>
       <figcaption>

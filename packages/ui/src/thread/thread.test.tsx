@@ -83,7 +83,7 @@ describe('an answer', () => {
     const rows = [...earlier, person('1'), tool('t', { files: [file('out/report.docx'), file('tables.xlsx')] }), says('a', text)];
     render(thread(rows, { onOpenFile: vi.fn() }));
     const names = screen.getAllByRole('button', { name: /^(?:Preview|Open|View) / }).map((found) => found.getAttribute('aria-label'));
-    expect(names).toEqual(['Preview first.pdf', 'Preview film.mp4', 'Open other.png', 'Preview out/report.docx', 'Preview tables.xlsx']);
+    expect(names).toEqual(['Preview first.pdf', 'Preview film.mp4', 'View other.png', 'Preview out/report.docx', 'Preview tables.xlsx']);
   });
 
   it('saves the real file of a local picture, never the small copy that the page shows', async () => {

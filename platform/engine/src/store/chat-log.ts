@@ -100,7 +100,7 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
   if (!isNewer && entries.length > 500 && entries.length > messages.length * 4) journal.tidy(whole());
 
   function mayWrite(): void {
-    if (isNewer) throw new Refusal(409, 'This chat was continued with a newer version of Agent Vantle. Update to go on with it.');
+    if (isNewer) throw new Refusal(426, 'A newer version has written to this chat.', 'newer');
   }
 
   function change(...changes: Entry[]): void {

@@ -17,8 +17,6 @@ const FIXED = [
   'Agent Vantle',
   'All pictures',
   'Download all',
-  'Open …',
-  'Skills',
   'Aa',
   'build a landing page',
   '&gt;',

@@ -6,19 +6,19 @@ import {
   formatSize,
   IconButton,
   ImageViewer,
-  PictureContext,
   PreviewPanel,
+  SurroundingsContext,
   useImageViewer,
   useUiStrings,
   viewerCopy,
 } from '@agent-vantle/ui';
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { call, host } from '../bridge';
 import { drawnPicture } from '../drawings';
 import { attempt, saveCopy, tellFailure } from '../file-actions';
 import { failureText } from '../host-errors';
 import { t } from '../i18n';
-import { type PreviewTarget, setState, toast, useStore } from '../store';
+import { openPreview, type PreviewTarget, setState, toast, useStore } from '../store';
 import { AppPreview } from './app-preview';
 import { PdfView } from './documents/pdf-view';
 import { SheetView } from './documents/sheet-view';
@@ -78,19 +78,21 @@ export function PanelImage({ src, name }: { src: string; name: string }) {
 }
 
 function MarkdownView({ target: { directory, path }, text }: { target: PreviewTarget; text: string }) {
-  /** The pictures beside it, as far as they lie in the chat's folder. */
-  const findPicture = useCallback(
-    async (address: string) => {
-      const place = address.startsWith('/') ? address : `${path.replace(/[^\\/]*$/, '')}${address}`;
-      const record = await call(host().engine.previewFile(directory, place));
-      return record.kind === 'image' ? drawnPicture(record.dataUrl) : null;
-    },
-    [directory, path],
-  );
+  const surroundings = useMemo(() => {
+    const placeOf = (address: string) => (address.startsWith('/') ? address : `${path.replace(/[^\\/]*$/, '')}${address}`);
+    return {
+      /** As far as it lies in the chat's folder. */
+      async findPicture(address: string) {
+        const record = await call(host().engine.previewFile(directory, placeOf(address)));
+        return record.kind === 'image' ? drawnPicture(record.dataUrl) : null;
+      },
+      open: (address: string) => openPreview({ directory, path: placeOf(address), name: address.split('/').at(-1)! }),
+    };
+  }, [directory, path]);
   return (
-    <PictureContext value={findPicture}>
+    <SurroundingsContext value={surroundings}>
       <LongMarkdown text={text} />
-    </PictureContext>
+    </SurroundingsContext>
   );
 }
 

@@ -178,8 +178,10 @@ test('one yes to an app covers what only looks something up there, and nothing e
     return decideApproval({ action, resources: ['*'], metadata }, context)?.scope ?? 'asks';
   };
   const looks = ['mail_list_orders', 'mail_getOrder', 'mail_mail-search', 'mail_read_post'];
-  const asks = ['mail_close_account', 'mail_wipe_stock', 'mail_refund_customer', 'mail_send', 'mail_get_and_delete', 'mail_delete_list', 'images_list'];
-  expect([looks.map((action) => decide(action)), asks.filter((action) => decide(action) !== 'asks')]).toEqual([looks.map(() => 'chat'), []]);
+  const asks = ['close_account', 'wipe_stock', 'refund_customer', 'send', 'get_and_delete', 'get_or_create', 'search_replace', 'delete_list', 'query'];
+  expect([looks.map((action) => decide(action)), [...asks.map((tool) => `mail_${tool}`), 'images_list'].filter((action) => decide(action) !== 'asks')]).toEqual(
+    [looks.map(() => 'chat'), []],
+  );
   const said = [decide('mail_stock', { readOnly: true }), decide('mail_send', { readOnly: true }), decide('mail_list', { destructive: true })];
   expect(said).toEqual(['chat', 'asks', 'asks']);
 });

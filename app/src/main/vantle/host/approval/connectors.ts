@@ -51,7 +51,9 @@ export const choiceFor = (connector: PolicyConnector, choices: PolicySettings['c
 /** The tool's own name. */
 const toolOf = (action: string, connector: PolicyConnector) => action.slice(connector.id.length + 1);
 
-const READS = words('get list search read show view find fetch query count describe lookup');
+/** No "query" or "fetch": what those do stands in their values alone. */
+const READS = words('get list search read show view find count describe lookup');
+const JOINS = words('and or then replace');
 
 /** Whether a step only looks something up: its server says so, or its name begins with such a word and joins no other to it. */
 export function onlyLooksUp(action: string, connector: PolicyConnector, { tool = '', readOnly, destructive }: Approval['metadata'] = {}): boolean {
@@ -61,7 +63,7 @@ export function onlyLooksUp(action: string, connector: PolicyConnector, { tool =
   const own = wordsOf(`${connector.id} ${connector.name}`);
   const parts = wordsOf(name);
   const verb = parts.find((word) => !own.includes(word)) ?? '';
-  if (READS.has(verb)) return !parts.includes('and') && !parts.includes('then');
+  if (READS.has(verb)) return !parts.some((word) => JOINS.has(word));
   return readOnly === true && !isIrreversible(name);
 }
 

@@ -311,6 +311,8 @@ export default {
   'Agent Vantle is restarting its assistant. Try again in a few seconds.': 'يعيد Agent Vantle تشغيل مساعده. حاول مجددًا بعد ثوانٍ.',
   'That item no longer exists.': 'لم يعد هذا العنصر موجودًا.',
   'An attached file could not be read. Remove it and send your message again.': 'تعذّرت قراءة ملف مرفق. أزله ثم أرسل رسالتك من جديد.',
+  'This chat was continued with a newer version of Agent Vantle. Update to go on with it.':
+    'تابعتَ هذه المحادثة بإصدار أحدث من Agent Vantle. حدّث التطبيق لتكملها.',
   'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.':
     'تعذّر إرسال رسالتك. لم يُفقد شيء: أرسلها من جديد بعد لحظات، وأعد تشغيل Agent Vantle إن تكرر ذلك.',
   'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.':

@@ -325,6 +325,8 @@ const de: Catalog = {
   'That item no longer exists.': 'Das gibt es nicht mehr.',
   'An attached file could not be read. Remove it and send your message again.':
     'Eine angehängte Datei konnte nicht gelesen werden. Entferne sie und sende deine Nachricht noch einmal.',
+  'This chat was continued with a newer version of Agent Vantle. Update to go on with it.':
+    'Dieser Chat wurde mit einer neueren Version von Agent Vantle fortgesetzt. Aktualisiere die App, um weiterzumachen.',
   'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.':
     'Deine Nachricht konnte nicht gesendet werden. Nichts ist verloren: Sende sie gleich noch einmal, und starte Agent Vantle neu, wenn es wieder passiert.',
   'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.':

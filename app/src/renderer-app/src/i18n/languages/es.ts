@@ -323,6 +323,8 @@ const es: Catalog = {
   'That item no longer exists.': 'Ese elemento ya no existe.',
   'An attached file could not be read. Remove it and send your message again.':
     'No se ha podido leer un archivo adjunto. Quítalo y vuelve a enviar tu mensaje.',
+  'This chat was continued with a newer version of Agent Vantle. Update to go on with it.':
+    'Este chat se continuó con una versión más reciente de Agent Vantle. Actualiza para seguir con él.',
   'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.':
     'No se ha podido enviar tu mensaje. No se ha perdido nada: vuelve a enviarlo en un momento y reinicia Agent Vantle si sigue pasando.',
   'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.':

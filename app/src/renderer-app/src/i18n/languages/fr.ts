@@ -320,6 +320,8 @@ const fr: Catalog = {
   'Agent Vantle is restarting its assistant. Try again in a few seconds.': 'Agent Vantle redémarre son agent. Réessayez dans quelques secondes.',
   'That item no longer exists.': 'Cet élément n’existe plus.',
   'An attached file could not be read. Remove it and send your message again.': 'Un fichier joint n’a pas pu être lu. Retirez-le et renvoyez votre message.',
+  'This chat was continued with a newer version of Agent Vantle. Update to go on with it.':
+    "Cette discussion a été poursuivie avec une version plus récente d'Agent Vantle. Faites la mise à jour pour la continuer.",
   'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.':
     'Votre message n’a pas pu être envoyé. Rien n’est perdu : renvoyez-le dans un instant, et redémarrez Agent Vantle si cela se reproduit.',
   'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.':

@@ -314,6 +314,8 @@ const hi: Catalog = {
   'Agent Vantle is restarting its assistant. Try again in a few seconds.': 'Agent Vantle अपने एजेंट को रीस्टार्ट कर रहा है। कुछ सेकंड में फिर से कोशिश करें।',
   'That item no longer exists.': 'वह आइटम अब मौजूद नहीं है।',
   'An attached file could not be read. Remove it and send your message again.': 'अटैच की गई एक फ़ाइल पढ़ी नहीं जा सकी। उसे हटाएँ और अपना संदेश फिर से भेजें।',
+  'This chat was continued with a newer version of Agent Vantle. Update to go on with it.':
+    'यह चैट Agent Vantle के नए संस्करण में आगे बढ़ाई गई थी। इसे जारी रखने के लिए अपडेट करें।',
   'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.':
     'आपका संदेश नहीं भेजा जा सका। कुछ खोया नहीं है: थोड़ी देर में उसे फिर से भेजें, और बार-बार ऐसा हो तो Agent Vantle को रीस्टार्ट करें।',
   'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.':

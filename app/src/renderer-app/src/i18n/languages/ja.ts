@@ -317,6 +317,8 @@ const ja: Catalog = {
   'That item no longer exists.': 'その項目はもうありません。',
   'An attached file could not be read. Remove it and send your message again.':
     '添付ファイルを読み込めませんでした。ファイルを外して、もう一度メッセージを送信してください。',
+  'This chat was continued with a newer version of Agent Vantle. Update to go on with it.':
+    'このチャットは、より新しいバージョンの Agent Vantle で続けられました。続けるにはアップデートしてください。',
   'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.':
     'メッセージを送信できませんでした。内容は失われていません。少し待ってもう一度送信し、それでも続く場合は Agent Vantle を再起動してください。',
   'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.':

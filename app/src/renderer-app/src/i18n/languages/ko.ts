@@ -314,6 +314,8 @@ const ko: Catalog = {
   'Agent Vantle is restarting its assistant. Try again in a few seconds.': 'Agent Vantle이 에이전트를 다시 시작하고 있습니다. 몇 초 후에 다시 시도하세요.',
   'That item no longer exists.': '해당 항목이 더 이상 없습니다.',
   'An attached file could not be read. Remove it and send your message again.': '첨부 파일을 읽지 못했습니다. 파일을 제거하고 메시지를 다시 보내세요.',
+  'This chat was continued with a newer version of Agent Vantle. Update to go on with it.':
+    '이 채팅은 더 새로운 버전의 Agent Vantle에서 이어졌습니다. 계속하려면 업데이트하세요.',
   'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.':
     '메시지를 보내지 못했습니다. 사라진 내용은 없습니다. 잠시 후 다시 보내고, 문제가 계속되면 Agent Vantle을 다시 시작하세요.',
   'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.':

@@ -320,6 +320,8 @@ const ptBR: Catalog = {
   'That item no longer exists.': 'Esse item não existe mais.',
   'An attached file could not be read. Remove it and send your message again.':
     'Não foi possível ler um arquivo anexado. Remova-o e envie sua mensagem de novo.',
+  'This chat was continued with a newer version of Agent Vantle. Update to go on with it.':
+    'Este chat continuou em uma versão mais recente do Agent Vantle. Atualize para prosseguir.',
   'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.':
     'Não foi possível enviar sua mensagem. Nada se perdeu: envie de novo daqui a pouco e, se continuar acontecendo, reinicie o Agent Vantle.',
   'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.':

@@ -324,6 +324,8 @@ const ru: Catalog = {
   'That item no longer exists.': 'Этого элемента больше нет.',
   'An attached file could not be read. Remove it and send your message again.':
     'Не удалось прочитать прикреплённый файл. Уберите его и отправьте сообщение ещё раз.',
+  'This chat was continued with a newer version of Agent Vantle. Update to go on with it.':
+    'Этот чат продолжен в более новой версии Agent Vantle. Обновите приложение, чтобы вернуться к нему.',
   'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.':
     'Не удалось отправить сообщение. Ничего не потеряно: отправьте его ещё раз чуть позже, а если не поможет, перезапустите Agent Vantle.',
   'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.':

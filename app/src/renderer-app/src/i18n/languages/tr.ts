@@ -316,6 +316,8 @@ const tr: Catalog = {
   'Agent Vantle is restarting its assistant. Try again in a few seconds.': 'Agent Vantle ajanını yeniden başlatıyor. Birkaç saniye sonra tekrar deneyin.',
   'That item no longer exists.': 'Bu öğe artık yok.',
   'An attached file could not be read. Remove it and send your message again.': 'Ekli bir dosya okunamadı. Dosyayı kaldırıp mesajınızı yeniden gönderin.',
+  'This chat was continued with a newer version of Agent Vantle. Update to go on with it.':
+    "Bu sohbet, Agent Vantle'ın daha yeni bir sürümüyle sürdürüldü. Devam etmek için güncelleyin.",
   'Your message could not be sent. Nothing was lost: send it again in a moment, and restart Agent Vantle if it keeps happening.':
     'Mesajınız gönderilemedi. Hiçbir şey kaybolmadı: birazdan yeniden gönderin, sorun sürerse Agent Vantle uygulamasını yeniden başlatın.',
   'Agent Vantle could not finish that. Try again in a moment, and restart Agent Vantle if it keeps happening.':

@@ -1,4 +1,5 @@
 /** The PDF renderer: a module of its own with its own worker, loaded when the first PDF is shown. */
+import { inReadingOrder } from '@agent-vantle/contract/pdf-order';
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist';
 
 type Renderer = typeof import('pdfjs-dist');
@@ -44,7 +45,9 @@ export async function pageText(page: PDFPageProxy, width: number): Promise<HTMLE
   const container = document.createElement('div');
   container.className = 'av-pages__text';
   container.style.setProperty('--total-scale-factor', `${scale}`);
-  await new TextLayer({ textContentSource: page.streamTextContent(), container, viewport: page.getViewport({ scale }) }).render();
+  const content = await page.getTextContent();
+  const items = inReadingOrder(content.items.flatMap((item) => ('str' in item ? [item] : [])));
+  await new TextLayer({ textContentSource: { ...content, items }, container, viewport: page.getViewport({ scale }) }).render();
   return container;
 }
 
@@ -52,6 +55,8 @@ export async function pageText(page: PDFPageProxy, width: number): Promise<HTMLE
 export function pageCanvas(page: PDFPageProxy, width: number, ratio = 1): { canvas: HTMLCanvasElement; drawn: Promise<void> } {
   const viewport = page.getViewport({ scale: (width / page.getViewport({ scale: 1 }).width) * ratio });
   const canvas = document.createElement('canvas');
+  // In a window that reads from the right, every letter would be drawn to the left of its place.
+  canvas.dir = 'ltr';
   canvas.width = Math.trunc(viewport.width);
   canvas.height = Math.trunc(viewport.height);
   return { canvas, drawn: page.render({ canvas, viewport }).promise };

@@ -1,5 +1,4 @@
 /** Many PDFs hold the words of a line as they are seen, from left to right. Lines that are read from the right are put back into order here. */
-import { isRtl } from './inline';
 
 export interface PlacedText {
   str: string;
@@ -11,6 +10,12 @@ export interface PlacedText {
 
 const RTL_LETTER = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u;
 const ARABIC_LETTER = /(?=\p{L})\p{Script=Arabic}/u;
+
+function isMostlyRtl(text: string): boolean {
+  const letters = text.match(/\p{L}/gu) ?? [];
+  return letters.filter((letter) => RTL_LETTER.test(letter)).length * 2 >= letters.length;
+}
+
 /** Signs that look the other way where a text is read from the right. */
 export const MIRRORED: Record<string, string> = { '(': ')', ')': '(', '[': ']', ']': '[', '{': '}', '}': '{', '<': '>', '>': '<', '«': '»', '»': '«' };
 
@@ -28,12 +33,12 @@ const numbersInOrder = (seen: string): string =>
     )
     .join('');
 
-function ordered(line: PlacedText[]): PlacedText[] {
+function ordered<T extends PlacedText>(line: T[]): T[] {
   const text = line.map(({ str }) => str).join('');
   const isSeen = line.every(({ transform }, index) => index === 0 || transform[4]! >= line[index - 1]!.transform[4]!);
   if (line.length < 2 || !isSeen || !RTL_LETTER.test(text)) return line;
   const ends = [line.find(({ str }) => /\p{L}/u.test(str)), line.findLast(({ str }) => /\p{L}/u.test(str))];
-  const rtl = ends.every((end) => end && RTL_LETTER.test(end.str)) || isRtl(text);
+  const rtl = ends.every((end) => end && RTL_LETTER.test(end.str)) || isMostlyRtl(text);
   const hasArabic = ARABIC_LETTER.test(text);
   // What has no direction of its own, such as a blank, goes with its neighbours where both agree, else with the line.
   const own = line.map(({ str }) => (RTL_LETTER.test(str) ? true : /\p{L}/u.test(str) || (rtl && /\p{Nd}/u.test(str)) ? false : undefined));
@@ -43,7 +48,7 @@ function ordered(line: PlacedText[]): PlacedText[] {
     const after = own.slice(index).find((other) => other !== undefined);
     return before === after && before !== undefined ? before : rtl;
   });
-  const runs: { isRtl: boolean; items: PlacedText[] }[] = [];
+  const runs: { isRtl: boolean; items: T[] }[] = [];
   for (const [index, item] of line.entries()) {
     const isNumber = rtl && hasArabic && !/\p{L}/u.test(item.str);
     const turned = isNumber ? { ...item, str: numbersInOrder(item.str) } : item;
@@ -61,9 +66,9 @@ function continues({ transform: last, width, height }: PlacedText, { transform: 
   return Math.abs(next[5]! - last[5]!) < 1 && gap <= 1.5 * (height || 12);
 }
 
-export function inReadingOrder(items: PlacedText[]): PlacedText[] {
-  const found: PlacedText[] = [];
-  let line: PlacedText[] = [];
+export function inReadingOrder<T extends PlacedText>(items: readonly T[]): T[] {
+  const found: T[] = [];
+  let line: T[] = [];
   const close = (hasEOL: boolean) => {
     const read = ordered(line).map((item) => ({ ...item, hasEOL: false }));
     if (read.length > 0) read[read.length - 1]!.hasEOL = hasEOL;
