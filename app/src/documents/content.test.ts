@@ -172,3 +172,11 @@ test('signs that both share are drawn as Chinese in a Chinese text', () => {
   expect(familiesOf('直骨')).toEqual(['japanese', 'japanese']);
   expect(familiesOf('直这')).toEqual(['chinese', 'chinese']);
 });
+
+test('loses nothing below a stray tag', () => {
+  expect(blocksOf({ markdown: '<script>x\n# Facts\n\nAll **of** them' })).toEqual([
+    { type: 'paragraph', text: '<script>x' },
+    { type: 'heading', level: 1, text: 'Facts' },
+    { type: 'paragraph', text: 'All **of** them' },
+  ]);
+});

@@ -12,7 +12,10 @@ export interface TextRun {
   link?: string;
 }
 
-export const markdown = new Marked(MARKDOWN_FORMS as never);
+export const markdown = new Marked(MARKDOWN_FORMS as never, {
+  // A whole comment may be a page break. A tag is a word like others: as a block it would take in the lines below it.
+  tokenizer: { html: (source) => (/^ {0,3}<!--[\s\S]*?-->/.test(source) ? false : undefined) },
+});
 
 function walk(tokens: Token[], style: Omit<TextRun, 'text'>, found: TextRun[]): TextRun[] {
   for (const token of tokens as MarkedToken[]) {
