@@ -13,8 +13,8 @@ export interface TextRun {
 }
 
 export const markdown = new Marked(MARKDOWN_FORMS as never, {
-  // A whole comment may be a page break. A tag is a word like others: as a block it would take in the lines below it.
-  tokenizer: { html: (source) => (/^ {0,3}<!--[\s\S]*?-->/.test(source) ? false : undefined) },
+  // One that is never closed would take in all that follows.
+  tokenizer: { html: (source) => (/^ {0,3}<(?:(script|pre|style|textarea)\b(?![\s\S]*<\/\1>)|!--(?![\s\S]*-->))/i.test(source) ? undefined : false) },
 });
 
 function walk(tokens: Token[], style: Omit<TextRun, 'text'>, found: TextRun[]): TextRun[] {
