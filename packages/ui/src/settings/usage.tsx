@@ -30,17 +30,14 @@ export function AllowanceSummary({ leftPercent, caption, reset, actions, segment
   return (
     <div className="av-setcard av-allowance">
       <div className="av-allowance__top">
-        <p className="av-allowance__figure">
-          {Math.round(left)}
-          <small>%</small>
-        </p>
+        <p className="av-allowance__figure">{formatPercent(left, 0)}</p>
         <div className="av-grow">
           <p>{caption}</p>
           {reset && <p className="av-allowance__reset">{reset}</p>}
         </div>
         {actions && <div className="av-row is-wrapping">{actions}</div>}
       </div>
-      <div className="av-allowance__bar" role="img" aria-label={`${strings.monthlyAllowance}: ${spoken.join(', ')}`}>
+      <div className="av-allowance__bar" role="img" aria-label={`${strings.monthlyAllowance}: ${spoken.join(strings.comma)}`}>
         {segments.map(({ key, percent, tone }) => (
           <span key={key} data-tone={tone} style={width(percent)} />
         ))}
@@ -151,13 +148,13 @@ export function ModelShare({ columns, rows }: { columns: readonly [string, strin
               <td>
                 <span className="av-modelshare__meter">
                   <span className="av-meter" aria-hidden>
-                    <span style={{ inlineSize: formatPercent(percent) }} />
+                    <span style={{ inlineSize: `${clampPercent(percent)}%` }} />
                   </span>
                   {formatPercent(percent)}
                 </span>
               </td>
             )}
-            <td>{requests?.toLocaleString('en-US')}</td>
+            <td>{requests?.toLocaleString(document.documentElement.lang || 'en')}</td>
           </tr>
         ))}
       </tbody>

@@ -40,7 +40,7 @@ export function ChatRow({ row, place, active, archived, ...actions }: ChatRowPro
     );
   }
 
-  const status = { working: strings.replying, waiting: 'Waiting for you', error: 'Stopped with an error', done: 'Finished' };
+  const status = { working: strings.replying, waiting: strings.activityNeedsYou, error: strings.failed, done: strings.activityDone };
   return (
     <li className={active ? 'av-chatrow is-active' : 'av-chatrow'} {...place}>
       <button

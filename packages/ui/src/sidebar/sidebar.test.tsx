@@ -105,7 +105,7 @@ describe('a chat in the list', () => {
     ];
     draw({ groups: [{ name: 'Today', items }], activeId: 'a' });
     const [first, second] = screen.getAllByRole('listitem') as [HTMLElement, HTMLElement];
-    expect(within(first).getByRole('img', { name: 'Waiting for you' })).toBeTruthy();
+    expect(within(first).getByRole('img', { name: 'Needs your input' })).toBeTruthy();
     expect(within(first).queryByText('Draft')).toBeNull();
     expect(within(second).getByRole('button', { name: /Replying.*Untitled.*Draft/ })).toBeTruthy();
   });

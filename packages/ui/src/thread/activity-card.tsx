@@ -11,7 +11,7 @@ import type { ToolRow, UiFile } from '../rows';
 import { type UiStrings, useUiStrings } from '../strings';
 import { useImageViewer } from '../viewer/context';
 import { AgentsCard } from './agents-card';
-import { captureOffset, useClosingDetails, useSteadyLabel, useStepClock } from './clock';
+import { clock, useClosingDetails, useSteadyLabel, useStepClock } from './clock';
 import { capturesOf, isDeliverablesStep, producedFiles } from './deliverables';
 import type { DownloadAll } from './download';
 import type { FileHandlers } from './file-views';
@@ -84,7 +84,7 @@ function Thumbnail({ file, href, onOpen }: { file: UiFile; href: string; onOpen(
     onOpen();
   };
   return (
-    <button type="button" tabIndex={-1} className="av-thumb" aria-label={`${strings.open} ${baseName(file.name)}`} onClick={open}>
+    <button type="button" tabIndex={-1} className="av-thumb" aria-label={strings.viewImage(baseName(file.name))} onClick={open}>
       {isVideoFile(file) && !href.startsWith('data:image/') ? (
         <video src={href} muted playsInline preload="metadata" />
       ) : (
@@ -163,7 +163,7 @@ export const ActivityCard = memo(function ActivityCard(props: ActivityCardProps)
       ...viewerImage(capture.file, files.fileHref),
       thumb: files.fileHref(capture.file),
       step: capture.step,
-      ...(capture.at === undefined ? {} : { at: strings.capturedAt(captureOffset(capture.at)) }),
+      ...(capture.at === undefined ? {} : { at: strings.capturedAt(clock(capture.at)) }),
     }));
     openViewer(items, at);
   };

@@ -4,18 +4,15 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 const SECOND = 1000;
 const LABEL_STANDS_MS = 2000;
 
-/** How long something took, such as "5s", "3m 5s" or "1h 02m". */
+const count = (value: number, unit: 'hour' | 'minute' | 'second', minimumIntegerDigits = 1): string =>
+  value.toLocaleString(document.documentElement.lang || 'en', { style: 'unit', unit, unitDisplay: 'narrow', minimumIntegerDigits });
+
+/** How long something took, in the page's language: "5s", "3m 5s" or "1h 02m". */
 export function clock(ms: number): string {
   const total = Math.max(0, Math.floor(ms / SECOND));
   const [hours, minutes, seconds] = [Math.floor(total / 3600), Math.floor(total / 60) % 60, total % 60];
-  if (hours > 0) return `${hours}h ${String(minutes).padStart(2, '0')}m`;
-  return minutes > 0 ? `${minutes}m ${seconds}s` : `${seconds}s`;
-}
-
-/** When a picture was taken, counted from the start of the work. */
-export function captureOffset(ms: number): string {
-  const total = Math.max(0, Math.round(ms / SECOND));
-  return total >= 60 ? `${Math.floor(total / 60)}m ${total % 60}s` : `${total}s`;
+  if (hours > 0) return `${count(hours, 'hour')} ${count(minutes, 'minute', 2)}`;
+  return minutes > 0 ? `${count(minutes, 'minute')} ${count(seconds, 'second')}` : count(seconds, 'second');
 }
 
 /** The time now, renewed every second while `running`. */

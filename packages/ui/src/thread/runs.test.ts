@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import type { RowStatus, ToolRow, UiRow } from '../rows';
 import { EN_STRINGS } from '../strings';
 import { countedSteps, runLabel, runState } from './activity-card';
-import { captureOffset, clock } from './clock';
+import { clock } from './clock';
 import { type RunRow, threadItems } from './runs';
 import { exploredList, groupReads } from './step-list';
 import { stretches } from './stretches';
@@ -119,6 +119,8 @@ describe('a run in words', () => {
 
   it('writes times', () => {
     expect([-5, 5_999, 185_000, 3_725_000].map(clock)).toEqual(['0s', '5s', '3m 5s', '1h 02m']);
-    expect([1_600, 65_000].map(captureOffset)).toEqual(['2s', '1m 5s']);
+    document.documentElement.lang = 'ru';
+    expect(clock(185_000)).toMatch(/^3\sмин 5\sс$/);
+    document.documentElement.lang = '';
   });
 });

@@ -220,7 +220,7 @@ describe('the work', () => {
 
   it('opens a thumbnail without opening the list under it', async () => {
     render(thread([running({ files: [file('/a/shot.png')] })], { busy: true }));
-    await press('Open shot.png');
+    await press('View shot.png');
     expect(screen.getByRole('dialog')).toBeTruthy();
     expect(document.querySelector('details')!.open).toBe(false);
   });

@@ -71,7 +71,7 @@ export function shareRows(groups: readonly { id: string; label: string; percent:
     .filter(({ id, percent, requests }) => id !== 'images' || percent > 0 || (requests ?? 0) > 0)
     .map(({ id, label, percent, requests }) => ({
       key: id,
-      label: ultraLocked ? label.replace(' & Ultra', '') : label,
+      label: t(ultraLocked ? label.replace(' & Ultra', '') : label),
       percent: (percent / settled) * 100,
       requests: requests ?? null,
     }));

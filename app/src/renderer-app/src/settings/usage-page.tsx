@@ -1,6 +1,6 @@
 /** What is left of the month's allowance, and where the rest went. */
 import type { AccountImages, AccountStatus } from '@agent-vantle/contract';
-import { AllowanceSummary, clampPercent, DailyUsage, Icon, ModelShare, type ModelShareRow, SettingsBlock } from '@agent-vantle/ui';
+import { AllowanceSummary, clampPercent, DailyUsage, formatPercent, Icon, ModelShare, type ModelShareRow, SettingsBlock } from '@agent-vantle/ui';
 import { useEffect } from 'react';
 import { LINKS } from '../bridge';
 import { formatDate } from '../format';
@@ -94,10 +94,7 @@ function TopUp({ account, canTopUp }: { account: AccountStatus; canTopUp: boolea
     >
       <div className="av-setcard av-allowance">
         <div className="av-allowance__top">
-          <p className="av-allowance__figure">
-            {Math.round(left)}
-            <small>%</small>
-          </p>
+          <p className="av-allowance__figure">{formatPercent(left, 0)}</p>
           <div className="av-grow">
             <p>{t(topUp ? 'of your top-up balance left' : 'No top-up balance yet')}</p>
             {topUp && date && (

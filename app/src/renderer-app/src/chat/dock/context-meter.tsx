@@ -1,4 +1,4 @@
-import { Icon, usePopover } from '@agent-vantle/ui';
+import { formatPercent, Icon, usePopover } from '@agent-vantle/ui';
 import { language, t } from '../../i18n';
 import { chatOf, latestTokens, type TokenUse, useStore } from '../../store';
 
@@ -78,7 +78,7 @@ export function ContextMeter() {
             <div className="av-contextcard__head" data-level={use.level}>
               <span className="av-contextcard__ring">
                 <Ring share={use.share} size={44} radius={18} least={2} />
-                <strong className="av-number">{use.percent}%</strong>
+                <strong className="av-number">{formatPercent(use.percent, 0)}</strong>
               </span>
               <div>
                 <strong>{t('Context window')}</strong>

@@ -359,7 +359,7 @@ const de: Catalog = {
   'Agent Vantle {v} is ready. It installs by itself when you are away, or restart now.':
     'Agent Vantle {v} ist bereit. Es installiert sich von selbst, wenn du gerade nicht da bist. Oder starte jetzt neu.',
   'Restart now': 'Jetzt neu starten',
-  'at {time}': 'um {time}',
+  'at {time}': 'nach {time}',
   'Download all': 'Alle herunterladen',
   'All pictures': 'Alle Bilder',
   'This computer forgets your account key and removes your conversations from it.':

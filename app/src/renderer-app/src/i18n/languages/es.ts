@@ -355,7 +355,7 @@ const es: Catalog = {
   'Agent Vantle {v} is ready. It installs by itself when you are away, or restart now.':
     'Agent Vantle {v} está listo. Se instalará solo cuando no estés, o puedes reiniciar ahora.',
   'Restart now': 'Reiniciar ahora',
-  'at {time}': 'a las {time}',
+  'at {time}': 'tras {time}',
   'Download all': 'Descargar todo',
   'All pictures': 'Todas las imágenes',
   'This computer forgets your account key and removes your conversations from it.':

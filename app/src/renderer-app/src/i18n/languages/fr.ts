@@ -4,7 +4,7 @@
  *
  * chat: discussion (conversation where it is about memory, approvals or a new topic) · agent: agent · helper: assistant
  * skill: compétence · connector: connecteur · connection, sign-in: connexion · approval: accord, the setting Validations
- * allowance: quota, on the usage page allocation · top-up: recharge · plan: offre, the agent's own plan · folder: dossier
+ * allowance: quota · top-up: recharge · plan: offre, the agent's own plan · folder: dossier
  * deck: présentation · slide: diapositive · spreadsheet: tableur · team: équipe · brand book: charte graphique · turn: échange
  * preview: aperçu · settings: Réglages · engine: moteur · credits: crédits · tokens: jetons · attachments: pièces jointes
  */
@@ -30,29 +30,29 @@ const fr: Catalog = {
     'Demander avant qu’une commande sorte du projet évite les accidents : un script peut toujours faire tout ce que vous pouvez faire.',
   Reserved: 'Réservé',
   'of your free trial left': 'restants sur votre essai gratuit',
-  'One-time allowance. It does not renew.': 'Allocation unique. Elle ne se renouvelle pas.',
+  'One-time allowance. It does not renew.': 'Quota unique. Il ne se renouvelle pas.',
   'Renews with your next confirmed payment.': 'Se renouvelle à votre prochain paiement confirmé.',
   'Your monthly allowance becomes available once this period’s payment is confirmed.':
-    'Votre allocation mensuelle sera disponible dès que le paiement de cette période sera confirmé.',
+    'Votre quota mensuel sera disponible dès que le paiement de cette période sera confirmé.',
   'Change plan': 'Changer d’offre',
   'Choose a plan': 'Choisir une offre',
   'Top-up balance': 'Solde de recharge',
   'Your monthly allowance is used first. Your top-up balance pays only after it runs out, and it never expires.':
-    'Votre allocation mensuelle est utilisée en premier. Votre solde de recharge prend le relais une fois qu’elle est épuisée, et il n’expire jamais.',
+    'Votre quota mensuel est utilisé en premier. Votre solde de recharge prend le relais une fois ce quota épuisé, et il n’expire jamais.',
   'of your top-up balance left': 'restants sur votre solde de recharge',
   'No top-up balance yet': 'Pas encore de solde de recharge',
   '1 top-up · last added {date}': '1 recharge · dernier ajout le {date}',
   '{n} top-ups · last added {date}': '{n} recharges · dernier ajout le {date}',
   'Top-up balance: {n}% left': 'Solde de recharge : {n} % restants',
   'A top-up adds allowance that is used after your monthly allowance and stays until you use it.':
-    'Une recharge ajoute une allocation utilisée après votre allocation mensuelle, et conservée jusqu’à ce que vous vous en serviez.',
+    'Une recharge ajoute un quota utilisé après votre quota mensuel, et conservé jusqu’à ce que vous vous en serviez.',
   'Your monthly allowance is used. Requests now draw on your top-up balance.':
-    'Votre allocation mensuelle est épuisée. Les demandes puisent maintenant dans votre solde de recharge.',
+    'Votre quota mensuel est épuisé. Les demandes puisent maintenant dans votre solde de recharge.',
   'Your top-up balance is used.': 'Votre solde de recharge est épuisé.',
-  'Waiting. It starts paying once your monthly allowance is used.': 'En attente. Il prendra le relais une fois votre allocation mensuelle épuisée.',
+  'Waiting. It starts paying once your monthly allowance is used.': 'En attente. Il prendra le relais une fois votre quota mensuel épuisé.',
   'By model': 'Par modèle',
   Day: 'Jour',
-  'Share of monthly allowance': 'Part du forfait mensuel',
+  'Share of monthly allowance': 'Part du quota mensuel',
   'Share of usage': 'Part de l’utilisation',
   Requests: 'Requêtes',
   'Share of this period’s usage. Automatic mode picks the model per step.':
@@ -63,10 +63,10 @@ const fr: Catalog = {
   'in {n} days': 'dans {n} jours',
   'AI images': 'Images IA',
   'Searching real, licensed photography is included, unlimited, and never uses your image allowance.':
-    'La recherche de vraies photos sous licence est incluse et illimitée, et n’entame jamais votre allocation d’images.',
+    'La recherche de vraies photos sous licence est incluse et illimitée, et n’entame jamais votre quota d’images.',
   'Image generation is included with a paid plan.': 'La génération d’images est incluse dans les offres payantes.',
   'Your image allowance becomes available once this period’s payment is confirmed.':
-    'Votre allocation d’images sera disponible dès que le paiement de cette période sera confirmé.',
+    'Votre quota d’images sera disponible dès que le paiement de cette période sera confirmé.',
   '1 image remaining': '1 image restante',
   '{n} images remaining': '{n} images restantes',
   '{used} of {limit} used': '{used} sur {limit} utilisées',
@@ -352,7 +352,7 @@ const fr: Catalog = {
   'Agent Vantle {v} is ready. It installs by itself when you are away, or restart now.':
     'Agent Vantle {v} est prêt. La version s’installe toute seule en votre absence, ou redémarrez maintenant.',
   'Restart now': 'Redémarrer maintenant',
-  'at {time}': 'à {time}',
+  'at {time}': 'après {time}',
   'Download all': 'Tout télécharger',
   'All pictures': 'Toutes les images',
   'This computer forgets your account key and removes your conversations from it.':
@@ -361,8 +361,8 @@ const fr: Catalog = {
   Allow: 'Autoriser',
   'Work mode': 'Mode',
   'Daily top-up usage': 'Recharge utilisée par jour',
-  'Paid from your top-up balance, as % of the monthly allowance · {month}': 'Payé par votre solde de recharge, en % du forfait mensuel · {month}',
-  'Monthly allowance is used first, then top-up.': 'Le forfait mensuel est utilisé en premier, puis la recharge.',
+  'Paid from your top-up balance, as % of the monthly allowance · {month}': 'Payé par votre solde de recharge, en % du quota mensuel · {month}',
+  'Monthly allowance is used first, then top-up.': 'Le quota mensuel est utilisé en premier, puis la recharge.',
   'How would you like the image?': 'Comment voulez-vous l’image ?',
   'Describe exactly the image you want': 'Décrivez précisément l’image que vous voulez',
   'Search licensed photos': 'Chercher des photos sous licence',
@@ -741,7 +741,7 @@ const fr: Catalog = {
   'Your sign-in has expired. Sign in to keep working.': 'Votre connexion a expiré. Connectez-vous pour continuer.',
   '[process exited]': '[processus terminé]',
   code: 'code',
-  'of your monthly allowance left': 'restants sur votre allocation mensuelle',
+  'of your monthly allowance left': 'restants sur votre quota mensuel',
   '{done} of {total} done': '{done} sur {total} terminées',
   '{n}% left': '{n} % restants',
   '{n}% of monthly allowance left': '{n} % du quota mensuel restants',
@@ -936,7 +936,7 @@ const fr: Catalog = {
   General: 'Général',
   'Choose how Agent Vantle looks and which language it uses.': 'Choisissez l’apparence d’Agent Vantle et la langue qu’il utilise.',
   'Your profile, your plan and this computer.': 'Votre profil, votre offre et cet ordinateur.',
-  'One monthly allowance, shared across web, desktop and CLI.': 'Une seule allocation mensuelle, partagée entre le web, l’ordinateur et la CLI.',
+  'One monthly allowance, shared across web, desktop and CLI.': 'Un seul quota mensuel, partagé entre le web, l’ordinateur et la CLI.',
   'Choose how Agent Vantle picks a model for your next task.': 'Choisissez comment Agent Vantle sélectionne un modèle pour votre prochaine tâche.',
   Connectors: 'Connecteurs',
   'Choose what the agent may do on its own, and where your data stays.': 'Choisissez ce que l’agent peut faire de lui-même, et où restent vos données.',
@@ -997,7 +997,7 @@ const fr: Catalog = {
   CLI: 'CLI',
   Other: 'Autre',
   'Daily usage': 'Utilisation par jour',
-  '% of monthly allowance · {month}': '% du forfait mensuel · {month}',
+  '% of monthly allowance · {month}': '% du quota mensuel · {month}',
   'A split by web, desktop and CLI appears once usage in this period carries the client that made it.':
     'La répartition entre web, ordinateur et CLI s’affichera dès que l’utilisation de cette période indiquera d’où elle vient.',
   'This conversation is too large to send. Start a new chat or remove some attachments.':

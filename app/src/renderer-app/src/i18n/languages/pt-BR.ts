@@ -352,7 +352,7 @@ const ptBR: Catalog = {
   'Agent Vantle {v} is ready. It installs by itself when you are away, or restart now.':
     'O Agent Vantle {v} está pronto. Ele se instala sozinho quando você não estiver usando, ou você pode reiniciar agora.',
   'Restart now': 'Reiniciar agora',
-  'at {time}': 'às {time}',
+  'at {time}': 'após {time}',
   'Download all': 'Baixar tudo',
   'All pictures': 'Todas as imagens',
   'This computer forgets your account key and removes your conversations from it.':

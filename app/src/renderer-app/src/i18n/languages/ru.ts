@@ -356,7 +356,7 @@ const ru: Catalog = {
   'Agent Vantle {v} is ready. It installs by itself when you are away, or restart now.':
     'Agent Vantle {v} готов к установке. Он установится сам, когда вы отойдёте, или перезапустите сейчас.',
   'Restart now': 'Перезапустить сейчас',
-  'at {time}': 'на {time}',
+  'at {time}': 'через {time}',
   'Download all': 'Скачать всё',
   'All pictures': 'Все изображения',
   'This computer forgets your account key and removes your conversations from it.': 'Компьютер забудет ключ вашего аккаунта, а ваши чаты будут с него удалены.',

@@ -349,7 +349,7 @@ const tr: Catalog = {
   'Agent Vantle {v} is ready. It installs by itself when you are away, or restart now.':
     'Agent Vantle {v} hazır. Siz yokken kendiliğinden yüklenir, isterseniz şimdi yeniden başlatın.',
   'Restart now': 'Şimdi yeniden başlat',
-  'at {time}': 'saat {time}',
+  'at {time}': '{time} sonra',
   'Download all': 'Tümünü indir',
   'All pictures': 'Tüm görseller',
   'This computer forgets your account key and removes your conversations from it.':
