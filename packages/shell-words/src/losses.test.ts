@@ -82,8 +82,10 @@ it('tells what other tools take away for good, also when another program starts 
     'bundle exec rake db:drop',
     'python3 manage.py flush',
     'sudo git push -f',
+    'doppler run -- npx prisma@6 migrate reset',
     '/usr/bin/git push -f',
     'git.exe push -f',
+    'python3 git-filter-repo --path x',
     'curl -sX DELETE https://api.example.com/items/3',
     'fly apps destroy x',
   ];
@@ -99,11 +101,16 @@ it('tells what other tools take away for good, also when another program starts 
     'aws s3 cp a s3://b',
     'npm uninstall prisma',
     'echo git push -f',
+    'sudo apt install git curl',
+    'git submodule foreach git pull',
     'curl -X DELETE http://localhost:3000/items/3',
   ];
   expect([losing.filter((text) => !loses(text)), keeping.filter(loses)]).toEqual([[], []]);
   expect(losesForGood(['ssh', 'host', 'cd app && docker compose down -v'])).toBe(true);
   expect(losesForGood(['ssh', 'host', 'cd app && docker compose up -d'])).toBe(false);
+  expect(losesForGood(['git', 'commit', '-m', 'Say why; git push -f is gone'])).toBe(false);
+  expect(losesForGood(['ssh', 'host', 'cd app; rm -rf data'])).toBe(true);
+  expect(losesForGood(['ssh', 'host', 'bash', '-s'], ['cd app\ngit reset --hard\n'])).toBe(true);
   expect(losesForGood(['docker', 'exec', '-i', 'db', 'psql'], ['select 1;\ndelete from users;\n'])).toBe(true);
   expect(losesForGood(['docker', 'exec', '-i', 'db', 'psql'], ['delete from users where id = 1;'])).toBe(false);
 });

@@ -13,12 +13,12 @@ const NAMES = /^(?:name|basename|fullname|directoryname|directory|path|parent|ex
 const COUNTS = /^(?:count|length|id|owningprocess|exitcode|year|month|day|hour|minute|second)$/;
 const REMOVERS = /^(?:remove-item|ri|rm|rmdir|rd|del|erase)$/;
 
-/** Names are the same in any letter case, with ".exe" and without. */
-const nameOf = (word: string) =>
+/** Names are the same in any letter case, with ".exe" or a version and without. */
+export const nameOf = (word: string) =>
   word
     .toLowerCase()
     .replace(/^.*[\\/]/, '')
-    .replace(/\.(?:exe|cmd|bat|com)$/, '');
+    .replace(/\.(?:exe|cmd|bat|com)$|(?<=.)@.*$/, '');
 
 const textOf = ({ pieces }: PowerShellWord) =>
   pieces.every((piece) => 'text' in piece) ? pieces.map((piece) => ('text' in piece ? piece.text : '')).join('') : null;

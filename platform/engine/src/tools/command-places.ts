@@ -345,10 +345,6 @@ export async function outsideFolders(
         else if (index && isMere(program, words[index - 1]!, text, isAlone)) continue;
         else await judgeWord(text, base, { isProgram: index < programs, isProse, isDeaf: DEAF.has(program) });
       }
-      if (options.isLiteral && program === 'git') {
-        await judge('.git', base, false);
-        for await (const link of linksBelow(join(base, '.git'))) await judge(link ?? '/', base, false);
-      }
       for (const text of files) await judgeWord(text, base, {});
       if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, isProse);
       if (Object.hasOwn(WALKERS, program)) await judgeWalk(words, base);

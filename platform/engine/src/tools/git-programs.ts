@@ -3,35 +3,34 @@
  * hold programs called "ls": whoever only lets the agent look has allowed none of them.
  */
 import { execFile } from 'node:child_process';
+import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { delimiter, resolve } from 'node:path';
+import { delimiter, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { isClosed } from '@agent-vantle/system/own-folder';
 import { findProgram, pathFolders, pathName, realPath } from '@agent-vantle/system/programs';
 import { isWithin } from './places';
 
 const execute = promisify(execFile);
 
-const NOWHERE = process.platform === 'win32' ? 'NUL' : '/dev/null';
 const SWITCHED_OFF: [name: string, value: string][] = [
   ['core.fsmonitor', 'false'],
-  ['core.hooksPath', NOWHERE],
   // Else a comparison writes the index.
   ['diff.autoRefreshIndex', 'false'],
   // Else it enters the repositories in this one, or merges anew.
   ['diff.submodule', 'short'],
   ['status.submoduleSummary', 'false'],
+  // Else any file may lend its names.
+  ['mailmap.file', ''],
   ['log.diffMerges', 'separate'],
-  ...['gpg', 'gpg.openpgp', 'gpg.x509', 'gpg.ssh'].map((name): [string, string] => [`${name}.program`, 'false']),
+  ...['gpg', 'gpg.x509', 'gpg.ssh'].map((name): [string, string] => [`${name}.program`, 'false']),
 ];
 
-export interface LookingWorld {
-  env: NodeJS.ProcessEnv;
-  /** Where the repository lies that is not this folder's own. */
-  moved: string | null;
-}
-
-/** Throws where the settings can't be read. */
-export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, startsGit: boolean): Promise<LookingWorld> {
+/**
+ * The surroundings in which git starts none of them, and where the repository lies, or keeps parts of itself, that is not this
+ * folder's own. Throws where the settings can't be read.
+ */
+export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, startsGit: boolean) {
   const root = realPath(directory);
   // Whoever works in their whole home folder has their own programs there.
   const isHome = isWithin(realPath(homedir()), root);
@@ -41,11 +40,9 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
     [pathName(env)]: folders.join(delimiter),
     // Files that a partial copy lacks would come through whatever program its settings name.
     GIT_ALLOW_PROTOCOL: 'none',
-    GIT_NO_LAZY_FETCH: '1',
-    GIT_OPTIONAL_LOCKS: '0',
   };
   const program = startsGit && findProgram('git', folders);
-  if (!program) return { env: base, moved: null };
+  if (!program) return { env: base, outside: [] };
 
   const git = async (...args: string[]) => (await execute(program, args, { cwd: directory, env: base, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout;
   const named = String.raw`^(filter\..*\.(clean|smudge|process)|lfs\.extension\..*|core\.worktree)$`;
@@ -72,9 +69,21 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   }
   base.GIT_CONFIG_COUNT = String(first + all.length);
   const isMoved = own.includes('core.worktree');
+  const placesIn = (text: string, pattern = /^.+/gm) => (text.match(pattern) ?? []).map((place) => realPath(resolve(directory, place)));
+  const stores = placesIn(await git('rev-parse', '--git-dir', '--git-common-dir').catch(() => '')); // there is none
+  if (!stores.length) return { env: base, outside: [] };
   // A file called ".git" may lead to any repository: its own list tells whether this folder belongs to it.
-  const listed = isMoved ? git('rev-parse', '--show-toplevel') : git('worktree', 'list', '--porcelain').catch(() => ''); // there is none
-  const places = (await listed).match(isMoved ? /^.+/gm : /(?<=^worktree ).+/gm)?.map((place) => realPath(resolve(place))) ?? [];
+  const places = isMoved ? placesIn(await git('rev-parse', '--show-toplevel')) : placesIn(await git('worktree', 'list', '--porcelain'), /(?<=^worktree ).+/gm);
   const isOwn = places.some((place) => isWithin(place, root) || (!isMoved && isWithin(root, place)));
-  return { env: base, moved: isOwn ? null : (places[0] ?? null) };
+  // It may take files from other stores, too, by its settings or by links.
+  const others = placesIn(await git('-c', 'core.quotePath=false', 'count-objects', '-v'), /(?<=^alternate: ).+/gm);
+  const parts = new Set([...stores, ...others]);
+  for (const part of parts) {
+    const entries = isWithin(part, root) ? await readdir(part, { recursive: true, withFileTypes: true }).catch(() => []) : []; // a file
+    for (const entry of entries) if (entry.isSymbolicLink()) parts.add(realPath(join(entry.parentPath, entry.name)));
+  }
+  return {
+    env: base,
+    outside: [...(isOwn ? [] : places.slice(0, 1)), ...[...parts].filter((part) => !stores.includes(part) && (!isWithin(part, root) || isClosed(part)))],
+  };
 }

@@ -159,6 +159,15 @@ describe('shell', GIT_HEAVY, () => {
     }
     expect(await asks()).toBe(true);
     rmSync(own, { recursive: true });
+    // A store of its own that takes its objects elsewhere, by a link or a list.
+    git('.', 'init', '-q', '--separate-git-dir', 'store');
+    expect(await asks()).toBe(false);
+    trial.put('store/objects/info/alternates', join(other, '.git/objects'));
+    expect(await asks()).toBe(true);
+    rmSync(join(trial.directory, 'store/objects'), { recursive: true });
+    symlinkSync(join(other, '.git/objects'), join(trial.directory, 'store/objects'));
+    expect(await asks()).toBe(true);
+    for (const name of ['.git', 'store']) rmSync(join(trial.directory, name), { recursive: true });
     git('../other', 'worktree', 'add', '-q', '--detach', trial.directory);
     expect(await asks()).toBe(false);
   });

@@ -8,7 +8,7 @@ import { type Commands, type Finished, isPowerShell } from './commands';
 import { lookingWorld } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
-import { askForFolders, checkFolder } from './places';
+import { askForFolders, checkFolder, keepFromOwn } from './places';
 
 const DEFAULT_TIMEOUT = 120_000;
 const MAX_TIMEOUT = 3_600_000;
@@ -102,7 +102,8 @@ export function shellTool({ commands, env, openFolders }: { commands: Commands; 
       const reach = await outsideFolders(look ?? command, { directory: context.directory, env, open: openFolders(), isLiteral: look !== null });
       const world = look === null ? null : await lookingWorld(context.directory, env, /\bgit\b/.test(look)).catch(() => 'unknown' as const);
       if (world === 'unknown') reach.isOpen = true;
-      else if (world?.moved) for (const list of [reach.folders, reach.places]) list.push(world.moved);
+      else if (world) for (const list of [reach.folders, reach.places]) list.push(...world.outside);
+      for (const place of reach.places) keepFromOwn(place);
       await askForFolders(context, reach);
       const single = commandsIn(command);
       await context.permit({
