@@ -27,7 +27,7 @@ async function deltaDelay(bench: Bench): Promise<number> {
   return median(seen.map((time, index) => time - sent[index]!));
 }
 
-async function listMessages(bench: Bench): Promise<number> {
+async function longChat(bench: Bench): Promise<string> {
   const chat = await bench.newChat();
   const log = join(bench.data, 'data', 'engine.db', 'chats', `${chat}.jsonl`);
   mkdirSync(dirname(log), { recursive: true });
@@ -53,6 +53,10 @@ async function listMessages(bench: Bench): Promise<number> {
       `${JSON.stringify({ put: { id: `msg_u${index}`, type: 'user', text: 'A question', time: { created } } })}\n${JSON.stringify({ put: answer })}\n`,
     );
   }
+  return chat;
+}
+
+async function listMessages(bench: Bench, chat: string): Promise<number> {
   const started = performance.now();
   const messages = await bench.messages(chat);
   if (messages.length !== 500) throw new Error(`${messages.length} messages came`);
@@ -124,7 +128,11 @@ export async function bench(): Promise<Figure[]> {
   try {
     const delay = await deltaDelay(engine);
     const listings: number[] = [];
-    for (let round = 0; round < 5; round++) listings.push(await listMessages(engine));
+    const chats: string[] = [];
+    for (let round = 0; round < 5; round++) chats.push(await longChat(engine));
+    // A running engine knows its chats without reading them.
+    await engine.restart('SIGTERM');
+    for (const chat of chats) listings.push(await listMessages(engine, chat));
     const stopping = await interruption(engine);
     const silence = await manyChats(engine, 20);
     engine.model.always(() => ({ text: 'Done.' }));

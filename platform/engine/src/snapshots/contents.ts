@@ -151,7 +151,8 @@ export function createContents(place: string) {
     },
 
     hashOf: (look: Look) => hashes.get(versionOf(look)),
-    hasLink: (look: Look) => linkOf(look) !== null,
+    /** Versions that have a second name. */
+    linked: linked as ReadonlySet<string>,
 
     bytes(look: Look): Buffer | null {
       const hash = hashes.get(versionOf(look));

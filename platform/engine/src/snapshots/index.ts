@@ -142,10 +142,11 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       try {
         return await takeBack(record, chat, steps, leave);
       } catch (error) {
-        if (isDiskFull(error) && count === 1) await record.inTurn(() => record.rest(true));
-        else if (isDiskFull(error))
+        const isFull = isDiskFull(error);
+        if (isFull && count > 1)
           throw new Refusal(507, 'The disk is full, so not every file could be put back. Free some space, then undo again.', 'disk_full');
-        if (!(error instanceof Outdated) || count === TRIES) throw error;
+        if (isFull) await record.inTurn(() => record.rest(true));
+        else if (!(error instanceof Outdated) || count === TRIES) throw error;
       }
     }
   }

@@ -93,7 +93,7 @@ export function actsOf(plan: Plan, { root }: Record, away: string) {
   for (const [index, { file, look, from }] of puts.entries()) {
     acts.push({ move: from ? outOf.get(from)! : join(away, `in-${index}`), to: at(file), size: look.size, time: look.time, inode: look.inode });
   }
-  for (const file of plan.asides) {
+  for (const file of new Set(plan.asides)) {
     const now = takes.find((each) => each.file === file)?.now;
     if (now && (gone.has(file) || puts.some((put) => put.file === file))) acts.push(setAside(file, outOf.get(file)!, now));
   }

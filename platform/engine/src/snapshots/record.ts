@@ -55,6 +55,8 @@ export class FolderGone extends Error {}
 export const folded = (file: string) => file.normalize('NFC').toLowerCase();
 /** In a repository's own folder, whose files never change in place. */
 export const isInGit = (file: string) => /(?:^|\/)\.git\//.test(file);
+/** The folder of the repository that such a file lies in. */
+export const gitOf = (file: string) => file.slice(0, `/${file}`.indexOf('/.git/') + '.git'.length);
 
 interface Place {
   /** The folder, with links resolved. */
@@ -186,6 +188,8 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     copying ??= (async () => {
       while (hasNews) {
         hasNews = false;
+        // It costs little, and whatever is deleted from here on can return.
+        if (canLink) await contents.name(paths(bare));
         // Later ones are more likely to be needed.
         const files = [...bare].filter(([file]) => !(canLink && isInGit(file))).sort(([, a], [, b]) => b.time - a.time);
         await copyNow(files);

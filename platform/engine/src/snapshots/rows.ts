@@ -7,7 +7,7 @@ import { decode } from '../tools/text-file';
 import { createIgnored } from './ignored';
 import { isFile, isFolder, type Look, pause, versionOf } from './look';
 import { onDisk } from './names';
-import { isInGit, type Record } from './record';
+import { gitOf, isInGit, type Record } from './record';
 import { type Plan, type Span, tracesOf } from './undo-plan';
 
 const LARGEST_TEXT = 1024 * 1024;
@@ -54,7 +54,7 @@ export async function rowsOf({ contents, root }: Record, pairs: readonly Pair[],
 }
 
 /** The files of a repository count as one. */
-export function rowsOfPlan(record: Record, { takes, puts, rights }: Plan): Promise<WireDiff[]> {
+export function rowsOfPlan(record: Record, { takes, puts, rights, madeFolders, goneFolders }: Plan): Promise<WireDiff[]> {
   const placed = new Set(puts.flatMap(({ file, from }) => [file, from ?? file]));
   const taken = new Map(takes.map(({ file, now }) => [file, now]));
   const pairs: Pair[] = [
@@ -65,10 +65,14 @@ export function rowsOfPlan(record: Record, { takes, puts, rights }: Plan): Promi
       return look && !isFolder(look) ? { file, before: look, after: look } : [];
     }),
   ];
-  const repositories = new Map<string, Pair>();
-  for (const pair of pairs)
-    if (isInGit(pair.file)) repositories.set(`${pair.file.slice(0, `/${pair.file}`.indexOf('/.git/'))}.git`, { ...pair, from: undefined });
-  const named = [...repositories].map(([file, pair]) => ({ ...pair, file }));
+  // Git writes its index anew whenever somebody looks.
+  const repositories = new Set(pairs.flatMap(({ file }) => (isInGit(file) && !file.endsWith('/index') ? gitOf(file) : [])));
+  const folder = record.now.get('') ?? null;
+  const named = [...repositories].map((file) => ({
+    file,
+    before: goneFolders.some((gone) => gone.folder === file) ? null : folder,
+    after: madeFolders.includes(file) ? null : folder,
+  }));
   return rowsOf(record, [...pairs.filter(({ file }) => !isInGit(file)), ...named]);
 }
 

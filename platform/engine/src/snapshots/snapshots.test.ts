@@ -25,13 +25,13 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Leave, Snapshots, Step, StepOptions } from '../tool';
 import { createSnapshots } from './index';
 
-const broken = vi.hoisted(() => ({ after: Number.POSITIVE_INFINITY }));
+const broken = vi.hoisted(() => ({ after: Number.POSITIVE_INFINITY, code: '' }));
 vi.mock('./carry', async (load) => {
   const real = await load<typeof import('./carry')>();
   return {
     ...real,
     carry(from: string, to: string) {
-      if (broken.after-- === 0) throw new Error('The disk broke.');
+      if (broken.after-- === 0) throw Object.assign(new Error('The disk broke.'), { code: broken.code });
       return real.carry(from, to);
     },
   };
@@ -86,7 +86,7 @@ beforeEach(() => {
   folder = join(base, 'project');
   mkdirSync(folder);
   snapshots = createSnapshots({ dataRoot: join(base, 'data') });
-  broken.after = Number.POSITIVE_INFINITY;
+  Object.assign(broken, { after: Number.POSITIVE_INFINITY, code: '' });
 });
 afterEach(() => rmSync(base, { recursive: true, force: true }));
 
@@ -149,6 +149,41 @@ describe('an undo', () => {
     });
     expect((await back([done])).stayed.sort()).toEqual(['copied.jpg', 'letters/one', 'photo.jpg']);
     expect([text('photo.jpg'), existsSync(at('made'))]).toEqual(['the only copy', false]);
+  });
+
+  it('knows whose a file is wherever it went in later steps', async () => {
+    const elsewhere = (file: string) => {
+      writeFileSync(join(base, file), file);
+      return age();
+    };
+    put('over', 'old');
+    await elsewhere('photo');
+    const first = await step(() => {
+      for (const file of ['draft', 'report', 'removed']) put(file, 'agent\n');
+      mkdirSync(at('made'));
+      renameSync(join(base, 'photo'), at('photo'));
+      drop('removed');
+    });
+    appendFileSync(at('report'), 'person\n');
+    for (const file of ['removed', 'other']) await elsewhere(file);
+    const second = await step(() => {
+      for (const file of ['draft', 'report', 'made']) move(file, `${file} 2`);
+      renameSync(join(base, 'removed'), at('removed'));
+      renameSync(join(base, 'other'), at('over'));
+      drop('photo');
+    });
+    const { stayed, asides } = await back([first, second]);
+    expect([stayed.sort(), asides]).toEqual([['removed', 'report 2'], [{ file: 'over', name: 'over (before undo)' }]]);
+    expect(readdirSync(folder).sort()).toEqual(['over', 'over (before undo)', 'photo', 'removed', 'report 2']);
+    expect(['over', 'over (before undo)', 'photo'].map(text)).toEqual(['old', 'other', 'photo']);
+  });
+
+  it('makes room on a full disk, and tries again', async () => {
+    put('a', 'old');
+    const done = await step(() => put('a', 'new'));
+    Object.assign(broken, { after: 0, code: 'ENOSPC' });
+    await back([done]);
+    expect(text('a')).toBe('old');
   });
 
   it.runIf(process.platform === 'linux')('finds files whose names are no text', async () => {
@@ -251,6 +286,23 @@ describe('an undo', () => {
     const committed = await step(() => [put('b.txt', 'b'), git('add', '.'), git('commit', '-qm', 'second')]);
     expect(await back([committed])).toMatchObject({ history: ['.'], files: [{ file: 'b.txt', status: 'deleted' }] });
     expect(git('log', '--format=%s').trim()).toBe('second\nfirst');
+  });
+
+  it('brings back what a repository lost, or another took the place of', async () => {
+    const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8' });
+    const start = () => [git('init', '-q', '-b', 'main'), put('a.txt', 'a'), git('add', '.'), git('commit', '-qm', 'first')];
+    start();
+    git('branch', 'plan');
+    const config = text('.git/config');
+    for (const work of [() => [drop('.git'), start()], () => [put('b.txt', 'b'), git('add', '.'), git('config', 'user.name', 'b')]]) {
+      const done = await step(work);
+      expect((await back([done], { files: ['.git'], steps: [] })).files.map(({ file }) => file)).not.toContain('.git');
+      await back([done]);
+      expect([git('branch', '--format=%(refname:short)'), git('status', '--short'), text('.git/config')]).toEqual(['main\nplan\n', '', config]);
+    }
+    const done = await step(() => [git('branch', '-D', 'plan'), put('b.txt', 'b'), git('add', '.'), git('commit', '-qm', 'second')]);
+    expect((await back([done])).history).toEqual(['.']);
+    expect(git('branch', '--format=%(refname:short) %(subject)')).toBe('main second\nplan first\n');
   });
 });
 
