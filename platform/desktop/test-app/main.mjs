@@ -56,7 +56,7 @@ app.whenReady().then(async () => {
   const window = new BrowserWindow({ width: 900, height: 600, show: process.env.AV_SMOKE !== '1', webPreferences: { preload } });
   const { webContents } = window;
   await window.loadURL('test-app://app/index.html?start=1');
-  const { default: all } = electron;
+  const { default: _whole, ...all } = electron;
   const scope = { ...all, electron: all, window, webContents, requests, files, preload, say };
   // Its driver has gone, and nobody else would end it.
   process.stdin.on('end', () => app.exit(1));
