@@ -20,7 +20,7 @@ function mentions(word: string): string[] {
   const files = [app.home, temporary].flatMap((root) =>
     readdirSync(root, { recursive: true, withFileTypes: true }).flatMap((entry) => (entry.isFile() ? [join(entry.parentPath, entry.name)] : [])),
   );
-  return files.filter((file) => !/\/(desktop|snapshots)\//.test(file) && `${file}${readFileSync(file, 'latin1')}`.includes(word));
+  return files.filter((file) => !/\/(desktop|undo)\//.test(file) && `${file}${readFileSync(file, 'latin1')}`.includes(word));
 }
 
 test('a deleted chat leaves nothing of its words, files and output', async () => {

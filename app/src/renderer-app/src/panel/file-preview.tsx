@@ -212,7 +212,7 @@ function Preview({ target }: { target: PreviewTarget }) {
   );
   return (
     <PreviewPanel title={name} meta={[path !== name && path, formatSize(record?.size)].filter(Boolean).join(' · ')} onClose={close} actions={actions}>
-      <div className={isRunning ? 'av-preview__live' : 'av-preview__page'}>
+      <div tabIndex={isRunning ? undefined : 0} className={isRunning ? 'av-preview__live' : 'av-preview__page'}>
         <Body target={target} loaded={loaded} source={source} />
       </div>
     </PreviewPanel>
