@@ -16,10 +16,10 @@ export function inOwnLanguage(html: string, brand: BrandRecord): { html: string;
   const missing = new Set<string>();
   const [head = '', body = ''] = html.split('<body>');
   const spoken = body.replace(/(>\s*(?:\d+ · )?)([^<>]+?)(?=\s*<)/g, (all, before: string, phrase: string) => {
-    if (said.some((text) => phrase.startsWith(text) || text.startsWith(phrase)) || NO_WORDS.test(phrase)) return all;
     const words = Object.hasOwn(brand.words ?? {}, phrase) ? brand.words![phrase] : undefined;
     if (typeof words === 'string' && words.trim()) return before + e(words);
-    missing.add(phrase);
+    const isOwn = said.some((text) => phrase.startsWith(text) || text.startsWith(phrase));
+    if (!isOwn && !NO_WORDS.test(phrase)) missing.add(phrase);
     return all;
   });
   return { html: `${head}<body>${spoken}`, missing: [...missing] };
