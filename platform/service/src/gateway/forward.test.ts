@@ -113,6 +113,22 @@ it.each([
   expect(asked.at(-1)!.body.messages).toEqual([{ role: 'user', content: [content[0], { type: 'text', text: expect.stringContaining('cannot see') }] }]);
 });
 
+it('leaves out the one picture that is refused, and shows the others and later ones', async () => {
+  const sent = (body: object) => ['bad', 'one', 'two', 'new'].filter((name) => JSON.stringify(body).includes(`base64,${name}`));
+  answer = ({ body }, response) => (sent(body).includes('bad') ? refuse(response, 400, { error: { message: 'Could not process image' } }) : good(response));
+  await connect();
+  const look = async (...names: string[]) => {
+    const content = names.map((name) => ({ type: 'image_url', image_url: { url: `data:image/png;base64,${name}` } }));
+    expect((await ask({ ...REQUEST, messages: [{ role: 'user', content }] })).status).toBe(200);
+    return sent(asked.at(-1)!.body);
+  };
+  expect(await look('one')).toEqual(['one']);
+  expect(await look('one', 'bad')).toEqual(['one']);
+  expect(await look('one', 'bad', 'new')).toEqual(['one', 'new']);
+  expect(asked).toHaveLength(4); // the known one isn't sent again
+  expect(await look('two')).toEqual(['two']);
+});
+
 it('tells a wish for a long answer from a conversation that is too long', async () => {
   const error = { message: "This model's maximum context length is 8192 tokens. However, you requested 33000 tokens." };
   answer = ({ body }, response) => ('max_tokens' in body || (body.messages as object[]).length > 1 ? refuse(response, 400, { error }) : good(response));

@@ -1,4 +1,5 @@
 /** Sends a chat request to the person's own model, and says plainly what is wrong when it does not answer. */
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
 import { request as httpsRequest } from 'node:https';
@@ -44,14 +45,52 @@ function withoutReasoning(body: Body): Body | null {
   return { ...body, messages: messages.map((message) => without(message, 'reasoning_content') ?? message) };
 }
 
-const UNSEEN = { type: 'text', text: '(An image was here, but you cannot see images.)' };
+type Part = { type?: string; image_url?: { url?: string } };
+const pictureIn = (part: Part) => (part.type === 'image_url' ? createHash('sha256').update(String(part.image_url?.url)).digest('hex') : undefined);
 
-function withoutImages(body: Body): Body | null {
-  const isImage = (part: Body) => part.type === 'image_url';
-  const messages = body.messages as { content?: unknown }[];
-  if (!messages.some(({ content }) => Array.isArray(content) && content.some(isImage))) return null;
-  const worded = (content: unknown) => (Array.isArray(content) ? content.map((part) => (isImage(part) ? UNSEEN : part)) : content);
-  return { ...body, messages: messages.map((message) => ({ ...message, content: worded(message.content) })) };
+const messagesOf = (body: Body) => body.messages as { content?: unknown }[];
+
+const picturesIn = (body: Body) => [
+  ...new Set(messagesOf(body).flatMap(({ content }) => (Array.isArray(content) ? content.flatMap((part: Part) => pictureIn(part) ?? []) : []))),
+];
+
+const UNSEEN = { type: 'text', text: '(An image was here, but you cannot see it: it was refused.)' };
+
+function withoutPictures(body: Body, hidden: ReadonlySet<string>): Body {
+  if (!hidden.size) return body;
+  const worded = (part: Part) => (hidden.has(pictureIn(part) ?? '') ? UNSEEN : part);
+  return {
+    ...body,
+    messages: messagesOf(body).map((message) => (Array.isArray(message.content) ? { ...message, content: message.content.map(worded) } : message)),
+  };
+}
+
+/**
+ * Which pictures the model takes. A complaint may be about one file or about seeing at all, and no words tell surely: each picture is
+ * refused for itself, found by sending half of those in doubt.
+ */
+function createPictures() {
+  const taken = new Set<string>();
+  const refused = new Set<string>();
+  return (body: Body) => {
+    const all = picturesIn(body);
+    const hidden = new Set(all.filter((picture) => refused.has(picture)));
+    const shown = () => all.filter((picture) => !hidden.has(picture));
+    return {
+      hidden,
+      /** Leaves out more of them; false when none is left that could be meant. */
+      refuse(): boolean {
+        const inDoubt = shown().filter((picture) => !taken.has(picture));
+        if (!inDoubt.length) return false;
+        if (inDoubt.length === 1) refused.add(inDoubt[0]!);
+        for (const picture of inDoubt.slice(Math.floor(inDoubt.length / 2))) hidden.add(picture);
+        return true;
+      },
+      accept() {
+        for (const picture of shown()) taken.add(picture);
+      },
+    };
+  };
 }
 
 type Change = (body: Body) => Body | null;
@@ -64,8 +103,9 @@ const CHANGES: [complaint: RegExp, change: Change][] = [
   [/stream_options/, (body) => without(body, 'stream_options')],
   [/tool_choice/, (body) => without(body, 'tool_choice')],
   [/reasoning_content/, withoutReasoning],
-  [/unknown variant .?image_url|support.{0,20} (image|vision)|image.{0,40} not support/i, withoutImages],
 ];
+
+const ABOUT_PICTURES = /image|vision/i;
 
 /** Not `fetch`: that gives up on a model that thinks for five minutes before its first word. */
 function post(url: string, { key }: OwnModel, body: Body, signal: AbortSignal): Promise<IncomingMessage> {
@@ -92,6 +132,7 @@ export function createForward(own: OwnModel) {
   // Both narrow to what this model has been found to take.
   let { urls } = own;
   let changes: Change[] = [];
+  const pictures = createPictures();
 
   function fail(response: ServerResponse, { status, code, message }: OwnFailure, wait?: string): void {
     console.error(message);
@@ -121,12 +162,13 @@ export function createForward(own: OwnModel) {
     const made = [...changes];
     const addresses = [...urls];
     let body = made.reduce<Body>((changed, change) => change(changed) ?? changed, { ...asked, model: own.model });
+    const seen = pictures(body);
     let elsewhere: OwnFailure | null = null;
     for (;;) {
       const url = addresses[0]!;
       let answer: IncomingMessage;
       try {
-        answer = await post(url, own, body, signal);
+        answer = await post(url, own, withoutPictures(body, seen.hidden), signal);
       } catch (error) {
         const { code, message } = error as NodeJS.ErrnoException;
         if (!signal.aborted) fail(response, explain(own, 502, `it can't be reached (${code ?? message})`, 'Check that it runs, and AV_SERVICE_MODEL_URL.'));
@@ -137,6 +179,7 @@ export function createForward(own: OwnModel) {
       const learn = () => {
         urls = [url];
         changes = made;
+        seen.accept();
       };
       if (ok && body.stream && !/json|html/.test(answer.headers['content-type'] ?? '')) {
         learn();
@@ -160,7 +203,9 @@ export function createForward(own: OwnModel) {
         continue;
       }
       const refused = body;
-      const change = [400, 404, 413, 422, 500].includes(status) && CHANGES.find(([complaint, attempt]) => complaint.test(text) && attempt(refused))?.[1];
+      const mayTakeLess = [400, 404, 413, 415, 422, 500].includes(status);
+      const change = mayTakeLess && CHANGES.find(([complaint, attempt]) => complaint.test(text) && attempt(refused))?.[1];
+      if (!change && mayTakeLess && ABOUT_PICTURES.test(text) && seen.refuse()) continue;
       if (!change) return fail(response, (nowhere && elsewhere) || failure, answer.headers['retry-after']);
       made.push(change);
       body = change(body)!;
