@@ -219,8 +219,9 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
     }
     if (signal.aborted) {
       // A server from an earlier turn goes on: the person may be using it.
-      await shells.stop(id, startedBefore).catch((error: Error) => services.log(`stopping commands: ${error.message}`));
-      await Promise.all(children(id).map((child) => workers.get(child.id)?.done));
+      const family = [...store.sessions()].map((session) => session.id).filter(isWithin(id));
+      const stopping = family.map((each) => shells.stop(each, startedBefore).catch((error: Error) => services.log(`stopping commands: ${error.message}`)));
+      await Promise.all([...stopping, ...children(id).map((child) => workers.get(child.id)?.done)]);
     }
     workers.delete(id);
     // A step counts as working until its changes are noted: should the engine end before, the next start sees to it.

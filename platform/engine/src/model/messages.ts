@@ -19,7 +19,6 @@ export type ModelMessage =
 type ToolPart = Extract<WireContent, { type: 'tool' }>;
 
 const RESULT_LIMIT = 300_000;
-const REQUEST_LIMIT = 20_000;
 /** What the service takes in one request, with room for the texts. */
 const PICTURES_LIMIT = 40_000_000;
 const PICTURE_TOKENS = 1500;
@@ -169,7 +168,7 @@ function fileParts(file: KeptFile, view: View): ModelPart[] {
 
 function promptMessage(message: UserMessage, view: View): ModelMessage {
   const files = message.kept?.files ?? [];
-  const text = view.longest ? clip(message.text, view.longest) : message.text;
+  const text = clip(message.text, view.longest ?? Number.POSITIVE_INFINITY);
   if (!files.length) return { role: 'user', content: text };
   return { role: 'user', content: [...files.flatMap((file) => fileParts(file, view)), ...(text.trim() ? [{ type: 'text' as const, text }] : [])] };
 }
@@ -179,7 +178,7 @@ export function modelMessages(system: string, history: readonly StoredMessage[],
   const messages: ModelMessage[] = [{ role: 'system', content: system }];
   if (summary) {
     const asked = request
-      ? `\n\nThe person's latest request, word for word:\n<request>\n${ownWords(request.text).slice(0, REQUEST_LIMIT)}${attachedNames(request)}\n</request>\n\nCarry on from there without repeating finished work.`
+      ? `\n\nThe person's latest request, word for word:\n<request>\n${clip(ownWords(request.text), view.longest ?? Number.POSITIVE_INFINITY)}${attachedNames(request)}\n</request>\n\nCarry on from there without repeating finished work.`
       : '';
     messages.push({
       role: 'user',

@@ -165,6 +165,14 @@ describe('write and edit', () => {
     expect(text('a.csv')).toBe('🎉');
   });
 
+  it('keeps bytes that are no text among UTF-8', async () => {
+    const text = (odd: string) => Buffer.from(`\ufeffSchlüssel für 日本 😀 ${odd} Größe\n`, 'utf8');
+    const withByte = (data: Buffer) => Buffer.from(data.toString('latin1').replace('ODD', '\xfc'), 'latin1');
+    trial.put('a.txt', withByte(text('ODD')));
+    await use('edit', { filePath: 'a.txt', oldString: 'Schlüssel', newString: 'Türen' });
+    expect(readFileSync(join(trial.directory, 'a.txt'))).toEqual(withByte(Buffer.from(text('ODD').toString().replace('Schlüssel', 'Türen'))));
+  });
+
   it('makes the changes of one step one after the other', async () => {
     const names = Array.from({ length: 20 }, (_, at) => `line${at};`);
     trial.put('a.txt', names.join('\n'));

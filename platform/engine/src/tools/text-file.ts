@@ -20,14 +20,35 @@ const toWindows = (text: string) =>
 /** The beginning of a file may end within a character. */
 const startsAsUtf8 = (data: Buffer) => [0, 1, 2, 3].some((cut) => isUtf8(data.subarray(0, data.length - cut)));
 
+const CHARACTER =
+  /[\xc2-\xdf][\x80-\xbf]|(?:\xe0[\xa0-\xbf]|[\xe1-\xec\xee\xef][\x80-\xbf]|\xed[\x80-\x9f])[\x80-\xbf]|(?:\xf0[\x90-\xbf]|[\xf1-\xf3][\x80-\xbf]|\xf4[\x80-\x8f])[\x80-\xbf]{2}|[\x80-\xff]/g;
+
+/** UTF-8 with a few bytes that are none: each of these becomes half a surrogate pair, which no text holds. Null for other encodings. */
+function withOddBytes(bytes: string): string | null {
+  let characters = 0;
+  let odd = 0;
+  const text = bytes.replace(CHARACTER, (found) => {
+    if (found.length > 1) characters++;
+    else odd++;
+    return found.length > 1 ? Buffer.from(found, 'latin1').toString('utf8') : String.fromCharCode(0xdc00 + found.charCodeAt(0));
+  });
+  return characters > odd ? text : null;
+}
+
+const ODD_BYTE = /[\udc80-\udcff]/u;
+const fromUtf8 = (text: string) =>
+  ODD_BYTE.test(text)
+    ? Buffer.concat(text.split(/([\udc80-\udcff])/u).map((part) => (ODD_BYTE.test(part) ? Buffer.from([part.charCodeAt(0) - 0xdc00]) : Buffer.from(part))))
+    : Buffer.from(text);
+
 /** Null for what is no text. Every other content comes back from `encode` byte for byte. */
 export function decode(data: Buffer, isWhole = true): TextFile | null {
-  if (data[0] === 0xff && data[1] === 0xfe) return { text: data.toString('utf16le', 2), encoding: 'utf16le' };
+  if (data[0] === 0xff && data[1] === 0xfe && data.length % 2 === 0) return { text: data.toString('utf16le', 2), encoding: 'utf16le' };
   if (data.subarray(0, 8192).includes(0)) return null;
   // Tables exported by office programs are often still written this way.
-  if (!(isWhole ? isUtf8(data) : startsAsUtf8(data))) return { text: fromWindows(data.toString('latin1')), encoding: 'windows-1252' };
-  const bom = data[0] === 0xef && data[1] === 0xbb && data[2] === 0xbf;
-  return { text: data.toString('utf8', bom ? 3 : 0), encoding: bom ? 'utf8-bom' : 'utf8' };
+  const text = (isWhole ? isUtf8(data) : startsAsUtf8(data)) ? data.toString('utf8') : withOddBytes(data.toString('latin1'));
+  if (text === null) return { text: fromWindows(data.toString('latin1')), encoding: 'windows-1252' };
+  return text.startsWith('\ufeff') ? { text: text.slice(1), encoding: 'utf8-bom' } : { text, encoding: 'utf8' };
 }
 
 /** The first character that an encoding cannot hold. */
@@ -36,7 +57,7 @@ export const unfitting = ({ text, encoding }: TextFile) => (encoding === 'window
 export function encode({ text, encoding }: TextFile): Buffer {
   if (encoding === 'utf16le') return Buffer.from(`\ufeff${text}`, 'utf16le');
   if (encoding === 'windows-1252') return Buffer.from(toWindows(text), 'latin1');
-  return Buffer.from(encoding === 'utf8-bom' ? `\ufeff${text}` : text, 'utf8');
+  return fromUtf8(encoding === 'utf8-bom' ? `\ufeff${text}` : text);
 }
 
 export const readable = (error: unknown, name: string): ToolError => {

@@ -58,7 +58,7 @@ function fit(given: Record<string, unknown>, properties: Record<string, Property
 export function readInput(raw: string, tool: Pick<Tool, 'parameters' | 'otherNames'> | undefined, cutShort: boolean): ReadInput {
   let value: unknown = {};
   try {
-    if (raw.trim()) value = parse(raw);
+    if (raw.trim() || cutShort) value = parse(raw);
     if (typeof value === 'string') value = parse(value);
   } catch (error) {
     const { message } = error as Error;

@@ -12,7 +12,7 @@ const REPEATS = 3;
 const LONGEST_CIRCLE = 4;
 
 /** They don't care what else the step does. */
-const INDEPENDENT = new Set(['skill', 'question', 'more_tools']);
+const INDEPENDENT = /^(?:skill|question|more_tools|agent-vantle-(?:web|github)_.+)$/;
 /** They look at files, which any call before them in the step may be making. */
 const LOOKS = /^(?:read|glob|grep|list|agent-vantle-documents_document_read)$/;
 
@@ -21,19 +21,30 @@ export type RunHelper = (parent: StoredSession, options: Parameters<ToolContext[
 /** Runs before an allowed call does anything; `wasAsked`: the person took their time to decide about it. */
 type OnLeave = (wasAsked: boolean) => Promise<void>;
 
+type Kind = 'edit' | 'command' | 'helper' | 'connected';
+
 /**
- * Runs the calls of a step side by side, but for what works with files: that waits until the changes before it are made.
- * A change waits for the commands before it, too: one of them may save the old state. A look waits for all that came before it.
- * One for each turn: it notices an agent that repeats itself.
+ * What calls before it in the step a call waits for: those of its own kind run side by side. Whatever a tool server does may change
+ * files. An edit waits for commands, too: one of them may save the old state. Nobody but a look waits for helpers, who work long.
  */
+const WAITS_FOR: Record<Kind, readonly Kind[]> = {
+  edit: ['command', 'connected'],
+  command: ['edit', 'connected'],
+  helper: ['edit', 'connected'],
+  connected: ['edit', 'command'],
+};
+
+const kindOf = ({ name, tool }: Call): Kind => (tool?.action === 'edit' ? 'edit' : name === 'shell' ? 'command' : name === 'subagent' ? 'helper' : 'connected');
+
+/** Runs the calls of a step. One for each turn: it notices an agent that repeats itself. */
 export function createCallRunner({ authority, requests, runHelper }: { authority: Authority; requests: Requests; runHelper: RunHelper }) {
-  let made: string[] = [];
+  let latest: string[] = [];
 
   /** How many calls make up the circle that this one closes for the third time; 0 for none. */
   function circle(call: Call): number {
-    made = [...made, `${call.name} ${JSON.stringify(call.input)}`].slice(-LONGEST_CIRCLE * REPEATS);
+    latest = [...latest, `${call.name} ${JSON.stringify(call.input)}`].slice(-LONGEST_CIRCLE * REPEATS);
     for (let size = 1; size <= LONGEST_CIRCLE; size++) {
-      const last = made.slice(-size * REPEATS);
+      const last = latest.slice(-size * REPEATS);
       if (last.length === size * REPEATS && last.every((each, index) => each === last[index % size])) return size;
     }
     return 0;
@@ -52,7 +63,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
       if (repeats) {
         const what = repeats > 1 ? `The same ${repeats} steps were taken` : `The same ${call.name} step was called`;
         await permit({ action: 'doom_loop', resources: [call.name], message: `${what} ${REPEATS} times in a row.` });
-        made = [];
+        latest = [];
       }
       const running = tool.run(call.input, {
         sessionID: session.id,
@@ -75,23 +86,21 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
 
   return {
     async run(calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onLeave: OnLeave) {
-      const changes: Promise<void>[] = [];
-      const commands: Promise<void>[] = [];
-      const makers: Promise<void>[] = [];
-      const waitsFor = ({ name, tool }: Call) => {
-        if (INDEPENDENT.has(name)) return [];
-        if (LOOKS.test(name)) return makers;
-        return tool?.action === 'edit' ? commands : changes;
-      };
+      const made: { kind: Kind; done: Promise<void> }[] = [];
       const running = calls.map((call) => {
         const repeats = circle(call);
-        const done = Promise.all(waitsFor(call)).then(() => run(call, repeats, session, agent, answer, signal, onLeave));
-        if (call.tool?.action === 'edit') changes.push(done);
-        if (!INDEPENDENT.has(call.name) && !LOOKS.test(call.name)) makers.push(done);
-        if (call.name === 'shell') commands.push(done);
+        const kind = kindOf(call);
+        const isLook = LOOKS.test(call.name);
+        const isIndependent = INDEPENDENT.test(call.name);
+        const before = isIndependent ? [] : made.filter((each) => isLook || WAITS_FOR[kind].includes(each.kind));
+        const done = Promise.all(before.map((each) => each.done)).then(() => run(call, repeats, session, agent, answer, signal, onLeave));
+        if (!isIndependent && !isLook) made.push({ kind, done });
         return done;
       });
-      await Promise.all(running);
+      // On a full disk noting one result fails while the others still work: until they end, the turn goes on and can be stopped.
+      const ended = await Promise.allSettled(running);
+      const failed = ended.find((each) => each.status === 'rejected');
+      if (failed) throw failed.reason;
     },
   };
 }

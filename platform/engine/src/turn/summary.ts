@@ -92,6 +92,7 @@ export function createSummariser({
         // The count is rough, so some room is left beside the answer's.
         let room = Math.max(2000, (small.context - output) * 0.8 - 2000);
         let summary = '';
+        let wish = '';
         const request = () => ({
           model: small.id,
           maxTokens: output,
@@ -99,7 +100,7 @@ export function createSummariser({
           purpose: 'summary',
           messages: [
             { role: 'system' as const, content: INSTRUCTIONS },
-            { role: 'user' as const, content: `<conversation>\n${fitted(log.messages, room)}\n</conversation>\n\nWrite the summary now.` },
+            { role: 'user' as const, content: `<conversation>\n${fitted(log.messages, room)}\n</conversation>\n\nWrite the summary now.${wish}` },
           ],
         });
         for (let attempt = 1; ; attempt++) {
@@ -112,8 +113,10 @@ export function createSummariser({
             call() {},
           };
           try {
-            await model.stream(request(), listener, signal);
-            if (summary.trim()) break;
+            const { finish } = await model.stream(request(), listener, signal);
+            if (summary.trim() && finish !== 'length') break;
+            // Half a summary would lose what the missing half holds.
+            if (finish === 'length') wish = ` Your last one was cut off at its size limit: use at most ${Math.round(output / 4)} words.`;
             throw new ModelFailure({ type: 'empty_summary', message: 'The conversation could not be summarised.' }, 'again');
           } catch (error) {
             if (!(error instanceof ModelFailure) || error.remedy === 'stop' || attempt === 3 || signal.aborted) throw error;
