@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -99,6 +99,11 @@ describe('a skill from elsewhere', () => {
       folder: realpathSync(join(folder, 'tides')),
       warnings: [`It brings files of its own: ${join('scripts', 'read.py')}`, 'It asks for administrator rights.'],
     });
+    writeFileSync(join(folder, 'tides', 'scripts', 'read.py'), 'run("su\0do ls")');
+    writeFileSync(join(folder, 'tides', 'scripts', 'tide.png'), '\x89PNG\0');
+    const { warnings } = await importSkill('tides', folder);
+    expect(warnings!.slice(1)).toEqual([`It brings files that can't be looked through: ${join('scripts', 'read.py')}`, 'It asks for administrator rights.']);
+    rmSync(join(folder, 'tides', 'scripts', 'tide.png'));
     await expect(importSkill('tides/SKILL.md', folder)).rejects.toThrow('uses files of its own (scripts)');
     await expect(importSkill('secret.txt', folder)).rejects.toThrow('no SKILL.md');
     const pages = (listing: string) => async (address: string) => ({ address, title: '', text: address.includes('api.github.com') ? listing : text });

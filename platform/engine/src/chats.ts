@@ -431,7 +431,9 @@ export function markCutOff({ store, log: report }: Pick<TurnServices, 'store' | 
       report(`store: ${(error as Error).message}`);
     }
   };
-  for (const id of store.cutOff) {
+  for (const id of store.cutOff) attempt(() => close(id));
+
+  function close(id: string): void {
     const log = store.log(id);
     const now = Date.now();
     const error = { type: 'interrupted', message: 'The assistant stopped before this step finished.' };
@@ -445,6 +447,8 @@ export function markCutOff({ store, log: report }: Pick<TurnServices, 'store' | 
       attempt(() => log.update(message.id, { finish: 'interrupted', time: { ...message.time, completed: now } }));
     }
     if (log.messages.at(-1)?.type !== 'idle') attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', error, time: { created: now } }));
+    // Nobody works them off any more: in the history the next answer sees them, and an undo takes them along.
+    for (const { message } of log.waiting) attempt(() => log.take(message.id));
     attempt(() => store.working(id, false));
   }
 }

@@ -47,6 +47,21 @@ describe('a long chat', () => {
     expect((await bench.messages(chat)).map((message) => message.type)).toEqual(['user', 'assistant', 'assistant', 'compaction', 'assistant']);
   });
 
+  it('never takes half a summary, and keeps a long request whole', async () => {
+    const chat = await bench.newChat();
+    const request = `${'word '.repeat(6000)}THE END`;
+    bench.model.say(
+      { calls: [{ name: 'shell', input: { command: 'true' } }], usage: { prompt: 195_000, cached: 0, output: 50 } },
+      { text: 'HALF A SUMM', finish: 'length' },
+      { text: 'ALL OF IT' },
+      { text: 'Done.' },
+    );
+    await bench.ask(chat, request);
+    const after = JSON.stringify(bench.model.asked.at(-1)!.messages);
+    expect(after).toMatch(/ALL OF IT.*THE END/);
+    expect(after).not.toContain('HALF');
+  });
+
   it("names the latest request only until there is a newer one, and never the application's notes", async () => {
     const chat = await bench.newChat();
     const full = { prompt: 195_000, cached: 0, output: 50 };

@@ -221,8 +221,9 @@ export async function startBench(options: BenchOptions = {}) {
       return ended(chat, from);
     },
     messages: async (chat: string) => (await call<{ data: WireMessage[] }>('GET', `/api/session/${chat}/message?order=asc&limit=1000`)).body.data,
-    async restart(signal: NodeJS.Signals = 'SIGKILL') {
+    async restart(signal: NodeJS.Signals = 'SIGKILL', meanwhile = () => {}) {
       await stop(signal);
+      meanwhile();
       await start();
     },
     stop,

@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type Assistant, type Bench, startBench, toolParts } from './harness';
@@ -36,6 +36,18 @@ it('keeps a chat whole when the engine is killed in the middle of a turn', async
   expect(toolParts(messages)[0]!.state).toMatchObject({ status: 'error', input: { command: 'sleep 30' } });
   expect(messages[4]).toMatchObject({ outcome: 'interrupted' });
   expect((await bench.call('GET', '/api/session/active')).body).toEqual({});
+
+  // An undo takes the waiting message along; brought back, it is there again.
+  await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: messages[2]!.id });
+  await bench.call('POST', `/api/session/${chat}/revert/commit`);
+  bench.model.say({ text: 'Alone.' });
+  const asked = bench.model.asked.length;
+  await bench.ask(chat, 'Instead');
+  expect(bench.model.asked).toHaveLength(asked + 1);
+  expect(JSON.stringify(bench.model.asked.at(-1)!.messages)).not.toContain('And then this');
+  const undone = (await bench.messages(chat)).find((message) => message.type === 'undone')!;
+  await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: undone.id });
+  await bench.call('POST', `/api/session/${chat}/revert/commit`);
 
   bench.model.say({ text: 'Carrying on.' });
   const end = await bench.ask(chat, 'Continue');
@@ -113,4 +125,22 @@ it('leaves nothing of a deleted chat', async () => {
   await bench.ask(chat, 'Secret plans');
   await bench.call('DELETE', `/api/session/${chat}`);
   expect(readdirSync(join(bench.data, 'data', 'engine.db', 'chats'))).not.toContain(`${chat}.jsonl`);
+});
+
+it('opens the other chats when one cannot be read', async () => {
+  const [lost, unknown, fine] = [await bench.newChat(), await bench.newChat(), await bench.newChat()];
+  bench.model.say({ text: 'Working', hang: true });
+  const from = bench.frames.length;
+  await bench.prompt(lost, 'Go');
+  await bench.frame('session.text.delta', undefined, from);
+  await bench.restart('SIGKILL', () => {
+    for (const chat of [lost, unknown]) {
+      rmSync(logFile(chat), { force: true });
+      mkdirSync(logFile(chat));
+    }
+    const index = join(bench.data, 'data', 'engine.db', 'chats.jsonl');
+    writeFileSync(index, readFileSync(index, 'utf8').replace(new RegExp(`.*${unknown}.*\\n`, 'g'), ''));
+  });
+  expect((await bench.ask(fine, 'Hello')).type).toBe('session.execution.succeeded');
+  for (const chat of [lost, unknown]) rmSync(logFile(chat), { recursive: true });
 });

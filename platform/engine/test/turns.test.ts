@@ -466,6 +466,25 @@ describe('helpers', () => {
     ]);
   });
 
+  onPosix('leave nothing running behind a turn that is stopped, though they have finished', async () => {
+    const chat = await bench.newChat();
+    bench.model.say(
+      { calls: [{ name: 'subagent', input: { agent: 'scout', description: 'Start', prompt: 'Start it' } }] },
+      { calls: [{ name: 'shell', input: { command: 'sleep 300 & echo $!' } }] },
+      { text: 'Started.' },
+      { text: ['Thin', 'king'], hang: true },
+    );
+    const from = bench.frames.length;
+    await bench.prompt(chat, 'Go');
+    await expect.poll(() => bench.model.asked.length).toBe(4);
+    const helper = await bench.frame('session.created', ({ data }) => data.parentID === chat, from);
+    const pid = Number(/\d+/.exec(resultOf(toolParts(await bench.messages(helper.data.sessionID))[0]!)!)![0]);
+    expect(process.kill(pid, 0)).toBe(true);
+    await bench.call('POST', `/api/session/${chat}/interrupt`);
+    await bench.ended(chat, from);
+    await expect.poll(() => existsSync(`/proc/${pid}`) && /^State:\s*[^Z]/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'))).toBe(false);
+  });
+
   it('work at the same time in chats of their own and report to the one that asked', async () => {
     const chat = await bench.newChat();
     const helper = (description: string, file: string) => ({ name: 'subagent', input: { agent: 'scout', description, prompt: `find ${file}` } });

@@ -17,7 +17,8 @@ function answering(body: unknown, init?: ResponseInit, deadlineMs?: number) {
 const change = (body: unknown, init?: ResponseInit) => answering(body, init).transport.mutate({ key: 'av_k', accountId: 'sam', mutation });
 
 test.each<[string, unknown, ResponseInit, object]>([
-  ['a refused key', '', { status: 403 }, { kind: 'auth-required' }],
+  ['a refused key', { error: { code: 'invalid_api_key' } }, { status: 401 }, { kind: 'auth-required' }],
+  ["a proxy's page", '<html>Blocked</html>', { status: 403 }, { kind: 'unconfirmed' }],
   ['another owner', { error: 'account_changed' }, { status: 400 }, { kind: 'auth-required', code: 'account_changed' }],
   ['no time named', '', { status: 429 }, { kind: 'rate-limited', retryAt: 45_000 }],
   ['120 s', '', { status: 429, headers: { 'retry-after': '120' } }, { kind: 'rate-limited', retryAt: 120_000 }],

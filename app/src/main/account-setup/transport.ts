@@ -132,7 +132,13 @@ export function createCatalogTransport({ site, fetchImpl = fetch, deadlineMs = D
       const asked = fetchImpl(site + PATH + path, { method, headers, body: body as RequestInit['body'], redirect: 'error', signal: own.signal });
       const response = await Promise.race([asked, cancelled]);
       const { status } = response;
-      if (status === 401 || status === 403) return { kind: 'auth-required' };
+      if (status === 401 || status === 403) {
+        // A refused key ends every sign-in on this computer: a proxy's page on the way there must not.
+        const body = await readBody(response, limit, cancelled)
+          .then(json)
+          .catch(() => null);
+        return isRecord(body) && 'error' in body ? { kind: 'auth-required' } : { kind: 'unconfirmed' };
+      }
       if (status === 429) return { kind: 'rate-limited', retryAt: now() + retryAfter(response.headers.get('retry-after')) * 1000 };
       if (status >= 500) return { kind: 'unconfirmed' };
       return { status, headers: response.headers, bytes: await readBody(response, limit, cancelled) };

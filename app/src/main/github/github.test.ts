@@ -1,6 +1,11 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { createGithubConnector } from './connector';
 import { createDeviceFlow } from './device-flow';
+import { gitCredentialEnv } from './index';
 
 let keys: Map<string, string>;
 let settings: { githubLogin?: string | null };
@@ -103,4 +108,17 @@ test('the token is forgotten here also when the service can not end it', async (
     throw new Error('offline');
   });
   expect(await github.disconnect()).toMatchObject({ ok: true, connected: false, revoked: false });
+});
+
+test("git gets the token for GitHub alone, and the person's own helpers neither give nor get one", () => {
+  const home = mkdtempSync(join(tmpdir(), 'av-git-'));
+  writeFileSync(join(home, '.gitconfig'), '[credential]\n\thelper = store\n');
+  writeFileSync(join(home, '.git-credentials'), 'https://old:stale@github.com\nhttps://me:mine@other.example\n');
+  const env = { PATH: process.env.PATH, HOME: home, GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: 'true', TOKEN: 'fresh', ...gitCredentialEnv('TOKEN') };
+  const git = (action: string, host: string, more = '') =>
+    execFileSync('git', ['credential', action], { env, cwd: home, input: `protocol=https\nhost=${host}\n${more}\n`, encoding: 'utf8' });
+  expect(git('fill', 'github.com')).toContain('password=fresh');
+  expect(git('fill', 'other.example')).toContain('password=mine');
+  git('approve', 'github.com', 'username=x-access-token\npassword=fresh\n');
+  expect(readFileSync(join(home, '.git-credentials'), 'utf8')).not.toContain('fresh');
 });

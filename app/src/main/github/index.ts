@@ -20,13 +20,18 @@ export interface GithubForAgent {
   onChange(listener: () => Promise<void>): void;
 }
 
-/** git asks this program for a name and password for GitHub alone, and gets the token from the engine's environment. */
+/**
+ * git asks this program for a name and password for GitHub alone, and gets the token from the engine's environment. The empty name
+ * before it takes the person's own helpers off the list: they would be asked first, and be given the token to keep.
+ */
 export function gitCredentialEnv(variable: string): Record<string, string> {
   const helper = `!f() { test "$1" = get && echo username=x-access-token && echo "password=$${variable}"; }; f`;
   return {
-    GIT_CONFIG_COUNT: '1',
+    GIT_CONFIG_COUNT: '2',
     GIT_CONFIG_KEY_0: 'credential.https://github.com.helper',
-    GIT_CONFIG_VALUE_0: helper,
+    GIT_CONFIG_VALUE_0: '',
+    GIT_CONFIG_KEY_1: 'credential.https://github.com.helper',
+    GIT_CONFIG_VALUE_1: helper,
   };
 }
 

@@ -45,6 +45,9 @@ export function skillAddress(link: string): string | null {
   return `https://raw.githubusercontent.com/${[owner, repository!.replace(/\.git$/, ''), branch, ...path].join('/')}`;
 }
 
+/** Files that are never plain text. */
+const MEDIA = /\.(?:png|jpe?g|gif|webp|avif|ico|tiff?|ttf|otf|woff2?|mp[34]|wav|pdf|docx|xlsx|pptx)$/i;
+
 interface Found {
   text: string;
   warnings: string[];
@@ -84,11 +87,14 @@ async function fromDisk(path: string): Promise<Found> {
     return { text, warnings: [] };
   }
   const files = await companions(folder);
-  const texts = await Promise.all(files.map((name) => readFile(join(folder, name), 'utf8')));
+  const contents = await Promise.all(files.map(async (name) => ({ name, bytes: await readFile(join(folder, name)) })));
   const named =
     files.length > 0 ? [`It brings files of its own: ${files.slice(0, 20).join(', ')}${files.length > 20 ? ` and ${files.length - 20} more` : ''}`] : [];
-  // Pictures and typefaces are no text that could ask for anything.
-  return { text, folder, warnings: [...named, ...texts.filter((each) => !each.includes('\0')).flatMap(risksOf)] };
+  // A shell runs a script also past a zero byte, whatever the file is called.
+  const risks = contents.flatMap(({ bytes }) => risksOf(bytes.includes(0) ? bytes.toString('latin1').replaceAll('\0', '') : bytes.toString('utf8')));
+  const hidden = contents.flatMap(({ name, bytes }) => (bytes.includes(0) && !MEDIA.test(name) ? name : []));
+  const unseen = hidden.length > 0 ? [`It brings files that can't be looked through: ${hidden.slice(0, 20).join(', ')}`] : [];
+  return { text, folder, warnings: [...named, ...unseen, ...risks] };
 }
 
 async function fromGitHub(address: string, fetch: typeof readWebPage): Promise<Found> {

@@ -76,10 +76,15 @@ export function createStore(folder: string): Store {
   // A deleted chat has no log: one that the index doesn't know was lost from it.
   for (const name of existsSync(join(folder, 'chats')) ? readdirSync(join(folder, 'chats')) : []) {
     const id = name.replace(/\.jsonl$/, '');
-    const found = id === name || sessions.has(id) ? undefined : describedBy(id, log(id));
-    if (!found) continue;
-    index.append({ put: found });
-    sessions.set(id, found);
+    if (id === name || sessions.has(id)) continue;
+    try {
+      const found = describedBy(id, log(id));
+      if (!found) continue;
+      index.append({ put: found });
+      sessions.set(id, found);
+    } catch {
+      // It can't be read, or the disk is full: the other chats open, and the next start tries again.
+    }
   }
   const cutOff = [...working].filter((id) => sessions.has(id));
   const tidy = () =>

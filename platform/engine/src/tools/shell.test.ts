@@ -45,7 +45,10 @@ describe('shell', GIT_HEAVY, () => {
     expect(textOf(result)).toBe(`${trial.directory}\nwrong\nend\n\n[Exit code 3.]`);
     expect(result.metadata).toEqual({ exit: 3 });
     expect(textOf(await run('true'))).toBe('Done; nothing was printed.');
-    expect(textOf(await run("sleep 0.2; printf '\\r10%%\\r99%%\\nlast\\r\\nline'"))).toBe('99%\nlast\nline');
+    expect(textOf(await run("sleep 0.2; printf '\\r10%%\\r99%%\\nlast\\r\\nline'"))).toBe('10%\n99%\nlast\nline');
+    expect(textOf(await run("printf 'Paid: 5\\r'; for i in $(seq 100); do printf '%s%%\\r' $i; done; echo end"))).toMatch(
+      /^Paid: 5\n1%\n2%\n\[.* 96 more times .*\]\n99%\n100%\nend$/,
+    );
   });
 
   it('tells the agent what its shell understands, and asks that shell for UTF-8', async () => {

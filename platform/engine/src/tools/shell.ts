@@ -12,16 +12,22 @@ import { askForFolders, checkFolder, keepFromOwn } from './places';
 
 const DEFAULT_TIMEOUT = 120_000;
 const MAX_TIMEOUT = 3_600_000;
+const SHOWN_STATES = 3;
 
 const escapeCodes = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g;
 
+/** States of one line, like those of a progress bar, or rows of a file with old line ends: the first and the last ones tell which. */
+function writtenOver(line: string): string {
+  if (!line.includes('\r')) return line;
+  const states = line.split('\r').filter((state) => state.trim());
+  const left = states.length - 2 * SHOWN_STATES;
+  return (
+    left > 1 ? [...states.slice(0, SHOWN_STATES), `[... this line was written over ${left} more times ...]`, ...states.slice(-SHOWN_STATES)] : states
+  ).join('\n');
+}
+
 function printed(done: Finished): { text: string; truncated: boolean } {
-  // Of a line that was written over, like a progress bar, the last state counts.
-  const clean = (part: string) =>
-    part
-      .replace(escapeCodes, '')
-      .replaceAll('\r\n', '\n')
-      .replace(/^[^\n]*\r(?=[^\n])/gm, '');
+  const clean = (part: string) => part.replace(escapeCodes, '').split(/\r?\n/).map(writtenOver).join('\n');
   const half = LIMIT / 2;
   if (done.lost.size) {
     const left = done.size - half + done.lost.size - done.lost.end.length;

@@ -39,6 +39,7 @@ describe('the input of a call', () => {
     ['{"filePath":"a","limit', false, /cut off/],
     ['{"filePath":"a\n\\', false, /cut off/],
     ['{"filePath":"a",', true, /cut off/],
+    ['', true, /cut off/],
     ['[1]', false, /must be a JSON object/],
     ['', false, /"filePath" is missing.*gave no input at all; the tool takes "filePath", "limit"/],
     ['{"where":"a"}', false, /gave "where"/],

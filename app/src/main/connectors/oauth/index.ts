@@ -253,7 +253,7 @@ export function createMcpOAuth(options: McpOAuthOptions) {
       if (mark.cancelled) throw new Error(CANCELLED);
     };
     try {
-      store.load();
+      store.begin();
       const base = await loopback.listen();
       await loadSdk();
       goOn();

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -216,6 +216,22 @@ describe('signing in', () => {
     browse = (page) => get(answerOf(page));
     expect(await manager.start('notion')).toMatchObject({ ok: true });
     expect(await first).toEqual({ ok: false, superseded: true, error: '' });
+  });
+
+  test('begins anew where the old ones cannot be unlocked any more, and keeps these', async () => {
+    await manager.start('notion');
+    const old = readFileSync(join(home, 'mcp-oauth.encrypted'));
+    await close();
+    const decryptString = (bytes: Buffer) => {
+      if (bytes.equals(old)) throw new Error('another key');
+      return storage.decryptString(bytes);
+    };
+    manager = open({ safeStorage: () => ({ ...storage, decryptString }) });
+    await expect(manager.restore()).rejects.toThrow('could not be unlocked');
+    expect(readdirSync(home)).toEqual(['mcp-oauth.encrypted']);
+    expect(await manager.start('notion')).toMatchObject({ ok: true });
+    const aside = readdirSync(home).find((name) => name.includes('.locked-'))!;
+    expect(readFileSync(join(home, aside))).toEqual(old);
   });
 
   test('needs a storage that encrypts', async () => {

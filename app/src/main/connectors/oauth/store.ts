@@ -1,5 +1,5 @@
 /** What is kept of each sign-in, encrypted by the system's secret storage. Without that storage nothing is kept, and nothing works. */
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js';
 import { writeAtomic } from '../../atomic-file';
@@ -60,11 +60,22 @@ export function createSignInStore({ home, safeStorage }: { home: string; safeSto
     return signIns;
   }
 
+  /** For somebody who signs in anew: what can't be unlocked any more is kept beside, and holds up nothing. */
+  function begin(): void {
+    try {
+      load();
+    } catch (error) {
+      if (!encryption() || !existsSync(file)) throw error;
+      renameSync(file, `${file}.locked-${Date.now()}`);
+      signIns = new Map();
+    }
+  }
+
   function save(): void {
     const storage = encryption();
     if (!storage) throw new Error('Secure credential storage is unavailable.');
     writeAtomic(file, storage.encryptString(JSON.stringify(Object.fromEntries(load()))));
   }
 
-  return { load, save };
+  return { begin, load, save };
 }
