@@ -7,6 +7,7 @@ import { harnessNote } from '../../harness-notes';
 import type { CheckHost } from '../../host/options';
 import { createGates } from '.';
 import { shortfalls } from './doubts';
+import { textOf } from './job';
 import { knownTexts } from './known';
 import { pagesToCheck } from './unfinished';
 
@@ -38,10 +39,12 @@ function chat({ plan = [] as Todo[], reports = false } = {}) {
   const gates = createGates(host);
   return {
     asks: (text: string) => void messages.push(person(text)),
+    /** What the engine writes with the question when its turn ends. */
+    stands: () => Object.assign(messages.at(-1)!, { question: 'stands' }),
     async turn(...parts: Part[]): Promise<string | undefined> {
       messages.push(agent(...parts));
-      const note = (await gates.completed?.('ses'))?.note;
-      if (note) messages.push(person(harnessNote(note)));
+      const { note, question } = (await gates.completed?.('ses')) ?? {};
+      if (note) messages.push({ ...person(harnessNote(note)), ...(question && { question: 'open' }) } as Message);
       return note;
     },
   };
@@ -76,17 +79,20 @@ describe('the agent is asked', () => {
   });
 
   it('three times at most, and no more once it takes no step or says that all is well', async () => {
-    const { asks, turn } = chat();
+    const { asks, stands, turn } = chat();
     const answers = async (...rounds: Part[][]) => {
       asks('A report');
       const notes: boolean[] = [];
-      for (const parts of rounds) notes.push(Boolean(await turn(...parts)));
+      for (const parts of rounds) {
+        if (!textOf([agent(...parts)])) stands();
+        notes.push(Boolean(await turn(...parts)));
+      }
       return notes;
     };
     const again = [shell('true'), says('bees.pdf')];
     expect(await answers(again, again, again, again)).toEqual([true, true, true, false]);
     expect(await answers(again, [says('bees.pdf')])).toEqual([true, false]);
-    expect(await answers(again, [shell('ls'), says('STANDS')])).toEqual([true, false]);
+    expect(await answers(again, [shell('ls')])).toEqual([true, false]);
   });
 
   it('for an answer when there is none', async () => {
