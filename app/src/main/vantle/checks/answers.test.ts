@@ -112,10 +112,7 @@ describe('while the agent is asked', () => {
     const from = bench.events.length;
     bench.say({ text: FALSE }, ...(replies as never[]));
     await bench.host.sessions.promptAsync(chat, { text: 'Send the invoice' });
-    const end = await Promise.race([
-      over(chat, from),
-      bench.event('turn.failed', ({ sessionId, data }) => sessionId === chat && !data.step, from),
-    ]);
+    const end = await Promise.race([over(chat, from), bench.event('turn.failed', ({ sessionId, data }) => sessionId === chat && !data.step, from)]);
     expect(end.type).toBe((expected as readonly string[]).includes('failed') ? 'turn.failed' : 'turn.completed');
     expect(await shown(chat)).toEqual(expected);
     rmSync(join(bench.project, 'new.pdf'), { force: true });

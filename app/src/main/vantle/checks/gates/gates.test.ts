@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Message, Part, Todo } from '@agent-vantle/contract';
@@ -100,6 +100,33 @@ describe('the agent is asked', () => {
     asks('Tidy up');
     expect(await turn(shell('true'))).toContain('without a final answer');
   });
+});
+
+describe('a step that the person denied', () => {
+  const denied = (command: string): Part => ({
+    ...{ kind: 'tool', id: 'd', tool: 'shell', status: 'error', input: { command } },
+    error: { code: 'permission_rejected', message: 'No' },
+  });
+
+  it('is no failure', async () => {
+    const { asks, turn } = chat();
+    asks('Tidy up');
+    expect(await turn(shell('make', 1), denied('rm -r old'), says('I left the old files.'))).toBeUndefined();
+  });
+
+  it('stays denied, whatever else is asked', async () => {
+    const { asks, turn } = chat();
+    asks('Tidy up');
+    expect(await turn(denied('rm -r old'), says('All is in list.pdf.'))).toContain('do not ask for it again');
+  });
+});
+
+it.runIf(process.getuid?.())('a folder that is closed hides no other file', async () => {
+  mkdirSync(join(root, 'closed'), { mode: 0 });
+  writeFileSync(join(root, 'lease.pdf'), '%PDF');
+  const { asks, turn } = chat();
+  asks('Where is my lease?');
+  expect(await turn(says('In lease.pdf.'))).toBeUndefined();
 });
 
 it('an answer that nothing speaks against is left alone', async () => {
