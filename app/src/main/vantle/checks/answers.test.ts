@@ -98,7 +98,7 @@ describe('what came of a question stays', () => {
 });
 
 describe('while the agent is asked', () => {
-  const cases = [
+  it.each<[string, Parameters<Bench['say']>, string[]]>([
     ['it says that all is well', [{ text: 'STANDS' }], [FALSE]],
     ['it looks first', [shell('ls'), { text: 'STANDS' }], [FALSE, STEP]],
     ['it works first', [{ text: 'Oh!', ...shell('echo %PDF > new.pdf') }, { text: 'It is in new.pdf.' }], [STEP, 'It is in new.pdf.']],
@@ -106,14 +106,13 @@ describe('while the agent is asked', () => {
     ['it has no word for it', [{ text: '' }, { text: '' }, { text: '' }], [FALSE]],
     ['the credit has run out', [{ status: 402 }], [FALSE]],
     ['the credit runs out after a step', [shell('ls'), { status: 402 }], [FALSE, STEP, 'failed']],
-  ] as const;
-  it.each(cases)('%s', async (_, replies, expected) => {
+  ])('%s', async (_, replies, expected) => {
     const chat = await bench.chat();
     const from = bench.events.length;
-    bench.say({ text: FALSE }, ...(replies as never[]));
+    bench.say({ text: FALSE }, ...replies);
     await bench.host.sessions.promptAsync(chat, { text: 'Send the invoice' });
     const end = await Promise.race([over(chat, from), bench.event('turn.failed', ({ sessionId, data }) => sessionId === chat && !data.step, from)]);
-    expect(end.type).toBe((expected as readonly string[]).includes('failed') ? 'turn.failed' : 'turn.completed');
+    expect(end.type).toBe(expected.includes('failed') ? 'turn.failed' : 'turn.completed');
     expect(await shown(chat)).toEqual(expected);
     rmSync(join(bench.project, 'new.pdf'), { force: true });
   });
