@@ -54,7 +54,12 @@ export function settle(log: ChatLog): void {
 export function breakOff(log: ChatLog): boolean {
   const asked = openQuestion(log.messages);
   if (!asked) return false;
-  const hasWorked = log.messages.slice(log.messages.indexOf(asked) + 1).some((each) => isAnswer(each) && hasCalls(each));
-  log.update(asked.id, { question: { ...asked.question, outcome: hasWorked ? 'failed' : 'stands' } });
-  return !hasWorked;
+  const replies = log.messages.slice(log.messages.indexOf(asked) + 1).filter(isAnswer);
+  if (replies.some(hasCalls)) {
+    log.update(asked.id, { question: { ...asked.question, outcome: 'failed' } });
+    return false;
+  }
+  // Left open, it would be answered along with the person's next message.
+  for (const each of [asked, ...replies]) log.drop(each.id);
+  return true;
 }

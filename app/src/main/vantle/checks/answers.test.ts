@@ -117,6 +117,15 @@ describe('while the agent is asked', () => {
     rmSync(join(bench.project, 'new.pdf'), { force: true });
   });
 
+  it('a question without a reply is not answered with the next message', async () => {
+    const chat = await bench.chat();
+    bench.say({ text: FALSE }, { status: 402 }, { text: 'It is 4.' });
+    await bench.ask(chat, 'Send the invoice');
+    await bench.ask(chat, '2 + 2?');
+    const told = bench.model.asked.findLast(({ messages }) => JSON.stringify(messages.at(-1)).includes('2 + 2?'));
+    expect(JSON.stringify(told?.messages)).not.toContain('STANDS');
+  });
+
   it('a failure is told, and trying again settles the question', async () => {
     const chat = await bench.chat();
     const from = bench.events.length;

@@ -101,11 +101,12 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
         if (event.data.part.kind === 'tool') show(chat, held);
         return event;
       case 'turn.retrying':
-      case 'turn.failed':
         return held.shown ? event : null;
+      case 'turn.failed':
       case 'turn.interrupted':
-        // The answer is there all the same.
-        return held.shown ? event : held.event;
+        if (held.shown) return event;
+        // The answer is there, and a question that led to no step has changed nothing.
+        return ENDED(event) ? held.event : null;
       default:
         return event;
     }
@@ -118,9 +119,7 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
       const told = held?.asked ? overhear(event, chat, held) : event;
       if (ENDED(event)) withheld.delete(chat);
       if (ENDED(event) || (event.type === 'turn.started' && !held?.asked)) ends.delete(chat);
-      // The answer is there, and a question that led to no step has changed nothing.
-      const isOver = event.type === 'turn.completed' || (ENDED(event) && event.type === 'turn.failed' && !told);
-      if (isOver && checks?.completed) void judge(held?.event ?? event, chat);
+      if (event.type === 'turn.completed' && checks?.completed) void judge(held?.event ?? event, chat);
       else if (told) emit(told);
     },
     join(chat) {
