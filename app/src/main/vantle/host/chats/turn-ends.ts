@@ -63,8 +63,10 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
       return true;
     } catch (error) {
       state.log(`turn check: the note was not sent: ${messageOf(error)}`);
-      // The person was faster: their own turn has taken the question's place.
-      return held.joined;
+      if (!held.joined && !state.busy.has(chat)) return false;
+      // Somebody was faster: another turn has taken the question's place.
+      show(chat, held);
+      return true;
     }
   }
 
