@@ -23,7 +23,8 @@ export interface EventData {
   /** `from` is the length of the part's text before this piece: a page that was opened late can tell what it missed. */
   'turn.delta': { messageId: string; kind: 'text' | 'reasoning'; ordinal: number; delta: string; from?: number };
   'turn.part': { messageId: string; part: Part };
-  'turn.step': { messageId: string; model: string | null };
+  /** `withheld`: the words of this message aren't for the person until the turn has ended. */
+  'turn.step': { messageId: string; model: string | null; withheld?: true };
   /** The answer is there, and the person may write on; whether the task is done is being looked at. */
   'turn.checking': Record<string, never>;
   'turn.completed': Record<string, never>;

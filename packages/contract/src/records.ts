@@ -94,6 +94,8 @@ export interface UserMessage {
   text: string;
   /** `path` when the attachment still is a file on this computer. */
   files: { name: string; mime: string; path?: string }[];
+  /** The application asks the agent about its answer: what came of it. */
+  question?: 'open' | 'stands' | 'replaced' | 'failed';
   parts: Part[];
 }
 
@@ -108,7 +110,7 @@ export interface AssistantMessage {
   parts: Part[];
   tokens?: TokenCounts;
   changed?: string[];
-  /** The person has this answer while more work is done for it. */
+  /** The person has this answer, whatever work follows it. */
   stands?: true;
 }
 

@@ -144,9 +144,25 @@ export type WireContent =
   | { type: 'reasoning'; text: string; time?: { created: number; completed?: number } }
   | { type: 'tool'; id: string; name: string; state: WireToolState; time: { created: number; ran?: number; completed?: number } };
 
+/**
+ * The application's question about an answer, kept with the note that asks it. What comes of it is settled when the turn that
+ * it began has ended, and is written with the messages concerned: whoever reads the chat only applies that.
+ */
+export interface WireQuestion {
+  /** The reply that leaves the answer as it is. */
+  unchanged: string;
+  /** The messages that hold the answer. */
+  about: string[];
+  /** `failed`: the work that it led to broke off. A note that has the agent carry on may settle it yet. */
+  outcome?: 'stands' | 'replaced' | 'failed';
+}
+
+/** What the words of a message are to the person: the answer that they have, whatever work follows it, or nothing that they read. */
+export type Standing = 'stands' | 'withheld';
+
 /** One record per person's message, per model step, per summary and per turn that ended badly. */
 export type WireMessage =
-  | { id: string; type: 'user'; text: string; files?: { uri?: string; name: string; mime: string }[]; time: { created: number } }
+  | { id: string; type: 'user'; text: string; files?: { uri?: string; name: string; mime: string }[]; question?: WireQuestion; time: { created: number } }
   | {
       id: string;
       type: 'assistant';
@@ -157,6 +173,7 @@ export type WireMessage =
       /** Tokens of this step alone; `input` leaves out what came from the cache. */
       tokens?: WireTokens;
       snapshot?: { files?: string[] };
+      standing?: Standing;
       time: { created: number; completed?: number };
     }
   | { id: string; type: 'compaction'; summary?: string; time: { created: number } }
@@ -249,7 +266,7 @@ export type EngineFrame =
   | Of<'session.execution.succeeded', object>
   | Of<'session.execution.failed', { error: WireError }>
   | Of<'session.execution.interrupted', { reason: string }>
-  | Of<'session.step.started', Step & { model: { id: string } }>
+  | Of<'session.step.started', Step & { model: { id: string }; standing?: Standing }>
   | Of<'session.step.ended', Step & { files?: string[] }>
   | Of<'session.step.failed', Step & { error: WireError }>
   | Of<'session.retry.scheduled', { attempt: number; at: number; delay: number; error: WireError }>

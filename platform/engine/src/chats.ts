@@ -13,6 +13,7 @@ import { ToolError } from './tool';
 import { isWithin as isPartOf } from './tools/places';
 import { createChanges, noteCutOffStep, type UndoChoice, type UndoneChanges } from './turn/changes';
 import { asError } from './turn/errors';
+import { ask, breakOff, settle } from './turn/question';
 import { aroundMoved } from './turn/surroundings';
 import { runTurn, type TurnServices } from './turn/turn';
 
@@ -21,6 +22,8 @@ export interface Prompt {
   files?: { uri: string; name?: string }[];
   delivery?: Waiting['delivery'];
   agentSet?: Waiting['agentSet'];
+  /** The text asks about the last answer; this reply to it leaves that as it is. */
+  question?: string;
 }
 
 export interface Chats {
@@ -154,6 +157,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
 
   const begin: TurnServices['begin'] = (id, { message, agentSet }) => {
     store.log(id).take(message.id);
+    if (message.question) ask(store.log(id), { ...message, question: message.question });
     const session = get(id);
     if (agentSet !== undefined && agentSet !== (session.agentSet ?? null)) store.save({ ...session, agentSet: agentSet ?? undefined });
   };
@@ -174,11 +178,12 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
     const at = { sessionID: id };
     let outcome: Outcome = { type: 'succeeded' };
     let ending: Parameters<typeof events.publish>[0] = { type: 'session.execution.succeeded', data: at };
-    const attempt = (write: () => void) => {
+    const attempt = <T>(write: () => T): T | undefined => {
       try {
-        write();
+        return write();
       } catch (error) {
         services.log(`store: ${(error as Error).message}`);
+        return undefined;
       }
     };
 
@@ -198,23 +203,25 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
         return wanted;
       };
       await runTurn({ ...services, runHelper, late, begin }, id, summaryWanted, signal);
+      attempt(() => settle(log));
     } catch (cause) {
       const now = { created: Date.now() };
       // Left waiting, it would start the same failing turn again at once.
       if (log.waiting.includes(first)) attempt(() => log.take(first.message.id));
+      const isUnseen = attempt(() => breakOff(log));
       if (signal.aborted) {
         outcome = { type: 'interrupted' };
         ending = { type: 'session.execution.interrupted', data: { ...at, reason: worker.reason } };
         // Notes for the stopped work must not start it again; prompts of their own come next.
         for (const { message, delivery } of log.waiting) if (delivery === 'steer') attempt(() => log.take(message.id));
         const stopped = worker.reason === 'user' && { kept: { stopped: true as const } };
-        attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', time: now, ...stopped }));
+        if (!isUnseen) attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', time: now, ...stopped }));
       } else {
         const error = asError(cause);
         services.log(`turn failed: ${error.type}: ${error.message}`);
         outcome = { type: 'failed', message: error.message };
         ending = { type: 'session.execution.failed', data: { ...at, error } };
-        attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'failed', error, time: now }));
+        if (!isUnseen) attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'failed', error, time: now }));
       }
     }
     if (signal.aborted) {
@@ -254,17 +261,23 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
     }
   };
 
-  function accept(id: string, { text, files }: { text: string; files: KeptFile[] }, { delivery, agentSet }: Omit<Waiting, 'message'>): UserMessage {
+  function accept(
+    id: string,
+    { text, files, question }: { text: string; files: KeptFile[]; question?: string },
+    { delivery, agentSet }: Omit<Waiting, 'message'>,
+  ): UserMessage {
     if (closing) throw new Refusal(503, 'The assistant is stopping.', 'stopping');
     const message: UserMessage = {
       id: newId('msg'),
       type: 'user',
       text,
+      ...(question && { question: { unchanged: question, about: [] } }),
       ...(files.length ? { files: files.map(({ name, mime, path }) => ({ name, mime, ...(path && { uri: `file://${path}` }) })), kept: { files } } : {}),
       time: { created: Date.now() },
     };
     // After Stop a new message is new work, even while the old turn is still ending.
     const running = workers.get(id);
+    if (question && ((running && !running.summaryOnly) || store.log(id).waiting.length)) throw new Refusal(409, 'The chat works on something else.', 'busy');
     const joins = delivery === 'steer' && running && !running.controller.signal.aborted;
     store.log(id).wait({ message, delivery: joins || !running ? delivery : 'queue', ...(agentSet !== undefined && { agentSet }) });
     next(id);
@@ -365,7 +378,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       await services.native.forget(id).catch((error: Error) => services.log(`kept output: ${error.message}`));
       events.publish({ type: 'session.deleted', data: { sessionID: id } });
     },
-    async prompt(id, { text, files = [], delivery = 'steer', agentSet }) {
+    async prompt(id, { text, files = [], delivery = 'steer', agentSet, question }) {
       const { around, location } = get(id);
       services.snapshots.open(around ?? location.directory);
       if (agentSet && !configuration.agentSets.has(agentSet)) throw new Refusal(400, `There is no set of agents named "${agentSet}".`);
@@ -373,7 +386,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       // Work must not begin on files that are just being put back.
       await undoing.get(id)?.catch(() => {});
       get(id);
-      return accept(id, { text, files: kept }, { delivery, agentSet });
+      return accept(id, { text, files: kept, question }, { delivery, agentSet });
     },
     compact(id) {
       get(id);
@@ -424,11 +437,12 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
 /** Marks the turns that a killed process left open, so that no chat claims to be working still. */
 export function markCutOff({ store, log: report }: Pick<TurnServices, 'store' | 'log'>): void {
   // What a full disk refuses still holds in memory: it must not keep the engine from starting.
-  const attempt = (write: () => void) => {
+  const attempt = <T>(write: () => T): T | undefined => {
     try {
-      write();
+      return write();
     } catch (error) {
       report(`store: ${(error as Error).message}`);
+      return undefined;
     }
   };
   for (const id of store.cutOff) attempt(() => close(id));
@@ -446,7 +460,9 @@ export function markCutOff({ store, log: report }: Pick<TurnServices, 'store' | 
       });
       attempt(() => log.update(message.id, { finish: 'interrupted', time: { ...message.time, completed: now } }));
     }
-    if (log.messages.at(-1)?.type !== 'idle') attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', error, time: { created: now } }));
+    const isUnseen = attempt(() => breakOff(log));
+    if (!isUnseen && log.messages.at(-1)?.type !== 'idle')
+      attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', error, time: { created: now } }));
     // Nobody works them off any more: in the history the next answer sees them, and an undo takes them along.
     for (const { message } of log.waiting) attempt(() => log.take(message.id));
     attempt(() => store.working(id, false));

@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { ViewerContext } from '../viewer/context';
-import { Markdown, PathHandlerContext } from './markdown';
+import { Markdown, PathHandlerContext, SurroundingsContext } from './markdown';
 
 afterEach(cleanup);
 
@@ -86,4 +86,27 @@ test('a long table cell opens by click and by key', async () => {
   expect(cell.getAttribute('aria-expanded')).toBe('true');
   await userEvent.keyboard(' ');
   expect(cell.getAttribute('aria-expanded')).toBe('false');
+});
+
+test('a table row may say the same as a list item', () => {
+  const list = '1. Berlin\n\n';
+  const { container, rerender } = render(<Markdown text={list} />);
+  rerender(<Markdown text={`${list}|City|\n|-|\n|1. Berlin|`} />);
+  expect([container.querySelector('li')?.textContent, container.querySelector('td')?.textContent]).toEqual(['Berlin', '1. Berlin']);
+});
+
+test('what cannot be drawn shows as its text, until there is more of it', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const findPicture = vi.fn(() => {
+    throw new Error('no');
+  });
+  const around = (text: string) => (
+    <SurroundingsContext value={{ findPicture, open() {} }}>
+      <Markdown text={text} />
+    </SurroundingsContext>
+  );
+  const { container, rerender } = render(around('**See** ![it](a.png)'));
+  expect(container.textContent).toBe('**See** ![it](a.png)');
+  rerender(around('**See** it'));
+  expect(container.querySelector('strong')?.textContent).toBe('See');
 });

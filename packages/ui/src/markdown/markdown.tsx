@@ -1,6 +1,7 @@
 import type { MarkedToken, Tokens } from 'marked';
 import { createContext, Fragment, type MouseEvent, memo, useContext, useEffect, useMemo, useState } from 'react';
 import { shortenMiddle } from '../assistant/short-text';
+import { OrPlain } from '../or-plain';
 import { useUiStrings } from '../strings';
 import { useImageViewer } from '../viewer/context';
 import { CodeBlock } from './code-block';
@@ -252,13 +253,21 @@ const Item = memo(function Item({ item }: { item: Tokens.ListItem }) {
   );
 });
 
-/** Draws an answer. While it streams, only the blocks, table rows and list items that changed are drawn again. */
-export const Markdown = memo(function Markdown({ text }: { text: string }) {
+function Prose({ text }: { text: string }) {
   const read = useMemo(createReader, []);
   const blocks = useMemo(() => read(text), [read, text]);
   return (
     <div className="av-prose" dir={blocksDirection(blocks)}>
       <Blocks blocks={blocks} />
     </div>
+  );
+}
+
+/** Draws an answer. While it streams, only the blocks, table rows and list items that changed are drawn again. */
+export const Markdown = memo(function Markdown({ text }: { text: string }) {
+  return (
+    <OrPlain text={text}>
+      <Prose text={text} />
+    </OrPlain>
   );
 });

@@ -81,27 +81,30 @@ function settled(blocks: readonly MarkedToken[], text: string): MarkedToken[] {
   return blocks.slice(0, changed < 0 ? last + 1 : changed);
 }
 
+const isSameRow = (old: Tokens.TableCell[] | undefined, row: Tokens.TableCell[]) =>
+  old?.length === row.length && row.every(({ text }, column) => text === old[column]!.text);
+
+/** The block, with what did not change taken from the one that stood in its place. */
+function renewed(old: MarkedToken | undefined, block: MarkedToken): MarkedToken {
+  if (old?.type === block.type && old.raw === block.raw) return old;
+  if (old?.type === 'list' && block.type === 'list') {
+    const items = block.items.map((item, at) => (old.items[at]?.raw.trimEnd() === item.raw.trimEnd() ? old.items[at]! : item));
+    return { ...block, items };
+  }
+  if (old?.type === 'table' && block.type === 'table') {
+    return { ...block, rows: block.rows.map((row, at) => (isSameRow(old.rows[at], row) ? old.rows[at]! : row)) };
+  }
+  return block;
+}
+
 /** A reader for one text that grows: blocks, table rows and list items that did not change stay the same objects. */
 export function createReader(): (text: string) => MarkedToken[] {
   let blocks: MarkedToken[] = [];
-  let before = new Map<string, object>();
   return (given) => {
     const text = given.replace(/\r\n?/g, '\n');
-    const now = new Map<string, object>();
-    const same = <T extends object>(source: string, piece: T): T => {
-      const known = now.get(source) ?? before.get(source) ?? piece;
-      now.set(source, known);
-      return known as T;
-    };
-    const sameParts = (token: MarkedToken): MarkedToken => {
-      if (token.type === 'list') token.items = token.items.map((item) => same(item.raw.trimEnd(), item));
-      if (token.type === 'table') token.rows = token.rows.map((row) => same(row.map((cell) => cell.text).join('|'), row));
-      return token;
-    };
     const kept = settled(blocks, text);
     const rest = blocksOf(text.slice(kept.reduce((length, { raw }) => length + raw.length, 0)));
-    blocks = [...kept, ...rest.map((token) => same(`${token.type} ${token.raw}`, sameParts(token)))];
-    before = now;
+    blocks = [...kept, ...rest.map((block, at) => renewed(blocks[kept.length + at], block))];
     return blocks;
   };
 }

@@ -5,6 +5,7 @@ import { RevealText } from '../assistant/reveal-text';
 import { type FoundPath, pathsInText } from '../chat/thread-tables';
 import { closeHalfWritten } from '../markdown/half-written';
 import { Markdown } from '../markdown/markdown';
+import { OrPlain } from '../or-plain';
 import type { AssistantRow, ToolRow, UiFile } from '../rows';
 import { useUiStrings } from '../strings';
 import { producedFiles } from './deliverables';
@@ -79,8 +80,7 @@ function useMissing(paths: FoundPath[], finished: boolean, filesThere: FileHandl
   return missing;
 }
 
-/** A turn's answer, with the files of the turn and what can be done with it. */
-export const Answer = memo(function Answer(props: AnswerProps) {
+function WholeAnswer(props: AnswerProps) {
   const { row, isLast, outputs, marked, version, modelLabel, onRegenerate, lastActions, onFeedback, onReply, onRetryImage, onDownloadAll, ...rest } = props;
   const { onCreateDocument, ...files } = rest;
   const source = version?.text ?? row.text;
@@ -124,5 +124,14 @@ export const Answer = memo(function Answer(props: AnswerProps) {
         />
       )}
     </article>
+  );
+}
+
+/** A turn's answer, with the files of the turn and what can be done with it. */
+export const Answer = memo(function Answer(props: AnswerProps) {
+  return (
+    <OrPlain text={props.version?.text ?? props.row.text}>
+      <WholeAnswer {...props} />
+    </OrPlain>
   );
 }, sameProps);

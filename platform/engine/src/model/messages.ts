@@ -56,6 +56,15 @@ const clip = (text: string, longest: number) =>
 /** Written by the application, not by the person. */
 export const isNote = (text: string) => text.startsWith('<harness_note>');
 
+export type Question = UserMessage & Required<Pick<UserMessage, 'question'>>;
+
+/** The application's question that the agent works on. A message of the person ends it; notes that have the agent carry on do not. */
+export function openQuestion(messages: readonly StoredMessage[]): Question | undefined {
+  const last = messages.findLast((each): each is UserMessage => each.type === 'user' && (!!each.question || !isNote(each.text)));
+  const { outcome } = last?.question ?? {};
+  return last?.question && (!outcome || outcome === 'failed') ? (last as Question) : undefined;
+}
+
 /** The person's own words, without what the application added for the agent. */
 export const ownWords = (text: string) => text.replace(/\s*<work_mode>[\s\S]*<\/work_mode>\s*$/, '');
 
@@ -78,7 +87,9 @@ export function sinceSummary(messages: readonly StoredMessage[]): { summary?: st
   // A message that nobody has worked on yet stays whole, with its files.
   const worked = messages.findLastIndex((each, at) => at < index && (each.type === 'assistant' || each.type === 'compaction'));
   const open = messages.slice(worked + (last.kept?.unread ? 0 : 1), index);
-  const rest = [...open, ...messages.slice(index + 1)];
+  const since = [...open, ...messages.slice(index + 1)];
+  const question = openQuestion(messages);
+  const rest = question && !since.includes(question) ? [question, ...since] : since;
   return { summary: last.summary, request: rest.some(isRequest) ? undefined : messages.slice(0, index).findLast(isRequest), rest };
 }
 

@@ -31,6 +31,7 @@ function promptFrom(body: Body): Prompt {
       return { uri: text(file as Body, 'uri', Number.POSITIVE_INFINITY), name: optionalText(file as Body, 'name', 1000) };
     }),
     ...(body.delivery === undefined ? {} : { delivery: oneOf(body, 'delivery', ['queue', 'steer']) }),
+    question: optionalText(body, 'question', 100),
     ...(body.agentSet === undefined ? {} : { agentSet: body.agentSet === null ? null : text(body, 'agentSet', 200) }),
   };
   if (!prompt.text.trim() && !prompt.files?.length) throw new Refusal(400, 'The message is empty.');

@@ -1,14 +1,17 @@
 import type { WireContent } from '@agent-vantle/contract/wire';
 import { Refusal } from '../refusal';
 import type { Journal } from './journal';
-import type { AssistantMessage, StoredMessage, StoredSession, UndoneMessage, Waiting } from './records';
+import type { AssistantMessage, StoredMessage, StoredSession, UndoneMessage, UserMessage, Waiting } from './records';
 import { bringBack, setAside } from './undone';
+
+/** What changes of a message after it was written. */
+type Fields = Partial<Pick<AssistantMessage, 'finish' | 'tokens' | 'snapshot' | 'time' | 'kept' | 'standing'> & Pick<UserMessage, 'question'>>;
 
 type Entry =
   | { put: StoredMessage }
   | { of: string; at: number; part: WireContent }
   | { of: string; at: number; add: string }
-  | { of: string; set: Partial<Pick<AssistantMessage, 'finish' | 'tokens' | 'snapshot' | 'time' | 'kept'>> }
+  | { of: string; set: Fields }
   | { drop: string }
   | { wait: Waiting }
   | { take: string }
@@ -30,7 +33,7 @@ export interface ChatLog {
   put(message: StoredMessage): void;
   setPart(message: string, index: number, part: WireContent): void;
   addText(message: string, index: number, text: string): void;
-  update(message: string, fields: Partial<Pick<AssistantMessage, 'finish' | 'tokens' | 'snapshot' | 'time' | 'kept'>>): void;
+  update(message: string, fields: Fields): void;
   drop(message: string): void;
   /** Puts a message and all after it aside, into a record that takes their place. */
   cut(message: string, aside: UndoneMessage): void;
@@ -122,7 +125,10 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
     const old = messages.slice(begin);
     const come = next.slice(begin).flatMap((put): Entry[] => [...(old.includes(put) ? [{ drop: put.id }] : []), { put }]);
     const go = old.filter((message) => !next.includes(message)).map(({ id }) => ({ drop: id }));
-    if (come.length + go.length > 0) change(...come, ...go);
+    if (come.length + go.length === 0) return;
+    change(...come, ...go);
+    // What was moved stands in the file twice by now.
+    if (!removed) journal.tidy(whole());
   }
 
   return {

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -58,7 +58,16 @@ it('takes turns back and brings them back in lines that versions without such re
     .trim()
     .split('\n')
     .map((line) => Object.keys(JSON.parse(line))[0]);
-  expect([...new Set(kinds)].sort()).toEqual(['drop', 'put']);
+  expect([...new Set(kinds)]).toEqual(['put']);
+});
+
+it('does not grow with each time that turns are taken back and brought back', () => {
+  const log = createStore(folder).log('a');
+  for (const id of ['m1', 'm2', 'm3']) log.put(said(id, id.repeat(50_000)));
+  const { size } = statSync(logFile('a'));
+  log.cut('m2', aside('u1'));
+  for (let n = 1; n < 11; n++) log.back(`u${n}`, aside(`u${n + 1}`));
+  expect(statSync(logFile('a')).size).toBeLessThan(size * 1.1);
 });
 
 it('shows a chat that a newer version has continued, and changes nothing in it', () => {

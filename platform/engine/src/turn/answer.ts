@@ -1,5 +1,5 @@
 /** Takes in the model's answer piece by piece. */
-import type { WireContent, WireError, WireToolState } from '@agent-vantle/contract/wire';
+import type { Standing, WireContent, WireError, WireToolState } from '@agent-vantle/contract/wire';
 import type { EventStream } from '../events';
 import { newId } from '../identifiers';
 import type { ModelListener } from '../model/client';
@@ -62,11 +62,12 @@ export function createAnswer(options: {
   sessionID: string;
   model: string;
   agent: string;
+  standing?: Standing;
   tools: Map<string, Tool>;
   /** Calls whose id is taken get one of their own: some models count from zero in every step. */
   isTaken(callID: string): boolean;
 }): Answer {
-  const { log, events, sessionID } = options;
+  const { log, events, sessionID, standing } = options;
   const id = newId('msg');
   const at = { sessionID, assistantMessageID: id };
   const ordinals = { text: 0, reasoning: 0 };
@@ -76,8 +77,16 @@ export function createAnswer(options: {
   let text: OpenText | null = null;
   let timer: NodeJS.Timeout | undefined;
 
-  log.put({ id, type: 'assistant', model: { id: options.model }, agent: options.agent, content: [], time: { created: Date.now() } });
-  events.publish({ type: 'session.step.started', data: { ...at, model: { id: options.model } } });
+  log.put({
+    id,
+    type: 'assistant',
+    model: { id: options.model },
+    agent: options.agent,
+    content: [],
+    ...(standing && { standing }),
+    time: { created: Date.now() },
+  });
+  events.publish({ type: 'session.step.started', data: { ...at, model: { id: options.model }, ...(standing && { standing }) } });
 
   function save() {
     clearTimeout(timer);

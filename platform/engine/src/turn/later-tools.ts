@@ -1,4 +1,5 @@
 /** Tools for special work. Their descriptions cost every request, so the model gets them once such work comes up. */
+import { createHash } from 'node:crypto';
 import type { EngineConfig } from '@agent-vantle/contract/wire';
 import { resultText } from '../model/messages';
 import type { StoredMessage } from '../store/records';
@@ -9,13 +10,22 @@ type Groups = NonNullable<EngineConfig['later_tools']>;
 
 const isOne = (tool: string, name: string) => tool === name || (tool.startsWith('agent-vantle-') && tool.endsWith(`_${name}`));
 
+interface Told {
+  /** Stays the same object for as long as the text does. */
+  source: object;
+  text(): string;
+}
+
 /** What the agent was told: the person's messages with their notes, and the results of tools, skills among them. */
-const told = (messages: readonly StoredMessage[]): string[] =>
-  messages.flatMap((message) => {
-    if (message.type === 'user') return message.text;
+const told = (messages: readonly StoredMessage[]): Told[] =>
+  messages.flatMap((message): Told | Told[] => {
+    if (message.type === 'user') return { source: message, text: () => message.text };
     if (message.type !== 'assistant') return [];
-    // A wrong name is answered with all that there are.
-    return message.content.flatMap((part) => (part.type === 'tool' ? [part.name, part.state.status === 'completed' ? resultText(part) : ''] : []));
+    return message.content.flatMap((part): Told | Told[] => {
+      if (part.type !== 'tool') return [];
+      // A wrong name is answered with all that there are.
+      return { source: part.state, text: () => (part.state.status === 'completed' ? `${part.name}\n${resultText(part)}` : part.name) };
+    });
   });
 
 interface Group {
@@ -23,6 +33,36 @@ interface Group {
   about: string;
   members: Tool[];
   names: string[];
+}
+
+/** Results run to megabytes, and every step of the model asks: a text is searched once for the same names. */
+const searches = new WeakMap<object, { key: string; found: string[] }>();
+
+/** What all of them begin with, such as a server's name: a text without it is not searched for each. */
+const startOf = (names: readonly string[]): string =>
+  names.reduce((start, name) => {
+    let length = 0;
+    while (length < start.length && start[length] === name[length]) length++;
+    return start.slice(0, length);
+  });
+
+/** The groups of which a tool is named in the chat. */
+function namedGroups(messages: readonly StoredMessage[], groups: readonly Group[]): Set<string> {
+  const key = createHash('sha256')
+    .update(JSON.stringify(groups.map(({ group, names }) => [group, names])))
+    .digest('base64');
+  const named = new Set<string>();
+  for (const { source, text } of told(messages)) {
+    let search = searches.get(source);
+    if (search?.key !== key) {
+      const words = text();
+      const isNamed = ({ names }: Group) => words.includes(startOf(names)) && names.some((name) => words.includes(name));
+      search = { key, found: groups.filter(isNamed).map(({ group }) => group) };
+      searches.set(source, search);
+    }
+    for (const group of search.found) named.add(group);
+  }
+  return named;
 }
 
 const LISTED = 8;
@@ -43,13 +83,13 @@ function serverGroups(tools: readonly Tool[]): Group[] {
  * and stays: a list that shrinks would void the model's cache. The model can also ask for a group.
  */
 export function describedTools(tools: readonly Tool[], configured: Groups, messages: readonly StoredMessage[]): Tool[] {
-  const texts = told(messages);
   const groups = Object.entries(configured).map(([group, { about, tools: names }]): Group => {
     const members = tools.filter(({ name }) => names.some((each) => isOne(name, each)));
     return { group, about, members, names: names.filter((name) => members.some((tool) => isOne(tool.name, name))) };
   });
-  const isOpen = ({ names }: Group) => names.some((name) => texts.some((text) => text.includes(name)));
-  const waiting = [...groups, ...serverGroups(tools)].filter((group) => group.members.length && !isOpen(group));
+  const known = [...groups, ...serverGroups(tools)].filter(({ members }) => members.length);
+  const named = namedGroups(messages, known);
+  const waiting = known.filter(({ group }) => !named.has(group));
   if (!waiting.length) return [...tools];
   const kept = new Set(waiting.flatMap(({ members }) => members));
   return [...tools.filter((tool) => !kept.has(tool)), moreTools(waiting)];

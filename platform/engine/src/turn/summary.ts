@@ -42,7 +42,7 @@ function transcript(messages: readonly StoredMessage[], limit: number): string {
     if (message.kept?.stopped) lines.push('[The person stopped the work here: it is not to be carried on unless they asked for that later.]');
     if (message.type !== 'assistant') continue;
     for (const part of message.content) {
-      if (part.type === 'text' && part.text) lines.push(`[Agent]\n${part.text}`);
+      if (part.type === 'text' && part.text && message.standing !== 'withheld') lines.push(`[Agent]\n${part.text}`);
       if (part.type === 'tool') lines.push(`[Agent used ${part.name}]\n${cut(JSON.stringify(part.state.input))}\n[Result]\n${cut(resultText(part))}`);
     }
   }

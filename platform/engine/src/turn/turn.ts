@@ -5,7 +5,7 @@ import { type Configuration, helpersOf, type Model } from '../configuration';
 import type { EventStream } from '../events';
 import type { ModelClient, ModelEnd } from '../model/client';
 import { ModelFailure } from '../model/failure';
-import { hasPictures, type ModelMessage, modelMessages, resultText, roughTokens, sinceSummary, textOf } from '../model/messages';
+import { hasPictures, isNote, type ModelMessage, modelMessages, openQuestion, resultText, roughTokens, sinceSummary, textOf } from '../model/messages';
 import { isOffered } from '../permissions';
 import type { Requests } from '../requests';
 import type { ChatLog } from '../store/chat-log';
@@ -19,6 +19,7 @@ import { type StepChanges, watchStep } from './changes';
 import { asError } from './errors';
 import { INTERRUPTED, orInterrupted } from './interruption';
 import { describedTools } from './later-tools';
+import { settle } from './question';
 import { environmentNote } from './surroundings';
 
 export interface TurnServices {
@@ -83,7 +84,11 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
 
   /** Messages that steer the work come in between two steps. */
   function joinSteering() {
-    for (const waiting of log.waiting) if (waiting.delivery === 'steer') services.begin(sessionID, waiting);
+    for (const waiting of log.waiting) {
+      if (waiting.delivery !== 'steer') continue;
+      if (!isNote(waiting.message.text)) settle(log);
+      services.begin(sessionID, waiting);
+    }
   }
 
   /** The last step's size, with what its tools and the person have added since. */
@@ -155,7 +160,8 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       const used = new Set(
         log.messages.flatMap((message) => (message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? part.id : [])) : [])),
       );
-      const answer = createAnswer({ log, events, sessionID, model: model.id, agent, tools, isTaken: (id) => used.has(id) });
+      const standing = openQuestion(log.messages) && 'withheld';
+      const answer = createAnswer({ log, events, sessionID, model: model.id, agent, standing, tools, isTaken: (id) => used.has(id) });
       const changes = watchStep(services, session);
       const listener = {
         text(delta: string) {

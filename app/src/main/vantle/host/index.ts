@@ -1,6 +1,5 @@
 /** The engine host: the one object through which the main process drives the agent engine. */
 import { createScopeGuard } from '../agents/scope';
-import { asShown } from '../checks/question';
 import { createChildRouter, createHelperWait } from '../child-sessions';
 import { CARRY_ON_NOTE } from '../harness-notes';
 import { createSessionMemory } from '../memory';
@@ -156,9 +155,9 @@ export function createRuntimeHost(options: HostOptions): EngineHost {
           if (!before && !page.earlier) recall.learn(chat, page.messages);
           // After the answer: a page that was loaded anew has heard nothing yet.
           if (!before) setImmediate(turnEnds.remind, chat);
-          return { ...page, messages: asShown(page.messages, !before && state.busy.has(chat)) };
+          return page;
         },
-        messages: async (chat: string) => asShown(await chats.messages(chat), state.busy.has(chat)),
+        messages: chats.messages,
         todos: async (chat: string) => state.mergedPlans.get(chat) ?? plans.of(chat),
         async remove(chat: string) {
           await chats.remove(chat);

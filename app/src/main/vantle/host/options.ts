@@ -183,8 +183,10 @@ export interface SentPrompt {
 
 /** Given for a finished turn by the check whose job it is; later ones are not asked. */
 export interface TurnVerdict {
-  /** Sends the agent back with a hidden note. A question about the answer leaves that where it is; with any other the task goes on. */
+  /** Sends the agent back with a hidden note: the task goes on. */
   note?: string;
+  /** The note only asks about the answer, which the person keeps meanwhile; this reply leaves it as it is. */
+  question?: string;
 }
 
 /** A part that judges finished turns or keeps records of them: gates, ledger, versions, video. Each takes only the moments it needs. */

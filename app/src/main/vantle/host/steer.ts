@@ -6,16 +6,16 @@ import type { HostState } from './state';
 
 export const PROMPT_TIMEOUT_MS = 60_000;
 
-/** Posts the note into the running turn, or starts one with it. */
-export type Steer = (chat: string, note: string) => Promise<void>;
+/** Posts the note into the running turn, or starts one with it. `question` is the reply to one about the last answer that leaves that as it is. */
+export type Steer = (chat: string, note: string, question?: string) => Promise<void>;
 
 export function createSteer(state: HostState, { call }: Calls, live: LiveSettings): Steer {
-  return async (chat, note) => {
+  return async (chat, note, question) => {
     if (!state.busy.has(chat)) {
       // The chat goes on with the agents it had; an engine that was started anew may not know them yet.
       await Promise.all([live.permissions(), live.agentSet()]);
     }
     const text = harnessNote(note, state.languages.get(chat));
-    await call('POST', sessionPath(chat, '/prompt'), { body: { text, delivery: 'steer' }, timeoutMs: PROMPT_TIMEOUT_MS });
+    await call('POST', sessionPath(chat, '/prompt'), { body: { text, delivery: 'steer', question }, timeoutMs: PROMPT_TIMEOUT_MS });
   };
 }

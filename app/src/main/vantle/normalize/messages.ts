@@ -1,5 +1,5 @@
 /** Stored chats and their messages as the window's records. */
-import type { FileChange, Message, Part, Session, TokenCounts } from '@agent-vantle/contract';
+import type { FileChange, Message, Part, Session, TokenCounts, UserMessage } from '@agent-vantle/contract';
 import { withoutNotes } from '../harness-notes';
 import { isUntitled } from '../titles';
 import { toolPart } from './tools';
@@ -62,9 +62,16 @@ export function normaliseMessages(records: unknown): Message[] {
           const path = attachedPath(str(file.uri, PATH));
           return { name: str(file.name, 300) || 'attachment', mime: str(file.mime, 200), ...(path && { path }) };
         });
-      return [{ ...base, role: 'user', text: personText(message.text), files, parts: [] }];
+      const question = message.question ? { question: fields(message.question).outcome ?? 'open' } : {};
+      return [{ ...base, role: 'user', text: personText(message.text), files, parts: [], ...(question as Pick<UserMessage, 'question'>) }];
     }
     if (message.type === 'assistant') {
+      let parts = list(message.content).flatMap(storedPart);
+      if (message.standing === 'withheld') {
+        // Of words that aren't for the person only the work remains that came with them.
+        parts = parts.filter(({ kind }) => kind !== 'text');
+        if (!parts.some(({ kind }) => kind === 'tool')) return [];
+      }
       const snapshot = list(fields(message.snapshot).files);
       const changed = snapshot.filter((path): path is string => typeof path === 'string').slice(0, 200);
       return [
@@ -75,9 +82,10 @@ export function normaliseMessages(records: unknown): Message[] {
           model: modelId(message.model),
           agent: textOrNull(message.agent),
           finish: textOrNull(message.finish),
-          parts: list(message.content).flatMap(storedPart),
+          parts,
           ...(message.tokens ? { tokens: tokenCounts(message.tokens) } : {}),
           ...(snapshot.length && { changed }),
+          ...(message.standing === 'stands' && { stands: true }),
         },
       ];
     }

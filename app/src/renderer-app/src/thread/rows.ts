@@ -125,6 +125,7 @@ interface MessageParts {
   parts: Part[];
   streaming: boolean;
   at: number | undefined;
+  stands?: true;
 }
 
 /** The options that a message's rows depend on; a change of any other leaves the remembered rows valid. */
@@ -145,17 +146,17 @@ export function createRowBuilder(): BuildRows {
   let byPart = new WeakMap<ToolPart, ThreadRow[]>();
   let texts = new Map<string, AssistantRow>();
 
-  function textRow(id: string, text: string, streaming: boolean, at: number | undefined): AssistantRow {
+  function textRow(id: string, text: string, streaming: boolean, { at, stands }: Pick<MessageParts, 'at' | 'stands'>): AssistantRow {
     const known = texts.get(id);
-    if (known && known.text === text && known.streaming === streaming && known.at === at) return known;
-    const row: AssistantRow = { kind: 'assistant', id, text, streaming, ...(at ? { at } : {}) };
+    if (known && known.text === text && known.streaming === streaming && known.at === at && known.stands === stands) return known;
+    const row: AssistantRow = { kind: 'assistant', id, text, streaming, ...(at ? { at } : {}), ...(stands ? { stands } : {}) };
     const videos = streaming ? [] : videoMentions(text);
     if (videos.length > 0) row.files = videos.map((reference, index) => videoFile(reference, `${id}:video${index}`));
     texts.set(id, row);
     return row;
   }
 
-  function partsToRows({ id, parts, streaming, at }: MessageParts, settings: RowOptions): ThreadRow[] {
+  function partsToRows({ id, parts, streaming, at, stands }: MessageParts, settings: RowOptions): ThreadRow[] {
     const rows: ThreadRow[] = [];
     let pending: TextPart[] = [];
     let count = 0;
@@ -164,7 +165,7 @@ export function createRowBuilder(): BuildRows {
         .map((part) => part.text)
         .filter(Boolean)
         .join('\n\n');
-      if (text) rows.push(textRow(`${id}:t${count++}`, text, streaming && !pending.at(-1)!.done, at));
+      if (text) rows.push(textRow(`${id}:t${count++}`, text, streaming && !pending.at(-1)!.done, { at, stands }));
       pending = [];
     };
     parts.forEach((part, index) => {

@@ -19,11 +19,19 @@ export const pathsIn = (steps: ToolPart[]): string[] => {
   return [...new Set(texts.flatMap((text) => [...(text.length < 4096 && !text.includes('\n') ? [text] : []), ...(text.match(ANY_NAME) ?? [])]))];
 };
 
+/** The names of all files below a folder; what is closed to us has none. */
+async function namesIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const names = entries.map(({ name }) => name);
+  for (const entry of entries) if (entry.isDirectory()) for (const name of await namesIn(join(folder, entry.name))) names.push(name);
+  return names;
+}
+
 /** Files that the answer names and that are nowhere: not in the folder, nor where the person or a step has sent them. */
 export async function missingFiles(answer: string, request: string, root: string, job: Message[]): Promise<string[]> {
   const named = [...new Set(answer.replace(CODE_OR_ADDRESS, ' ').match(DELIVERED) ?? [])];
   if (!named.length) return [];
-  const inFolder = (await readdir(root, { recursive: true }).catch(() => [])).map((path) => basename(path));
+  const inFolder = await namesIn(root);
   // What a step has moved or removed may be spoken of.
   const gone = job.flatMap((message) => (isAnswer(message) ? (message.changed ?? []) : [])).map((path) => basename(path));
   const places = [answer, request, ...textsIn(toolsOf(job).map(({ input }) => input))]
@@ -79,8 +87,15 @@ export function shortfalls(request: string, made: string[]): string[] {
   return !pictures || pictures >= most ? formats : [...formats, `the message counts ${most}, and ${pictures} pictures were made`];
 }
 
+/** Steps that never ran: the person, or a rule of theirs, is against them. */
+const isRefused = ({ error }: ToolPart) => /^(?:permission_rejected|permission_denied|unanswered)$/.test(error?.code ?? '');
+
+/** Said along with other doubts, so that none of them brings the step up again. */
+export const refusedSteps = (job: Message[]): string[] =>
+  toolsOf(job).some(isRefused) ? ['a step was refused: that is decided. Leave it undone, do not ask for it again, and let the answer say so'] : [];
+
 export function failedCommand(job: Message[]): string[] {
   const last = toolsOf(job).findLast((part) => isTool(part, 'shell', 'bash'));
-  if (!last || (last.status !== 'error' && !last.exit)) return [];
+  if (!last || isRefused(last) || (last.status !== 'error' && !last.exit)) return [];
   return [`the last command failed: ${String(last.input.command ?? '').slice(0, 200)}`];
 }

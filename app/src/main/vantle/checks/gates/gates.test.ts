@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Message, Part, Todo } from '@agent-vantle/contract';
@@ -7,6 +7,7 @@ import { harnessNote } from '../../harness-notes';
 import type { CheckHost } from '../../host/options';
 import { createGates } from '.';
 import { shortfalls } from './doubts';
+import { textOf } from './job';
 import { knownTexts } from './known';
 import { pagesToCheck } from './unfinished';
 
@@ -38,10 +39,12 @@ function chat({ plan = [] as Todo[], reports = false } = {}) {
   const gates = createGates(host);
   return {
     asks: (text: string) => void messages.push(person(text)),
+    /** What the engine writes with the question when its turn ends. */
+    stands: () => Object.assign(messages.at(-1)!, { question: 'stands' }),
     async turn(...parts: Part[]): Promise<string | undefined> {
       messages.push(agent(...parts));
-      const note = (await gates.completed?.('ses'))?.note;
-      if (note) messages.push(person(harnessNote(note)));
+      const { note, question } = (await gates.completed?.('ses')) ?? {};
+      if (note) messages.push({ ...person(harnessNote(note)), ...(question && { question: 'open' }) } as Message);
       return note;
     },
   };
@@ -76,17 +79,20 @@ describe('the agent is asked', () => {
   });
 
   it('three times at most, and no more once it takes no step or says that all is well', async () => {
-    const { asks, turn } = chat();
+    const { asks, stands, turn } = chat();
     const answers = async (...rounds: Part[][]) => {
       asks('A report');
       const notes: boolean[] = [];
-      for (const parts of rounds) notes.push(Boolean(await turn(...parts)));
+      for (const parts of rounds) {
+        if (!textOf([agent(...parts)])) stands();
+        notes.push(Boolean(await turn(...parts)));
+      }
       return notes;
     };
     const again = [shell('true'), says('bees.pdf')];
     expect(await answers(again, again, again, again)).toEqual([true, true, true, false]);
     expect(await answers(again, [says('bees.pdf')])).toEqual([true, false]);
-    expect(await answers(again, [shell('ls'), says('STANDS')])).toEqual([true, false]);
+    expect(await answers(again, [shell('ls')])).toEqual([true, false]);
   });
 
   it('for an answer when there is none', async () => {
@@ -94,6 +100,33 @@ describe('the agent is asked', () => {
     asks('Tidy up');
     expect(await turn(shell('true'))).toContain('without a final answer');
   });
+});
+
+describe('a step that the person denied', () => {
+  const denied = (command: string): Part => ({
+    ...{ kind: 'tool', id: 'd', tool: 'shell', status: 'error', input: { command } },
+    error: { code: 'permission_rejected', message: 'No' },
+  });
+
+  it('is no failure', async () => {
+    const { asks, turn } = chat();
+    asks('Tidy up');
+    expect(await turn(shell('make', 1), denied('rm -r old'), says('I left the old files.'))).toBeUndefined();
+  });
+
+  it('stays denied, whatever else is asked', async () => {
+    const { asks, turn } = chat();
+    asks('Tidy up');
+    expect(await turn(denied('rm -r old'), says('All is in list.pdf.'))).toContain('do not ask for it again');
+  });
+});
+
+it.runIf(process.getuid?.())('a folder that is closed hides no other file', async () => {
+  mkdirSync(join(root, 'closed'), { mode: 0 });
+  writeFileSync(join(root, 'lease.pdf'), '%PDF');
+  const { asks, turn } = chat();
+  asks('Where is my lease?');
+  expect(await turn(says('In lease.pdf.'))).toBeUndefined();
 });
 
 it('an answer that nothing speaks against is left alone', async () => {

@@ -9,9 +9,9 @@ import type { TurnChecksFactory } from '../../host/options';
 import { changesSince } from '../deliverables/changed-files';
 import { manifestNote } from '../deliverables/findings';
 import { turnCheck } from '../deliverables/turn-check';
-import { asShown, hasAnswered, isQuestion, questionAbout } from '../question';
-import { failedCommand, missingFiles, pathsIn, shortfalls } from './doubts';
-import { awaitsAnswer, isWriting, type Job, onlyPlans, readJob, textOf, toolsOf } from './job';
+import { questionAbout, UNCHANGED } from '../question';
+import { failedCommand, missingFiles, pathsIn, refusedSteps, shortfalls } from './doubts';
+import { awaitsAnswer, hasAnswered, isQuestion, isWriting, type Job, onlyPlans, readJob, textOf, toolsOf } from './job';
 import { knownTexts } from './known';
 import { FINISH_NOTE, lacksAnswer, openSteps, unseenPages } from './unfinished';
 
@@ -27,7 +27,7 @@ export const createGates: TurnChecksFactory = (host) => {
     const root = await host.folder(chat);
     const person = before.at(-1);
     const request = person?.role === 'user' ? withoutNotes(person.text) : '';
-    const answer = textOf([asShown(messages).findLast((message) => textOf([message]).trim()) ?? messages[0]!]);
+    const answer = textOf([messages.findLast((message) => textOf([message]).trim()) ?? messages[0]!]);
     const steps = toolsOf(messages);
     const since = person?.createdAt ?? host.now();
     const changes = root && steps.length ? await changesSince(root, since, pathsIn(steps)) : { files: [], any: false };
@@ -63,7 +63,7 @@ export const createGates: TurnChecksFactory = (host) => {
       });
       if (!doubts.length) return undefined;
       host.log(`result check: the agent is asked about ${doubts.length} doubts`);
-      return { note: questionAbout(doubts, measured) };
+      return { note: questionAbout([...doubts, ...refusedSteps(messages)], measured), question: UNCHANGED };
     },
   };
 };

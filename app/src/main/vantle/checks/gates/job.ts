@@ -37,6 +37,15 @@ export const textOf = (messages: Message[]): string =>
     .flatMap(({ parts }) => parts.flatMap((part) => (part.kind === 'text' ? [part.text] : [])))
     .join('\n');
 
+export const isQuestion = (message: Message) => message.role === 'user' && !!message.question;
+
+/** The agent was asked about its answer and stands by it, or took no step: its word is taken. */
+export function hasAnswered(job: Message[]): boolean {
+  const asked = job.findLastIndex(isQuestion);
+  const question = job[asked];
+  return question?.role === 'user' && (question.question === 'stands' || !toolsOf(job.slice(asked)).length);
+}
+
 /** The name without its server's: `todo_update` for `agent-vantle-tasks_todo_update`. */
 export const isTool = ({ tool }: ToolPart, ...names: string[]): boolean => names.some((name) => tool === name || tool.endsWith(`_${name}`));
 

@@ -6,6 +6,7 @@ import { type Calls, sessionPath } from '../engine/calls';
 import { checkDir, checkId, isModelId, refuse } from '../errors';
 import type { ChatOperations } from '../options';
 import type { HostState } from '../state';
+import { withOldQuestions } from './old-questions';
 import { withOpenTexts } from './open-texts';
 
 export interface Chats extends Omit<ChatOperations, 'own' | 'promptAsync' | 'carryOn' | 'abort' | 'todos' | 'runOutput' | 'programs' | 'endProgram'> {
@@ -41,7 +42,7 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
     return { ...session, busy: state.busy.has(session.id) };
   };
 
-  async function history(chat: string, before?: string): Promise<HistoryPage> {
+  async function page(chat: string, before?: string): Promise<HistoryPage> {
     const path = sessionPath(checkId(chat), '/message');
     const query = { limit: String(PAGE), ...(before ? { cursor: before } : { order: 'desc' }) };
     const answer = await call<WireMessage[] | { data?: WireMessage[]; cursor?: { next?: string } }>('GET', path, { query });
@@ -50,18 +51,23 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
     return { messages: withOpenTexts(state.openTexts, normaliseMessages(rows.toReversed())), ...(earlier && { earlier }) };
   }
 
+  async function history(chat: string, before?: string): Promise<HistoryPage> {
+    const read = await page(chat, before);
+    return { ...read, messages: withOldQuestions(read.messages) };
+  }
+
   async function messages(chat: string): Promise<Message[]> {
     const pages: Message[][] = [];
     let before: string | undefined;
     do {
-      const page = await history(chat, before);
-      pages.unshift(page.messages);
-      before = page.earlier;
+      const read = await page(chat, before);
+      pages.unshift(read.messages);
+      before = read.earlier;
     } while (before && pages.length < MOST_PAGES);
-    return pages.flat();
+    return withOldQuestions(pages.flat());
   }
 
-  async function page(folder: string | undefined, before: number | undefined): Promise<Session[]> {
+  async function chatsBefore(folder: string | undefined, before: number | undefined): Promise<Session[]> {
     const query = { limit: String(PAGE), order: 'desc', parentID: 'null', directory: folder, before: before?.toString() };
     const rows = await data<WireSession[]>('GET', '/api/session', { query });
     return (Array.isArray(rows) ? rows : []).map(known).filter(({ id }) => id);
@@ -70,7 +76,7 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
   /** Page after page, from `before` back to the oldest. */
   async function* pages(folder?: string, before?: number): AsyncGenerator<Session[]> {
     for (let end = before; ; ) {
-      const found = await page(folder, end);
+      const found = await chatsBefore(folder, end);
       // A chat that is worked on meanwhile moves to the front of the list.
       const earlier = found.filter(({ updatedAt }) => end === undefined || updatedAt < end);
       yield earlier;

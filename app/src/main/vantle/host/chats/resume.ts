@@ -3,7 +3,6 @@ import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { listOf, record, text } from '@agent-vantle/contract/reading';
 import { writeAtomic } from '../../../atomic-file';
-import { asShown } from '../../checks/question';
 import type { ChildRouter } from '../../child-sessions';
 import { RESUME_NOTE } from '../../harness-notes';
 import type { Approvals } from '../approval';
@@ -50,7 +49,7 @@ export function createResume({ state, router, chats, connectors, approvals, reca
 
   /** Whether the chat still stands where its work was cut off: meanwhile the person may have undone it. */
   async function isCutOff(chat: string): Promise<boolean> {
-    const last = asShown(await chats.latest(chat)).findLast(({ role }) => role !== 'user');
+    const last = (await chats.latest(chat)).findLast(({ role }) => role !== 'user');
     return last?.role === 'system' && last.kind === 'interrupted';
   }
 

@@ -3,10 +3,9 @@
  * A question that they have the agent answer shows only when it leads to new steps.
  */
 import type { EngineEvent } from '@agent-vantle/contract';
-import { asksAgent } from '../../checks/question';
 import { ENDED } from '../../child-sessions';
 import { messageOf } from '../errors';
-import type { TurnChecks } from '../options';
+import type { TurnChecks, TurnVerdict } from '../options';
 import type { HostState } from '../state';
 import type { Steer } from '../steer';
 
@@ -21,10 +20,8 @@ interface HeldEnd {
   asked: boolean;
   /** The person sees that the agent works: the question has led to steps, or they have written on. */
   shown: boolean;
-  /** What the agent says from here on is to the person. */
+  /** They have written on: the turn is theirs by now. */
   joined: boolean;
-  /** The agent's messages to the question: their words wait until it is known what they are. */
-  replies: Set<string>;
   stopped: boolean;
 }
 
@@ -51,32 +48,37 @@ export interface TurnEndNeeds {
 
 export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEndNeeds): TurnEnds {
   const ends = new Map<string, HeldEnd>();
+  /** Messages whose words aren't for the person, at least until the turn has ended. */
+  const withheld = new Map<string, Set<string>>();
 
   const tell = (chat: string) => emit({ type: 'turn.checking', sessionId: chat, at: Date.now(), data: {} });
 
   /** Whether the agent works on. */
-  async function sendBack(chat: string, note: string, held: HeldEnd): Promise<boolean> {
-    Object.assign(held, { sent: true, asked: asksAgent(note) });
+  async function sendBack(chat: string, { note = '', question }: TurnVerdict, held: HeldEnd): Promise<boolean> {
+    Object.assign(held, { sent: true, asked: !!question });
     try {
-      await steer(chat, note);
+      await steer(chat, note, question);
       // Stopped while the note was on its way.
       if (held.stopped) await interrupt(chat);
       return true;
     } catch (error) {
       state.log(`turn check: the note was not sent: ${messageOf(error)}`);
-      return false;
+      if (!held.joined && !state.busy.has(chat)) return false;
+      // Somebody was faster: another turn has taken the question's place.
+      show(chat, held);
+      return true;
     }
   }
 
   async function judge(event: EngineEvent, chat: string): Promise<void> {
-    const held: HeldEnd = { event, sent: false, asked: false, shown: false, joined: false, replies: new Set(), stopped: false };
+    const held: HeldEnd = { event, sent: false, asked: false, shown: false, joined: false, stopped: false };
     ends.set(chat, held);
     tell(chat);
     const alive = setInterval(tell, SIGN_OF_LIFE_MS, chat).unref();
     const verdict = await checks?.completed?.(chat).catch((error) => void state.log(`turn check: ${messageOf(error)}`));
     clearInterval(alive);
     const isCurrent = () => ends.get(chat) === held;
-    if (!isCurrent() || (verdict?.note && (await sendBack(chat, verdict.note, held))) || !isCurrent()) return;
+    if (!isCurrent() || (verdict?.note && (await sendBack(chat, verdict, held))) || !isCurrent()) return;
     ends.delete(chat);
     emit(event);
   }
@@ -87,27 +89,26 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
     emit({ type: 'turn.started', sessionId: chat, at: Date.now(), data: {} });
   }
 
+  function isWithheld({ type, data }: EngineEvent, chat: string): boolean {
+    if (type === 'turn.step' && data.withheld) withheld.set(chat, (withheld.get(chat) ?? new Set()).add(data.messageId));
+    return (type === 'turn.delta' || (type === 'turn.part' && data.part.kind !== 'tool')) && !!withheld.get(chat)?.has(data.messageId);
+  }
+
   /** What the person hears of a turn that answers a question: its steps, and the words once it is over. */
   function overhear(event: EngineEvent, chat: string, held: HeldEnd): EngineEvent | null {
     switch (event.type) {
       case 'turn.started':
         return null;
-      case 'turn.step':
-        if (!held.joined) held.replies.add(event.data.messageId);
-        return event;
-      case 'turn.delta':
-        return held.replies.has(event.data.messageId) ? null : event;
       case 'turn.part':
-        if (event.data.part.kind !== 'tool') return held.replies.has(event.data.messageId) ? null : event;
-        show(chat, held);
+        if (event.data.part.kind === 'tool') show(chat, held);
         return event;
       case 'turn.retrying':
         return held.shown ? event : null;
       case 'turn.failed':
-        return held.joined ? event : null;
       case 'turn.interrupted':
-        // The answer is there all the same.
-        return held.shown ? event : held.event;
+        if (held.shown) return event;
+        // The answer is there, and a question that led to no step has changed nothing.
+        return ENDED(event) ? held.event : null;
       default:
         return event;
     }
@@ -115,12 +116,12 @@ export function createTurnEnds({ state, checks, emit, steer, interrupt }: TurnEn
 
   return {
     follow(event, chat) {
+      if (isWithheld(event, chat)) return;
       const held = ends.get(chat);
       const told = held?.asked ? overhear(event, chat, held) : event;
+      if (ENDED(event)) withheld.delete(chat);
       if (ENDED(event) || (event.type === 'turn.started' && !held?.asked)) ends.delete(chat);
-      // The answer to the person is there, whatever became of the one to the question.
-      const isOver = event.type === 'turn.completed' || (ENDED(event) && event.type === 'turn.failed' && held?.asked && !held.joined);
-      if (isOver && checks?.completed) void judge(held?.event ?? event, chat);
+      if (event.type === 'turn.completed' && checks?.completed) void judge(held?.event ?? event, chat);
       else if (told) emit(told);
     },
     join(chat) {

@@ -50,7 +50,8 @@ export async function startBench(options: Partial<HostOptions> = {}): Promise<Be
   let email: string | null = null;
 
   model.always((asked) => {
-    if (asked.headers['x-agent-vantle-purpose']) return { status: 200, body: { choices: [{ message: { content: 'A better title' } }] } };
+    if ((asked.headers['x-agent-vantle-purpose'] ?? 'summary') !== 'summary')
+      return { status: 200, body: { choices: [{ message: { content: 'A better title' } }] } };
     const next = answers.shift() ?? { text: 'Done.' };
     return typeof next === 'function' ? next(asked) : next;
   });

@@ -140,9 +140,8 @@ export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; 
   );
   const built = useMemo(() => {
     const rows = buildRows(history, live, { showReasoning, parallelAgents, errorMessage: isTold ? error : null, answers, directory, imageEta, labels });
-    const standing = answered ?? history.findLast((message) => message.role === 'assistant' && message.stands)?.id;
-    if (!standing) return rows;
-    return rows.map((row) => (row.kind === 'assistant' && row.id.startsWith(`${standing}:`) ? { ...row, stands: true as const } : row));
+    if (!answered) return rows;
+    return rows.map((row) => (row.kind === 'assistant' && !row.stands && row.id.startsWith(`${answered}:`) ? { ...row, stands: true as const } : row));
   }, [buildRows, history, live, answered, showReasoning, parallelAgents, isTold, error, answers, directory, labels]);
   useImageTiming(built);
   // Again with the language, whose words stand on the cards.

@@ -1,6 +1,7 @@
 import type { Message, Part } from '@agent-vantle/contract';
 import { expect, it } from 'vitest';
-import { asShown, hasAnswered, questionAbout } from './question';
+import { questionAbout } from '../../checks/question';
+import { withOldQuestions } from './old-questions';
 
 const agent = (...parts: Part[]): Message =>
   ({ id: 'a', role: 'assistant', createdAt: 1, completedAt: 2, parts: parts.filter((part) => part.kind === 'tool' || part.text) }) as unknown as Message;
@@ -36,20 +37,4 @@ it.each<[string, Message[], string[]]>([
   ['gives way after a restart in the middle', [works(), system('interrupted'), resumed, works(), says(NEW)], [STEP, 'interrupted', STEP, NEW]],
   ['gives way to the last of several', [works(), says('Done, it is in page.html as you wanted it.'), asked, works(), says(NEW)], [STEP, STEP, NEW]],
   ['is nobody else’s: the next message has its own', [person('2 + 2?'), says('STANDS\n\n4')], [LONG, '4']],
-])('an answer %s', (_, after, shown) => expect(read(asShown([person('A page'), says(LONG), asked, ...after]))).toEqual(shown));
-
-it('waits for the end of the agent’s words while it works', () => {
-  const messages = [person('A page'), says(LONG), asked];
-  expect(read(asShown([...messages, says('STA')], true))).toEqual([LONG]);
-  expect(read(asShown([...messages, works('I write it.'), says('Now')], true))).toEqual([LONG, STEP]);
-});
-
-it('is over with a word or without a step', () => {
-  expect([[], [says('Hm.')], [works(), says('STANDS')], [works(), says(NEW)]].map((round) => hasAnswered([says(LONG), asked, ...round]))).toEqual([
-    true,
-    true,
-    true,
-    false,
-  ]);
-  expect(hasAnswered([says(LONG)])).toBe(false);
-});
+])('an answer in an older chat %s', (_, after, shown) => expect(read(withOldQuestions([person('A page'), says(LONG), asked, ...after]))).toEqual(shown));
