@@ -16,7 +16,7 @@ test('Markdown becomes blocks', () => {
     '> one\n>\n> two',
     '```\n  code\n```',
     '<!--  PageBreak -->',
-    '<div>dropped</div>',
+    '<div>kept</div>',
     '---',
   ].join('\n\n');
   expect(blocksOf({ markdown })).toEqual([
@@ -47,6 +47,53 @@ test('Markdown becomes blocks', () => {
     { type: 'paragraph', text: 'two' },
     { type: 'code', text: '  code' },
     { type: 'pagebreak' },
+    { type: 'paragraph', text: '<div>kept</div>' },
+  ]);
+});
+
+test("what stands in a list stays there, or beside it where it can't", () => {
+  const markdown = [
+    '1. Run:',
+    '   ```',
+    '   if a`b:',
+    '     go',
+    '   ```',
+    '2. See',
+    '',
+    '   | a |',
+    '   |---|',
+    '   | 1 |',
+    '',
+    '   - inner',
+    '3. <Your Name>',
+  ].join('\n');
+  const blocks = blocksOf({ markdown });
+  expect(blocks).toEqual([
+    { type: 'list', ordered: true, items: ['Run:\n``if a`b:``\n``  go``', 'See'] },
+    { type: 'table', header: true, rows: [['a'], ['1']] },
+    {
+      type: 'list',
+      ordered: true,
+      items: ['inner', '<Your Name>'],
+      places: [
+        { level: 1, ordered: false },
+        { level: 0, ordered: true },
+      ],
+      start: 3,
+    },
+  ]);
+  expect(countedItems(blocks[2] as Parameters<typeof countedItems>[0]).map(({ count }) => count)).toEqual([1, 3]);
+  expect(runs('``if a`b:``\n``  go``').map(({ text }) => text)).toEqual(['if a`b:', '\n', '  go']);
+});
+
+test('tags that no reader knows are words, and remarks are none', () => {
+  const markdown = 'Dear\n<Your Name>\n\n<!-- ask -->\n\n<Date>\n\n[Note]: paid\n\n<table><tr><th>Item</th></tr>\n<tr><td>2*3*4<br>x</td></tr></table>\n\nEnd';
+  expect(blocksOf({ markdown })).toEqual([
+    { type: 'paragraph', text: 'Dear\n<Your Name>' },
+    { type: 'paragraph', text: '<Date>' },
+    { type: 'paragraph', text: '[Note]: paid' },
+    { type: 'table', header: true, rows: [['Item'], ['2\\*3\\*4\nx']] },
+    { type: 'paragraph', text: 'End' },
   ]);
 });
 
@@ -102,6 +149,9 @@ test('inline Markdown keeps its styles, in every script', () => {
   ]);
   expect(runs('比で**24%**増加')[1]).toEqual({ text: '24%', bold: true });
   expect(plain('[link](http://a) ~~b~~ \\*')).toBe('link b *');
+  expect(runs('~~100~~ 80')).toEqual([{ text: '100', struck: true }, { text: ' 80' }]);
+  expect(plain('120*60*75 cm, 2**3**4, *5*3*')).toBe('120*60*75 cm, 2**3**4, 5*3');
+  expect(plain(blocksOf({ text: '*a* __b__ <c> ~~d~~ 1. \\' }).map((block) => 'text' in block && block.text))).toBe('*a* __b__ <c> ~~d~~ 1. \\');
   expect(runs('')).toEqual([{ text: '' }]);
 });
 

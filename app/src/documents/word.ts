@@ -116,6 +116,7 @@ function paragraph(text: string, direction: Direction | undefined, { bold, ...op
       const words = lineRuns(run.text, {
         ...((bold || run.bold) && { bold: true }),
         ...(run.italic && { italics: true }),
+        ...(run.struck && { strike: true }),
         ...(run.code && { font: CODE_FONT }),
         ...(run.link && { style: 'Hyperlink' }),
         ...(rtl && { rightToLeft: true }),

@@ -185,7 +185,7 @@ export async function editDocx(input: string, output: string, given: unknown): P
       case 'setCell': {
         const table = blockFor(textField(operation.table), number);
         if (table?.kind !== 'table') throw refusal(number, 'setCell needs table: the address of a table from document_read.');
-        const write = (text: string, look: TextLook) => nodesFrom(paragraphXml(text, look))[0] as Element;
+        const write = (text: string, look: TextLook) => nodesFrom(paragraphXml([{ text }], look))[0] as Element;
         return `${setCell(table.element, operation, number, write)} of [${table.address}]`;
       }
       case 'setChart':

@@ -86,7 +86,7 @@ export function toTruth(given: Scalar): boolean {
 }
 
 const rank = (value: Scalar): number => ['number', 'string', 'boolean'].indexOf(typeof value);
-const emptyLike = (other: Scalar): Scalar => (typeof other === 'string' ? '' : typeof other === 'boolean' ? false : 0);
+const emptyLike = (other: Scalar): Sound => (typeof other === 'string' ? '' : typeof other === 'boolean' ? false : 0);
 
 /** Stored decimals are never exact: 4.1*3 is 12.3. Where the programs don't agree on that, there is no answer. */
 function order(a: number, b: number): number {

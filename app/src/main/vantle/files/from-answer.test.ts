@@ -4,7 +4,8 @@ import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fromMarkdown } from '../../../documents/blocks';
 import { createDocuments } from '../../../documents/documents';
-import { createFromAnswer, safeStem, slidesFromBlocks } from './from-answer';
+import { cellValue } from '../../../documents/sheets';
+import { createFromAnswer, safeStem, sheetsFromBlocks, slidesFromBlocks } from './from-answer';
 
 const app = join(import.meta.dirname, '../../../..');
 
@@ -20,6 +21,14 @@ test('an answer becomes slides: one a heading, sentences as points, what comes f
         ['1', '2'],
       ],
     },
+  ]);
+});
+
+test('cells hold what the answer showed, never a formula', () => {
+  const [sheet] = sheetsFromBlocks(fromMarkdown('| **Total** | ~~9~~ 8 |\n|-|-|\n| =A1 | `__x__` |'));
+  expect(sheet!.rows.map((row) => row.map(cellValue))).toEqual([
+    ['Total', '~~9~~ 8'],
+    ['=A1', '__x__'],
   ]);
 });
 

@@ -1,7 +1,7 @@
 /** Keeps an answer of the agent as a document, PDF, spreadsheet or presentation in the project's `output` folder. */
 import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { type DocumentBlock, fromMarkdown } from '../../../documents/blocks';
+import { asWritten, type DocumentBlock, fromMarkdown, unstyled } from '../../../documents/blocks';
 import type { Documents } from '../../../documents/documents';
 import { freeName } from '../../free-name';
 
@@ -15,15 +15,13 @@ interface AnswerSlide {
   table?: string[][];
 }
 
-export const sheetsFromBlocks = (blocks: DocumentBlock[]): { name: string; rows: string[][] }[] =>
-  blocks.flatMap((block) => (block.type === 'table' && block.rows.length > 0 ? [block.rows] : [])).map((rows, index) => ({ name: `Table ${index + 1}`, rows }));
+export const sheetsFromBlocks = (blocks: DocumentBlock[]): { name: string; rows: { text: string }[][] }[] =>
+  blocks
+    .flatMap((block) => (block.type === 'table' && block.rows.length > 0 ? [block.rows] : []))
+    .map((rows, index) => ({ name: `Table ${index + 1}`, rows: rows.map((row) => row.map((cell) => ({ text: unstyled(cell) }))) }));
 
 export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { title: string; bullets?: string[]; table?: string[][] }[] {
-  const clean = (text: string, limit: number) =>
-    text
-      .replace(/\*\*|__|`/g, '')
-      .trim()
-      .slice(0, limit);
+  const clean = (text: string, limit: number) => unstyled(text).trim().slice(0, limit);
   const slides: AnswerSlide[] = [];
   const current = (): AnswerSlide => {
     if (slides.length === 0) slides.push({ title: clean(title, 120) || 'Overview', bullets: [] });
@@ -39,7 +37,7 @@ export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { titl
           .filter(Boolean)
           .map((sentence) => sentence.slice(0, 200)),
       );
-    else if (block.type === 'table') current().table = block.rows;
+    else if (block.type === 'table') current().table = block.rows.map((row) => row.map(unstyled));
   }
   return slides
     .filter((slide) => slide.title || slide.bullets.length > 0)
@@ -50,6 +48,13 @@ export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { titl
       ...(table && { table }),
     }));
 }
+
+/** The writer reads Markdown, which these texts aren't. */
+const written = ({ title, bullets, table }: ReturnType<typeof slidesFromBlocks>[number]) => ({
+  title: asWritten(title),
+  ...(bullets && { bullets: bullets.map(asWritten) }),
+  ...(table && { table: table.map((row) => row.map(asWritten)) }),
+});
 
 export function safeStem(blocks: DocumentBlock[], title: string): string {
   const heading = blocks.find((block) => block.type === 'heading');
@@ -80,7 +85,7 @@ export async function createFromAnswer(documents: Documents, folder: string, ans
     freeName(`${stem}.${kind}`, (name) => existsSync(join(output, name))),
   );
   if (kind === 'xlsx') await documents.create(kind, path, { sheets }, folder);
-  else if (kind === 'pptx') await documents.create(kind, path, { title: stem, slides }, folder);
+  else if (kind === 'pptx') await documents.create(kind, path, { title: stem, slides: slides.map(written) }, folder);
   else await documents.create(kind, path, { markdown }, folder);
   return { path, size: statSync(path).size };
 }
