@@ -3,7 +3,7 @@ import { blocksOf, isRtl, plain, runs, withoutTitle } from './blocks';
 import { familiesOf, missingGlyphs } from './fonts';
 import { fit, imageInfo } from './images';
 import { countedItems } from './list-numbers';
-import { columnWidths, numberColumns } from './tables';
+import { columnWidths, numberColumns, pagesFor, wholeNumbers } from './tables';
 
 test('Markdown becomes blocks', () => {
   const markdown = [
@@ -214,6 +214,23 @@ test('tables line numbers up and give room where it is needed', () => {
   const [short, long] = columnWidths([['a', 'word '.repeat(30)]], 60, measure);
   expect(long).toBeGreaterThan(short! * 5);
   expect(short! + long!).toBeCloseTo(60);
+});
+
+test('the pages lie for a table whose numbers would break, and a wider one is named', () => {
+  const year = (amount: string) => [
+    {
+      type: 'table',
+      header: true,
+      rows: [
+        ['Cost centre', ...Array(12).fill('Jan'), 'Total'],
+        ['Rent', ...Array(13).fill(amount)],
+      ],
+    } as const,
+  ];
+  expect(pagesFor(year('17.90') as never)).toEqual({ lies: false, note: '' });
+  expect(pagesFor(year('17 900,51') as never)).toEqual({ lies: true, note: expect.stringMatching(/^\. The pages are in landscape[^.]*$/) });
+  expect(pagesFor(year('12,317,900.51') as never).note).toContain('break: table 1.');
+  expect(wholeNumbers('17 900 EUR, 5 100')).toBe('17\u00a0900 EUR, 5\u00a0100');
 });
 
 test('characters that no font has are named', () => expect(missingGlyphs('aШש語한पा✅ไ这ai\u0301')).toEqual(['ไ']));
