@@ -283,7 +283,7 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
     try {
       const node = parsed(formula);
       result = single(evaluate(node, place)) ?? 0;
-      // A difference that is the whole formula is zero in its cell.
+      // What is left of a difference that is the whole formula is a plain zero in its cell.
       if (result === 0 && node.type === 'BinaryExpression') result = 0;
       if (typeof result === 'number' && !Number.isFinite(result)) result = new FormulaError('#NUM!');
     } catch (error) {
@@ -308,7 +308,8 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
       try {
         const result = resultOf(next, formula, kind);
         chain.pop();
-        if (chain.length === 0) return result === 0 ? 0 : result;
+        // Further digits are only how decimals are stored.
+        if (chain.length === 0) return typeof result === 'number' ? Number(result.toPrecision(15)) : result;
       } catch (error) {
         if (!(error instanceof TooDeep)) return undefined;
         chain.push(error.place);
