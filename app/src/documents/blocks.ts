@@ -64,13 +64,14 @@ function tableIn(html: string): DocumentBlock {
 }
 
 /** What an item says itself. Code keeps its lines; tables can't stand in an item and are answered apart. */
-function itemParts(tokens: MarkedToken[]): { text: string; isCode: boolean; tables: DocumentBlock[] }[] {
+function itemParts(tokens: MarkedToken[], isQuoted = false): { text: string; isCode: boolean; tables: DocumentBlock[] }[] {
   return tokens.flatMap((token) => {
-    if (token.type === 'list' || token.type === 'checkbox') return [];
-    if (token.type === 'blockquote') return itemParts(token.tokens as MarkedToken[]);
+    // Lists in an item have places of their own, except those in a quotation.
+    if (token.type === 'list') return isQuoted ? token.items.flatMap((item) => itemParts(item.tokens as MarkedToken[], true)) : [];
+    if (token.type === 'blockquote') return itemParts(token.tokens as MarkedToken[], true);
     if (token.type === 'code') return { text: codeLines(token.text), isCode: true, tables: [] };
     const tables = blockOf(token).filter(({ type }) => type === 'table');
-    const text = tables.length === 0 && token.type !== 'html' && 'text' in token ? token.text.trim().replace(/\n+/g, ' ') : '';
+    const text = tables.length === 0 && token.type !== 'html' && token.type !== 'checkbox' && 'text' in token ? token.text.trim().replace(/\n+/g, ' ') : '';
     return text || tables.length > 0 ? { text, isCode: false, tables } : [];
   });
 }
