@@ -243,6 +243,8 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
     } finally {
       worksCellByCell = around;
     }
+    // A day in a criterion is counted from 1900.
+    if (book.since1904 && values.some((other) => typeof other === 'string' && /\d{4}-\d\d-\d\d/.test(other))) throw new Unknown();
     for (const other of values) looks += isTable(other) ? other.length : 1;
     const [first] = values;
     if (worksCellByCell && 'each' in work && isTable(first ?? null)) return (first as Scalar[][]).map((row) => row.map(work.each as (value: Scalar) => Scalar));
