@@ -192,6 +192,26 @@ test('the form of another program is filled in, in every script, or not at all',
   for (const value of Object.values(right)) expect(filled).toContain(`now ${JSON.stringify(value)}`);
 });
 
+test('what stands in a form is drawn, also where its own program left that to others', async () => {
+  const { PDFDocument, PDFName, PDFBool } = await import(join(skills, 'pdf-files/scripts/build/library.mjs'));
+  const file = await PDFDocument.load(readFileSync(join(skills, '../../app/src/documents/testing/form.pdf')));
+  const form = file.getForm();
+  const field = form.getTextField('Name');
+  field.setText('Ada');
+  for (const widget of field.acroField.getWidgets()) widget.dict.delete(PDFName.of('AP'));
+  form.acroForm.dict.set(PDFName.of('NeedAppearances'), PDFBool.True);
+  const { run, at } = project({ 'form.pdf': Buffer.from(await file.save({ updateFieldAppearances: false })), 'data.json': '{"Note":"here","Country":null}' });
+  const script = 'pdf-files/scripts/pdf.mjs';
+  expect(run(script, 'fill', 'form.pdf', 'filled.pdf', 'data.json')).toContain('1 of 5 fields filled in. Still empty: Country, Kind');
+  run(script, 'join', 'joined.pdf', 'form.pdf');
+  for (const name of ['filled.pdf', 'joined.pdf']) {
+    const [page] = (await PDFDocument.load(readFileSync(at(name)))).getPages();
+    const annotations = page.node.Annots().asArray();
+    const drawn = annotations.map((each: unknown) => page.doc.context.lookup(each).has(PDFName.of('AP')));
+    expect([name, drawn.every(Boolean)]).toEqual([name, true]);
+  }
+});
+
 test('an invoice is right to the cent, with each rate on its own sum', () => {
   const items = [
     { description: 'Work', quantity: 3.5, price: 33.33, tax: 19 },

@@ -66,6 +66,15 @@ withLinks('a link in the destination is not followed out of it', async () => {
   expect(readdirSync(outside)).toEqual([]);
 });
 
+test('names in older encodings are read as they were written, and no file takes the place of another', async () => {
+  const names = { '\x8erger.txt': 'a', '\x99l.txt': 'b', 'Gr\xf6\xdfe.txt': 'c', 'J\xc3\xb6.txt': 'd', 'same1.txt': 'e', 'same2.txt': 'f' };
+  const file = await archive('names.zip', names);
+  put('names.zip', Buffer.from(readFileSync(file, 'latin1').replaceAll('same2', 'same1'), 'latin1'));
+  expect(await extractZip(file, folder('names'))).toBe('6 file(s), 0.0 MB. Names that stand twice in the archive got a number: same1 (2).txt');
+  const found = Object.fromEntries(readdirSync(at('names')).map((name) => [name.normalize('NFC'), readFileSync(at('names', name), 'utf8')]));
+  expect(found).toEqual({ 'Ärger.txt': 'a', 'Öl.txt': 'b', 'Größe.txt': 'c', 'Jö.txt': 'd', 'same1.txt': 'e', 'same1 (2).txt': 'f' });
+});
+
 test('a damaged archive is named as one', async () => {
   await expect(extractZip(put('bad.zip', 'PK no'), folder('bad'))).rejects.toThrow('This is not a zip archive, or it is damaged.');
 });

@@ -1,15 +1,17 @@
 /** Packs files of the project into ZIP archives, and unpacks archives without letting anything land outside their folder. */
 
-import { createReadStream, existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
-import { basename, extname, join, relative } from 'node:path';
+import { isUtf8 } from 'node:buffer';
+import { createReadStream, existsSync, lstatSync, readdirSync, realpathSync, statSync } from 'node:fs';
+import { basename, dirname, extname, join, relative } from 'node:path';
 import type { Readable } from 'node:stream';
 import { fillFile } from '@agent-vantle/system/files';
 import { isClosed } from '@agent-vantle/system/own-folder';
-import JSZip from 'jszip';
-import { ZipFile } from 'yazl';
+import { type Entry, getFileNameLowLevel, openPromise, type ZipFile } from 'yauzl';
+import { ZipFile as ZipWriter } from 'yazl';
+import { freeName } from '../main/free-name';
 import { placeIn } from '../main/write-into';
 import { DocError, fillInProject, inside, makeFolderInProject, resolveRead, writeInProject } from './paths';
-import { unpack } from './zip';
+import { windowsText } from './text-encoding';
 
 const MB = 1024 * 1024;
 export const LIMITS = { archive: 500 * MB, expanded: 1024 * MB, entries: 20_000, input: 1024 * MB };
@@ -24,7 +26,7 @@ export function entryName(given: string): string | undefined {
 
 export async function createZip(target: string, sources: unknown): Promise<string> {
   if (!Array.isArray(sources) || sources.length === 0) throw new DocError('Give sources: the files and folders to put in the archive.');
-  const zip = new ZipFile();
+  const zip = new ZipWriter();
   const taken = new Set<string>();
   let [files, size] = [0, 0];
 
@@ -63,45 +65,84 @@ export async function createZip(target: string, sources: unknown): Promise<strin
   return summary(files, statSync(target).size);
 }
 
+/** As it was written: by its mark in Unicode, else by the letters that the bytes make in one of the older encodings. */
+function nameOf({ fileNameRaw, generalPurposeBitFlag, extraFields }: Entry): string {
+  const marked = getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, true);
+  const unmarked = getFileNameLowLevel(0, fileNameRaw, [], true);
+  if (marked !== unmarked) return marked;
+  if (isUtf8(fileNameRaw)) return fileNameRaw.toString('utf8');
+  return /^[\x00-\x7f\p{Script=Latin}]*$/u.test(unmarked) ? unmarked : windowsText(fileNameRaw);
+}
+
+async function entriesOf(archive: string): Promise<{ zip: ZipFile; entries: { entry: Entry; stored: string }[] }> {
+  try {
+    const zip = await openPromise(archive, { decodeStrings: false, autoClose: false });
+    if (zip.entryCount > LIMITS.entries) throw new DocError(`This archive has more than ${LIMITS.entries} entries.`);
+    const entries: { entry: Entry; stored: string }[] = [];
+    for await (const entry of zip.eachEntry()) entries.push({ entry, stored: nameOf(entry) });
+    return { zip, entries };
+  } catch (error) {
+    throw error instanceof DocError ? error : new DocError('This is not a zip archive, or it is damaged.');
+  }
+}
+
 export async function extractZip(archive: string, destination: string, { overwrite = false } = {}): Promise<string> {
   if (statSync(archive).size > LIMITS.archive) throw new DocError('Archives up to 500 MB can be extracted.');
-  let zip: JSZip;
+  const { zip, entries } = await entriesOf(archive);
   try {
-    zip = await JSZip.loadAsync(readFileSync(archive));
-  } catch {
-    throw new DocError('This is not a zip archive, or it is damaged.');
+    return await extractAll(zip, entries, destination, overwrite);
+  } finally {
+    zip.close();
   }
-  const entries = Object.values(zip.files);
-  if (entries.length > LIMITS.entries) throw new DocError(`This archive has more than ${LIMITS.entries} entries.`);
+}
 
-  const planned = entries.map((entry) => {
-    const stored = entry.unsafeOriginalName ?? entry.name;
-    const name = entryName(stored) && entryName(entry.name);
+async function extractAll(zip: ZipFile, entries: { entry: Entry; stored: string }[], destination: string, overwrite: boolean): Promise<string> {
+  const planned = entries.map(({ entry, stored }) => {
+    const name = entryName(stored);
     const target = name && join(destination, name);
     if (!target || !inside(destination, target))
       throw new DocError(`Refused: the archive entry "${stored.slice(0, 200)}" would be written outside the destination folder. Nothing was extracted.`);
-    return { entry, target };
+    return { entry, target, isFolder: name.endsWith('/') };
   });
-  const existing = planned.filter(({ entry, target }) => !entry.dir && existsSync(target));
+  if (entries.some(({ entry }) => entry.isEncrypted())) throw new DocError('This archive is protected by a password. Nothing was extracted.');
+  const existing = planned.filter(({ target, isFolder }) => !isFolder && existsSync(target));
   if (existing.length > 0 && !overwrite) {
     const first = relative(destination, existing[0]!.target);
     throw new DocError(`${existing.length} file(s) already exist in the destination (first: ${first}). Extract into a new folder, or pass overwrite: true.`);
   }
 
   const root = realpathSync.native(destination);
-  let [files, bytes] = [0, 0];
-  const count = (piece: number) => {
-    bytes += piece;
-    if (bytes > LIMITS.expanded) throw new DocError('Stopped: this archive expands to more than 1 GB.');
+  /** The files that came from this archive, as the disk knows them: some disks take two spellings for one name. */
+  const own = new Set<string>();
+  const idOf = (path: string) => {
+    const { dev, ino } = statSync(path, { bigint: true });
+    return `${dev} ${ino}`;
   };
-  for (const { entry, target } of planned) {
-    if (placeIn(root, target) === null) throw new DocError('Refused: a folder in the destination links outside it.');
-    if (entry.dir) {
-      makeFolderInProject(target);
+  const renamed: string[] = [];
+  let bytes = 0;
+  for (const { entry, target: wanted, isFolder } of planned) {
+    if (placeIn(root, wanted) === null) throw new DocError('Refused: a folder in the destination links outside it.');
+    if (isFolder) {
+      makeFolderInProject(wanted);
       continue;
     }
-    writeInProject(target, await unpack(entry, Number.POSITIVE_INFINITY, count));
-    files++;
+    const isOwn = existsSync(wanted) && own.has(idOf(wanted));
+    const target = isOwn
+      ? join(
+          dirname(wanted),
+          freeName(basename(wanted), (name) => existsSync(join(dirname(wanted), name))),
+        )
+      : wanted;
+    if (isOwn) renamed.push(relative(destination, target));
+    const pieces: Buffer[] = [];
+    for await (const piece of await zip.openReadStreamPromise(entry)) {
+      bytes += (piece as Buffer).length;
+      if (bytes > LIMITS.expanded) throw new DocError('Stopped: this archive expands to more than 1 GB.');
+      pieces.push(piece as Buffer);
+    }
+    writeInProject(target, Buffer.concat(pieces));
+    own.add(idOf(target));
   }
-  return summary(files, bytes);
+  const twice = renamed.length > 0 ? `. Names that stand twice in the archive got a number: ${renamed.slice(0, 12).join(', ')}` : '';
+  return summary(own.size, bytes) + twice;
 }

@@ -1,11 +1,12 @@
 /** The content of a document as a list of blocks, whatever the agent gave it as. */
+import { Parser } from 'htmlparser2';
 import type { MarkedToken, Token, Tokens } from 'marked';
-import { type Direction, isRtl, markdown, plain } from './inline';
+import { asWritten, type Direction, isRtl, markdown, plain } from './inline';
 import { DocError } from './paths';
 import { xmlText } from './xml-text';
 
 export { imageInfo } from './images';
-export { isRtl, plain, runs } from './inline';
+export { asWritten, isRtl, plain, runs, unstyled } from './inline';
 
 /** Where an item of a nested list stands; items without a place are on the first level. */
 export interface ListPlace {
@@ -31,17 +32,93 @@ export interface DocumentContent {
 const MAX_BLOCKS = 5000;
 const DEEPEST_LIST = 8;
 
-function listItems(list: Tokens.List, level: number, items: string[], places: ListPlace[]): void {
+/** Code as inline Markdown, line by line. */
+function codeLines(text: string): string {
+  const fence = '`'.repeat(Math.max(0, ...(text.match(/`+/g) ?? []).map((run) => run.length)) + 1);
+  const span = (line: string) => (/^`|`$|^ .* $/.test(line) ? `${fence} ${line} ${fence}` : fence + line + fence);
+  return text
+    .split('\n')
+    .map((line) => (line.trim() ? span(line) : ''))
+    .join('\n');
+}
+
+/** A table written in the language of web pages. */
+function tableIn(html: string): DocumentBlock {
+  const rows: string[][] = [];
+  let header = false;
+  const parser = new Parser({
+    onopentag(name) {
+      if (name === 'tr') rows.push([]);
+      if (name === 'th' || name === 'td') rows.at(-1)?.push('');
+      if (name === 'th' && rows.length === 1) header = true;
+      if (name === 'br') add('\n');
+    },
+    ontext: (text) => add(asWritten(text.replace(/\s+/g, ' '))),
+  });
+  function add(text: string): void {
+    const row = rows.at(-1);
+    if (row?.length) row[row.length - 1] += text;
+  }
+  parser.end(html);
+  return { type: 'table', header, rows: rows.map((row) => row.map((cell) => cell.trim())) };
+}
+
+/** What an item says itself. Code keeps its lines; tables can't stand in an item and are answered apart. */
+function itemParts(tokens: MarkedToken[], isQuoted = false): { text: string; isCode: boolean; tables: DocumentBlock[] }[] {
+  return tokens.flatMap((token) => {
+    // Lists in an item have places of their own, except those in a quotation.
+    if (token.type === 'list') return isQuoted ? token.items.flatMap((item) => itemParts(item.tokens as MarkedToken[], true)) : [];
+    if (token.type === 'blockquote') return itemParts(token.tokens as MarkedToken[], true);
+    if (token.type === 'code') return { text: codeLines(token.text), isCode: true, tables: [] };
+    const tables = blockOf(token).filter(({ type }) => type === 'table');
+    const text = tables.length === 0 && token.type !== 'html' && token.type !== 'checkbox' && 'text' in token ? token.text.trim().replace(/\n+/g, ' ') : '';
+    return text || tables.length > 0 ? { text, isCode: false, tables } : [];
+  });
+}
+
+interface ListParts {
+  items: string[];
+  places: ListPlace[];
+  /** Tables, and how many items stand before each. */
+  tables: { after: number; block: DocumentBlock }[];
+}
+
+function listItems(list: Tokens.List, level: number, found: ListParts): void {
   for (const item of list.items) {
-    const inner = item.tokens.filter((token): token is Tokens.List => token.type === 'list');
-    const own = inner.length > 0 ? item.tokens.filter((token) => token.type !== 'list' && token.type !== 'checkbox') : [];
-    const text = inner.length > 0 ? own.map((token) => ('text' in token ? String(token.text) : '')).join('\n') : item.text;
+    const parts = itemParts(item.tokens as MarkedToken[]);
+    const words = parts.filter(({ text }) => text);
+    const text = words.map(({ text, isCode }, index) => (index === 0 ? '' : isCode || words[index - 1]!.isCode ? '\n' : ' ') + text).join('');
     // What is done and what isn't would be lost with the box.
     const box = item.task ? (item.checked ? '✓ ' : '□ ') : '';
-    items.push(box + text.trim().replace(/\n+/g, ' '));
-    places.push({ level, ordered: list.ordered });
-    for (const nested of inner) listItems(nested, Math.min(level + 1, DEEPEST_LIST), items, places);
+    found.items.push(box + text);
+    found.places.push({ level, ordered: list.ordered });
+    const own = found.items.length;
+    for (const nested of item.tokens) if (nested.type === 'list') listItems(nested as Tokens.List, Math.min(level + 1, DEEPEST_LIST), found);
+    // A list that stops for a table goes on counting on its first level only.
+    const tables = parts.flatMap((part) => part.tables);
+    found.tables.push(...tables.map((block) => ({ after: level === 0 ? own : Number.POSITIVE_INFINITY, block })));
+    if (level === 0) for (const table of found.tables) table.after = Math.min(table.after, found.items.length);
   }
+}
+
+function listBlocks(list: Tokens.List): DocumentBlock[] {
+  const found: ListParts = { items: [], places: [], tables: [] };
+  listItems(list, 0, found);
+  const blocks: DocumentBlock[] = [];
+  let [from, start] = [0, Number(list.start) || 1];
+  const add = (to: number) => {
+    const [items, places] = [found.items.slice(from, to), found.places.slice(from, to)];
+    const isNested = places.some(({ level }) => level > 0);
+    if (items.length > 0) blocks.push({ type: 'list', ordered: list.ordered, items, ...(isNested && { places }), ...(start > 1 && { start }) });
+    start += list.ordered ? places.filter(({ level }) => level === 0).length : 0;
+    from = to;
+  };
+  for (const { after, block } of found.tables.sort((a, b) => a.after - b.after)) {
+    add(after);
+    blocks.push(block);
+  }
+  add(found.items.length);
+  return blocks;
 }
 
 function blockOf(token: MarkedToken): DocumentBlock[] {
@@ -54,12 +131,8 @@ function blockOf(token: MarkedToken): DocumentBlock[] {
         ? [{ type: 'image', path: only.href, ...(only.text && { caption: only.text }) }]
         : [{ type: 'paragraph', text: token.text }];
     }
-    case 'list': {
-      const [items, places]: [string[], ListPlace[]] = [[], []];
-      listItems(token, 0, items, places);
-      const nested = places.some(({ level }) => level > 0);
-      return [{ type: 'list', ordered: token.ordered, items, ...(nested && { places }), ...(Number(token.start) > 1 && { start: Number(token.start) }) }];
-    }
+    case 'list':
+      return listBlocks(token);
     case 'table':
       return [{ type: 'table', header: true, rows: [token.header, ...token.rows].map((row) => row.map((cell) => cell.text)) }];
     case 'code':
@@ -67,6 +140,7 @@ function blockOf(token: MarkedToken): DocumentBlock[] {
     case 'blockquote':
       return blocksIn(token.tokens);
     case 'html':
+      if (/^\s*<table/i.test(token.raw)) return [tableIn(token.raw)];
       return /<!--\s*pagebreak\s*-->/i.test(token.raw) ? [{ type: 'pagebreak' }] : [];
     case 'text':
       return token.text.trim() ? [{ type: 'paragraph', text: token.text }] : [];
@@ -83,7 +157,7 @@ function withDates(blocks: DocumentBlock[]): DocumentBlock[] {
   return blocks.map((block) => {
     const place = counted.indexOf(block as (typeof counted)[number]);
     const [list, before, after] = [counted[place], counted[place - 1], counted[place + 1]];
-    if (list?.items.length !== 1 || (before && next(before) === first(list)) || (after && first(after) === next(list))) return block;
+    if (list?.items.length !== 1 || list.places || (before && next(before) === first(list)) || (after && first(after) === next(list))) return block;
     return { type: 'paragraph', text: `${first(list)}. ${list.items[0]}` };
   });
 }
@@ -138,7 +212,7 @@ export function blocksOf({ blocks, markdown: source, text }: DocumentContent): D
   let given: unknown[];
   if (Array.isArray(blocks) && blocks.length > 0) given = blocks;
   else if (typeof source === 'string' && source) given = fromMarkdown(source);
-  else if (typeof text === 'string') given = text.split(/\n\s*\n/).map((paragraph) => ({ type: 'paragraph', text: paragraph }));
+  else if (typeof text === 'string') given = text.split(/\n\s*\n/).map((paragraph) => ({ type: 'paragraph', text: asWritten(paragraph) }));
   else throw new DocError('Give the content as blocks, markdown or text.');
   if (given.length > MAX_BLOCKS) throw new DocError(`Keep a document to ${MAX_BLOCKS} blocks or fewer.`);
   return given.map(normalise);

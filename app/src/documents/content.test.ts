@@ -3,7 +3,7 @@ import { blocksOf, isRtl, plain, runs, withoutTitle } from './blocks';
 import { familiesOf, missingGlyphs } from './fonts';
 import { fit, imageInfo } from './images';
 import { countedItems } from './list-numbers';
-import { columnWidths, numberColumns } from './tables';
+import { columnWidths, numberColumns, pagesFor, wholeNumbers } from './tables';
 
 test('Markdown becomes blocks', () => {
   const markdown = [
@@ -16,7 +16,7 @@ test('Markdown becomes blocks', () => {
     '> one\n>\n> two',
     '```\n  code\n```',
     '<!--  PageBreak -->',
-    '<div>dropped</div>',
+    '<div>kept</div>',
     '---',
   ].join('\n\n');
   expect(blocksOf({ markdown })).toEqual([
@@ -47,6 +47,53 @@ test('Markdown becomes blocks', () => {
     { type: 'paragraph', text: 'two' },
     { type: 'code', text: '  code' },
     { type: 'pagebreak' },
+    { type: 'paragraph', text: '<div>kept</div>' },
+  ]);
+});
+
+test("what stands in a list stays there, or beside it where it can't", () => {
+  const markdown = [
+    '1. Run:',
+    '   ```',
+    '   if a`b:',
+    '     go',
+    '   ```',
+    '2. See',
+    '',
+    '   | a |',
+    '   |---|',
+    '   | 1 |',
+    '',
+    '   - inner',
+    '3. <Your Name>',
+  ].join('\n');
+  const blocks = blocksOf({ markdown });
+  expect(blocks).toEqual([
+    { type: 'list', ordered: true, items: ['Run:\n``if a`b:``\n``  go``', 'See'] },
+    { type: 'table', header: true, rows: [['a'], ['1']] },
+    {
+      type: 'list',
+      ordered: true,
+      items: ['inner', '<Your Name>'],
+      places: [
+        { level: 1, ordered: false },
+        { level: 0, ordered: true },
+      ],
+      start: 3,
+    },
+  ]);
+  expect(countedItems(blocks[2] as Parameters<typeof countedItems>[0]).map(({ count }) => count)).toEqual([1, 3]);
+  expect(runs('``if a`b:``\n``  go``').map(({ text }) => text)).toEqual(['if a`b:', '\n', '  go']);
+});
+
+test('tags that no reader knows are words, and remarks are none', () => {
+  const markdown = 'Dear\n<Your Name>\n\n<!-- ask -->\n\n<Date>\n\n[Note]: paid\n\n<table><tr><th>Item</th></tr>\n<tr><td>2*3*4<br>x</td></tr></table>\n\nEnd';
+  expect(blocksOf({ markdown })).toEqual([
+    { type: 'paragraph', text: 'Dear\n<Your Name>' },
+    { type: 'paragraph', text: '<Date>' },
+    { type: 'paragraph', text: '[Note]: paid' },
+    { type: 'table', header: true, rows: [['Item'], ['2\\*3\\*4\nx']] },
+    { type: 'paragraph', text: 'End' },
   ]);
 });
 
@@ -102,6 +149,9 @@ test('inline Markdown keeps its styles, in every script', () => {
   ]);
   expect(runs('比で**24%**増加')[1]).toEqual({ text: '24%', bold: true });
   expect(plain('[link](http://a) ~~b~~ \\*')).toBe('link b *');
+  expect(runs('~~100~~ 80')).toEqual([{ text: '100', struck: true }, { text: ' 80' }]);
+  expect(plain('120*60*75 cm, 2**3**4, *5*3*')).toBe('120*60*75 cm, 2**3**4, 5*3');
+  expect(plain(blocksOf({ text: '*a* __b__ <c> ~~d~~ 1. \\' }).map((block) => 'text' in block && block.text))).toBe('*a* __b__ <c> ~~d~~ 1. \\');
   expect(runs('')).toEqual([{ text: '' }]);
 });
 
@@ -164,6 +214,23 @@ test('tables line numbers up and give room where it is needed', () => {
   const [short, long] = columnWidths([['a', 'word '.repeat(30)]], 60, measure);
   expect(long).toBeGreaterThan(short! * 5);
   expect(short! + long!).toBeCloseTo(60);
+});
+
+test('the pages lie for a table whose numbers would break, and a wider one is named', () => {
+  const year = (amount: string) => [
+    {
+      type: 'table',
+      header: true,
+      rows: [
+        ['Cost centre', ...Array(12).fill('Jan'), 'Total'],
+        ['Rent', ...Array(13).fill(amount)],
+      ],
+    } as const,
+  ];
+  expect(pagesFor(year('17.90') as never)).toEqual({ lies: false, note: '' });
+  expect(pagesFor(year('17 900,51') as never)).toEqual({ lies: true, note: expect.stringMatching(/^\. The pages are in landscape[^.]*$/) });
+  expect(pagesFor(year('12,317,900.51') as never).note).toContain('break: table 1.');
+  expect(wholeNumbers('17 900 EUR, 5 100')).toBe('17\u00a0900 EUR, 5\u00a0100');
 });
 
 test('characters that no font has are named', () => expect(missingGlyphs('aШש語한पा✅ไ这ai\u0301')).toEqual(['ไ']));

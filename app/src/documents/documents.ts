@@ -1,6 +1,7 @@
 /** Documents for the main process, which never opens one itself: each is read or written in a thread of its own. */
 import { Worker } from 'node:worker_threads';
 import type { PreviewContent } from '@agent-vantle/contract';
+import type { DocumentBlock } from './blocks';
 import type { Job, JobResult } from './jobs';
 import type { PresentationPreview } from './preview-slides';
 import type { SimpleSlide } from './simple-slides';
@@ -9,7 +10,7 @@ export const EXTRACT_TIMEOUT_MS = 90_000;
 const MAX_HEAP_MB = 1024;
 
 interface CreateOptions {
-  docx: { markdown: string; title?: string; rtl?: boolean };
+  docx: { markdown?: string; blocks?: DocumentBlock[]; title?: string; rtl?: boolean };
   pdf: CreateOptions['docx'];
   xlsx: { sheets: { name?: string; rows: unknown[][] }[] };
   pptx: { title?: string; slides: SimpleSlide[] };

@@ -15,7 +15,7 @@ export function countedItems({ items, ordered, places, start = 1 }: Extract<Docu
   return items.map((text, index) => {
     const place = places?.[index] ?? { level: 0, ordered };
     open.length = Math.min(open.length, place.level + 1);
-    open[place.level] ??= { count: lists === 0 ? start - 1 : 0, list: lists++ };
+    open[place.level] ??= { count: place.level === 0 ? start - 1 : 0, list: lists++ };
     const own = open[place.level]!;
     return { ...place, text, count: ++own.count, list: own.list };
   });

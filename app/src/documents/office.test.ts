@@ -133,6 +133,54 @@ test('a form in Word is filled in: its cells, its placeholders, and rows that it
   expect(xml).not.toMatch(/showingPlcHdr|808080|<\/w:tbl>\s*<w:tbl>/);
 });
 
+test('a text is what it says: in cells, beside tabs, as code', async () => {
+  await createDocx(at('offer.docx'), {
+    blocks: [
+      {
+        type: 'table',
+        rows: [
+          ['Kind', 'Size'],
+          ['Chairs', '1'],
+          ['JOINED', '2'],
+        ],
+      },
+      { text: 'ROW' },
+      { text: '19 pieces' },
+    ],
+  });
+  await patch(at('offer.docx'), {
+    'word/document.xml': (xml) =>
+      xml
+        .replace('<w:t xml:space="preserve">ROW</w:t>', '<w:t>Chairs</w:t><w:tab/><w:t>1</w:t><w:tab/><w:t>9 EUR</w:t>')
+        .replace(/(<w:tcPr>(?:(?!<w:tcPr>).)*?)(<\/w:tcPr>(?:(?!<w:tcPr>).)*JOINED)/s, '$1<w:vMerge/>$2'),
+  });
+  const table = /\[(t-\w+)\]/.exec(await readDocument(at('offer.docx')))![1]!;
+  await editDocx(at('offer.docx'), at('offer2.docx'), [
+    { op: 'replaceText', find: '19', replace: '16' },
+    { op: 'setCell', table, row: 4, column: 1, text: '__Tables__' },
+    { op: 'setCell', table, row: 4, column: 2, text: '120*60*75 cm' },
+    { op: 'append', text: '*as* <it> stands' },
+    { op: 'append', markdown: '```\n__init__ = "**"\n```' },
+  ]);
+  const read = await readDocument(at('offer2.docx'));
+  for (const text of ['| __Tables__ | 120*60*75 cm |', 'Chairs\t1\t9 EUR', '16 pieces', '*as* <it> stands', '__init__ = "**"']) expect(read).toContain(text);
+  // The joined cell above is the only one left.
+  expect((await part(at('offer2.docx'), 'word/document.xml')).match(/<w:vMerge/g)).toHaveLength(1);
+});
+
+test('a section keeps its pages when its last paragraph goes or gets a neighbour', async () => {
+  await createDocx(at('wide.docx'), { markdown: 'One\n\nWide\n\nNext' });
+  const layout = '<w:sectPr><w:pgSz w:w="16838" w:h="11906" w:orient="landscape"/></w:sectPr>';
+  await patch(at('wide.docx'), { 'word/document.xml': (xml) => xml.replace(/<w:p>(?=(?:(?!<w:p>).)*Wide)/s, `<w:p><w:pPr>${layout}</w:pPr>`) });
+  const holder = async (operation: object) => {
+    await editDocx(at('wide.docx'), at('wide2.docx'), [operation]);
+    const paragraphs = els(parseXml(await part(at('wide2.docx'), 'word/document.xml')), 'w', 'p');
+    return paragraphs.filter((paragraph) => els(paragraph, 'w', 'sectPr').length > 0).map((paragraph) => textOf(paragraph, 'w'));
+  };
+  expect(await holder({ op: 'deleteParagraph', find: 'Wide' })).toEqual(['One']);
+  expect(await holder({ op: 'insert', after: 'Wide', markdown: 'More\n\nLast' })).toEqual(['Last']);
+});
+
 test('new items of a list are numbered with it', async () => {
   await createDocx(at('list.docx'), { markdown: '1. one\n2. two' });
   await editDocx(at('list.docx'), at('list2.docx'), [

@@ -67,7 +67,11 @@ test('an edit goes beside the original under a free name, unless something else 
   mkdirSync(at('report-edited-2.docx'));
   expect(editOutput(source, { overwrite: 'yes' })).toBe(at('report-edited-3.docx'));
   expect(editOutput(source, { overwrite: true })).toBe(source);
+  expect(editOutput(source, { output: 'b.docx' })).toBe(at('b.docx'));
+  put('b.docx');
+  expect(() => editOutput(source, { output: 'b.docx' })).toThrow('b.docx exists already.');
   expect(editOutput(source, { output: 'b.docx', overwrite: true })).toBe(at('b.docx'));
+  expect(editOutput(source, { output: './report.docx' })).toBe(source);
 });
 
 test('an attached file is changed as a copy in the project, under its own name', () => {

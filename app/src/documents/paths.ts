@@ -78,9 +78,16 @@ export function resolveWrite(given: unknown): string {
   return path;
 }
 
+/** Where the agent wants a changed file to go: never to another file that is there already, unless it says so. */
+export function freeOutput(input: string, output: unknown, { overwrite = false, wayOut = '' } = {}): string {
+  const path = resolveWrite(output);
+  if (path !== input && !overwrite && existsSync(path)) throw new DocError(`${output} exists already. Nothing was changed. Give another output${wayOut}.`);
+  return path;
+}
+
 /** Where an edit goes: where the agent says, over the original when asked, else beside it under a free name. An attached file is never changed itself. */
 export function editOutput(input: string, { output, overwrite }: { output?: unknown; overwrite?: unknown } = {}): string {
-  if (output) return resolveWrite(output);
+  if (output) return freeOutput(input, output, { overwrite: overwrite === true, wayOut: ', or overwrite: true to replace it' });
   if (!writeRoots().some((root) => inside(root, input))) return resolveWrite(editedCopy(input, project(), existsSync));
   if (overwrite === true) return resolveWrite(input);
   return resolveWrite(editedCopy(input, undefined, existsSync));

@@ -50,7 +50,7 @@ export function cellValue(given: unknown): CellValue {
   if (typeof given === 'string') return given.startsWith('=') && given.length > 1 ? formulaOf(given) : xmlText(given);
   if (typeof given === 'number' || typeof given === 'boolean') return given;
   if (typeof given === 'object') {
-    const { formula, result, date, value } = given as Record<string, unknown>;
+    const { formula, result, date, value, text } = given as Record<string, unknown>;
     if (typeof formula === 'string') return formulaOf(formula, result);
     if (typeof date === 'string') {
       const day = dateOf(date);
@@ -58,6 +58,8 @@ export function cellValue(given: unknown): CellValue {
       return day;
     }
     if ('value' in given) return cellValue(value);
+    // As it stands, also where it looks like a formula.
+    if (typeof text === 'string') return xmlText(text);
     return xmlText(JSON.stringify(given));
   }
   return String(given);

@@ -1,4 +1,5 @@
 /** How the cells of a table are set, whatever the file they go into. */
+import type { DocumentBlock } from './blocks';
 import { plain } from './inline';
 
 const SIGNS = /[\s\d\u0660-\u066c\u06f0-\u06f9.,:;'’/+\-−–()%‰~≈±\p{Sc}]/gu;
@@ -14,6 +15,47 @@ export function numberColumns(rows: string[][], header: boolean): boolean[] {
   });
 }
 
+/** What a line can't break in: a blank that holds together is none. */
+const WORD = /[^ \t\n]+/g;
+/** A number with blanks between its groups stays on one line. */
+export const wholeNumbers = (text: string): string => text.replace(/(?<=\d)[ \u202f](?=\d{3}(?!\d))/g, '\u00a0');
+
+/** How wide a usual letter is for its size. */
+const LETTER = 0.62;
+const paddingFor = (size: number): number => (size < 9 ? 3 : 5);
+const SMALLER = [9, 8, 7];
+/** In points, between the margins of a page that stands and one that lies. */
+const [STANDING, LYING] = [451, 698];
+
+export interface TableFit {
+  /** Of the letters, in points. */
+  size: number;
+  /** On each side of a cell's text. */
+  padding: number;
+  /** No word and no number has to break. */
+  isWhole: boolean;
+}
+
+/** The largest letters with which every word and number of a table stays whole. */
+export function fitTable(rows: string[][], room: number, usual = 11): TableFit {
+  const words = Array.from({ length: Math.max(1, ...rows.map((row) => row.length)) }, (_, column) =>
+    Math.max(1, ...rows.flatMap((row) => plain(wholeNumbers(row[column] ?? '')).match(WORD) ?? []).map((word) => word.length)),
+  );
+  const needs = (size: number) => words.reduce((sum, letters) => sum + Math.min(letters * size * LETTER + 2 * paddingFor(size) + 1, room / 3), 0);
+  const found = [usual, ...SMALLER].find((candidate) => needs(candidate) <= room);
+  const size = found ?? SMALLER.at(-1)!;
+  return { size, padding: paddingFor(size), isWhole: found !== undefined };
+}
+
+/** Whether the pages of a document have to lie for its tables, and what to tell of those that are too wide even so. */
+export function pagesFor(blocks: DocumentBlock[]): { lies: boolean; note: string } {
+  const tables = blocks.filter((block) => block.type === 'table');
+  const lies = tables.some(({ rows }) => !fitTable(rows, STANDING).isWhole);
+  const broken = lies ? tables.flatMap(({ rows }, index) => (fitTable(rows, LYING).isWhole ? [] : [index + 1])) : [];
+  const note = broken.length > 0 ? `. Too wide for a page, so that words and numbers break: table ${broken.join(', ')}. Give it fewer columns` : '';
+  return { lies, note: lies ? `. The pages are in landscape format, as a table is wide${note}` : '' };
+}
+
 /**
  * The columns' widths: equal, as long as nothing has to wrap for it; otherwise room goes to the columns that need it.
  * `measure` gives the width of a cell with this text, with the space around it.
@@ -27,7 +69,7 @@ export function columnWidths(rows: string[][], room: number, measure: (text: str
     );
   const wanted = widest(/[^\n]+/g);
   if (wanted.every((width) => width <= equal)) return wanted.map(() => equal);
-  const least = widest(/\S+/g).map((width) => Math.min(width, room / 3));
+  const least = widest(WORD).map((width) => Math.min(width, room / 3));
   const leastTotal = least.reduce((sum, width) => sum + width, 0);
   if (leastTotal >= room) return least.map((width) => (width * room) / leastTotal);
   // What is left after the longest words goes by how much more each column could use; long texts don't take it all.

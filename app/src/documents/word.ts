@@ -15,6 +15,7 @@ import {
   Packer,
   PageBreak,
   PageNumber,
+  PageOrientation,
   Paragraph,
   type ParagraphChild,
   ShadingType,
@@ -30,7 +31,7 @@ import { fit } from './images';
 import { type Direction, isRtl, plain, runs } from './inline';
 import { countedItems } from './list-numbers';
 import { writeInProject } from './paths';
-import { columnWidths, numberColumns } from './tables';
+import { columnWidths, fitTable, numberColumns, pagesFor, wholeNumbers } from './tables';
 import { xmlText } from './xml-text';
 
 const FONT = { ascii: 'Calibri', hAnsi: 'Calibri', eastAsia: 'Calibri', cs: 'Arial' };
@@ -48,9 +49,8 @@ const HEADINGS = [
   HeadingLevel.HEADING_6,
 ];
 const LIST_LEVELS = 9;
-/** In twentieths of a point: the width between the margins, and of a usual bold letter. */
-const TEXT_WIDTH = 9026;
-const LETTER_WIDTH = 135;
+/** In twentieths of a point: a page's sides and margins. */
+const [SHORT, LONG, MARGIN] = [11_906, 16_838, 1440];
 
 const headingStyle = (points: number, before: number) => ({
   run: { font: FONT, size: points * 2, bold: true, color: INK },
@@ -107,15 +107,21 @@ const numbering = (blocks: DocumentBlock[]) => {
 const lineRuns = (text: string, options: IRunOptions): TextRun[] =>
   text.split('\n').map((line, index) => new TextRun({ ...options, text: line, ...(index > 0 && { break: 1 }) }));
 
-function paragraph(text: string, direction: Direction | undefined, { bold, ...options }: IParagraphOptions & { bold?: boolean } = {}): Paragraph {
+function paragraph(
+  text: string,
+  direction: Direction | undefined,
+  { bold, size, ...options }: IParagraphOptions & { bold?: boolean; size?: number } = {},
+): Paragraph {
   const rtl = isRtl(plain(text), direction);
   return new Paragraph({
     ...options,
     ...(rtl && { bidirectional: true }),
     children: runs(text).flatMap((run): ParagraphChild[] => {
       const words = lineRuns(run.text, {
+        ...(size && { size: size * 2 }),
         ...((bold || run.bold) && { bold: true }),
         ...(run.italic && { italics: true }),
+        ...(run.struck && { strike: true }),
         ...(run.code && { font: CODE_FONT }),
         ...(run.link && { style: 'Hyperlink' }),
         ...(rtl && { rightToLeft: true }),
@@ -125,15 +131,17 @@ function paragraph(text: string, direction: Direction | undefined, { bold, ...op
   });
 }
 
-function table({ rows, header }: Extract<DocumentBlock, { type: 'table' }>, direction: Direction | undefined): (Table | Paragraph)[] {
+function table({ rows: given, header }: Extract<DocumentBlock, { type: 'table' }>, direction: Direction | undefined, room: number): (Table | Paragraph)[] {
+  const rows = given.map((row) => row.map(wholeNumbers));
+  const { size, padding } = fitTable(rows, room / 20);
   const columns = Math.max(1, ...rows.map((row) => row.length));
   const border = { style: BorderStyle.SINGLE, size: 4, color: RULE };
   const rtl = isRtl(rows.flat().join(' '), direction);
   const numbers = numberColumns(rows, header);
   const widths = columnWidths(
     rows.map((row) => row.map((text) => plain(text))),
-    TEXT_WIDTH,
-    (text) => text.length * LETTER_WIDTH + 240,
+    room,
+    (text) => text.length * size * 12.4 + padding * 44 + 20,
   ).map(Math.round);
   const cell = (text: string, column: number, head: boolean) =>
     new TableCell({
@@ -141,7 +149,12 @@ function table({ rows, header }: Extract<DocumentBlock, { type: 'table' }>, dire
       ...(head && { shading: { type: ShadingType.CLEAR, color: 'auto', fill: HEADER_FILL } }),
       // A cell without letters follows its table.
       children: [
-        paragraph(text, /\p{L}/u.test(text) ? direction : rtl, { bold: head, spacing: { after: 0 }, ...(numbers[column] && { alignment: AlignmentType.END }) }),
+        paragraph(text, /\p{L}/u.test(text) ? direction : rtl, {
+          bold: head,
+          ...(size < 11 && { size }),
+          spacing: { after: 0 },
+          ...(numbers[column] && { alignment: AlignmentType.END }),
+        }),
       ],
     });
   if (rows.length === 0) return [];
@@ -149,7 +162,7 @@ function table({ rows, header }: Extract<DocumentBlock, { type: 'table' }>, dire
     new Table({
       width: { size: 100, type: WidthType.PERCENTAGE },
       columnWidths: widths,
-      margins: { top: 70, bottom: 70, left: 110, right: 110 },
+      margins: { top: 70, bottom: 70, left: padding * 22, right: padding * 22 },
       borders: { top: border, bottom: border, left: border, right: border, insideHorizontal: border, insideVertical: border },
       visuallyRightToLeft: rtl,
       rows: rows.map((row, index) => {
@@ -185,6 +198,7 @@ export async function createDocx(output: string, { title, rtl, ...content }: Doc
   const blocks = blocksOf(content);
   const heading = xmlText(String(title ?? ''));
   const direction = directionOf(blocks, heading, rtl);
+  const { lies, note } = pagesFor(blocks);
   let instance = 0;
 
   const wordOf = async (block: DocumentBlock): Promise<(Paragraph | Table)[]> => {
@@ -217,7 +231,7 @@ export async function createDocx(output: string, { title, rtl, ...content }: Doc
         );
       }
       case 'table':
-        return table(block, direction);
+        return table(block, direction, (lies ? LONG : SHORT) - 2 * MARGIN);
       case 'image':
         return image(block, direction);
       case 'pagebreak':
@@ -236,8 +250,17 @@ export async function createDocx(output: string, { title, rtl, ...content }: Doc
     title: heading || basename(output, extname(output)),
     styles,
     numbering: numbering(blocks),
-    sections: [{ properties: { titlePage: true }, footers: { default: footer }, children }],
+    sections: [
+      {
+        properties: {
+          titlePage: true,
+          page: { size: { width: SHORT, height: LONG, orientation: lies ? PageOrientation.LANDSCAPE : PageOrientation.PORTRAIT } },
+        },
+        footers: { default: footer },
+        children,
+      },
+    ],
   });
   writeInProject(output, await Packer.toBuffer(document));
-  return `${blocks.length} block(s)`;
+  return `${blocks.length} block(s)${note}`;
 }

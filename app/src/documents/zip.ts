@@ -20,7 +20,7 @@ export const declaredSize = (entry: JSZipObject): number => {
 export class TooLarge extends Error {}
 
 /** Unpacks a part, piece by piece, and stops as soon as it is longer than `limit`. */
-export function unpack(entry: JSZipObject, limit: number, onPiece?: (bytes: number) => void): Promise<Buffer> {
+export function unpack(entry: JSZipObject, limit: number): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const pieces: Buffer[] = [];
     let length = 0;
@@ -33,11 +33,6 @@ export function unpack(entry: JSZipObject, limit: number, onPiece?: (bytes: numb
     stream.on('data', (piece: Buffer) => {
       length += piece.length;
       if (length > limit) return stop(new TooLarge('A part of this file is larger than it says.'));
-      try {
-        onPiece?.(piece.length);
-      } catch (error) {
-        return stop(error as Error);
-      }
       pieces.push(piece);
     });
     stream.on('error', reject);

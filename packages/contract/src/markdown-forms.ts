@@ -11,8 +11,13 @@ const NO_BLANKS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Scrip
 /** A picture whose name has blanks, which the usual rules take for words in brackets. */
 const PICTURE_WITH_BLANKS = /^!\[([^\]\n]*)\]\(\s*((?=\S* \S)[^\n<>"]*?\.(?:png|jpe?g|gif|bmp|svg))(?:\s+"[^"\n]*")?\s*\)/i;
 
+/** Between digits asterisks are for reckoning: 120*60*75 cm, 2**3. */
+const TIMES = /(?<=\d)\*+(?=\d)/g;
+
 export const MARKDOWN_FORMS = {
+  hooks: { emStrongMask: (text: string) => text.replace(TIMES, (signs) => '+'.repeat(signs.length)) },
   tokenizer: {
+    emStrong: (source: string, _masked: string, before: string) => (/^\*+\d/.test(source) && /\d$/.test(before) ? undefined : false),
     /** One tilde says "about", or begins a path: two strike words. */
     del: (source: string) => (source.startsWith('~~') ? false : undefined),
   },

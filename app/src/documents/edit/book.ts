@@ -218,8 +218,8 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
   const isUncertain = ({ value }: { value?: Scalar } = {}): boolean =>
     value === undefined || (value === 0 && /^(?:1|true)$/.test(first('calcPr')?.getAttribute('fullCalcOnLoad') ?? ''));
   const hasUncertain = (): boolean => sheets().some((sheet) => [...sheet.xml.formulas()].some(({ row, column }) => isUncertain(sheet.cell(row, column))));
-  /** Brings the results up to date; answers the cells whose results are unknown now, and the pivot tables that show old numbers. */
-  function calculate(): { unknown: string[]; pivots: string[] } {
+  /** Brings the results up to date; answers the cells whose results are unknown now, those that show an error since, and the pivot tables that show old numbers. */
+  function calculate(): { unknown: string[]; broken: string[]; pivots: string[] } {
     const book = formulaBook();
     const formulas = sheets().flatMap((sheet) =>
       [...sheet.xml.formulas()].map((formula) => ({ sheet, ...formula, fills: formula.range ? areaOf(sheet, formula.range) : undefined })),
@@ -252,11 +252,14 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
     const isStale = (place: Place) => stale.has(place) || renewed.has(place);
     const resultAt = calculator(book, isStale);
     const unknown: string[] = [];
-    for (const { sheet, row, column, fills } of formulas) {
+    const broken = new Cells();
+    for (const { sheet, row, column, fills, formula } of formulas) {
       const old = sheet.cell(row, column)?.value;
       if (old !== undefined && !isStale({ sheet, row, column })) continue;
       const result = resultAt({ sheet, row, column });
       if (!same(result, old)) sheet.xml.setResult(row, column, result);
+      if (!(old instanceof FormulaError) && (result instanceof FormulaError || (result === undefined && formula.includes('#REF!'))))
+        broken.add({ sheet, row, column });
       if (result !== undefined) continue;
       unknown.push(`${sheet.name}!${addressOf(row, column)}`);
       for (let y = fills?.top ?? 1; y <= (fills?.bottom ?? 0); y++)
@@ -264,7 +267,7 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
     }
     const old = summaries.filter(({ worker: { fills } }) => stale.has({ sheet: fills.sheet, row: fills.top, column: fills.left }));
     for (const { pivot } of old) if (pivot.cache) parts.xml(pivot.cache).documentElement!.setAttribute('refreshOnLoad', '1');
-    return { unknown, pivots: old.map(({ pivot }) => pivot.name) };
+    return { unknown, broken: runsOf(broken), pivots: old.map(({ pivot }) => pivot.name) };
   }
 
   function calculateOnOpening(): void {
@@ -321,17 +324,18 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
       sheet.xml.setFormula(row, column, formula, result);
       changed.add({ sheet, row, column });
     },
-    /** Replaces `removed` rows by empty ones; everything that points to the rows below follows. Answers what covers more or fewer cells now. */
-    moveRows(sheet: OpenSheet, change: RowChange): string[] {
+    /** Replaces `removed` rows by empty ones; everything that points to the rows below follows. Answers what covers more or fewer cells now, and what reads a list from inside it and didn't grow. */
+    moveRows(sheet: OpenSheet, change: RowChange): { resized: string[]; kept: string[] } {
       const { at, removed, inserted } = change;
       for (const table of tables()) if (table.sheet === sheet && table.top >= at && table.bottom < at + removed) removeTable(table);
       const before = tables();
-      const resized = new Cells();
+      const [resized, kept] = [new Cells(), new Cells()];
       const labels = new Set<string>();
       for (const home of sheets())
-        home.xml.rewrite((formula, row, column) =>
-          moveReferences(formula, home.name, change, { resized: () => void resized.add({ sheet: home, row, column }) }),
-        );
+        home.xml.rewrite((formula, row, column) => {
+          const place = { sheet: home, row, column };
+          return moveReferences(formula, home.name, change, { cell: place, resized: () => void resized.add(place), kept: () => void kept.add(place) });
+        });
       followRows(parts, documentOf, around(), change, (name, label) => {
         if (name) changedNames.add(name.toLowerCase());
         if (label) labels.add(label);
@@ -346,11 +350,12 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
       const rowFor = (row: number) => (row < at ? row : row < at + removed ? undefined : row + inserted - removed);
       changed.moveRows(sheet, rowFor);
       resized.moveRows(sheet, rowFor);
+      kept.moveRows(sheet, rowFor);
       for (const { name, top, bottom } of tables()) {
         const old = before.find((table) => table.name === name);
         if (old && old.bottom - old.top !== bottom - top) changedNames.add(name.toLowerCase());
       }
-      return [...labels, ...runsOf(resized)];
+      return { resized: [...labels, ...runsOf(resized)], kept: runsOf(kept) };
     },
     /** Gives a table's column another heading; formulas name it so. */
     renameColumn(table: OpenTable, index: number, to: string): void {

@@ -17,11 +17,16 @@ const isFree = (sheet: Sheet, row: number): boolean => every(sheet, row, () => f
 const isText = (sheet: Sheet, row: number): boolean => every(sheet, row, ({ formula, value }) => formula === undefined && typeof value === 'string');
 
 /** The formula works on rows above its own, down to the row `last` or the free ones below that. */
-export const addsUp = (book: Book, formula: string, at: Place, last: number): boolean =>
+export const addsUp = (book: Book, formula: string, at: Place, last: number, ownColumn = false): boolean =>
   // Most formulas of a list read single cells: they need no closer look.
   /[:[]|(?<![$\w.])(?!\$?[a-z]{1,3}\$?\d)[a-z_][\w.]*(?![\w.(])/i.test(formula) &&
   readsOf(book, formula, at).areas.some(
-    ({ sheet, top, bottom }) => sheet === at.sheet && (bottom > top || formula.includes(':')) && bottom >= last && bottom < at.row,
+    ({ sheet, top, left, bottom, right }) =>
+      sheet === at.sheet &&
+      (bottom > top || formula.includes(':')) &&
+      bottom >= last &&
+      bottom < at.row &&
+      (!ownColumn || (left <= at.column && right >= at.column)),
   );
 
 /** The last row that has something in it above this one. */
@@ -36,9 +41,11 @@ function isTotal(book: Book, sheet: Sheet, row: number): boolean {
   if (book.tables.some((table) => table.sheet === sheet && table.bottom === row && table.totalsRows > 0)) return true;
   const sums = (at: number, column: number, last: number): boolean => {
     const formula = sheet.cell(at, column)?.formula;
-    return formula !== undefined && addsUp(book, formula, { sheet, row: at, column }, last);
+    return formula !== undefined && addsUp(book, formula, { sheet, row: at, column }, last, hasNumbers);
   };
   const above = rowAbove(sheet, row);
+  // Beside a number of its own, a sum about earlier rows stands in the list, unless it adds up its own column.
+  const hasNumbers = !every(sheet, row, ({ formula, value }) => formula !== undefined || typeof value !== 'number');
   return !every(sheet, row, ({ column }) => !sums(row, column, above) || sums(above, column, above - 1));
 }
 
@@ -64,5 +71,9 @@ export function listAbove(book: Book, sheet: Sheet, at: number): Omit<List, 'end
   while (top <= bottom && isText(sheet, top)) top++;
   // A list of nothing but texts has one row of headings.
   if (top > bottom) top = first + 1;
-  return top <= bottom ? { top, bottom } : undefined;
+  if (top > bottom) return undefined;
+  const filled = new Set<number>();
+  for (let row = first; row <= bottom; row++) for (const { column } of cellsIn(sheet, row)) filled.add(column);
+  let part = 0;
+  return { top, bottom, parts: Array.from({ length: sheet.columnCount + 1 }, (_, column) => (filled.has(column) ? part : part++)) };
 }

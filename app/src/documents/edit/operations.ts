@@ -25,7 +25,8 @@ export async function replaceText(operation: Operation, number: number, replace:
   const replacement = textField(operation.replace);
   const words = plain(find);
   const count = (await replace(find, replacement)) || (words && words !== find ? await replace(words, plain(replacement)) : 0);
-  return `replaced "${find}" ${count} time(s)${count ? '' : NOT_THERE}`;
+  const between = /[\t\n]/.test(find) ? '. Name only words that stand between two tabs or line breaks' : '';
+  return `replaced "${find}" ${count} time(s)${count ? '' : NOT_THERE + between}`;
 }
 
 export const NOT_THERE = ': NOTHING WAS CHANGED, as this text is not there. Read the file and copy the words exactly';

@@ -33,7 +33,13 @@ export function setCell(table: Element, { row, column, text }: Operation, number
     return `set row ${row}, column ${column}`;
   }
   const added = model.cloneNode(true) as Element;
-  for (const [index, other] of cellsOf(added).entries()) fill(other, index === Number(column) - 1 ? textField(text) : '', write);
+  for (const [index, other] of cellsOf(added).entries()) {
+    const isMeant = index === Number(column) - 1;
+    // A text in a cell that joins the one above it would never be seen.
+    const joins = isMeant && childOf(childOf(other, 'tcPr'), 'vMerge');
+    if (joins) joins.parentNode!.removeChild(joins);
+    fill(other, isMeant ? textField(text) : '', write);
+  }
   model.parentNode!.insertBefore(added, model.nextSibling);
   return `added row ${row} and set column ${column}`;
 }

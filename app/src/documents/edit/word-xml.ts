@@ -1,6 +1,6 @@
 /** Content blocks as the XML of a Word document, in the look of the one that they are put into. */
 import { blocksOf, type DocumentBlock, type DocumentContent } from '../blocks';
-import { isRtl, plain, runs } from '../inline';
+import { isRtl, runs, type TextRun } from '../inline';
 import { countedItems } from '../list-numbers';
 import type { WordBlock } from '../office/word-blocks';
 import { DocError } from '../paths';
@@ -29,13 +29,16 @@ export interface Place {
 
 const wrapped = (name: string, inner: string): string => inner && `<w:${name}>${inner}</w:${name}>`;
 
-function runXml({ text, bold, italic, code: isCode, link }: ReturnType<typeof runs>[number], rtl: boolean, own: string, linkStyle: string | undefined): string {
+function runXml({ text, bold, italic, struck, code: isCode, link }: TextRun, rtl: boolean, own: string, linkStyle: string | undefined): string {
   const fonts = isCode ? '<w:rFonts w:ascii="Consolas" w:hAnsi="Consolas"/>' : (/<w:rFonts\b[^>]*\/>/.exec(own)?.[0] ?? '');
   const rest = own.replace(/<w:rFonts\b[^>]*\/>/, '');
   const linked = link && linkStyle ? `<w:rStyle w:val="${escapeXml(linkStyle)}"/>` : '';
   const underlined = link && !linkStyle ? '<w:u w:val="single"/>' : '';
   const strong = bold && !rest.includes('<w:b/>') ? BOLD : '';
-  const properties = wrapped('rPr', `${linked}${fonts}${strong}${italic ? '<w:i/><w:iCs/>' : ''}${rest}${underlined}${rtl ? '<w:rtl/>' : ''}`);
+  const properties = wrapped(
+    'rPr',
+    `${linked}${fonts}${strong}${italic ? '<w:i/><w:iCs/>' : ''}${struck ? '<w:strike/>' : ''}${rest}${underlined}${rtl ? '<w:rtl/>' : ''}`,
+  );
   const words = text
     .split('\n')
     .map((line) => `<w:r>${properties}<w:t xml:space="preserve">${escapeXml(line)}</w:t></w:r>`)
@@ -46,10 +49,12 @@ function runXml({ text, bold, italic, code: isCode, link }: ReturnType<typeof ru
   return address ? at('begin') + code + at('separate') + words + at('end') : words;
 }
 
-export function paragraphXml(text: string, { paragraph, run }: TextLook, linkStyle?: string, prefix = ''): string {
-  const rtl = isRtl(plain(text));
+/** A text is read as Markdown, pieces are written as they are. */
+export function paragraphXml(content: string | TextRun[], { paragraph, run }: TextLook, linkStyle?: string, prefix = ''): string {
+  const pieces = typeof content === 'string' ? runs(content) : content;
+  const rtl = isRtl(pieces.map(({ text }) => text).join(''));
   const properties = rtl && !paragraph.includes('<w:bidi') ? paragraph.replace(AFTER_DIRECTION, (next) => `<w:bidi/>${next}`) : paragraph;
-  const words = [...(prefix ? [{ text: prefix }] : []), ...runs(text)].map((piece) => runXml(piece, rtl, run, linkStyle));
+  const words = [...(prefix ? [{ text: prefix }] : []), ...pieces].map((piece) => runXml(piece, rtl, run, linkStyle));
   return `<w:p>${wrapped('pPr', properties)}${words.join('')}</w:p>`;
 }
 
@@ -88,11 +93,11 @@ export function blocksXml(content: DocumentContent, place: Place): string {
         }
         case 'paragraph': {
           // One numbered line alone is taken for a paragraph.
-          const alone = inList && /^\d+\. +(.*)$/s.exec(block.text)?.[1];
+          const alone = inList && /^\d+\\?\. +(.*)$/s.exec(block.text)?.[1];
           return alone ? paragraphXml(alone, look.list(blocks, at, true, 1, true)!(0), look.link) : paragraphXml(block.text, body, look.link);
         }
         case 'code':
-          return paragraphXml(block.text, body, look.link);
+          return paragraphXml([{ text: block.text, code: true }], body);
         case 'list': {
           const looks = new Map<boolean, ReturnType<Look['list']>>();
           const lookFor = (ordered: boolean) => {

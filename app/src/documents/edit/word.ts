@@ -68,9 +68,20 @@ function watchPlaceholders(within: Element): () => void {
   };
 }
 
+/** The last paragraph of a section holds the look of its pages: another one takes its place. */
+function endSection(from: Element, to: Node | null | undefined): void {
+  const layoutOf = (paragraph: Element) => childOf(childOf(paragraph, 'pPr'), 'sectPr');
+  const layout = layoutOf(from);
+  if (!layout || !isWord(to ?? null, 'p') || layoutOf(to as Element)) return;
+  const last = to as Element;
+  const settings = childOf(last, 'pPr') ?? (last.insertBefore(last.ownerDocument!.createElementNS(NS.w, 'w:pPr'), last.firstChild) as Element);
+  settings.insertBefore(layout, childOf(settings, 'pPrChange') ?? null);
+}
+
 /** Answers whether the paragraph is gone: a cell must keep one, the last one of a section holds the look of its pages, and two tables without one between them become one. */
 function remove(element: Element): boolean {
   const parent = element.parentNode!;
+  endSection(element, beside(element, 'previousSibling'));
   const isNeeded =
     isWord(element, 'p') &&
     ((isWord(beside(element, 'previousSibling'), 'tbl') && isWord(beside(element, 'nextSibling'), 'tbl')) ||
@@ -154,6 +165,7 @@ export async function editDocx(input: string, output: string, given: unknown): P
     const nodes = contentOf(operation, block, whole === block.element && block.list !== undefined && block.kind !== 'heading');
     const next = isAfter ? whole.nextSibling : whole;
     putBefore(nodes, whole.parentNode!, next);
+    if (isAfter) endSection(whole, nodes.at(-1));
     copyToFallback(whole);
     const isAround = isWord(whole, 'tbl') && whole !== block.element;
     return `inserted ${nodes.length} element(s) ${isAfter ? 'after' : 'before'} ${isAround ? 'the whole table that holds ' : ''}${placeOf(block)}`;
@@ -185,7 +197,7 @@ export async function editDocx(input: string, output: string, given: unknown): P
       case 'setCell': {
         const table = blockFor(textField(operation.table), number);
         if (table?.kind !== 'table') throw refusal(number, 'setCell needs table: the address of a table from document_read.');
-        const write = (text: string, look: TextLook) => nodesFrom(paragraphXml(text, look))[0] as Element;
+        const write = (text: string, look: TextLook) => nodesFrom(paragraphXml([{ text }], look))[0] as Element;
         return `${setCell(table.element, operation, number, write)} of [${table.address}]`;
       }
       case 'setChart':

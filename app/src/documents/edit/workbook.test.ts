@@ -269,3 +269,68 @@ test.each([
 ])('%j would break the workbook', async (operation, sentence) => {
   await expect(edited([operation])).rejects.toThrow(sentence);
 });
+
+const MONTHS = Array.from({ length: 12 }, (_, index) => [`Month ${index + 1}`, 100]);
+/** Of a year with figures beside some of its months, and its sums on a sheet of their own. */
+const YEAR = {
+  sheets: [
+    {
+      name: 'Year',
+      rows: [
+        ['Month', 'Net'],
+        ...MONTHS.map((row, index) => [...row, ...(index % 3 === 0 && index > 0 ? ['Quarter', `=SUM(B${index - 1}:B${index + 1})`] : [])]).slice(0, -1),
+        [...MONTHS[11]!, 'Year', '=SUM(B2:B13)'],
+      ],
+    },
+    { name: 'Sums', header: false, rows: [['=SUM(Year!B2:B13)', '=SUM(Year!B11:B13)']] },
+  ],
+};
+const INVOICE = {
+  rows: [
+    ['Item', 'Net'],
+    ['Ink', 100],
+    ['Pens', 50],
+    ['Sum', '=SUM(B2:B3)'],
+    ['Tax', '=B4*0.2'],
+  ],
+};
+const TWO = [
+  ['Glue', 40],
+  ['Tape', 60],
+];
+test.each<[string, object, object[], string, string[]]>([
+  [
+    'a sum of two items whose one is replaced by two',
+    INVOICE,
+    [
+      { op: 'deleteRows', at: 3 },
+      { op: 'insertRows', at: 3, rows: TWO },
+    ],
+    'Sheet1',
+    ['200 (=SUM(B2:B4))'],
+  ],
+  [
+    'the same above its total',
+    INVOICE,
+    [
+      { op: 'deleteRows', at: 2 },
+      { op: 'appendRows', rows: TWO },
+    ],
+    'Sheet1',
+    ['150 (=SUM(B2:B4))'],
+  ],
+  ['a month after the year', YEAR, [{ op: 'appendRows', rows: [['Next', 900]] }], 'Year', ['300 (=SUM(B8:B10))', '1200 (=SUM(B2:B13))']],
+  ['its sums elsewhere', YEAR, [{ op: 'appendRows', rows: [['Next', 900]] }], 'Sums', ['2100 (=SUM(Year!B2:B14))', '300 (=SUM(Year!B11:B13))']],
+])('%s: only what sums up the whole list from outside grows', async (_, content, operations, sheet, sums) => {
+  await createXlsx(at('sums.xlsx'), content);
+  const answer = await editXlsx(at('sums.xlsx'), at('sums2.xlsx'), operations);
+  const text = await readDocument(at('sums2.xlsx'), { sheet });
+  for (const sum of sums) expect(text).toContain(sum);
+  if (content === YEAR) expect(answer).toContain('(widened with the list: Sums!A1; not widened, as they stand in the list themselves: Year!D13)');
+});
+
+test('formulas that lose what they read are named, with those that build on them', async () => {
+  await createXlsx(at('sums.xlsx'), INVOICE);
+  const answer = await editXlsx(at('sums.xlsx'), at('sums2.xlsx'), [{ op: 'deleteRows', at: 2, count: 2 }]);
+  expect(answer).toBe('deleted 2 row(s) at 2. These formulas show an error now: Sheet1!B2:B3. Mend them or tell the person.');
+});

@@ -20,6 +20,8 @@ const ADDRESS = /^\$?([A-Z]{1,3})\$?([1-9]\d{0,6})$/i;
 const DATE_WIDTH = 11;
 
 const MOST_NAMED = 12;
+const few = (places: string[]): string =>
+  places.slice(0, MOST_NAMED).join(', ') + (places.length > MOST_NAMED ? ` and ${places.length - MOST_NAMED} more` : '');
 /** The agent would else try scripts that lose what they don't know of the file. */
 const NOT_HERE =
   'New charts, colours, borders and inserting or removing whole columns are for the person to do in their spreadsheet program; existing ones stay. A new column can go to the right of the list with set.';
@@ -170,7 +172,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     }
   }
 
-  function moveRows(sheet: OpenSheet, at: number, removed: number, inserted: number, number: number, list?: List): string[] {
+  function moveRows(sheet: OpenSheet, at: number, removed: number, inserted: number, number: number, list?: List): ReturnType<typeof book.moveRows> {
     const end = at + removed;
     const pivot = book
       .pivots()
@@ -189,12 +191,15 @@ export async function editXlsx(input: string, output: string, given: unknown): P
   function addRows(sheet: OpenSheet, at: number, rows: CellValue[][], number: number, moves: boolean): string {
     const list = listFor(sheet, at, rows);
     const isBelowHeadings = moves && (at <= 2 || at === list?.top);
-    const widened = moveRows(sheet, at, 0, moves ? rows.length : 0, number, list);
+    const { resized, kept } = moveRows(sheet, at, 0, moves ? rows.length : 0, number, list);
     for (const index of rows.keys()) if (isBelowHeadings || at > 2) sheet.xml.dressRow(at + index, isBelowHeadings ? at + rows.length : at - 1);
     if (list) growTable(sheet, at, list);
     fill(sheet, at, rows, number);
-    const more = widened.length > MOST_NAMED ? ` and ${widened.length - MOST_NAMED} more` : '';
-    return widened.length ? ` (widened with the list: ${widened.slice(0, MOST_NAMED).join(', ')}${more})` : '';
+    const notes = [
+      ...(resized.length ? [`widened with the list: ${few(resized)}`] : []),
+      ...(kept.length ? [`not widened, as they stand in the list themselves: ${few(kept)}`] : []),
+    ];
+    return notes.length ? ` (${notes.join('; ')})` : '';
   }
 
   /** The same rows for places so many rows further up, if their formulas read nothing but their own row, counted from either place. */
@@ -295,16 +300,15 @@ export async function editXlsx(input: string, output: string, given: unknown): P
 
   const phrases: string[] = [];
   for (const [index, operation] of operationsOf(given).entries()) phrases.push(await apply(operation, index + 1));
-  const { unknown, pivots } = book.calculate();
+  const { unknown, broken, pivots } = book.calculate();
   const lostMacros = book.fitKind(extname(output).toLowerCase() === '.xlsm');
   writeInProject(output, await book.save());
   const notes = [
     ...merged,
+    ...(broken.length ? [`These formulas show an error now: ${few(broken)}. Mend them or tell the person.`] : []),
     ...unknownResults(unknown),
     ...(stray.length
-      ? [
-          `These cells stand among numbers, dates or times but hold texts now: ${stray.slice(0, MOST_NAMED).join(', ')}. Give numbers as 1234.5, dates as 2026-01-31, times as 08:30.`,
-        ]
+      ? [`These cells stand among numbers, dates or times but hold texts now: ${few(stray)}. Give numbers as 1234.5, dates as 2026-01-31, times as 08:30.`]
       : []),
     ...(pivots.length
       ? [`The pivot table(s) ${pivots.map((name) => `"${name}"`).join(', ')} show their old numbers until a spreadsheet program opens the file.`]

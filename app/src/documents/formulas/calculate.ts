@@ -1,9 +1,9 @@
 /** Works out the formulas of a workbook, so that previews and readers that don't calculate show results too. */
 import { type AstExpression, parse, tokenize } from '@borgar/fx';
 import { type Area, type Book, isFixed, LAST_COLUMN, LAST_ROW, meaningOf, type Place, type Sheet } from './book';
-import { DATE_FUNCTIONS, FUNCTIONS } from './functions';
+import { DATE_FUNCTIONS, FUNCTIONS, raised, ratio } from './functions';
 import { fromFile } from './text';
-import { compare, FormulaError, isTable, type Scalar, single, toNumber, toText, toTruth, Unknown, type Value } from './values';
+import { added, compare, equal, FormulaError, isNoise, isTable, type Scalar, single, toNumber, toText, toTruth, Unknown, type Value } from './values';
 
 /** Past these the spreadsheet program does it alone when it opens the file. */
 const MAX_READS = 20_000_000;
@@ -20,18 +20,17 @@ class TooDeep extends Error {
   }
 }
 
+const sumOf = (a: number, b: number): number => added(a + b, Math.abs(a) + Math.abs(b));
+const times = (a: number, b: number): number => a * b || (isNoise(a) ? a : isNoise(b) ? b : 0);
 const OPERATORS: Record<string, (a: Scalar, b: Scalar) => Scalar> = {
-  '+': (a, b) => toNumber(a) + toNumber(b),
-  '-': (a, b) => toNumber(a) - toNumber(b),
-  '*': (a, b) => toNumber(a) * toNumber(b),
-  '/'(a, b) {
-    if (toNumber(b) === 0) throw new FormulaError('#DIV/0!');
-    return toNumber(a) / toNumber(b);
-  },
-  '^': (a, b) => toNumber(a) ** toNumber(b),
+  '+': (a, b) => sumOf(toNumber(a), toNumber(b)),
+  '-': (a, b) => sumOf(toNumber(a), -toNumber(b)),
+  '*': (a, b) => times(toNumber(a), toNumber(b)),
+  '/': (a, b) => ratio(toNumber(a), toNumber(b)),
+  '^': (a, b) => raised(toNumber(a), toNumber(b)),
   '&': (a, b) => toText(a) + toText(b),
-  '=': (a, b) => compare(a, b) === 0,
-  '<>': (a, b) => compare(a, b) !== 0,
+  '=': equal,
+  '<>': (a, b) => !equal(a, b),
   '<': (a, b) => compare(a, b) < 0,
   '>': (a, b) => compare(a, b) > 0,
   '<=': (a, b) => compare(a, b) <= 0,
@@ -188,7 +187,7 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
         throw new FormulaError('#N/A');
       case 'SWITCH': {
         const key = single(value(given[0]));
-        for (let place = 1; place + 1 < given.length; place += 2) if (compare(key, single(value(given[place]))) === 0) return value(given[place + 1]);
+        for (let place = 1; place + 1 < given.length; place += 2) if (equal(key, single(value(given[place])))) return value(given[place + 1]);
         if (given.length % 2 === 0) return value(given.at(-1));
         throw new FormulaError('#N/A');
       }
@@ -244,6 +243,8 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
     } finally {
       worksCellByCell = around;
     }
+    // A day in a criterion is counted from 1900.
+    if (book.since1904 && values.some((other) => typeof other === 'string' && /\d{4}-\d\d-\d\d/.test(other))) throw new Unknown();
     for (const other of values) looks += isTable(other) ? other.length : 1;
     const [first] = values;
     if (worksCellByCell && 'each' in work && isTable(first ?? null)) return (first as Scalar[][]).map((row) => row.map(work.each as (value: Scalar) => Scalar));
@@ -282,7 +283,10 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
     worksCellByCell = kind === 'array';
     let result: Scalar | undefined;
     try {
-      result = single(evaluate(parsed(formula), place)) ?? 0;
+      const node = parsed(formula);
+      result = single(evaluate(node, place)) ?? 0;
+      // What is left of a difference that is the whole formula is a plain zero in its cell.
+      if (result === 0 && node.type === 'BinaryExpression') result = 0;
       if (typeof result === 'number' && !Number.isFinite(result)) result = new FormulaError('#NUM!');
     } catch (error) {
       if (error instanceof TooDeep) {
@@ -306,7 +310,8 @@ export function calculator(book: Book, isStale: (place: Place) => boolean): (pla
       try {
         const result = resultOf(next, formula, kind);
         chain.pop();
-        if (chain.length === 0) return result;
+        // Further digits are only how decimals are stored.
+        if (chain.length === 0) return typeof result === 'number' ? Number(result.toPrecision(15)) : result;
       } catch (error) {
         if (!(error instanceof TooDeep)) return undefined;
         chain.push(error.place);

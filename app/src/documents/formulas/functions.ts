@@ -1,30 +1,68 @@
 /** The functions that everyday budgets, lists and invoices use. A formula with any other is left to the spreadsheet program. */
 import { format } from 'numfmt';
-import { cellsOf, compare, criterion, FormulaError, isTable, type Scalar, single, sound, toNumber, toText, toTruth, Unknown, type Value } from './values';
+import {
+  added,
+  cellsOf,
+  compare,
+  criterion,
+  FormulaError,
+  fromSerial,
+  identical,
+  isNoise,
+  isTable,
+  type Scalar,
+  single,
+  sound,
+  toNumber,
+  toSerial,
+  toText,
+  toTruth,
+  Unknown,
+  type Value,
+  wildcard,
+} from './values';
 
-const DAY = 86_400_000;
-const EPOCH = Date.UTC(1899, 11, 30);
-export const DAYS_TO_1904 = 1462;
-export const toSerial = (date: Date): number => (date.getTime() - EPOCH) / DAY;
-/** To the millisecond: fractions of days are not exact. */
-export const fromSerial = (serial: number): Date => new Date(EPOCH + Math.round(serial * DAY));
-const dateOf = (serial: Scalar): Date => new Date(EPOCH + Math.floor(toNumber(serial)) * DAY);
+export { DAYS_TO_1904, fromSerial, toSerial } from './values';
+
+/** Some programs count a 29 February 1900, so that they don't agree on the days before. */
+const FIRST_DAY = 61;
+function dateOf(serial: Scalar): Date {
+  const day = Math.floor(toNumber(serial));
+  if (day < FIRST_DAY) throw new Unknown();
+  return fromSerial(day);
+}
 const dayOf = (year: number, month: number, day: number): number => toSerial(new Date(Date.UTC(year, month, day)));
 
+/** Whether a cell of a range counts; to some programs a truth value does. */
+function isNumber(cell: Scalar): cell is number {
+  if (typeof sound(cell) === 'boolean') throw new Unknown();
+  return typeof cell === 'number';
+}
 /** In a range only numbers count; a value that stands in the formula itself is read as one. */
 const numbers = (values: Value[]): number[] =>
-  values.flatMap((value) =>
-    isTable(value) ? (cellsOf(value).filter((cell) => typeof sound(cell) === 'number') as number[]) : value === null ? [] : [toNumber(value)],
-  );
-const sum = (list: number[]): number => list.reduce((total, number) => total + number, 0);
+  values.flatMap((value) => {
+    if (isTable(value)) return cellsOf(value).filter(isNumber);
+    if (typeof value === 'string') throw new Unknown();
+    return value === null ? [] : [toNumber(value)];
+  });
+const sum = (list: number[]): number => {
+  let [total, size] = [0, 0];
+  for (const number of list) {
+    total += number;
+    size += Math.abs(number);
+  }
+  return added(total, size);
+};
 const greatest = (list: number[]): number => list.reduce((most, number) => Math.max(most, number), list[0] ?? 0);
 const least = (list: number[]): number => list.reduce((less, number) => Math.min(less, number), list[0] ?? 0);
-const ratio = (top: number, bottom: number): number => {
+export const ratio = (top: number, bottom: number): number => {
+  if (isNoise(bottom)) throw new Unknown();
   if (bottom === 0) throw new FormulaError('#DIV/0!');
-  return top / bottom;
+  return top / bottom || (isNoise(top) ? top : 0);
 };
 const ordered = (values: Value[]): number[] => numbers(values).sort((a, b) => a - b);
 const nth = (list: number[], place: number): number => {
+  if (!Number.isInteger(place)) throw new Unknown();
   const found = list[place];
   if (found === undefined) throw new FormulaError('#NUM!');
   return found;
@@ -39,11 +77,23 @@ const shift = (number: number, places: number): number => {
   const [digits, power = '0'] = String(number).split('e');
   return Number(`${digits}e${Number(power) + places}`);
 };
+/** 4.35*100 is stored a little below 435: programs don't agree on what lies below that. */
+function settled(number: number): number {
+  const near = Math.round(number);
+  if (isNoise(number) || (number !== near && Math.abs(number - near) <= Math.abs(number) * 1e-13)) throw new Unknown();
+  return number;
+}
 const rounding =
   (round: (size: number) => number) =>
   ([number, places]: Value[]): number => {
     const [value, digits] = [toNumber(single(number ?? null)), Math.trunc(toNumber(single(places ?? 0)))];
-    return Math.sign(value) * shift(round(shift(Math.abs(value), digits)), -digits);
+    return Math.sign(value) * shift(round(shift(Number(Math.abs(value).toPrecision(15)), digits)), -digits) || 0;
+  };
+const cutting =
+  (cut: (size: number) => number) =>
+  ([number, places]: Value[]): number => {
+    const [value, digits] = [toNumber(single(number ?? null)), Math.trunc(toNumber(single(places ?? 0)))];
+    return Math.sign(value) * shift(cut(settled(shift(Math.abs(value), digits))), -digits) || 0;
   };
 
 /** Which places of a range pass all of the tests, given as range and criterion in turn. */
@@ -57,12 +107,13 @@ const chosen = (range: Value, pairs: Value[]): number[] => {
   const cells = cellsOf(range);
   const passes = passing(pairs);
   if (passes.length !== cells.length) throw new Unknown();
-  return cells.filter((cell, place): cell is number => passes[place]! && typeof sound(cell) === 'number');
+  return cells.filter((cell, place): cell is number => passes[place]! && isNumber(cell));
 };
 const average = (list: number[]): number => ratio(sum(list), list.length);
 
 /** In a list that goes up, the last cell that isn't past the key. */
 function near(key: Scalar, cells: Scalar[]): number {
+  if (key === null) throw new Unknown();
   let [found, last]: [number, Scalar] = [-1, null];
   for (const [place, cell] of cells.entries()) {
     if (cell === null || typeof cell !== typeof key) continue;
@@ -73,14 +124,22 @@ function near(key: Scalar, cells: Scalar[]): number {
   if (found < 0) throw new FormulaError('#N/A');
   return found + 1;
 }
+/** The first cell with this value, from 1. An empty key is a zero to some programs, and nothing at all to others. */
+function exact(key: Scalar, cells: Scalar[], isSame: (cell: Scalar) => boolean): number {
+  if (key === null || key === '') {
+    if (cells.some((cell) => cell === 0 || cell === '')) throw new Unknown();
+    throw new FormulaError('#N/A');
+  }
+  const place = cells.findIndex((cell) => typeof cell === typeof key && isSame(cell));
+  if (place < 0) throw new FormulaError('#N/A');
+  return place + 1;
+}
 function match([wanted = null, range = null, kind = 1]: Value[]): number {
   const [key, cells] = [single(wanted), cellsOf(range)];
   if (toNumber(single(kind)) > 0) return near(key, cells);
   if (toNumber(single(kind)) < 0) throw new Unknown();
-  const test = typeof key === 'string' ? criterion(`=${key}`) : (cell: Scalar) => cell !== null && typeof cell === typeof key && compare(cell, key) === 0;
-  const place = cells.findIndex(test);
-  if (place < 0) throw new FormulaError('#N/A');
-  return place + 1;
+  const pattern = typeof key === 'string' ? wildcard(key) : undefined;
+  return exact(key, cells, (cell) => (pattern ? pattern.test(String(cell)) : identical(cell, key)));
 }
 function at(table: Value, row: number, column: number): Scalar {
   const cell = (isTable(table) ? table : [[table]])[row - 1]?.[column - 1];
@@ -154,8 +213,8 @@ function workdays([from = null, to = null, free = null]: Value[]): number {
   return start > end ? -days : days;
 }
 function find([wanted, within, start]: Value[], fold: (text: string) => string): number {
-  if (/[*?~]/.test(text(wanted)) && fold('A') === 'a') throw new Unknown();
-  const place = fold(text(within)).indexOf(fold(text(wanted)), count(start, 1) - 1);
+  if (!text(wanted) || (/[*?~]/.test(text(wanted)) && fold('A') === 'a')) throw new Unknown();
+  const place = fold(text(within)).indexOf(fold(text(wanted)), length(start, 1, 1) - 1);
   if (place < 0) throw new FormulaError('#VALUE!');
   return place + 1;
 }
@@ -168,8 +227,8 @@ const stepped =
   (round: (steps: number) => number) =>
   ([number = null, step = 1]: Value[]): number => {
     const [value, size] = [toNumber(single(number)), toNumber(single(step))];
-    if (value < 0 || size < 0) throw new Unknown();
-    return size === 0 ? 0 : Number((round(Number((value / size).toPrecision(14))) * size).toPrecision(15));
+    if (value < 0 || size <= 0) throw new Unknown();
+    return Number((round(Number((value / size).toPrecision(14))) * size).toPrecision(15));
   };
 
 function monthsLater([start = null, months = null]: Value[], lastDay: boolean): number {
@@ -182,9 +241,27 @@ function monthsLater([start = null, months = null]: Value[], lastDay: boolean): 
 /** Works on one value, or on each of a table's where formulas go cell by cell. */
 const one = (each: (value: Scalar) => Scalar) => Object.assign((values: Value[]): Value => each(single(values[0] ?? null)), { each });
 const text = (value: Value | undefined): string => toText(single(value ?? null));
+/** Counted letters: programs don't agree on those beyond the usual ones, such as pictures. */
+function letters(value: Value | undefined): string {
+  const found = text(value);
+  if (/[\ud800-\udfff]/.test(found)) throw new Unknown();
+  return found;
+}
+const length = (value: Value | undefined, otherwise: number, least = 0): number => {
+  const found = count(value, otherwise);
+  if (found < least) throw new FormulaError('#VALUE!');
+  return Math.trunc(found);
+};
 const count = (value: Value | undefined, otherwise: number): number => (value === undefined ? otherwise : toNumber(single(value)));
-const truths = (values: Value[]): boolean[] =>
-  values.flatMap((value) => (isTable(value) ? value.flat().filter((cell) => cell !== null && typeof cell !== 'string') : [value]).map(toTruth));
+function truths(values: Value[]): boolean[] {
+  const found = values.flatMap((value) => (isTable(value) ? value.flat().filter((cell) => cell !== null && typeof cell !== 'string') : [value]));
+  if (found.length === 0) throw new FormulaError('#VALUE!');
+  return found.map(toTruth);
+}
+export function raised(base: number, exponent: number): number {
+  if ((base < 0 && !Number.isInteger(exponent)) || (base === 0 && exponent <= 0)) throw new Unknown();
+  return base ** exponent;
+}
 
 export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   SUM: (values) => sum(numbers(values)),
@@ -192,9 +269,18 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   MAX: (values) => greatest(numbers(values)),
   MIN: (values) => least(numbers(values)),
   MEDIAN: median,
-  PRODUCT: (values) => numbers(values).reduce((total, number) => total * number, 1),
+  PRODUCT(values) {
+    const list = numbers(values);
+    return list.length > 0 ? list.reduce((total, number) => total * number, 1) : 0;
+  },
   COUNT: (values) =>
-    values.flatMap((value) => cellsOf(value).filter((cell) => typeof cell === 'number' || (!isTable(value) && !Number.isNaN(Number(cell || 'none'))))).length,
+    values.flatMap((value) =>
+      isTable(value)
+        ? cellsOf(value).filter((cell) => !(cell instanceof FormulaError) && isNumber(cell))
+        : Number.isNaN(Number(value || 'none'))
+          ? []
+          : [value],
+    ).length,
   COUNTA: (values) => values.flatMap(cellsOf).filter((cell) => cell !== null).length,
   COUNTBLANK: (values) => values.flatMap(cellsOf).filter((cell) => cell === null || cell === '').length,
   LARGE: ([range = null, place]) => nth(ordered([range]).reverse(), count(place, 1) - 1),
@@ -208,7 +294,7 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   MAXIFS: ([values = null, ...pairs]) => greatest(chosen(values, pairs)),
   MINIFS: ([values = null, ...pairs]) => least(chosen(values, pairs)),
   SUMPRODUCT(values) {
-    const lists = values.map((value) => cellsOf(value).map((cell) => (typeof sound(cell) === 'number' ? (cell as number) : 0)));
+    const lists = values.map((value) => cellsOf(value).map((cell) => (isNumber(cell) ? cell : 0)));
     if (lists.some((list) => list.length !== lists[0]!.length)) throw new FormulaError('#VALUE!');
     return sum(lists[0]!.map((_, place) => lists.reduce((total, list) => total * list[place]!, 1)));
   },
@@ -226,9 +312,13 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   LOOKUP: ([key = null, range = null, results = range]) => at([cellsOf(results)], 1, near(single(key), cellsOf(range))),
   XLOOKUP([key = null, range = null, results = null, otherwise, ...rest]) {
     if (rest.length > 0 || cellsOf(range).length !== cellsOf(results).length) throw new Unknown();
-    const found = cellsOf(range).findIndex((cell) => cell !== null && typeof cell === typeof single(key) && compare(cell, single(key)) === 0);
-    if (found < 0 && otherwise === undefined) throw new FormulaError('#N/A');
-    return found < 0 ? otherwise! : cellsOf(results)[found]!;
+    const wanted = single(key);
+    try {
+      return cellsOf(results)[exact(wanted, cellsOf(range), (cell) => identical(cell, wanted)) - 1]!;
+    } catch (error) {
+      if (error instanceof FormulaError && error.code === '#N/A' && otherwise !== undefined) return otherwise;
+      throw error;
+    }
   },
   AND: (values) => truths(values).every(Boolean),
   OR: (values) => truths(values).some(Boolean),
@@ -239,21 +329,21 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   ISNUMBER: one((value) => typeof value === 'number'),
   ISTEXT: one((value) => typeof value === 'string'),
   ROUND: rounding(Math.round),
-  ROUNDUP: rounding(Math.ceil),
-  ROUNDDOWN: rounding(Math.floor),
-  INT: one((value) => Math.floor(toNumber(value))),
-  ABS: one((value) => Math.abs(toNumber(value))),
+  ROUNDUP: cutting(Math.ceil),
+  ROUNDDOWN: cutting(Math.floor),
+  INT: one((value) => Math.floor(settled(toNumber(value)))),
+  ABS: one((value) => (isNoise(value) ? value : Math.abs(toNumber(value)))),
   SQRT: one((value) => {
     if (toNumber(value) < 0) throw new FormulaError('#NUM!');
     return Math.sqrt(toNumber(value));
   }),
-  POWER: ([base, power]) => count(base, 0) ** count(power, 0),
+  POWER: ([base, exponent]) => raised(count(base, 0), count(exponent, 0)),
   MOD([number, divisor]) {
     const [top, bottom] = [count(number, 0), count(divisor, 0)];
-    return top - bottom * Math.floor(ratio(top, bottom));
+    return top - bottom * Math.floor(settled(ratio(top, bottom)));
   },
   SIGN: one((value) => Math.sign(toNumber(value))),
-  TRUNC: rounding(Math.floor),
+  TRUNC: cutting(Math.floor),
   CEILING: stepped(Math.ceil),
   FLOOR: stepped(Math.floor),
   EXP: one((value) => Math.exp(toNumber(value))),
@@ -262,7 +352,11 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
   PMT: pmt,
   NPV: ([rate = null, ...values]) => worth(toNumber(single(rate)), [0, ...numbers(values)]),
   IRR: ([values = null]) => irr(numbers([values])),
-  DATE: ([year, month, day]) => dayOf(count(year, 0), count(month, 1) - 1, count(day, 1)),
+  DATE([year, month, day]) {
+    const found = count(year, 0) < 1900 ? 0 : dayOf(count(year, 0), count(month, 1) - 1, count(day, 1));
+    if (found < FIRST_DAY) throw new Unknown();
+    return found;
+  },
   YEAR: one((value) => dateOf(value).getUTCFullYear()),
   MONTH: one((value) => dateOf(value).getUTCMonth() + 1),
   DAY: one((value) => dateOf(value).getUTCDate()),
@@ -280,17 +374,29 @@ export const FUNCTIONS: Record<string, (values: Value[]) => Value> = {
     const now = new Date();
     return dayOf(now.getFullYear(), now.getMonth(), now.getDate());
   },
-  TEXT: ([value, pattern]) => format(text(pattern), single(value ?? null)),
-  LEFT: ([value, length]) => text(value).slice(0, count(length, 1)),
-  RIGHT: ([value, length]) => text(value).slice(Math.max(0, text(value).length - count(length, 1))),
-  MID: ([value, start, length]) => text(value).slice(count(start, 1) - 1, count(start, 1) - 1 + count(length, 0)),
-  LEN: ([value]) => text(value).length,
-  UPPER: ([value]) => text(value).toUpperCase(),
+  TEXT([value, pattern]) {
+    const given = single(value ?? null);
+    // Names of months and days are in the language of the program that opens the file.
+    if (typeof given === 'boolean' || /^$|m{3}|d{3}/i.test(text(pattern))) throw new Unknown();
+    // Where the last digit hangs on how a decimal is stored, programs differ.
+    const written = Number(given ?? 0).toPrecision(15);
+    const [less, more] = [1 - 1e-14, 1 + 1e-14].map((by) => format(text(pattern), Number(written) * by));
+    if (typeof given === 'number' && Number(written) !== given && less !== more) throw new Unknown();
+    return format(text(pattern), given);
+  },
+  LEFT: ([value, size]) => letters(value).slice(0, length(size, 1)),
+  RIGHT: ([value, size]) => letters(value).slice(Math.max(0, letters(value).length - length(size, 1))),
+  MID: ([value, start, size]) => letters(value).slice(length(start, 1, 1) - 1, length(start, 1, 1) - 1 + length(size, 0)),
+  LEN: ([value]) => letters(value).length,
+  UPPER([value]) {
+    if (text(value).includes('ß')) throw new Unknown();
+    return text(value).toUpperCase();
+  },
   LOWER: ([value]) => text(value).toLowerCase(),
-  FIND: (values) => find(values, (letters) => letters),
-  SEARCH: (values) => find(values, (letters) => letters.toLowerCase()),
+  FIND: (values) => find(values, (words) => words),
+  SEARCH: (values) => find(values, (words) => words.toLowerCase()),
   SUBSTITUTE: substitute,
-  REPT: ([value, times]) => text(value).repeat(Math.min(32_767, Math.max(0, count(times, 0)))),
+  REPT: ([value, times]) => text(value).repeat(Math.min(32_767, length(times, 0))),
   EXACT: ([a, b]) => text(a) === text(b),
   VALUE: ([value]) => toNumber(single(value ?? null)),
   TRIM: ([value]) => text(value).trim().replace(/ +/g, ' '),

@@ -7,6 +7,8 @@ export interface List {
   top: number;
   bottom: number;
   end: number;
+  /** For each column its part of the list: columns beside each other, up to one with nothing in it. */
+  parts: number[];
 }
 /** On one sheet, `removed` rows from row `at` on made room for `inserted` ones. */
 export interface RowChange {
@@ -42,19 +44,25 @@ function rewrite(formula: string, change: (reference: Reference, sheet: string |
       const reference = parseA1Ref(value);
       const context = reference?.context ?? [];
       // A reference into another workbook is none of ours.
-      return reference && context.length <= 1 ? (change(reference, context[0], value) ?? value) : value;
+      const next = reference && context.length <= 1 ? change(reference, context[0], value) : undefined;
+      // A range that shrinks to one cell is still one, and grows with new rows.
+      return next?.replace(value.includes(':') ? /^((?:.*!)?)(\$?[A-Z]+\$?\d+)$/ : /$^/, '$1$2:$2') ?? value;
     })
     .join('');
 }
 
 interface Standing {
+  /** The cell with the formula, where it is one. */
+  cell?: { row: number; column: number };
+  /** Told of a formula that reads a whole list but stands in it, as a sum up to there does. */
+  kept?: () => void;
   /** In a rule for many cells, references without a dollar sign count from its first cell, which moved so many rows. */
   ruleMoved?: number;
   /** Told when a reference now means more or fewer cells. */
   resized?: () => void;
 }
 
-export function moveReferences(formula: string, home: string, change: RowChange, { ruleMoved, resized }: Standing = {}): string {
+export function moveReferences(formula: string, home: string, change: RowChange, { ruleMoved, resized, cell, kept }: Standing = {}): string {
   // Rows that only join a list at its end move nothing.
   if (change.inserted + change.removed === 0 && !formula.includes(':')) return formula;
   const { list, ...plain } = change;
@@ -66,9 +74,17 @@ export function moveReferences(formula: string, home: string, change: RowChange,
     const relative = ruleMoved !== undefined && !$top && !$bottom;
     // With one end fixed it is a running total, which ends at its own row.
     const grows = $top === $bottom && written.includes(':');
-    const rows: [number, number] | undefined = relative
-      ? [top + 1 + ruleMoved, bottom + 1 + ruleMoved]
-      : movedRows(top + 1, bottom + 1, grows ? change : plain);
+    const isInside =
+      list &&
+      cell &&
+      !$top &&
+      sameSheet(home, change.sheet) &&
+      cell.row >= list.top &&
+      cell.row <= list.bottom &&
+      list.parts[cell.column] === list.parts[(reference.range.left ?? 0) + 1];
+    const move = (how: RowChange) => movedRows(top + 1, bottom + 1, how);
+    const rows: [number, number] | undefined = relative ? [top + 1 + ruleMoved, bottom + 1 + ruleMoved] : move(grows && !isInside ? change : plain);
+    if (grows && isInside && String(move(change)) !== String(rows)) kept?.();
     if (!rows || rows[1] - rows[0] !== bottom - top) resized?.();
     if (!rows) return '#REF!';
     return stringifyA1Ref({ ...reference, range: { ...reference.range, top: rows[0] - 1, bottom: rows[1] - 1 } } as Parameters<typeof stringifyA1Ref>[0]);

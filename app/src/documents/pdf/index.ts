@@ -5,6 +5,7 @@ import { loadPicture } from '../drawings';
 import { missingGlyphs } from '../fonts';
 import { countedItems } from '../list-numbers';
 import { DocError, writeInProject } from '../paths';
+import { pagesFor } from '../tables';
 import { xmlText } from '../xml-text';
 import { createPage, QUIET } from './page';
 import { drawTable } from './table';
@@ -40,7 +41,14 @@ export async function createPdf(output: string, { title, rtl, ...content }: Docu
   const blocks = blocksOf(content);
   const heading = xmlText(String(title ?? ''));
   const direction = directionOf(blocks, heading, rtl);
-  const doc = new PDFDocument({ size: 'A4', margin: 56, bufferPages: true, info: { Title: heading, Author: 'Agent Vantle', Creator: 'Agent Vantle' } });
+  const { lies, note } = pagesFor(blocks);
+  const doc = new PDFDocument({
+    size: 'A4',
+    layout: lies ? 'landscape' : 'portrait',
+    margin: 56,
+    bufferPages: true,
+    info: { Title: heading, Author: 'Agent Vantle', Creator: 'Agent Vantle' },
+  });
   const page = createPage(doc, direction);
 
   function list(block: Extract<DocumentBlock, { type: 'list' }>): void {
@@ -102,5 +110,5 @@ export async function createPdf(output: string, { title, rtl, ...content }: Docu
   const missing = missingGlyphs(heading + JSON.stringify(blocks, (key, value) => (key === 'path' ? undefined : value)));
   writeInProject(output, await collected(doc));
   const unseen = missing.length > 0 ? `. No font here has these characters, so they show as boxes: ${missing.slice(0, 20).join(' ')}` : '';
-  return `${blocks.length} block(s), ${page.count} page(s)${unseen}`;
+  return `${blocks.length} block(s), ${page.count} page(s)${note}${unseen}`;
 }

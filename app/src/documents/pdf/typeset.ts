@@ -4,7 +4,7 @@ import { LineBreaker } from 'linebreak';
 import * as pdfkit from 'pdfkit';
 import helvetica from 'pdfkit/standard-fonts/Helvetica';
 import { covers, FACES, type FaceName, faceOf, familiesOf, fontBytes } from '../fonts';
-import { type Direction, isRtl, runs } from '../inline';
+import { type Direction, isRtl, runs, type TextRun } from '../inline';
 import { openTypeface, type TypefaceFile } from '../typefaces';
 
 // The writer opens this font with every document, used or not, and would look for it in its own folder.
@@ -23,6 +23,8 @@ export interface StyledText {
   faces: Face[];
   /** Where each unit leads to, for those in a link. */
   links?: (string | undefined)[];
+  /** Which units are crossed out, if any. */
+  struck?: boolean[];
   levels: EmbeddingLevels;
 }
 /** A stretch of a styled text, its end not counted. */
@@ -42,10 +44,11 @@ const numbersWhole = (text: string): string =>
   text.replace(/\+?\d+(?:[ \u00a0\u202f-]\d+)+|\+\d+/g, (number) => `\u200e${number.replace(/\D/g, '\u200e$&\u200e')}`);
 
 export function styled(source: string, { bold = false, raw = false, rtl }: StyleOptions = {}): StyledText {
-  const parts = raw ? [{ text: source, code: true, bold: undefined, italic: undefined, link: undefined }] : runs(source);
+  const parts = raw ? [{ text: source, code: true } as TextRun] : runs(source);
   let text = '';
   const faces: FaceName[] = [];
   const links: (string | undefined)[] = [];
+  const struck: boolean[] = [];
   for (const run of parts) {
     const words = numbersWhole(run.text.replaceAll('\t', TAB).replaceAll('\r', ''));
     const families = familiesOf(words);
@@ -54,11 +57,12 @@ export function styled(source: string, { bold = false, raw = false, rtl }: Style
       const code = run.code && covers('mono', words.codePointAt(unit)!);
       faces.push(faceOf(code ? 'mono' : families[unit]!, style));
       links.push(run.link);
+      struck.push(run.struck === true);
     }
     text += words;
   }
   const right = raw ? false : isRtl(text, rtl);
-  return { text, rtl: right, faces, links, levels: bidi.getEmbeddingLevels(text, right ? 'rtl' : 'ltr') };
+  return { text, rtl: right, faces, links, struck, levels: bidi.getEmbeddingLevels(text, right ? 'rtl' : 'ltr') };
 }
 
 /** Written right to left by the font itself, once it sees such a letter. */
@@ -125,7 +129,8 @@ export function createTypesetter(doc: PDFKit.PDFDocument) {
     for (const hard of content.text.split('\n')) {
       const stop = offset + hard.length;
       const breaks = Array.from(new LineBreaker(hard), ({ position }) => offset + position);
-      const skipBlanks = (at: number) => (keepIndent && at === offset ? at : at + /^ */.exec(content.text.slice(at, stop))![0].length);
+      const skipBlanks = (at: number) =>
+        (keepIndent || content.faces[at]?.toString().startsWith('mono')) && at === offset ? at : at + /^ */.exec(content.text.slice(at, stop))![0].length;
       if (hard === '') found.push({ start: offset, end: offset });
       let at = skipBlanks(offset);
       let next = 0;
@@ -152,7 +157,7 @@ export function createTypesetter(doc: PDFKit.PDFDocument) {
 
   function draw(content: StyledText, { start, end }: Line, at: { x: number; baseline: number }, size: number, color: string): void {
     if (start >= end) return;
-    const { text, faces, links, levels } = content;
+    const { text, faces, links, struck, levels } = content;
     const shown = levels.levels.some((level) => level > 0)
       ? bidi.getReorderedIndices(text, levels, start, end - 1).slice(start, end)
       : Array.from({ length: end - start }, (_, index) => start + index);
@@ -161,7 +166,8 @@ export function createTypesetter(doc: PDFKit.PDFDocument) {
       const first = shown[from]!;
       const level = levels.levels[first]!;
       const step = level % 2 ? -1 : 1;
-      const goesOn = (unit: number) => levels.levels[unit]! % 2 === level % 2 && faces[unit] === faces[first] && links?.[unit] === links?.[first];
+      const goesOn = (unit: number) =>
+        levels.levels[unit]! % 2 === level % 2 && faces[unit] === faces[first] && links?.[unit] === links?.[first] && struck?.[unit] === struck?.[first];
       while (to < shown.length && shown[to] === shown[to - 1]! + step && goesOn(shown[to]!)) to++;
       const last = shown[to - 1]!;
       const piece = text.slice(Math.min(first, last), Math.max(first, last) + 1);
@@ -176,6 +182,14 @@ export function createTypesetter(doc: PDFKit.PDFDocument) {
         const below = at.baseline + size * 0.12;
         doc.link(x, at.baseline - size, end - x, size * 1.25, link);
         doc.moveTo(x, below).lineTo(end, below).lineWidth(0.5).stroke(color);
+      }
+      if (struck?.[first]) {
+        const middle = at.baseline - size * 0.28;
+        doc
+          .moveTo(x, middle)
+          .lineTo(end, middle)
+          .lineWidth(size * 0.06)
+          .stroke(color);
       }
       x = end;
     }

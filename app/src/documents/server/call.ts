@@ -4,7 +4,7 @@ import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import { WriteRefused } from '../../main/write-into';
 import { blocksOf, type DocumentBlock } from '../blocks';
 import type { Illustrated } from '../deck/tools';
-import { checkExt, DocError, editOutput, inside, makeFolderInProject, project, resolveRead, resolveWrite, writeInProject } from '../paths';
+import { checkExt, DocError, editOutput, freeOutput, inside, makeFolderInProject, project, resolveRead, resolveWrite, writeInProject } from '../paths';
 import { withEvidence } from './evidence';
 import { READ_ONLY } from './tools';
 
@@ -43,6 +43,8 @@ type Editor = (input: string, output: string, operations: unknown) => Promise<st
 async function edit(given: Arguments, extensions: string[], editor: Editor): Promise<string> {
   const input = resolveRead(given.path);
   checkExt(input, extensions, 'The file to edit');
+  // The editors write the format that they read.
+  if (given.output) checkExt(String(given.output).trim(), extensions, 'The output');
   const output = editOutput(input, given);
   const result = await editor(input, output, given.operations);
   return `Saved: ${output}\n${output === input ? 'Edited in place: ' : 'Edited copy (original untouched): '}${result}`;
@@ -67,7 +69,10 @@ const TOOLS: Record<ToolOf<'documents'>, (given: Arguments) => Promise<Reply>> =
   document_create: createDocument,
   spreadsheet_create: createSpreadsheet,
   presentation_create: async (given) => (await load()).slides.create(given),
-  presentation_update: async (given) => (await load()).slides.update(given),
+  async presentation_update(given) {
+    if (given.output) freeOutput(resolveRead(given.path), given.output);
+    return (await load()).slides.update(given);
+  },
   document_edit: async (given) => edit(given, ['.docx'], (await load()).edit.editDocx),
   spreadsheet_edit: async (given) => edit(given, ['.xlsx', '.xlsm'], (await load()).edit.editXlsx),
   presentation_edit: async (given) => edit(given, ['.pptx'], (await load()).edit.editPptx),

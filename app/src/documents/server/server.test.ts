@@ -101,6 +101,10 @@ test('edits sent at once all last', async () => {
   await say(tool(1, 'document_edit', copy), tool(2, 'document_edit', copy));
   expect(readdirSync(folder).filter((name) => name.startsWith('e-edited'))).toEqual(['e-edited-2.docx', 'e-edited.docx']);
   expect(await use('document_edit', copy)).toContain('\nEdited copy (original untouched): replaced');
+  expect(await use('document_edit', { ...copy, output: 'e.pdf' })).toBe('The output must end in .docx.');
+  expect(await use('document_edit', { ...copy, output: 'e-edited.docx' })).toBe(
+    'e-edited.docx exists already. Nothing was changed. Give another output, or overwrite: true to replace it.',
+  );
 });
 
 test.each(['.xls', '.xlsx'])('a crafted workbook read as %s leaves the tools as they were', async (extension) => {

@@ -53,8 +53,12 @@ function targetOf(annotation) {
   return place instanceof PDFArray ? { place, remove: () => holder.delete(PDFName.of(key)) } : undefined;
 }
 
-/** Until they are copied, links name their page by its number, else each would bring a second copy of it. */
-function prepare(file) {
+/** Until they are copied, links name their page by its number, else each would bring a second copy of it. A form stays behind: only what is drawn is seen. */
+async function prepare(file) {
+  if (file.catalog.has(PDFName.of('AcroForm'))) {
+    nameUndrawn(await drawFields(file));
+    await file.flush();
+  }
   const numbers = new Map(file.getPages().map((page, index) => [page.ref, index]));
   for (const page of file.getPages()) {
     for (const key of ['B', 'StructParents']) page.node.delete(PDFName.of(key));
@@ -127,7 +131,7 @@ async function join(target, parts) {
     if (/\.jpe?g$/i.test(path)) await addPicture(joined, path, Number(turned ?? 0));
     else {
       const file = await open(path);
-      prepare(file);
+      await prepare(file);
       await addPages(joined, file, pagesIn(words, file.getPageCount()), Number(turned ?? 0));
     }
   }
@@ -138,7 +142,7 @@ async function split(path, count) {
   const size = Number(count);
   if (!Number.isInteger(size) || size < 1) throw new Refusal('Say how many pages each part gets.');
   const file = await open(path);
-  prepare(file);
+  await prepare(file);
   const all = pagesIn('', file.getPageCount());
   for (let first = 0; first < all.length; first += size) {
     const part = await PDFDocument.create();
@@ -167,7 +171,8 @@ async function info(path) {
 
 /** What a field takes, what stands in it, and how something is put there; nothing for buttons and signatures. */
 function kindOf(field) {
-  if (field instanceof pdf.PDFTextField) return { kind: 'text', value: field.getText() ?? '', put: (value) => field.setText(String(value)) };
+  if (field instanceof pdf.PDFTextField)
+    return { kind: 'text', value: field.acroField.getValue()?.decodeText?.() ?? '', put: (value) => field.setText(String(value)) };
   if (field instanceof pdf.PDFCheckBox) return { kind: 'box', value: field.isChecked(), put: (value) => (value ? field.check() : field.uncheck()) };
   if (field instanceof pdf.PDFRadioGroup)
     return { kind: 'one of', options: field.getOptions(), value: field.getSelected() ?? '', put: (value) => field.select(value) };
@@ -220,9 +225,41 @@ async function fontsFor(file) {
   };
 }
 
+/**
+ * Many forms leave it to the program that shows them to draw what stands in their fields, and not every program does. Here
+ * each field is drawn that isn't, or that changed; answers those with letters that no font here has.
+ */
+async function drawFields(file, changed = new Set()) {
+  const form = file.getForm();
+  const settings = form.acroForm.dict;
+  const isLeft = settings.lookup(PDFName.of('NeedAppearances')) === pdf.PDFBool.True;
+  const fontFor = await fontsFor(file);
+  const drawnLater = [];
+  for (const field of form.getFields()) {
+    const known = kindOf(field);
+    if (!known) continue;
+    const isDrawn = field.acroField.getWidgets().every((widget) => widget.dict.lookup(PDFName.of('AP')) instanceof PDFDict);
+    if (known.kind === 'box' || field instanceof pdf.PDFRadioGroup) {
+      if (!isDrawn) field.defaultUpdateAppearances();
+    } else if (!isDrawn || isLeft || changed.has(field)) {
+      const font = await fontFor(String(known.value));
+      if (font) field.updateAppearances(font);
+      else drawnLater.push(field.getName());
+    }
+  }
+  // Programs that are told to draw the fields anew do it without the letters' fonts.
+  settings.set(PDFName.of('NeedAppearances'), drawnLater.length > 0 ? pdf.PDFBool.True : pdf.PDFBool.False);
+  return drawnLater;
+}
+
+function nameUndrawn(fields) {
+  if (fields.length > 0) console.log(`Letters that no font here has, so that some programs show nothing there: ${fields.join(', ')}`);
+}
+
+/** What to fill in; `null` says that there is nothing for a field. */
 function entriesOf(data) {
   try {
-    return Object.entries(JSON.parse(readFileSync(data, 'utf8')));
+    return Object.entries(JSON.parse(readFileSync(data, 'utf8'))).filter(([, value]) => value !== null);
   } catch (error) {
     throw new Refusal(`${data} can't be read as JSON: ${error.message}`);
   }
@@ -232,38 +269,30 @@ async function fill(path, target, data) {
   const file = await open(path);
   const all = formOf(file, path);
   const given = entriesOf(data);
-  const fontFor = await fontsFor(file);
   const wrong = [];
-  const drawnLater = [];
+  const changed = new Set();
   for (const [name, value] of given) {
     const field = all.find((each) => each.getName() === name);
     const known = field && kindOf(field);
-    if (!known || field.isReadOnly()) {
-      wrong.push(`"${name}": ${field ? 'this field is locked, or for a signature' : 'there is no such field'}`);
-      continue;
-    }
-    if (known.kind === 'box' && typeof value !== 'boolean') wrong.push(`"${name}": a box takes true or false`);
+    if (!known || field.isReadOnly()) wrong.push(`"${name}": ${field ? 'this field is locked, or for a signature' : 'there is no such field'}`);
+    else if (known.kind === 'box' && typeof value !== 'boolean') wrong.push(`"${name}": a box takes true or false`);
     else if (known.options && !known.options.includes(value)) wrong.push(`"${name}": takes one of ${JSON.stringify(known.options)}`);
+    else if (known.kind === 'text' && !['string', 'number'].includes(typeof value)) wrong.push(`"${name}": takes a text`);
     else {
       try {
         known.put(value);
+        changed.add(field);
       } catch (error) {
         wrong.push(`"${name}": ${error.message}`);
-        continue;
       }
-      if (known.kind === 'box' || field instanceof pdf.PDFRadioGroup) continue;
-      const font = await fontFor(String(value));
-      if (font) field.updateAppearances(font);
-      else drawnLater.push(name);
     }
   }
   if (wrong.length > 0) throw new Refusal(`Nothing was written.\n${wrong.join('\n')}`);
-  // Programs that are told to draw the fields anew do it without the letters' fonts.
-  file.getForm().acroForm.dict.set(PDFName.of('NeedAppearances'), drawnLater.length > 0 ? pdf.PDFBool.True : pdf.PDFBool.False);
+  const drawnLater = await drawFields(file, changed);
   await save(target, file);
   const empty = all.filter((field) => kindOf(field)?.value === '').map((field) => field.getName());
   console.log(`${given.length} of ${all.length} fields filled in. Still empty: ${empty.join(', ') || 'none'}`);
-  if (drawnLater.length > 0) console.log(`Letters that no font here has, so that some programs show nothing there: ${drawnLater.join(', ')}`);
+  nameUndrawn(drawnLater);
 }
 
 try {

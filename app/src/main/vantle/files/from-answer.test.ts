@@ -1,10 +1,11 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fromMarkdown } from '../../../documents/blocks';
 import { createDocuments } from '../../../documents/documents';
-import { createFromAnswer, safeStem, slidesFromBlocks } from './from-answer';
+import { cellValue } from '../../../documents/sheets';
+import { createFromAnswer, safeStem, sheetsFromBlocks, slidesFromBlocks } from './from-answer';
 
 const app = join(import.meta.dirname, '../../../..');
 
@@ -23,6 +24,14 @@ test('an answer becomes slides: one a heading, sentences as points, what comes f
   ]);
 });
 
+test('cells hold what the answer showed, never a formula', () => {
+  const [sheet] = sheetsFromBlocks(fromMarkdown('| **Total** | ~~9~~ 8 |\n|-|-|\n| =A1 | `__x__` |'));
+  expect(sheet!.rows.map((row) => row.map(cellValue))).toEqual([
+    ['Total', '~~9~~ 8'],
+    ['=A1', '__x__'],
+  ]);
+});
+
 test.each([
   ['# Q3: costs / "plan"', '', 'Q3 costs plan'],
   ['plain', 'Über uns...', 'Über uns'],
@@ -38,6 +47,8 @@ test('every kind is written under a free name, and what an answer lacks is said'
   const made = [await make('docx'), await make('docx'), await make('pdf'), await make('xlsx'), await make('pptx')];
   expect(made.map(({ path }) => basename(path))).toEqual(['Plan.docx', 'Plan (2).docx', 'Plan.pdf', 'Plan.xlsx', 'Plan.pptx']);
   expect(made.every(({ size }) => size > 500)).toBe(true);
+  const withPicture = await make('docx', 'See\n\n![The chart](https://example.com/a.png)');
+  expect(await documents.extract('a.docx', readFileSync(withPicture.path))).toContain('The chart');
   await expect(make('xlsx', 'No table.')).rejects.toThrow('This answer has no table to put in a spreadsheet.');
   await expect(make('txt')).rejects.toThrow('Choose a Word document');
 });

@@ -1,7 +1,7 @@
 /** Keeps an answer of the agent as a document, PDF, spreadsheet or presentation in the project's `output` folder. */
 import { existsSync, statSync } from 'node:fs';
-import { join } from 'node:path';
-import { type DocumentBlock, fromMarkdown } from '../../../documents/blocks';
+import { join, resolve } from 'node:path';
+import { asWritten, type DocumentBlock, fromMarkdown, unstyled } from '../../../documents/blocks';
 import type { Documents } from '../../../documents/documents';
 import { freeName } from '../../free-name';
 
@@ -15,15 +15,13 @@ interface AnswerSlide {
   table?: string[][];
 }
 
-export const sheetsFromBlocks = (blocks: DocumentBlock[]): { name: string; rows: string[][] }[] =>
-  blocks.flatMap((block) => (block.type === 'table' && block.rows.length > 0 ? [block.rows] : [])).map((rows, index) => ({ name: `Table ${index + 1}`, rows }));
+export const sheetsFromBlocks = (blocks: DocumentBlock[]): { name: string; rows: { text: string }[][] }[] =>
+  blocks
+    .flatMap((block) => (block.type === 'table' && block.rows.length > 0 ? [block.rows] : []))
+    .map((rows, index) => ({ name: `Table ${index + 1}`, rows: rows.map((row) => row.map((cell) => ({ text: unstyled(cell) }))) }));
 
 export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { title: string; bullets?: string[]; table?: string[][] }[] {
-  const clean = (text: string, limit: number) =>
-    text
-      .replace(/\*\*|__|`/g, '')
-      .trim()
-      .slice(0, limit);
+  const clean = (text: string, limit: number) => unstyled(text).trim().slice(0, limit);
   const slides: AnswerSlide[] = [];
   const current = (): AnswerSlide => {
     if (slides.length === 0) slides.push({ title: clean(title, 120) || 'Overview', bullets: [] });
@@ -39,7 +37,7 @@ export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { titl
           .filter(Boolean)
           .map((sentence) => sentence.slice(0, 200)),
       );
-    else if (block.type === 'table') current().table = block.rows;
+    else if (block.type === 'table') current().table = block.rows.map((row) => row.map(unstyled));
   }
   return slides
     .filter((slide) => slide.title || slide.bullets.length > 0)
@@ -49,6 +47,20 @@ export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { titl
       ...(bullets.length > 0 && { bullets: bullets.slice(0, MAX_BULLETS) }),
       ...(table && { table }),
     }));
+}
+
+/** The writer reads Markdown, which these texts aren't. */
+const written = ({ title, bullets, table }: ReturnType<typeof slidesFromBlocks>[number]) => ({
+  title: asWritten(title),
+  ...(bullets && { bullets: bullets.map(asWritten) }),
+  ...(table && { table: table.map((row) => row.map(asWritten)) }),
+});
+
+/** A picture that isn't in the project, such as one on the web, is named by its words: one that can't be read would keep the whole answer from being saved. */
+function readable(block: DocumentBlock, folder: string): DocumentBlock {
+  if (block.type !== 'image' || existsSync(resolve(folder, block.path))) return block;
+  const words = block.caption ?? asWritten(block.path);
+  return { type: 'paragraph', text: /^https?:/.test(block.path) ? `[${words}](<${block.path}>)` : words };
 }
 
 export function safeStem(blocks: DocumentBlock[], title: string): string {
@@ -80,7 +92,7 @@ export async function createFromAnswer(documents: Documents, folder: string, ans
     freeName(`${stem}.${kind}`, (name) => existsSync(join(output, name))),
   );
   if (kind === 'xlsx') await documents.create(kind, path, { sheets }, folder);
-  else if (kind === 'pptx') await documents.create(kind, path, { title: stem, slides }, folder);
-  else await documents.create(kind, path, { markdown }, folder);
+  else if (kind === 'pptx') await documents.create(kind, path, { title: stem, slides: slides.map(written) }, folder);
+  else await documents.create(kind, path, blocks.length > 0 ? { blocks: blocks.map((block) => readable(block, folder)) } : { markdown }, folder);
   return { path, size: statSync(path).size };
 }
