@@ -123,7 +123,9 @@ test('the person is asked for the site that a step has led to before anything is
   const steps = createSteps({
     bridge: { ask: ask as never, isConnected: () => true, isApproved: () => true },
     sites,
-    confirmPress: async () => true,
+    confirmPress: async () => 'once',
+    confirmOpen: async () => true,
+    isReadOnly: () => false,
     infer: null,
   });
   const run = (tool: string, asked: object) => steps.run(tool, 'chat', asked as Record<string, unknown>, new AbortController().signal);
