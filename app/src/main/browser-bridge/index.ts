@@ -166,7 +166,7 @@ export function createBrowserBridge(parts: Parts & { clipboard: Pick<Clipboard, 
     const live = bridge.liveExtension();
     // Without a store there is nothing else to install.
     const shown = live && { ...live, unpacked: live.unpacked && store !== '' };
-    return { connected: bridge.isConnected(), approved: bridge.isApproved(), extensionId: extension, extension: shown };
+    return { connected: bridge.isConnected(), approved: bridge.isApproved(), extensionId: extension, extension: shown, store: store !== '' };
   });
   requests.handle('shell:browserForget', () => {
     bridge.forget();

@@ -9,7 +9,7 @@ import { changesText, excerpt, linesWith, pageText, UNCHANGED } from './page-tex
 import type { SiteRule, Sites } from './sites';
 
 export interface StepParts {
-  bridge: Pick<Bridge, 'ask' | 'isConnected' | 'isApproved'>;
+  bridge: Pick<Bridge, 'ask' | 'isConnected' | 'isApproved' | 'isTooOld'>;
   sites: Sites;
   /** "site": other buttons on the site that send nothing may then be pressed, too; only where that may be offered. */
   confirmPress(press: { name: string; site: string; mayHold: boolean }, signal: AbortSignal): Promise<'once' | 'site' | null>;
@@ -33,7 +33,7 @@ interface Chat {
   lost?: boolean;
   seen?: View;
   /** Sites on which the person lets this chat press buttons that send nothing. */
-  free?: string[];
+  free?: Set<string>;
 }
 
 type Asked = Record<string, unknown>;
@@ -51,6 +51,8 @@ const HELD_BACK =
 const NO_BROWSER =
   'No browser is connected. The person connects theirs once: Settings, Browser, "Install extension"; afterwards it connects by itself while both are open. Tell them so, and go on without the browser.';
 const ASLEEP = "The person's browser is not connected at the moment. They have to open it; it then connects by itself within half a minute.";
+const TOO_OLD =
+  "The extension in the person's browser is older than this application. Ask them to restart the browser, or to reload the extension at chrome://extensions, and go on without the browser until then.";
 
 export function createSteps({ bridge, sites, confirmPress, confirmOpen, isReadOnly, infer }: StepParts) {
   const chats = new Map<string, Chat>();
@@ -76,7 +78,7 @@ export function createSteps({ bridge, sites, confirmPress, confirmOpen, isReadOn
     let agreed: string | undefined;
     let site = siteOf(chat.seen?.url);
     for (;;) {
-      const free = isReadOnly() ? [] : chat.free;
+      const free = isReadOnly() ? [] : [...(chat.free ?? [])];
       const answer = await bridge.ask({ ...command, sites: sites.allowed(), free, ...(agreed && { agreed }) } as unknown as Command, signal);
       if ('value' in answer) return answer.value as Answers[D];
       if ('site' in answer.needs) {
@@ -88,7 +90,7 @@ export function createSteps({ bridge, sites, confirmPress, confirmOpen, isReadOn
         const confirmed = await confirmPress({ name: yes, site, mayHold: mayHold && !isReadOnly() }, signal);
         signal.throwIfAborted();
         if (!confirmed) throw new Error(`The person did not want "${yes}" to be pressed. Nothing was done. Leave it to them, and tell them how far you came.`);
-        if (confirmed === 'site') chat.free = [...(chat.free ?? []), site];
+        if (confirmed === 'site') chat.free = new Set(chat.free).add(site);
         agreed = yes;
       }
     }
@@ -192,6 +194,7 @@ export function createSteps({ bridge, sites, confirmPress, confirmOpen, isReadOn
 
     async run(tool: string, chatId: string, asked: Asked, signal: AbortSignal): Promise<StepAnswer> {
       if (!bridge.isConnected()) throw new Error(bridge.isApproved() ? ASLEEP : NO_BROWSER);
+      if (bridge.isTooOld()) throw new Error(TOO_OLD);
       const chat = chatOf(chatId);
       const ref = needed(asked.ref);
       const final = asked.final === true;
