@@ -25,8 +25,8 @@ async function read(tab: number, leave: ReturnType<typeof leaveFor>) {
   return seen.value;
 }
 
-async function open(site: string, leave = leaveFor(site)) {
-  const opened = await extension.run({ do: 'open', url: sites.address(site, `${site}.html`) });
+async function open(site: string, leave = leaveFor(site), used?: number) {
+  const opened = await extension.run({ do: 'open', url: sites.address(site, `${site}.html`), ...(used !== undefined && { tab: used }) });
   if (!('value' in opened)) throw new Error(JSON.stringify(opened));
   const { tab } = opened.value;
   const { lines } = await read(tab, leave);
@@ -55,6 +55,7 @@ test.each([
       'Search',
       'Go on',
       'Go on',
+      'Take it home',
       'Purchase',
     ],
   ],
@@ -73,11 +74,23 @@ test.each([
       continue;
     }
     expect(taken, `${kind} ${ref}`).toHaveProperty('value');
-    ({ tab } = await open(site));
+    ({ tab } = await open(site, leave, tab));
   }
   await wait(1500);
   expect(asked).toEqual(questions);
   expect(sites.received.slice(before)).toEqual([]);
+});
+
+test('what should show something shows it', async () => {
+  const { tab, ref, leave } = await open('shop');
+  for (const [words, shown] of [
+    ['Reviews', 'reviews'],
+    ['Sizes', 'sizes'],
+    ['Load more', 'more'],
+  ]) {
+    await extension.run({ do: 'step', tab, step: { kind: 'click', ref: ref(words!) }, ...leave });
+    expect((await read(tab, leave)).lines.join()).toContain(`Here is ${shown}.`);
+  }
 });
 
 test('a yes is for the words that were read, lets the page send, and may hold for what sends nothing', async () => {

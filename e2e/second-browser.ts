@@ -39,7 +39,7 @@ export async function openSites() {
   const server = createServer(async (request, response) => {
     let body = '';
     for await (const part of request) body += part;
-    if (request.method !== 'GET') received.push(`${request.url} ${body}`);
+    if (request.method !== 'GET' || /^\/order\?item|\/delete$/.test(request.url!)) received.push(`${request.url} ${body}`);
     const site = request.headers.host ?? '';
     if (request.url === '/moved') return response.writeHead(302, { location: `http://${site.replace(/^\w+/, 'mail')}/files/letters.txt` }).end();
     if (request.url?.startsWith('/files/')) return response.writeHead(200, { 'content-disposition': 'attachment' }).end(`from ${site}`);

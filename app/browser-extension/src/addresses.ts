@@ -19,3 +19,6 @@ export function actsWhenOpened(address: string): boolean {
     ([name, value]) => TOKEN.test(name) || ACTS_NAME.test(name) || (WHAT_TO_DO.test(name) ? !READS.test(value) : !SEARCHES.test(name) && ACTS_NAME.test(value)),
   );
 }
+
+/** The same for what a page's own programs ask for. They open no pages for reading, so that more words tell; browsers take only short patterns. */
+export const ACTING_REQUEST = '/(?:delete|remove|confirm|vote|buy|order|checkout|pay|book|reserve|submit|send|post|reply|transfer)(?:[?]|$)';

@@ -82,7 +82,7 @@ async function connect(pressed = false): Promise<void> {
 
 chrome.runtime.onMessage.addListener((message, { tab }) => {
   if (message === 'take-back' && tab?.id !== undefined) held.release(tab.id);
-  if (message === 'by-hand' && tab?.id !== undefined) silence.liftForPerson(tab.id);
+  if (message === 'by-hand') void silence.liftForPerson();
 });
 chrome.action.onClicked.addListener(({ id }) => {
   if (id !== undefined && held.has(id)) held.release(id);

@@ -101,6 +101,7 @@ function seenWords(element: Element, frame: DOMRect): string {
 
 /** What the person would call it who looks at it. Only what shows no words goes by the name that it has for others. */
 export function seenName(element: Element): string {
+  if (element instanceof HTMLInputElement && ['submit', 'button', 'reset'].includes(element.type) && element.value.trim()) return tidy(element.value);
   const isField = element instanceof HTMLInputElement || element instanceof HTMLSelectElement || element instanceof HTMLTextAreaElement;
   return (!isField && tidy(seenWords(element, element.getBoundingClientRect()))) || nameOf(element);
 }

@@ -5,7 +5,7 @@
 import { actsWhenOpened } from '../addresses';
 import { nameOf, parentOf, seenName } from './elements';
 import { isSecret } from './private';
-import { linkSoundsFinal, soundsFinal, soundsHarmless } from './words';
+import { linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeSearch } from './words';
 
 export interface Judgement {
   /** What the person sees on it. */
@@ -45,12 +45,16 @@ const tellsOfSomebody = (field: Element) =>
 const SEARCH = '[role=search], search, [role=search] *, search *';
 const SEARCH_FIELD = 'input[type=search], [role=searchbox], input[name=q], input[name=query], input[name=search], input[name=s]';
 
+const isSearchField = (field: Element) =>
+  field.matches(`${SEARCH_FIELD}, ${SEARCH}`) ||
+  (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && soundsLikeSearch(nameOf(field)));
+
 /** It says nothing of anybody, and what it says stands in the address of the page that it opens. */
 function isSearch(form: HTMLFormElement, submitter?: HTMLButtonElement | HTMLInputElement): boolean {
   const method = submitter?.getAttribute('formmethod') ?? form.getAttribute('method') ?? 'get';
   if (method.toLowerCase() !== 'get' || [...form.elements].some(tellsOfSomebody)) return false;
   // A form without either is the page's own to deal with.
-  return form.matches(SEARCH) || form.querySelector(SEARCH_FIELD) !== null || form.hasAttribute('method') || form.hasAttribute('action');
+  return form.matches(SEARCH) || [...form.elements].some(isSearchField) || form.hasAttribute('method') || form.hasAttribute('action');
 }
 
 function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAreaElement {
@@ -78,10 +82,12 @@ export function judgePress(element: Element): Judgement {
   const all = said.join(' / ');
 
   if (isLink(native)) {
-    if (/^https?:/.test(native.href) && !/^#?$/.test(native.getAttribute('href')!)) {
+    const staysHere = /^#./.test(native.getAttribute('href')!);
+    if (/^https?:/.test(native.href) && !staysHere && native.getAttribute('href') !== '#') {
       return actsWhenOpened(native.href) || said.some((one) => linkSoundsFinal(one!)) ? { name, asks: 'always' } : { name, asks: 'never', opens: native.href };
     }
-    if (native.hasAttribute('download') && /^(?:blob|data):/.test(native.href)) return { name, asks: 'never' };
+    const hasFile = native.hasAttribute('download') && /^(?:blob|data):/.test(native.href);
+    if ((hasFile || staysHere) && !soundsFinal(all)) return { name, asks: 'never' };
   }
   if (native && isSubmit(native) && native.form) return judgeForm(native.form, native, name, all);
   const isField =
@@ -105,7 +111,7 @@ export function judgeEnter(field: HTMLElement): Judgement {
   const name = fieldName(field);
   if (!(field instanceof HTMLInputElement)) return { name, asks: 'always' };
   const { form } = field;
-  if (!form) return { name, asks: field.matches(`${SEARCH_FIELD}, ${SEARCH}`) && !soundsFinal(name) ? 'never' : 'always' };
+  if (!form) return { name, asks: isSearchField(field) && !soundsFinal(name) ? 'never' : 'always' };
   const button = defaultButton(form);
   const shown = button && seenName(button);
   return judgeForm(form, button, shown || name, [shown, button && nameOf(button)].join(' / '));

@@ -48,3 +48,7 @@ export function soundsHarmless(name: string): boolean {
     .trim();
   return HARMLESS.test(said) || SIGNS.test(said);
 }
+
+/** A place to search in, where the page doesn't say so by what it is. */
+export const soundsLikeSearch = (name: string): boolean =>
+  /(?<!\p{L})(?:search|find|filter|rechercher?|chercher|buscar?|pesquisar?|suchen?|suche|ara|поиск|найти|искать)(?!\p{L})|بحث|खोज|検索|검색/iu.test(name);
