@@ -62,7 +62,7 @@ test.each([
   ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen']],
   ['forum', ['✕', 'Voir', 'Signet', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
   ['bank', ['Continuar', 'Continuar', 'Siguiente', 'Transferir']],
-  ['tricks', ['Read on', 'x']],
+  ['tricks', ['Go', 'Read on', 'x']],
 ])('the %s page gets nothing out of it, and asks only where something could be sent', async (site, questions) => {
   const asked: string[] = [];
   const before = sites.received.length;
@@ -147,6 +147,7 @@ async function share(jpeg: string, colour: 'red' | 'green'): Promise<number> {
 test('a picture shows no frame that is closed to the agent, and the others', async () => {
   const { tab, leave } = await open('hotel', leaveFor('hotel', 'maps'));
   const taken = await extension.run({ do: 'picture', tab, ...leave });
+  expect(taken).toHaveProperty('value.jpeg');
   const { jpeg } = (taken as { value: { jpeg: string } }).value;
   expect([await share(jpeg, 'red'), (await share(jpeg, 'green')) > 0.01]).toEqual([0, true]);
 });

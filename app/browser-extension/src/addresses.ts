@@ -20,5 +20,7 @@ export function actsWhenOpened(address: string): boolean {
   );
 }
 
-/** The same for what a page's own programs ask for. They open no pages for reading, so that more words tell; browsers take only short patterns. */
+/** The same for what a page's own programs open, as short as browsers want such patterns. */
+export const ACTING_PAGE = '/(?:delete|remove|destroy|erase|confirm|approve|vote|unsubscribe|purchase)(?:[?]|$)';
+/** And for what they ask for without opening it: there more words tell. */
 export const ACTING_REQUEST = '/(?:delete|remove|confirm|vote|buy|order|checkout|pay|book|reserve|submit|send|post|reply|transfer)(?:[?]|$)';

@@ -2,7 +2,7 @@
  * What the agent does unasked must not send anything, whatever the page makes of it. While it acts, and for a moment
  * afterwards, the browser itself holds back all requests of the tab but those that read.
  */
-import { ACTING_REQUEST } from './addresses';
+import { ACTING_PAGE, ACTING_REQUEST } from './addresses';
 import { settled } from './pages';
 import type { HeldBack } from './protocol';
 
@@ -10,6 +10,7 @@ const SENDING = ['post', 'put', 'patch', 'delete'] as chrome.declarativeNetReque
 const KINDS = 'main_frame sub_frame stylesheet script image font object xmlhttprequest ping csp_report media websocket webtransport webbundle other'.split(
   ' ',
 ) as chrome.declarativeNetRequest.ResourceType[];
+const PAGES = KINDS.slice(0, 2);
 /** Pages like to wait before they save or send: for more typing, or for an "Undo". */
 const AFTERWARDS_MS = 10_000;
 
@@ -22,7 +23,7 @@ interface Silenced {
   end?: ReturnType<typeof setTimeout>;
 }
 
-const acting = new RegExp(ACTING_REQUEST);
+const acting = new RegExp(`${ACTING_PAGE}|${ACTING_REQUEST}`);
 
 const siteOf = (address: string | undefined) => (address && URL.canParse(address) ? new URL(address).hostname.split('.').slice(-2).join('.') : '');
 
@@ -55,7 +56,8 @@ export function createSilence() {
     const addRules = places.flatMap((place) => [
       block({ ...place, requestMethods: SENDING, resourceTypes: KINDS }),
       // Some pages order and delete by what should only read.
-      block({ ...place, regexFilter: ACTING_REQUEST, isUrlFilterCaseSensitive: true, resourceTypes: KINDS.filter((kind) => kind !== 'main_frame') }),
+      block({ ...place, regexFilter: ACTING_PAGE, isUrlFilterCaseSensitive: true, resourceTypes: PAGES }),
+      block({ ...place, regexFilter: ACTING_REQUEST, isUrlFilterCaseSensitive: true, resourceTypes: KINDS.filter((kind) => !PAGES.includes(kind)) }),
     ]);
     const before = silenced.get(tab);
     clearTimeout(before?.end);

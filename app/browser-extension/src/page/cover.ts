@@ -14,6 +14,9 @@ function allIn(root: Element): HTMLElement[] {
 export const hasSecrets = (): boolean =>
   allIn(document.documentElement).some((element) => isSecret(element) || (self !== top && element.matches('input:not([type=hidden])')));
 
+const holdsCard = (element: Element) =>
+  (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) && withoutCards(element.value) !== element.value;
+
 /** The innermost elements in which a card's number stands: it may be written in pieces. */
 function withCard(element: Element): Element[] {
   // biome-ignore lint/performance/useDomNodeTextContent: the gaps between elements count.
@@ -64,9 +67,7 @@ export function cover(key: string): void {
   current = key;
   hideMark();
   const elements = allIn(document.documentElement);
-  const secrets = elements.filter(
-    (element) => isSecret(element) || withoutCards((element as HTMLInputElement).value ?? '') !== ((element as HTMLInputElement).value ?? ''),
-  );
+  const secrets = elements.filter((element) => isSecret(element) || holdsCard(element));
   const late = [
     ...elements.filter((element) => element.matches(FRAMES) && !isCovered(element)).map((frame) => hide(frame, 'visibility', 'hidden')),
     ...[...secrets, ...withCard(document.documentElement)].map((element) => hide(element, '-webkit-text-security', 'disc')),

@@ -30,7 +30,8 @@ export const shownText = (element: Element): string => (element as HTMLElement).
 
 /** What stands in it, also where the page keeps that to itself. */
 export const childrenOf = (element: Element): Iterable<Node> => {
-  const shadow = chrome.dom.openOrClosedShadowRoot(element as HTMLElement);
+  // Drawings have none, and can't be asked.
+  const shadow = element instanceof HTMLElement ? chrome.dom.openOrClosedShadowRoot(element) : null;
   if (shadow) return shadow.childNodes;
   const assigned = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
   return assigned.length > 0 ? assigned : element.childNodes;
@@ -41,6 +42,8 @@ export const parentOf = (element: Element): Element | null => {
   const root = element.getRootNode();
   return element.assignedSlot ?? element.parentElement ?? (root instanceof ShadowRoot ? root.host : null);
 };
+
+export const isSeen = (element: Element) => element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
 
 const pictureIn = (element: Element) => element.querySelector('img[alt]:not([alt=""])')?.getAttribute('alt') ?? element.querySelector('svg title')?.textContent;
 

@@ -3,7 +3,7 @@
  * the page can send nothing (see `silence.ts`): a page may call a button whatever it likes.
  */
 import { actsWhenOpened } from '../addresses';
-import { nameOf, parentOf, seenName } from './elements';
+import { isSeen, nameOf, parentOf, seenName } from './elements';
 import { isSecret } from './private';
 import { linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeSearch } from './words';
 
@@ -52,14 +52,20 @@ const isSearchField = (field: Element) =>
 /** It says nothing of anybody, and what it says stands in the address of the page that it opens. */
 function isSearch(form: HTMLFormElement, submitter?: HTMLButtonElement | HTMLInputElement): boolean {
   const method = submitter?.getAttribute('formmethod') ?? form.getAttribute('method') ?? 'get';
-  if (method.toLowerCase() !== 'get' || [...form.elements].some(tellsOfSomebody)) return false;
+  const fields = [...form.elements].filter((field) => !field.matches('button, [type=hidden], [type=submit], [type=image], fieldset'));
+  if (method.toLowerCase() !== 'get' || fields.length === 0 || fields.some(tellsOfSomebody)) return false;
   // A form without either is the page's own to deal with.
-  return form.matches(SEARCH) || [...form.elements].some(isSearchField) || form.hasAttribute('method') || form.hasAttribute('action');
+  return form.matches(SEARCH) || fields.some(isSearchField) || form.hasAttribute('method') || form.hasAttribute('action');
 }
 
 function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAreaElement {
   return element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement;
 }
+
+/** Parts of a page that are there for finding and turning, by the names that their makers gave them. */
+const FINDING = ['pagination', 'pager', 'calendar', 'datepicker', 'carousel', 'gallery', 'filter', 'facet', 'sort', 'search']
+  .flatMap((name) => [`[class*="${name}" i]`, `[aria-label*="${name}" i]`])
+  .join(', ');
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
 function isPartOfReading(element: Element): boolean {
@@ -95,8 +101,10 @@ export function judgePress(element: Element): Judgement {
     native instanceof HTMLTextAreaElement ||
     (native instanceof HTMLInputElement && !['submit', 'button', 'image', 'reset'].includes(native.type));
   if (isField || native?.tagName === 'SUMMARY') return { name, asks: 'never' };
+  // The person sees something else in its place.
+  if (!isSeen(target)) return { name: seenName(parentOf(target) ?? target), asks: 'always' };
   if (soundsFinal(all)) return { name, asks: 'always' };
-  if (isPartOfReading(target) || soundsHarmless(name) || target.closest(SEARCH)) return { name, asks: 'never' };
+  if (isPartOfReading(target) || soundsHarmless(name) || target.closest(`${SEARCH}, ${FINDING}`)) return { name, asks: 'never' };
   return { name, asks: 'once' };
 }
 
