@@ -62,10 +62,18 @@ function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAre
   return element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement;
 }
 
-/** Parts of a page that are there for finding and turning, by the names that their makers gave them. */
-const FINDING = ['pagination', 'pager', 'calendar', 'datepicker', 'carousel', 'gallery', 'filter', 'facet', 'sort', 'search']
-  .flatMap((name) => [`[class*="${name}" i]`, `[aria-label*="${name}" i]`])
-  .join(', ');
+const FINDING = /(?<![a-z])(?:pagination|pager|calendar|datepicker|carousel|filters?|facets?|sort|sorting|search(?![-_ ]?(?:results?|page|list)))(?![a-z])/i;
+const NEAR = 4;
+
+/** In a part of the page that is there for finding and turning, by the name that its makers gave it. The whole page is no part. */
+function isForFinding(element: Element): boolean {
+  for (let at: Element | null = element, steps = 0; at && steps < NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
+    const name = `${at.getAttribute('class') ?? ''} ${at.getAttribute('aria-label') ?? ''}`;
+    if (FINDING.test(name.replace(/(?<=[a-z])(?=[A-Z])/g, '-'))) return true;
+    steps += 1;
+  }
+  return false;
+}
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
 function isPartOfReading(element: Element): boolean {
@@ -104,7 +112,7 @@ export function judgePress(element: Element): Judgement {
   // The person sees something else in its place.
   if (!isSeen(target)) return { name: seenName(parentOf(target) ?? target), asks: 'always' };
   if (soundsFinal(all)) return { name, asks: 'always' };
-  if (isPartOfReading(target) || soundsHarmless(name) || target.closest(`${SEARCH}, ${FINDING}`)) return { name, asks: 'never' };
+  if (isPartOfReading(target) || soundsHarmless(name) || target.matches(SEARCH) || isForFinding(target)) return { name, asks: 'never' };
   return { name, asks: 'once' };
 }
 
