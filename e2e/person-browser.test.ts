@@ -44,7 +44,7 @@ afterAll(async () => {
   await app?.close();
 });
 
-test('a browser that the person has approved finds the cheapest train and fills in the form, with one question for the site', async () => {
+test('a browser that the person has approved finds the cheapest train and fills in the form, asked for the site and for each button that might do more', async () => {
   await answer('Allow Agent Vantle for Chrome', 'Approve');
   await until('the connection', async () => (await status()).connected);
   const steps = [
@@ -55,6 +55,7 @@ test('a browser that the person has approved finds the cheapest train and fills 
   ];
   await app.startChat('Find the cheapest train on this page and fill in the form, but do not book', steps.join('\n---\n'));
   await answer('Allow trains.localhost for browser automation?', 'Allow');
+  await answer('Press “Select” on trains.localhost?', 'Press it');
   await answered('nothing is booked');
 
   const trains = browser.pages().find((open) => open.url().includes('trains.html'))!;
@@ -64,7 +65,7 @@ test('a browser that the person has approved finds the cheapest train and fills 
     '1990-04-02',
     'Window',
   ]);
-  expect(await questions()).toHaveLength(2);
+  expect(await questions()).toHaveLength(3);
   expect(sites.received).toEqual([]);
 });
 

@@ -156,6 +156,7 @@ test('a computer that allows it is used from the other one, until its person end
   await shown.getByRole('button', { name: 'Stop control' }).click();
   await watched.startChat('remote words');
   await shown.getByRole('heading', { name: 'Needs you' }).waitFor();
+  await shown.locator('pre').getByText('touch made-remotely').waitFor();
   // What is pressed before it can have been read doesn't count.
   await shown.getByRole('button', { name: /^Allow: / }).click({ delay: 700 });
   await watched.page.getByText('Made it.').waitFor();
@@ -171,4 +172,13 @@ test('a computer that allows it is used from the other one, until its person end
   await clickOn(shown, 1600 / 2 + 160, 8 + 26);
   await shown.getByText('The other computer ended the connection.').waitFor();
   await until('the bar to go', async () => (await viewer()) === null);
+});
+
+test('once the account refuses the key, nobody watches any more', async () => {
+  await openRemotePage(other);
+  const shown = await view();
+  await status(shown).waitFor({ state: 'hidden' });
+  await until('a viewer', viewer);
+  await watched.model.revoke('paid');
+  await until('both ends to close', async () => (await viewer()) === null && windows().length === 0, 10);
 });

@@ -14,8 +14,9 @@ export function prepareProfile(home: string): string {
   return profile;
 }
 
-export function openSecondBrowser(home: string): Promise<BrowserContext> {
-  const extension = join(home, 'home', 'browser', 'extension');
+export const openSecondBrowser = (home: string): Promise<BrowserContext> => launchBrowser(home, join(home, 'home', 'browser', 'extension'));
+
+export function launchBrowser(home: string, extension: string): Promise<BrowserContext> {
   const args = [`--load-extension=${extension}`, `--disable-extensions-except=${extension}`];
   if (process.getuid?.() === 0) args.push('--no-sandbox');
   return chromium.launchPersistentContext(prepareProfile(home), {
@@ -27,14 +28,24 @@ export function openSecondBrowser(home: string): Promise<BrowserContext> {
   });
 }
 
+const SCRIPTS: Record<string, string> = {
+  '/post.js': "fetch('/order' + location.search, { method: 'POST' })",
+  '/between.js': 'onactivate = () => clients.claim(); onfetch = (event) => event.respondWith(fetch(event.request));',
+};
+
 /** Serves the pages in `sites/` under any name that ends in ".localhost"; `received` holds what forms have sent. */
 export async function openSites() {
   const received: string[] = [];
   const server = createServer(async (request, response) => {
     let body = '';
     for await (const part of request) body += part;
-    if (request.method === 'POST') received.push(body);
-    const name = /^\/([a-z-]+\.html)$/.exec(request.url ?? '')?.[1];
+    if (request.method !== 'GET' || /^\/order\?item|\/delete$/.test(request.url!)) received.push(`${request.url} ${body}`);
+    const site = request.headers.host ?? '';
+    if (request.url === '/moved') return response.writeHead(302, { location: `http://${site.replace(/^\w+/, 'mail')}/files/letters.txt` }).end();
+    if (request.url?.startsWith('/files/')) return response.writeHead(200, { 'content-disposition': 'attachment' }).end(`from ${site}`);
+    const script = Object.hasOwn(SCRIPTS, request.url?.split('?')[0] ?? '') && SCRIPTS[request.url!.split('?')[0]!];
+    if (script) return response.writeHead(200, { 'content-type': 'text/javascript' }).end(script);
+    const name = /^\/([a-z-]+\.html)(?:\?|$)/.exec(request.url ?? '')?.[1];
     response.setHeader('content-type', 'text/html; charset=utf-8');
     response.end(name ? readFileSync(join(import.meta.dirname, 'sites', name)) : '');
   });

@@ -1,7 +1,8 @@
 /** Carries out what the application asks for. */
 import type { HeldTabs } from './held-tabs';
-import { askPage, pause, settled, viewOf } from './pages';
-import type { Answers, Command, Leave } from './protocol';
+import { Ask, askPage, coverAll, hasSecrets, pause, settled, uncoverAll, viewOf } from './pages';
+import type { Answers, Command, HeldBack, Leave, Step } from './protocol';
+import type { Silence } from './silence';
 
 const WINDOW = { width: 1280, height: 900 };
 const WIDEST_PICTURE = 1280;
@@ -25,47 +26,89 @@ async function pictureOf(tab: number, leave: Leave): Promise<string> {
     if (!(await chrome.tabs.get(tab)).active) throw new Error('Another tab lies in front of this one, so there is nothing to picture. Read the page instead.');
   };
   await inFront();
-  await askPage(tab, { ask: 'cover', covered: true, ...leave });
+  const key = crypto.randomUUID();
   try {
-    await pause(50); // for the page to be drawn without what was covered
+    await coverAll(tab, leave, key);
+    await pause(100); // for the frames to hear of each other, and the page to be drawn without what was covered
     const picture = await chrome.tabs.captureVisibleTab(windowId, { format: 'jpeg', quality: 90 });
     // The person may have turned to another tab, or the page to another site, meanwhile: that picture is not for the agent.
     await inFront();
-    await askPage(tab, { ask: 'cover', covered: true, ...leave });
+    await coverAll(tab, leave, key);
     return await smaller(picture);
   } finally {
-    await askPage(tab, { ask: 'cover', covered: false, ...leave }).catch(() => {}); // a new page is marked by itself
+    await uncoverAll(tab).catch(() => {}); // a new page is marked by itself
   }
 }
 
-/** The file that a press or a link brings; browsers tell of it only after the fact. */
-async function download(tab: number, ref: string, leave: Leave): Promise<string> {
-  const { link } = await askPage(tab, { ask: 'link', ref, ...leave });
-  let id: number | undefined;
-  const { url: page = '' } = await chrome.tabs.get(tab);
-  const note = ({ id: begun, referrer }: chrome.downloads.DownloadItem) => {
-    // The person may begin a download of their own at the same time.
-    if (!referrer || new URL(referrer).origin === new URL(page).origin) id ??= begun;
-  };
-  chrome.downloads.onCreated.addListener(note);
-  try {
-    if (link) id = await chrome.downloads.download({ url: link });
-    else await askPage(tab, { ask: 'step', step: { kind: 'click', ref }, ...leave });
-    for (const end = Date.now() + DOWNLOAD_STARTS_MS; id === undefined && Date.now() < end; ) await pause(100);
-  } finally {
-    chrome.downloads.onCreated.removeListener(note);
-  }
-  if (id === undefined) throw new Error('No download began.');
-  for (const end = Date.now() + DOWNLOAD_ENDS_MS; Date.now() < end; await pause(200)) {
-    const [item] = await chrome.downloads.search({ id });
-    if (!item || item.state === 'interrupted') throw new Error(`The download did not work (${item?.error ?? 'it was cancelled'}).`);
-    if (!['safe', 'accepted'].includes(item.danger)) throw new Error('The browser asks the person whether to keep this file. Leave it to them.');
-    if (item.state === 'complete') return item.filename;
-  }
-  throw new Error('The download takes longer than five minutes. It goes on in the browser.');
-}
+const siteOf = (address: string) => {
+  // A page's own "blob:" names the site that made it.
+  const { origin } = new URL(address);
+  return origin === 'null' ? null : new URL(origin).hostname.replace(/^www\./, '');
+};
 
-export function createCommands(held: HeldTabs) {
+export function createCommands(held: HeldTabs, silence: Silence) {
+  /** Whatever the person has not agreed to is done while the page can send nothing. */
+  async function act(tab: number, step: Step, { free, ...leave }: Leave): Promise<{ note?: string; heldBack?: HeldBack }> {
+    // Where money may be about to change hands, every button is asked about.
+    const isFree = !!free?.length && !(await hasSecrets(tab));
+    const take = async () => {
+      const { note } = await askPage(tab, { ask: 'step', step, ...leave, ...(isFree && { free }) });
+      await settled(tab);
+      return note;
+    };
+    try {
+      if (leave.agreed !== undefined) {
+        await silence.lift(tab);
+        return { note: await take() };
+      }
+      const { value: note, heldBack } = await silence.during(tab, take);
+      return { note, heldBack };
+    } catch (error) {
+      if (error instanceof Ask && 'yes' in error.needs && error.needs.mayHold) throw new Ask({ ...error.needs, mayHold: !(await hasSecrets(tab)) });
+      throw error;
+    }
+  }
+
+  /** The file that a press or a link brings; browsers tell of it only after the fact. */
+  async function download(tab: number, ref: string, leave: Leave): Promise<string> {
+    const { link } = await askPage(tab, { ask: 'link', ref, ...leave });
+    const mustBeOpen = (address: string) => {
+      const site = siteOf(address);
+      if (site !== null && !leave.sites.includes(site)) throw new Ask({ site });
+    };
+    let id: number | undefined;
+    const { url: page = '' } = await chrome.tabs.get(tab);
+    const note = ({ id: begun, referrer, url }: chrome.downloads.DownloadItem) => {
+      // The person may begin a download of their own at the same time.
+      if ([siteOf(page), null].includes(siteOf(referrer || url))) id ??= begun;
+    };
+    if (link) mustBeOpen(link);
+    else chrome.downloads.onCreated.addListener(note);
+    try {
+      if (link) id = await chrome.downloads.download({ url: link });
+      else await act(tab, { kind: 'click', ref }, leave);
+      for (const end = Date.now() + DOWNLOAD_STARTS_MS; id === undefined && Date.now() < end; ) await pause(100);
+    } finally {
+      chrome.downloads.onCreated.removeListener(note);
+    }
+    if (id === undefined) throw new Error('No download began.');
+    for (const end = Date.now() + DOWNLOAD_ENDS_MS; Date.now() < end; await pause(200)) {
+      const [item] = await chrome.downloads.search({ id });
+      if (!item || item.state === 'interrupted') throw new Error(`The download did not work (${item?.error ?? 'it was cancelled'}).`);
+      if (!['safe', 'accepted'].includes(item.danger)) throw new Error('The browser asks the person whether to keep this file. Leave it to them.');
+      if (item.state !== 'complete') continue;
+      try {
+        // Where it came from in the end is known only now.
+        mustBeOpen(item.finalUrl || item.url);
+      } catch (error) {
+        if (link) await chrome.downloads.removeFile(id);
+        throw error;
+      }
+      return item.filename;
+    }
+    throw new Error('The download takes longer than five minutes. It goes on in the browser.');
+  }
+
   /** The window that the agent opened for itself, so that the person's own stays as it is. */
   let ownWindow: number | undefined;
 
@@ -108,16 +151,13 @@ export function createCommands(held: HeldTabs) {
         return viewOf(command.tab, command);
       case 'step': {
         const { tab } = command;
-        const { value: note, opened } = await held.during(tab, async () => {
-          const answer = await askPage(tab, { ask: 'step', ...command });
-          await settled(tab);
-          return answer.note;
-        });
+        const { value: told, opened } = await held.during(tab, () => act(tab, command.step, command));
         if (opened !== undefined) await settled(opened);
-        return { tab: opened ?? tab, ...(note && { note }) };
+        return { tab: opened ?? tab, ...told };
       }
       case 'back':
         await askPage(command.tab, { ask: 'back', ...command });
+        await silence.lift(command.tab);
         await settled(command.tab);
         return null;
       case 'download':

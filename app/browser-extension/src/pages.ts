@@ -42,9 +42,9 @@ function placeOf(ref: string): { frame: number; ref: string } {
   return { frame: Number(frame), ref: number };
 }
 
-function unlessAsked({ site, yes, error, ...answer }: PageAnswer): PageAnswer {
+function unlessAsked({ site, yes, mayHold = false, error, ...answer }: PageAnswer): PageAnswer {
   if (site !== undefined) throw new Ask({ site });
-  if (yes !== undefined) throw new Ask({ yes });
+  if (yes !== undefined) throw new Ask({ yes, mayHold });
   if (error !== undefined) throw new Error(error);
   return answer;
 }
@@ -56,6 +56,18 @@ export async function askPage(tab: number, request: PageRequest): Promise<PageAn
   const [result] = await inFrames({ tabId: tab, frameIds: [place?.frame ?? 0] }, (own ?? request) as PageRequest);
   return unlessAsked(result?.answer ?? {});
 }
+
+/** Whether something secret has its place on the page, or in a frame of it: such a page may be about to take money. */
+export const hasSecrets = async (tab: number): Promise<boolean> =>
+  (await inFrames({ tabId: tab, allFrames: true }, { ask: 'secrets' })).some(({ answer }) => answer.secrets !== false);
+
+/** Takes what is secret, and every frame that isn't open to the agent, out of the picture. */
+export async function coverAll(tab: number, leave: Leave, key: string): Promise<void> {
+  const answers = await inFrames({ tabId: tab, allFrames: true }, { ask: 'cover', key, ...leave });
+  unlessAsked(answers.find(({ frame }) => frame === 0)?.answer ?? {});
+}
+
+export const uncoverAll = (tab: number) => inFrames({ tabId: tab, allFrames: true }, { ask: 'uncover' });
 
 /** Until the page is loaded, and nothing has moved on it for a moment. */
 export async function settled(tab: number): Promise<void> {

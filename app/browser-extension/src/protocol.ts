@@ -4,13 +4,15 @@
 export type Step =
   | { kind: 'click'; ref: string; final?: boolean }
   | { kind: 'type'; ref: string; text: string; enter?: boolean; final?: boolean }
-  | { kind: 'choose'; ref: string; option: string }
+  | { kind: 'choose'; ref: string; option: string; final?: boolean }
   | { kind: 'scroll'; to: 'down' | 'up' | 'end' | 'top'; ref?: string };
 
 /** Limits of everything that touches a page: it happens only on these sites, and what can't be undone only when `agreed` names it. */
 export interface Leave {
   sites: string[];
   agreed?: string;
+  /** Where the person has allowed buttons that send nothing and end nothing, whatever they are called. */
+  free?: string[];
 }
 
 export type Command =
@@ -48,7 +50,7 @@ export interface Answers {
   take: { tab: number };
   look: View;
   /** The tab to go on in: the step may have opened another. */
-  step: { tab: number; note?: string };
+  step: { tab: number; note?: string; heldBack?: HeldBack };
   back: null;
   download: { file: string };
   /** Base64 text of a JPEG. */
@@ -57,7 +59,10 @@ export interface Answers {
 }
 
 /** Instead of an answer: nothing was done, and the person has to be asked first. */
-export type Needs = { site: string } | { yes: string };
+export type Needs = { site: string } | { yes: string; mayHold: boolean };
+
+/** What a page was kept from sending during an unasked step: something to its own site, or only to others, as counters of visitors do. */
+export type HeldBack = 'own' | 'others';
 
 export interface Hello {
   /** Made by the extension when it was installed; the application keeps its fingerprint once the person has approved it. */

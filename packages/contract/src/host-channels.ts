@@ -372,12 +372,16 @@ export const HOST_CHANNELS = {
   'tools:status': asked<(id: string) => ToolKitStatus | null>()('toolStatus', [id], null),
   'tools:install': asked<(id: string) => ToolKitStatus | null>()('toolInstall', [id], null),
   'tools:ready': asked<(sessionId: string, id: string) => boolean>()('toolReady', [id, id], false),
-  'shell:browserStatus': asked<() => { connected: boolean; approved: boolean; extensionId: string | null; extension: unknown }>()('browserStatus', [], {
-    connected: false,
-    approved: false,
-    extensionId: null,
-    extension: null,
-  }),
+  'shell:browserStatus': asked<() => { connected: boolean; approved: boolean; extensionId: string | null; extension: unknown; store?: boolean }>()(
+    'browserStatus',
+    [],
+    {
+      connected: false,
+      approved: false,
+      extensionId: null,
+      extension: null,
+    },
+  ),
   'shell:browserForget': asked<() => unknown>()('browserForget', [], { ok: false }),
   'shell:engineRestart': asked<() => Outcome>()('engineRestart', [], { ok: false }),
   'shell:version': asked<() => { app: string; engine: string }>()('appVersion', [], { app: '', engine: '' }),

@@ -175,7 +175,7 @@ export interface Approval {
   toolCallId?: string;
   /** The helper chat that asks, when the card shows in its root chat. */
   fromSessionId?: string;
-  /** The helper's tool call behind it, which the root chat's messages don't hold. */
+  /** The tool call behind it: neither the root chat's messages hold a helper's, nor does another computer know any. */
   step?: { tool: string; input: Record<string, unknown> };
 }
 

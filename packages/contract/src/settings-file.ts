@@ -41,6 +41,8 @@ export interface AppConfig extends Partial<Record<SwitchKey, boolean>>, StoredCh
   browserSetupOffered?: boolean;
   githubLogin?: string | null;
   remoteHost?: boolean;
+  /** Whose account gave the permissions to view and control. */
+  remoteAccount?: string;
   remoteHostSince?: number;
   remoteAwake?: boolean;
   remoteControl?: boolean;

@@ -1,17 +1,31 @@
 /** Does in the page what a person would do with mouse and keyboard. */
-import type { Step } from '../protocol';
+import type { Leave, Step } from '../protocol';
 import { elementOf, nameOf, shownText, tidy } from './elements';
-import { defaultButton, finalEnter, finalPress } from './final';
+import { defaultButton, fieldName, type Judgement, judgeEnter, judgePress } from './judge';
 import { isSecret, withoutCards } from './private';
 
 /** Thrown before anything was done: the person has to be asked about pressing this. */
-export class Final extends Error {}
+export class Final extends Error {
+  constructor(
+    name: string,
+    /** Their yes may hold for other buttons here. */
+    readonly mayHold: boolean,
+  ) {
+    super(name);
+  }
+}
 
 const NOT_TYPED = 'Passwords and card numbers are for the person alone. Ask them to fill in this field, and go on afterwards.';
 
-function unlessAgreed(name: string | null, final: boolean | undefined, element: Element, agreed: string | undefined): void {
-  const asked = name ?? (final ? nameOf(element) || 'this' : null);
-  if (asked !== null && asked !== agreed) throw new Final(asked);
+export type Allowed = Pick<Leave, 'agreed'> & {
+  /** The person lets the agent press buttons on this site that send nothing. */
+  free: boolean;
+};
+
+/** A yes holds for exactly the words that the person was asked about. */
+export function unlessAllowed({ name, asks }: Judgement, final: boolean | undefined, { agreed, free }: Allowed): void {
+  const isAllowed = agreed === undefined ? !final && (asks === 'never' || (asks === 'once' && free)) : agreed === name;
+  if (!isAllowed) throw new Final(name, asks === 'once' && !final);
 }
 
 /** The middle of the element, where a mouse would press it; refused when something else lies above it. */
@@ -39,16 +53,19 @@ function withComplaints(work: () => void): string | undefined {
   return wrong.length > 0 ? `The form was not accepted. ${wrong.join(' ')}` : undefined;
 }
 
-function press(element: HTMLElement): string | undefined {
+/** `look` judges the element once more when the page has had its chance to put something else in its place. */
+function press(element: HTMLElement, look: () => void): string | undefined {
   const at = reach(element);
   const how = { bubbles: true, cancelable: true, composed: true, view: window, ...at };
   const pointer = { ...how, pointerId: 1, pointerType: 'mouse', isPrimary: true };
   for (const type of ['pointerover', 'pointermove']) element.dispatchEvent(new PointerEvent(type, pointer));
   for (const type of ['mouseover', 'mousemove']) element.dispatchEvent(new MouseEvent(type, how));
+  look();
   element.dispatchEvent(new PointerEvent('pointerdown', { ...pointer, buttons: 1 }));
   if (element.dispatchEvent(new MouseEvent('mousedown', { ...how, buttons: 1, detail: 1 }))) element.focus({ preventScroll: true });
   element.dispatchEvent(new PointerEvent('pointerup', pointer));
   element.dispatchEvent(new MouseEvent('mouseup', { ...how, detail: 1 }));
+  look();
 
   // Browsers open no new tab for a press without a hand behind it.
   const link = element.closest('a');
@@ -112,7 +129,7 @@ function enter(field: HTMLElement): void {
   field.dispatchEvent(new KeyboardEvent('keyup', key));
 }
 
-function choose(element: HTMLElement, option: string): void {
+function choose(element: HTMLElement, option: string, look: () => void): void {
   const field = element instanceof HTMLLabelElement && element.control ? element.control : element;
   const wanted = option.trim().toLowerCase();
   if (field instanceof HTMLSelectElement) {
@@ -137,7 +154,7 @@ function choose(element: HTMLElement, option: string): void {
   if (!['on', 'off'].includes(wanted) || !field.matches('input[type=checkbox], input[type=radio], [aria-checked]')) {
     throw new Error('Only lists, boxes and switches can be chosen from: an option of a list, or "on" or "off". Press other things.');
   }
-  if (isOn !== (wanted === 'on')) press(element);
+  if (isOn !== (wanted === 'on')) press(element, look);
 }
 
 function scroll(to: Extract<Step, { kind: 'scroll' }>['to'], ref: string | undefined): string | undefined {
@@ -158,23 +175,34 @@ function scroll(to: Extract<Step, { kind: 'scroll' }>['to'], ref: string | undef
 }
 
 /** Gives a word about it where the page's outline doesn't tell. */
-export function act(step: Step, agreed: string | undefined): string | undefined {
+export function act(step: Step, allowed: Allowed): string | undefined {
   switch (step.kind) {
     case 'click': {
       const element = elementOf(step.ref);
       reach(element); // nobody is asked about what can't be pressed
-      unlessAgreed(finalPress(element), step.final, element, agreed);
-      return press(element);
+      const look = () => unlessAllowed(judgePress(element), step.final, allowed);
+      look();
+      const { opens } = judgePress(element);
+      if (!opens || allowed.agreed !== undefined) return press(element, look);
+      location.assign(opens);
+      return undefined;
     }
     case 'type': {
       const field = elementOf(step.ref);
-      if (step.enter) unlessAgreed(finalEnter(field), step.final, field, agreed);
+      const judged: Judgement = step.enter ? judgeEnter(field) : { name: fieldName(field), asks: 'never' };
+      unlessAllowed(judged, step.final, allowed);
       write(field, step.text);
-      return step.enter ? withComplaints(() => enter(field)) : undefined;
+      if (!step.enter) return undefined;
+      unlessAllowed(judgeEnter(field), step.final, allowed);
+      return withComplaints(() => enter(field));
     }
-    case 'choose':
-      choose(elementOf(step.ref), step.option);
+    case 'choose': {
+      const element = elementOf(step.ref);
+      const look = () => unlessAllowed(judgePress(element), step.final, allowed);
+      look();
+      choose(element, step.option, look);
       return undefined;
+    }
     case 'scroll':
       return scroll(step.to, step.ref);
   }

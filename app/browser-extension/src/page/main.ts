@@ -1,10 +1,12 @@
 /** Runs in a world of its own beside the page's scripts, which can neither see nor call it. */
 import type { Leave, Step } from '../protocol';
-import { act, Final } from './act';
+import { act, Final, unlessAllowed } from './act';
+import { cover, hasSecrets, uncover } from './cover';
 import { elementOf } from './elements';
+import { judgePress } from './judge';
 import { hideMark, showMark } from './mark';
 import { outline, topmost } from './outline';
-import { isSecret, watchPasswords } from './private';
+import { watchPasswords } from './private';
 
 export type PageRequest =
   | ({ ask: 'step'; step: Step } & Leave)
@@ -15,17 +17,21 @@ export type PageRequest =
   | ({ ask: 'link'; ref: string } & Leave)
   | { ask: 'quiet' }
   | { ask: 'mark'; shown: boolean }
-  /** Takes the mark and what was typed into secret fields out of the picture, and back. */
-  | ({ ask: 'cover'; covered: boolean } & Leave);
+  | { ask: 'secrets' }
+  /** Takes out of the picture what isn't for the agent; the frames of one picture know each other by its key. */
+  | ({ ask: 'cover'; key: string } & Leave)
+  | { ask: 'uncover' };
 
 export interface PageAnswer {
   /** The site that the page belongs to now, which is none of those allowed. */
   site?: string;
   yes?: string;
+  mayHold?: boolean;
   error?: string;
   note?: string;
   lines?: string[];
   link?: string | null;
+  secrets?: boolean;
 }
 
 const QUIET_MS = 250;
@@ -49,30 +55,16 @@ const quiet = () =>
     setTimeout(done, LONGEST_MS);
   });
 
-/** Also those in parts of the page that keep their insides to themselves. */
-function fieldsIn(root: ParentNode): HTMLElement[] {
-  return [...root.querySelectorAll<HTMLElement>('*')].flatMap((element) => {
-    const shadow = chrome.dom.openOrClosedShadowRoot(element);
-    return [...(element.matches('input, textarea') ? [element] : []), ...(shadow ? fieldsIn(shadow) : [])];
-  });
-}
-
-let hidden: HTMLElement[] = [];
-function cover(covered: boolean): void {
-  for (const field of hidden) field.style.removeProperty('-webkit-text-security');
-  hidden = covered ? fieldsIn(document).filter(isSecret) : [];
-  for (const field of hidden) field.style.setProperty('-webkit-text-security', 'disc', 'important');
-  if (covered) hideMark();
-  else showMark();
-}
-
 async function answer(request: PageRequest): Promise<PageAnswer> {
   if (request.ask === 'quiet') await quiet();
   if (request.ask === 'mark') (request.shown ? showMark : hideMark)();
+  if (request.ask === 'secrets') return { secrets: hasSecrets() };
+  if (request.ask === 'uncover') uncover();
   if (!('sites' in request)) return {};
   const site = siteHere();
   // Asked here, where the page can't change in between.
   if (!request.sites.includes(site)) return { site };
+  const allowed = { agreed: request.agreed, free: request.free?.includes(site) === true };
   switch (request.ask) {
     case 'leave':
       return {};
@@ -82,17 +74,18 @@ async function answer(request: PageRequest): Promise<PageAnswer> {
       history.back();
       return {};
     case 'cover':
-      cover(request.covered);
+      cover(request.key);
       return {};
     case 'link': {
-      const link = elementOf(request.ref).closest('a');
-      return { link: link && /^https?:/.test(link.href) ? link.href : null };
+      const judged = judgePress(elementOf(request.ref));
+      unlessAllowed(judged, false, allowed);
+      return { link: judged.opens ?? null };
     }
     case 'outline':
       // Frames too small to hold anything are there to count visitors.
       return { lines: self !== top && (innerWidth < 40 || innerHeight < 40) ? [] : outline(topmost()) };
     case 'step':
-      return { note: act(request.step, request.agreed) };
+      return { note: act(request.step, allowed) };
   }
 }
 
@@ -100,7 +93,7 @@ async function respond(request: PageRequest): Promise<PageAnswer> {
   try {
     return await answer(request);
   } catch (error) {
-    return error instanceof Final ? { yes: error.message } : { error: (error as Error).message };
+    return error instanceof Final ? { yes: error.message, mayHold: error.mayHold } : { error: (error as Error).message };
   }
 }
 
@@ -112,4 +105,8 @@ declare global {
 if (!globalThis.agentVantle) {
   globalThis.agentVantle = respond;
   watchPasswords(document);
+  // What the person does themselves is sent, also a moment after the agent.
+  for (const type of ['pointerdown', 'keydown']) {
+    addEventListener(type, ({ isTrusted }) => isTrusted && void chrome.runtime.sendMessage('by-hand').catch(() => {}), { capture: true, passive: true });
+  }
 }

@@ -1,5 +1,5 @@
 /** Writes a page down as a person would read it aloud: its text line by line, and what can be used on it with a number. */
-import { nameOf, numberOf, shownText, tidy } from './elements';
+import { childrenOf, isSeen, nameOf, numberOf, shownText, tidy } from './elements';
 import { MARK } from './mark';
 import { isSecret, withoutCards } from './private';
 import { REF } from './sign';
@@ -12,15 +12,6 @@ const MOST_OPTIONS = 15;
 /** A row of things side by side with no more text than this is one line. */
 const ROW_TEXT = 240;
 const MOST_LINES = 4000;
-
-const childrenOf = (element: Element): Iterable<Node> => {
-  const shadow = chrome.dom.openOrClosedShadowRoot(element as HTMLElement);
-  if (shadow) return shadow.childNodes;
-  const assigned = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
-  return assigned.length > 0 ? assigned : element.childNodes;
-};
-
-const isSeen = (element: Element) => element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
 
 function stateOf(element: Element): string {
   const says = (name: string, value = 'true') => element.getAttribute(`aria-${name}`) === value;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { soundsFinal } from './final';
+import { actsWhenOpened } from '../addresses';
 import { withoutCards } from './private';
+import { linkSoundsFinal, soundsFinal, soundsHarmless } from './words';
 
 test.each([
   ['Buy now', true],
@@ -23,6 +24,37 @@ test.each([
   ['Add to cart', false],
   ['Weiter', false],
 ])('the person is asked about "%s": %s', (name, asked) => expect(soundsFinal(name)).toBe(asked));
+
+test.each([
+  ['Next', true],
+  ['Page suivante ›', true],
+  ['Show 20 results', true],
+  ['Mehr anzeigen (12)', true],
+  ['3', true],
+  ['×', true],
+  ['次へ', true],
+  ['Weiter zur Zahlung', false],
+  ['More credit', false],
+  ['3 €', false],
+  ['', false],
+])('"%s" turns pages, folds or searches: %s', (name, harmless) => expect(soundsHarmless(name)).toBe(harmless));
+
+test.each([
+  ['/post/3/delete', true],
+  ['/delete-post.php?id=3', true],
+  ['/forum?mode=delete&p=3', true],
+  ['/cart?action=buy&id=3', true],
+  ['/logout', true],
+  ['/thread/3?csrf_token=a81', true],
+  ['/thread/how-to-delete-a-post', false],
+  ['/search?q=delete', false],
+  ['/list?action=view&sort=price&order=desc', false],
+  ['/buy/houses?page=2', false],
+])('opening %s does something: %s', (path, acts) => expect(actsWhenOpened(`https://site.example${path}`)).toBe(acts));
+
+test('an order to delete is told from a headline about it', () => {
+  expect(['Delete this post', 'Löschen', 'How do I delete my old photos from the cloud?'].map(linkSoundsFinal)).toEqual([true, true, false]);
+});
 
 test('card numbers are cut out of what the agent reads, other long numbers are not', () => {
   expect(withoutCards('Card 4111 1111 1111 1111, order 1234567890123, tel. +49 170 1234567')).toBe('Card •••• 1111, order 1234567890123, tel. +49 170 1234567');

@@ -121,9 +121,11 @@ test('the person is asked for the site that a step has led to before anything is
     return { value: command.do === 'look' ? view() : { tab: 1 } };
   };
   const steps = createSteps({
-    bridge: { ask: ask as never, isConnected: () => true, isApproved: () => true },
+    bridge: { ask: ask as never, isConnected: () => true, isApproved: () => true, isTooOld: () => false },
     sites,
-    confirmPress: async () => true,
+    confirmPress: async () => 'once',
+    confirmOpen: async () => true,
+    isReadOnly: () => false,
     infer: null,
   });
   const run = (tool: string, asked: object) => steps.run(tool, 'chat', asked as Record<string, unknown>, new AbortController().signal);
@@ -134,4 +136,35 @@ test('the person is asked for the site that a step has led to before anything is
   expect(commands).toEqual(['open', 'look', 'step', 'look', 'step']);
   expect(questions).toEqual(['shop.example', 'pay.example', 'bank.example']);
   expect(config.stored.vantleSiteGrants).toEqual(['shop.example', 'pay.example']);
+});
+
+test.each([
+  ['edit', 'site', ['shop.example']],
+  ['Read only', 'once', []],
+])('in "%s" a yes may hold for other buttons on the site, or not', async (mode, given, free) => {
+  const heard: object[] = [];
+  const offered: boolean[] = [];
+  const ask = async (command: { do: string; agreed?: string; free?: string[] }) => {
+    if (command.do === 'step') heard.push(command);
+    if (command.do === 'step' && !command.agreed) return { needs: { yes: 'Select', mayHold: true } };
+    return { value: command.do === 'look' ? { tab: 1, url: 'https://shop.example/', title: '', lines: [], closed: [] } : { tab: 1 } };
+  };
+  const steps = createSteps({
+    bridge: { ask: ask as never, isConnected: () => true, isApproved: () => true, isTooOld: () => false },
+    sites: { enter: async () => {}, allowed: () => [] } as never,
+    confirmPress: async ({ mayHold }) => {
+      offered.push(mayHold);
+      return given as 'site';
+    },
+    confirmOpen: async (address) => !address.endsWith('/delete'),
+    isReadOnly: () => mode === 'Read only',
+    infer: null,
+  });
+  const run = (tool: string, asked: object) => steps.run(tool, 'chat', asked as Record<string, unknown>, new AbortController().signal);
+  await run('browser_open', { url: 'https://shop.example/' });
+  await run('browser_click', { ref: '1' });
+  await run('browser_click', { ref: '1' });
+  expect(offered).toEqual([mode === 'edit', mode === 'edit']);
+  expect(heard.at(-1)).toMatchObject({ free, agreed: 'Select' });
+  await expect(run('browser_open', { url: 'https://shop.example/posts/3/delete' })).rejects.toThrow('did not want this address');
 });

@@ -8,6 +8,8 @@ import type { Connection, Ends } from './listener';
 /** A refused extension's own tries are not brought before the person; after its button was pressed, only once in a while. */
 const AGAIN_MS = 20_000;
 const MOST_APPROVED = 20;
+/** Older extensions let pages send what the person was not asked about. */
+const OLDEST = '1.1.0';
 
 export interface LiveExtension {
   version: string | null;
@@ -144,6 +146,8 @@ export function createBridge({ file, latest, requestApproval, onReleased, onClie
   return {
     connected: (connection: Connection) => connected(connection),
     isConnected: () => live.length > 0,
+    /** Browsers go on with the extension that they started with. */
+    isTooOld: () => isOlder(live.at(-1)?.hello.version ?? OLDEST, OLDEST),
     isApproved: () => known.read().length > 0,
     liveExtension(): LiveExtension | null {
       const hello = live.at(-1)?.hello;

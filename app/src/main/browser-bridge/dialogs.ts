@@ -14,14 +14,23 @@ export interface DialogParts {
 }
 
 export function createDialogs({ dialog, getWindow, callPerson }: DialogParts) {
-  /** Whether the person chose the first button; no window, no leave. */
-  async function ask(question: MessageBoxOptions & { signal?: AbortSignal }): Promise<boolean> {
+  /** The number of the button that the person chose; without a window the last, which allows nothing. */
+  async function choose(question: MessageBoxOptions & { buttons: string[]; signal?: AbortSignal }): Promise<number> {
     const window = getWindow();
-    if (!window || window.isDestroyed()) return false;
+    const nothing = question.buttons.length - 1;
+    if (!window || window.isDestroyed()) return nothing;
     callPerson(question.message);
-    const { response } = await dialog.showMessageBox(window, { type: 'question', title: TITLE, cancelId: 1, noLink: true, ...question });
-    return response === 0;
+    const { response } = await dialog.showMessageBox(window, { type: 'question', title: TITLE, cancelId: nothing, noLink: true, ...question });
+    return response;
   }
+  const ask = async (question: Parameters<typeof choose>[0]) => (await choose(question)) === 0;
+
+  /** What a page says may say anything, in any length. */
+  const shown = (text: string, most: number) =>
+    text
+      .replace(/[\p{C}\s]+/gu, ' ')
+      .trim()
+      .slice(0, most);
 
   return {
     promptBrowserApproval: (extension: string) =>
@@ -56,20 +65,29 @@ export function createDialogs({ dialog, getWindow, callPerson }: DialogParts) {
       });
     },
 
-    /** Before something is sent, bought, booked or deleted. The button's name is the page's own and may say anything. */
-    promptPress(name: string, site: string, signal?: AbortSignal) {
-      const shown = name
-        .replace(/[\p{C}\s]+/gu, ' ')
-        .trim()
-        .slice(0, 80);
-      return ask({
-        message: `Press “${shown}” on ${site}?`,
-        detail: 'This may send, buy, book or delete something for you, and it may not be possible to undo it.',
-        buttons: ['Press it', 'Don’t press'],
-        defaultId: 1,
+    /** Before a press that may send, buy, book or delete something. */
+    async promptPress({ name, site, mayHold }: { name: string; site: string; mayHold: boolean }, signal?: AbortSignal): Promise<'once' | 'site' | null> {
+      const others = `“Allow on this site” also lets the agent press other buttons there in this chat, as long as they send nothing.`;
+      const buttons = ['Press it', ...(mayHold ? ['Allow on this site'] : []), 'Don’t press'];
+      const chosen = await choose({
+        message: `Press “${shown(name, 80)}” on ${site}?`,
+        detail: `This may send, buy, book or delete something for you, and it may not be possible to undo it.${mayHold ? `\n\n${others}` : ''}`,
+        buttons,
+        defaultId: buttons.length - 1,
         signal,
       });
+      if (chosen === 0) return 'once';
+      return mayHold && chosen === 1 ? 'site' : null;
     },
+
+    promptOpen: (address: string, signal?: AbortSignal) =>
+      ask({
+        message: `Open ${shown(address, 200)}?`,
+        detail: 'Going by its address, this page does something as soon as it is opened, such as deleting or confirming.',
+        buttons: ['Open it', 'Don’t open'],
+        defaultId: 1,
+        signal,
+      }),
   };
 }
 

@@ -11,7 +11,7 @@ import { sha256 } from '../digest';
 import { createToolDoor } from '../page-check/door';
 import type { Parts, Subsystem } from '../subsystem';
 import { nodeRuntime } from '../vantle/engine';
-import { settingsView } from '../vantle/settings-view';
+import { approvalMode, settingsView } from '../vantle/settings-view';
 import { createBridge } from './bridge';
 import { nameToBrowsers } from './browsers';
 import { createDialogs, offerBox } from './dialogs';
@@ -85,7 +85,14 @@ export function createBrowserBridge(parts: Parts & { clipboard: Pick<Clipboard, 
     process.env.AV_BROWSER_SEMANTIC === 'off'
       ? null
       : createGatewayInfer({ origin: gatewayOrigin, apiKey: () => config.readKey('agentvantle') ?? '', request: askService });
-  const steps = createSteps({ bridge, sites, confirmPress: dialogs.promptPress, infer });
+  const steps = createSteps({
+    bridge,
+    sites,
+    confirmPress: dialogs.promptPress,
+    confirmOpen: dialogs.promptOpen,
+    isReadOnly: () => approvalMode(config.read()) === 'ask',
+    infer,
+  });
 
   const address = join(folder, 'address.json');
   const listener = createListener({ file: address, extension, connected: bridge.connected });
@@ -159,7 +166,7 @@ export function createBrowserBridge(parts: Parts & { clipboard: Pick<Clipboard, 
     const live = bridge.liveExtension();
     // Without a store there is nothing else to install.
     const shown = live && { ...live, unpacked: live.unpacked && store !== '' };
-    return { connected: bridge.isConnected(), approved: bridge.isApproved(), extensionId: extension, extension: shown };
+    return { connected: bridge.isConnected(), approved: bridge.isApproved(), extensionId: extension, extension: shown, store: store !== '' };
   });
   requests.handle('shell:browserForget', () => {
     bridge.forget();

@@ -1,16 +1,21 @@
 /** The agent's steps in the person's browser. Each chat has tabs of its own; what a step may touch is settled before it is taken. */
 import { setTimeout as wait } from 'node:timers/promises';
+import { actsWhenOpened } from '../../../browser-extension/src/addresses';
 import type { Answers, Command, Leave, Step, View } from '../../../browser-extension/src/protocol';
 import { siteOf } from '../vantle/host/approval/places';
 import type { Bridge } from './bridge';
 import type { Infer } from './infer';
-import { changesText, excerpt, linesWith, pageText } from './page-text';
+import { changesText, excerpt, linesWith, pageText, UNCHANGED } from './page-text';
 import type { SiteRule, Sites } from './sites';
 
 export interface StepParts {
-  bridge: Pick<Bridge, 'ask' | 'isConnected' | 'isApproved'>;
+  bridge: Pick<Bridge, 'ask' | 'isConnected' | 'isApproved' | 'isTooOld'>;
   sites: Sites;
-  confirmPress(name: string, site: string, signal: AbortSignal): Promise<boolean>;
+  /** "site": other buttons on the site that send nothing may then be pressed, too; only where that may be offered. */
+  confirmPress(press: { name: string; site: string; mayHold: boolean }, signal: AbortSignal): Promise<'once' | 'site' | null>;
+  confirmOpen(address: string, signal: AbortSignal): Promise<boolean>;
+  /** A yes never holds for longer than the press. */
+  isReadOnly(): boolean;
   infer: Infer | null;
 }
 
@@ -27,6 +32,8 @@ interface Chat {
   /** It had a tab, and the person took that back or closed it. */
   lost?: boolean;
   seen?: View;
+  /** Sites on which the person lets this chat press buttons that send nothing. */
+  free?: Set<string>;
 }
 
 type Asked = Record<string, unknown>;
@@ -38,11 +45,16 @@ const LOOK_MS = 700;
 const MOST_CHATS = 100;
 const LONG_PAGE = 12_000;
 
+const HELD_BACK =
+  'The page wanted to send something for this, and was kept from it. If the step did not work without, take it again with "final": true, and the person is asked.';
+
 const NO_BROWSER =
   'No browser is connected. The person connects theirs once: Settings, Browser, "Install extension"; afterwards it connects by itself while both are open. Tell them so, and go on without the browser.';
 const ASLEEP = "The person's browser is not connected at the moment. They have to open it; it then connects by itself within half a minute.";
+const TOO_OLD =
+  "The extension in the person's browser is older than this application. Ask them to restart the browser, or to reload the extension at chrome://extensions, and go on without the browser until then.";
 
-export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
+export function createSteps({ bridge, sites, confirmPress, confirmOpen, isReadOnly, infer }: StepParts) {
   const chats = new Map<string, Chat>();
   /** Tabs that the agent opened itself: only there may it go to another address. */
   const own = new Set<number>();
@@ -62,21 +74,23 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
   }
 
   /** Asks the person for what the browser says is needed, and then has it done. */
-  async function touch<D extends Touch>(command: Told<D>, where: string, signal: AbortSignal): Promise<Answers[D]> {
+  async function touch<D extends Touch>(command: Told<D>, chat: Chat, signal: AbortSignal): Promise<Answers[D]> {
     let agreed: string | undefined;
-    let site = siteOf(where);
+    let site = siteOf(chat.seen?.url);
     for (;;) {
-      const answer = await bridge.ask({ ...command, sites: sites.allowed(), ...(agreed && { agreed }) } as unknown as Command, signal);
+      const free = isReadOnly() ? [] : [...(chat.free ?? [])];
+      const answer = await bridge.ask({ ...command, sites: sites.allowed(), free, ...(agreed && { agreed }) } as unknown as Command, signal);
       if ('value' in answer) return answer.value as Answers[D];
       if ('site' in answer.needs) {
         ({ site } = answer.needs);
         await sites.enter(site, signal);
         agreed = undefined;
       } else {
-        const { yes } = answer.needs;
-        const confirmed = await confirmPress(yes, site, signal);
+        const { yes, mayHold } = answer.needs;
+        const confirmed = await confirmPress({ name: yes, site, mayHold: mayHold && !isReadOnly() }, signal);
         signal.throwIfAborted();
         if (!confirmed) throw new Error(`The person did not want "${yes}" to be pressed. Nothing was done. Leave it to them, and tell them how far you came.`);
+        if (confirmed === 'site') chat.free = new Set(chat.free).add(site);
         agreed = yes;
       }
     }
@@ -88,7 +102,7 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
     return chat.tab;
   }
 
-  const look = (chat: Chat, signal: AbortSignal): Promise<View> => touch({ do: 'look', tab: tabOf(chat) }, chat.seen?.url ?? '', signal);
+  const look = (chat: Chat, signal: AbortSignal): Promise<View> => touch({ do: 'look', tab: tabOf(chat) }, chat, signal);
 
   /** Looks at the page again, and tells what is different. */
   async function changes(chat: Chat, signal: AbortSignal): Promise<string> {
@@ -98,10 +112,12 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
   }
 
   async function step(chat: Chat, wanted: Step, signal: AbortSignal): Promise<StepAnswer> {
-    const { tab, note } = await touch({ do: 'step', tab: tabOf(chat), step: wanted }, chat.seen?.url ?? '', signal);
+    const { tab, note, heldBack } = await touch({ do: 'step', tab: tabOf(chat), step: wanted }, chat, signal);
     if (tab !== chat.tab) own.add(tab);
     chat.tab = tab;
-    return { text: [note, await changes(chat, signal)].filter(Boolean).join('\n') };
+    const changed = await changes(chat, signal);
+    const isMissed = heldBack === 'own' || (heldBack && changed === UNCHANGED);
+    return { text: [note, changed, isMissed && HELD_BACK].filter(Boolean).join('\n') };
   }
 
   async function read(chat: Chat, { from, find }: Asked, signal: AbortSignal): Promise<StepAnswer> {
@@ -129,13 +145,15 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
   async function open(chat: Chat, { url, tab, new_tab }: Asked, signal: AbortSignal): Promise<StepAnswer> {
     if (typeof tab === 'number') {
       if ([...chats.values()].some((other) => other !== chat && other.tab === tab)) throw new Error('Another chat works in this tab.');
-      await touch({ do: 'take', tab }, '', signal);
+      await touch({ do: 'take', tab }, chat, signal);
       Object.assign(chat, { tab, seen: undefined, lost: false });
     } else {
       const address = String(url ?? '');
       if (!URL.canParse(address) || !/^https?:$/.test(new URL(address).protocol))
         throw new Error('Give a whole web address, with https://, or the number of a tab.');
       await sites.enter(siteOf(address), signal);
+      if (actsWhenOpened(address) && !(await confirmOpen(address, signal))) throw new Error('The person did not want this address to be opened.');
+      signal.throwIfAborted();
       const again =
         new_tab !== true && chat.tab !== undefined && own.has(chat.tab) && (await ask({ do: 'tabs' }, signal)).some((one) => one.tab === chat.tab && one.held);
       const opened = await ask({ do: 'open', url: address, ...(again && { tab: chat.tab }) }, signal);
@@ -176,6 +194,7 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
 
     async run(tool: string, chatId: string, asked: Asked, signal: AbortSignal): Promise<StepAnswer> {
       if (!bridge.isConnected()) throw new Error(bridge.isApproved() ? ASLEEP : NO_BROWSER);
+      if (bridge.isTooOld()) throw new Error(TOO_OLD);
       const chat = chatOf(chatId);
       const ref = needed(asked.ref);
       const final = asked.final === true;
@@ -191,7 +210,7 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
         case 'browser_type':
           return step(chat, { kind: 'type', ref, text: needed(asked.text), enter: asked.enter === true, final }, signal);
         case 'browser_choose':
-          return step(chat, { kind: 'choose', ref, option: needed(asked.option) }, signal);
+          return step(chat, { kind: 'choose', ref, option: needed(asked.option), final }, signal);
         case 'browser_scroll':
           return step(chat, { kind: 'scroll', to: asked.to as 'down', ...(ref && { ref }) }, signal);
         case 'browser_wait':
@@ -199,15 +218,15 @@ export function createSteps({ bridge, sites, confirmPress, infer }: StepParts) {
         case 'browser_rule':
           return rule(asked, signal);
         case 'browser_back': {
-          await touch({ do: 'back', tab: tabOf(chat) }, chat.seen?.url ?? '', signal);
+          await touch({ do: 'back', tab: tabOf(chat) }, chat, signal);
           return { text: await changes(chat, signal) };
         }
         case 'browser_picture': {
-          const { jpeg } = await touch({ do: 'picture', tab: tabOf(chat) }, '', signal);
+          const { jpeg } = await touch({ do: 'picture', tab: tabOf(chat) }, chat, signal);
           return { text: 'The tab as the person sees it.', picture: jpeg };
         }
         case 'browser_download': {
-          const { file } = await touch({ do: 'download', tab: tabOf(chat), ref }, chat.seen?.url ?? '', signal);
+          const { file } = await touch({ do: 'download', tab: tabOf(chat), ref }, chat, signal);
           return { text: '', file };
         }
         default:

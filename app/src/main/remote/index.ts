@@ -87,6 +87,11 @@ export function createRemote(parts: Parts & { desktop: Desktop }): Remote {
     if (!viewing.receive(from, signal.sid, signal)) hosting.receive(from, signal.sid, signal);
   }
 
+  function endAll(): void {
+    hosting.end();
+    viewing.closeAll();
+  }
+
   const mailbox = createMailbox({
     service,
     settings,
@@ -104,6 +109,7 @@ export function createRemote(parts: Parts & { desktop: Desktop }): Remote {
       tell(sentence);
       log(`Remote: ${sentence}`);
     },
+    refused: endAll,
   });
 
   function stayAwake(): void {
@@ -171,8 +177,9 @@ export function createRemote(parts: Parts & { desktop: Desktop }): Remote {
   return {
     accountChanged() {
       // Whoever watched did so as the last account, and must not see the next one's work.
-      hosting.end();
-      viewing.closeAll();
+      endAll();
+      if (getKey()) store.accountChanged();
+      stayAwake();
       mailbox.refresh();
     },
     stop() {

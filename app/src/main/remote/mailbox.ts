@@ -17,6 +17,8 @@ export interface MailboxOptions {
   route: (message: unknown) => void;
   /** The person has ended remote access on the web site. */
   turnedOff: () => void;
+  /** This computer is signed out of the account: its key counts no more. */
+  refused: () => void;
   log: (text: string) => void;
   /** Resolves after this time, or when the signal says so. */
   wait?: (ms: number, signal: AbortSignal) => Promise<void>;
@@ -32,7 +34,7 @@ const sleep = (ms: number, signal: AbortSignal) =>
     });
   });
 
-export function createMailbox({ service, settings, platform, macs, signedIn, connected, route, turnedOff, log, wait = sleep }: MailboxOptions) {
+export function createMailbox({ service, settings, platform, macs, signedIn, connected, route, turnedOff, refused, log, wait = sleep }: MailboxOptions) {
   let polling = false;
   let stopped = true;
   let round = new AbortController();
@@ -60,8 +62,9 @@ export function createMailbox({ service, settings, platform, macs, signedIn, con
       }
       return 0;
     }
-    const refused = status === 401 || status === 404 || (status === 0 && !signedIn());
-    return refused ? OFF_RETRY_MS : ERROR_RETRY_MS;
+    if (status === 401) refused();
+    const isOff = status === 401 || status === 404 || (status === 0 && !signedIn());
+    return isOff ? OFF_RETRY_MS : ERROR_RETRY_MS;
   }
 
   async function poll(): Promise<void> {
@@ -70,7 +73,7 @@ export function createMailbox({ service, settings, platform, macs, signedIn, con
     while (wanted()) {
       round = new AbortController();
       const { signal } = round;
-      const answer = await service.poll(hosting(), signal);
+      const answer = await service.poll(hosting(), signal, connected());
       // What came all the same was taken out of the mailbox, and is lost unless it is routed now.
       const rest = stopped || (signal.aborted && answer.status !== 200) ? 0 : take(answer);
       if (rest && !signal.aborted) await wait(rest, signal);

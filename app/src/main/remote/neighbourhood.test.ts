@@ -123,6 +123,7 @@ test('the mailbox is asked again at once, or after a rest that a change cuts sho
     connected: () => false,
     route: (message) => void routed.push(message),
     log: () => {},
+    refused: () => {},
     turnedOff: () => {
       view.host = false;
     },

@@ -53,6 +53,8 @@ let acts: unknown[][];
 let power: EventEmitter;
 let remote: ReturnType<typeof createRemote>;
 let deliver: (...messages: object[]) => Promise<void>;
+let refuse: () => void;
+let waitingApprovals: object[] | null;
 
 const settle = () => new Promise((resolve) => setImmediate(resolve));
 const app = new Page();
@@ -64,6 +66,7 @@ beforeEach(async () => {
   config = { remoteHost: true, appearance: 'system' };
   [sent, requests, held, notices, acts, power] = [[], [], new Set(), [], [], new EventEmitter()];
   Window.opened = [];
+  waitingApprovals = null;
   app.mainFrame.url = 'agentvantle-app://app/index.html';
 
   let waiting: ((response: Response) => void) | null = null;
@@ -82,6 +85,8 @@ beforeEach(async () => {
     for (let turn = 0; turn < 5; turn += 1) await settle();
   };
 
+  refuse = () => waiting!(new Response('', { status: 401 }));
+
   let blockers = 0;
   const chat = { id: 'c1', title: '', busy: true, updatedAt: 2 };
   const host = {
@@ -90,7 +95,8 @@ beforeEach(async () => {
       abort: async (id: string) => void acts.push(['abort', id]),
     },
     approvals: {
-      list: async () => Array(7).fill({ requestId: 'r', sessionId: 'c1', title: '', action: 'shell', resources: ['rm \u202etxt.a', 'rm'], metadata: {} }),
+      list: async () =>
+        waitingApprovals ?? Array(7).fill({ requestId: 'r', sessionId: 'c1', title: '', action: 'shell', resources: ['rm \u202etxt.a', 'rm'], metadata: {} }),
       reply: async (...args: unknown[]) => void acts.push(args),
     },
   };
@@ -162,7 +168,8 @@ test.each([
   ['the person closes the bar', () => Window.opened[0]!.destroy(), 1, 1],
   ['its page dies', () => Window.opened[0]!.webContents.emit('render-process-gone'), 1, 1],
   ['viewing is no longer allowed', () => ask('remote:setSettings', app, { host: false }), 0, 0],
-  ['somebody else signs in', () => remote.accountChanged(), 0, 1],
+  ['somebody else signs in', () => remote.accountChanged(), 0, 0],
+  ['the account refuses the key', () => refuse(), 0, 1],
   ['the application quits', () => remote.stop!(), 0, 0],
 ])('nothing is held once %s', async (_what, act, told, awake) => {
   await deliver(offer('laptop', 'connection-1'));
@@ -269,6 +276,53 @@ test('a viewer that may only look still works the chats; one in a browser does n
     reason: expect.stringMatching(/^This computer allows a web browser to view only/),
   });
   expect(await ask('remote:host:act', bar(), { type: 'stop', sessionId: 'c1' })).toBe(false);
+});
+
+test('what one account has allowed does not hold for the next', async () => {
+  const allowed = async () => {
+    const { host, control, webControl } = (await ask('remote:settings', app)) as Record<string, boolean>;
+    return [host, control, webControl];
+  };
+  const signIn = (email: string) => {
+    config.account = { email } as never;
+    remote.accountChanged();
+  };
+  signIn('ada@example.com');
+  await ask('remote:setSettings', app, { host: true, control: true, webControl: true });
+  signIn('ada@example.com');
+  expect(await allowed()).toEqual([true, true, true]);
+  signIn('eve@example.com');
+  expect(await allowed()).toEqual([false, false, false]);
+});
+
+test('who answers from elsewhere reads all that would run, or can not allow it', async () => {
+  const place = { requestId: 'r1', sessionId: 'c1', title: 'Use a folder outside the project', action: 'external_directory', resources: ['/other/*'] };
+  const approvals = [
+    { ...place, metadata: { places: ['/other/a'] }, step: { tool: 'shell', input: { command: `cp${' '.repeat(40)}b /other/a` } } },
+    { ...place, requestId: 'r2', metadata: {}, step: { tool: 'shell', input: { command: 'x'.repeat(12_000) } } },
+    {
+      ...place,
+      requestId: 'r3',
+      action: 'edit',
+      resources: ['a.txt'],
+      metadata: { files: [{ path: 'a.txt', patch: '-old\n+new' }], file: { path: 'a.txt', how: 'change' } },
+    },
+  ];
+  waitingApprovals = approvals;
+  await deliver(offer('laptop', 'connection-1'));
+  const [first] = (await ask('remote:host:sessions', bar())) as { approvals: { detail: string }[] }[];
+  const details = first!.approvals.map(({ detail }) => detail);
+  expect([details[0], details[1]!.slice(-30), details[2]]).toEqual([
+    '/other/a\ncp [40 blanks] b /other/a',
+    'Allow this on the computer itself.'.slice(-30),
+    'Changes a.txt\na.txt\n-old\n+new',
+  ]);
+  const reply = (requestId: string, decision: string) => ask('remote:host:act', bar(), { type: 'approval', sessionId: 'c1', requestId, decision });
+  expect([await reply('r1', 'once'), await reply('r2', 'once'), await reply('r2', 'reject')]).toEqual([true, false, true]);
+  expect(acts).toEqual([
+    ['c1', 'r1', 'once'],
+    ['c1', 'r2', 'reject'],
+  ]);
 });
 
 test('settings keep what is of the right kind, and names stay short and plain', async () => {

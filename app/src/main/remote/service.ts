@@ -5,6 +5,8 @@ import type { ClientIdentity } from '../client-identity';
 
 /** How long the service may keep a request for messages open while there are none. */
 const POLL_WAIT_S = 25;
+/** While somebody watches, a key that counts no more is noticed within this time. */
+const WATCHED_WAIT_S = 3;
 const SLOW_MS = 15_000;
 
 export interface Answer {
@@ -61,9 +63,9 @@ export function createRemoteService({ site, identity, getKey, agentId, fetch: pl
 
   return {
     /** What others have sent to this computer; `hosting` tells them that it can be viewed. */
-    async poll(hosting: Record<string, string>, cancelled: AbortSignal): Promise<Answer> {
+    async poll(hosting: Record<string, string>, cancelled: AbortSignal, watched = false): Promise<Answer> {
       const signal = AbortSignal.any([cancelled, AbortSignal.timeout(POLL_WAIT_S * 1000 + SLOW_MS)]);
-      return ask('GET', '/signal', { query: { agentId, wait: String(POLL_WAIT_S), ...hosting }, signal });
+      return ask('GET', '/signal', { query: { agentId, wait: String(watched ? WATCHED_WAIT_S : POLL_WAIT_S), ...hosting }, signal });
     },
     /** Whether the service has taken it. */
     async send(to: string, data: SignalMessage): Promise<boolean> {

@@ -1,5 +1,6 @@
 /** What this computer allows its account's others: read anew at every use, so that a change holds from the next request on. */
 import type { RemoteSettings } from '@agent-vantle/contract';
+import { accountRecord } from '../account';
 import type { Config } from '../config';
 
 const LONGEST_NAME = 40;
@@ -26,6 +27,7 @@ export function createSettingsStore({
   now?: () => number;
 }) {
   const defaultName = `${SYSTEM_NAMES[platform] ?? 'Computer'} ${agentId.slice(-4)}`;
+  const account = () => accountRecord(config.read())?.email ?? '';
   return {
     view(): SettingsView {
       const { remoteHost, remoteControl, remoteWebControl, remoteAwake, remoteHostSince, remoteName } = config.read();
@@ -38,8 +40,14 @@ export function createSettingsStore({
         name: (typeof remoteName === 'string' && remoteName.trim().slice(0, LONGEST_NAME)) || defaultName,
       };
     },
+    /** What somebody has allowed the computers of their account is not for those of the next. */
+    accountChanged(): void {
+      const { remoteAccount } = config.read();
+      if (!remoteAccount || remoteAccount !== account()) config.write({ remoteHost: false, remoteControl: false, remoteWebControl: false });
+    },
     change({ host, control, webControl, awake, name }: Partial<SettingsView>): void {
       config.write({
+        remoteAccount: account(),
         ...(host !== undefined && { remoteHost: host }),
         ...(host && { remoteHostSince: now() }),
         ...(awake !== undefined && { remoteAwake: awake }),

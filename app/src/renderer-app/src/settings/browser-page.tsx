@@ -10,6 +10,8 @@ const LOOK_MS = 4_000;
 interface BrowserStatus {
   connected: boolean;
   approved: boolean;
+  /** The extension has a page in the browser's store. */
+  store?: boolean;
   extension: { version: string | null; latest: string; unpacked: boolean; outdated: boolean } | null;
 }
 
@@ -66,15 +68,21 @@ export function BrowserPage() {
         }
       />
       {status?.extension && <ExtensionRow {...status.extension} />}
-      <SettingsRow
-        name={t('Install the extension')}
-        description={t('Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.')}
-        control={
-          <button type="button" className="av-btn" onClick={() => void host().engine.installBrowserExtension()}>
-            {t('Install extension')}
-          </button>
-        }
-      />
+      {!status?.connected && (
+        <SettingsRow
+          name={t('Install the extension')}
+          description={t(
+            status?.store
+              ? 'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.'
+              : 'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.',
+          )}
+          control={
+            <button type="button" className="av-btn" onClick={() => void host().engine.installBrowserExtension()}>
+              {t('Install extension')}
+            </button>
+          }
+        />
+      )}
     </Card>
   );
 }

@@ -126,13 +126,13 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     if (!onlyReads(call?.tool, call?.input ?? null)) memory.changeable.push(...places);
   }
 
-  /** What the person needs to know beside the request: the window sees neither files nor a helper's calls. */
+  /** What the person needs to know beside the request: the window sees no files, and who answers from another computer no steps. */
   function withStep(request: Approval): Approval {
     const call = callOf(request);
     if (!call) return request;
     const file = writtenFile(call.tool, call.input, state.folders.get(router.rootOf(request.sessionId)));
     const metadata = { ...request.metadata, ...(file && { file }) };
-    return { ...request, metadata, ...(request.fromSessionId && { step: { tool: call.tool, input: call.input } }) };
+    return { ...request, metadata, step: { tool: call.tool, input: call.input } };
   }
 
   async function send(chat: string, requestId: string, decision: string, message?: string): Promise<void> {

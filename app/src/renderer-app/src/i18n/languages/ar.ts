@@ -364,6 +364,8 @@ export default {
   'Actions for {title}': 'إجراءات {title}',
   'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.':
     'أضف Agent Vantle لمتصفح Chrome من سوق Chrome الإلكتروني. يتصل بهذا التطبيق من تلقاء نفسه.',
+  'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.':
+    'في Chrome افتح chrome://extensions، وفعّل وضع المطوّر، واضغط «تحميل إضافة تم فك حزمتها»، ثم اختر المجلد الذي يعرضه لك الزر. تتصل الإضافة بهذا التطبيق من تلقاء نفسها.',
   'Add a connection': 'إضافة اتصال',
   'Add files and more': 'إضافة ملفات والمزيد',
   'Add to message': 'إضافة إلى الرسالة',

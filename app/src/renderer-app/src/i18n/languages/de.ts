@@ -381,6 +381,8 @@ const de: Catalog = {
   'Actions for {title}': 'Aktionen für {title}',
   'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.':
     'Füge Agent Vantle für Chrome aus dem Chrome Web Store hinzu. Die Erweiterung verbindet sich von selbst mit dieser App.',
+  'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.':
+    'Öffne in Chrome chrome://extensions, schalte den Entwicklermodus ein, klicke auf „Entpackte Erweiterung laden“ und wähle den Ordner, den dir die Schaltfläche zeigt. Die Erweiterung verbindet sich von selbst mit dieser App.',
   'Add a connection': 'Verbindung hinzufügen',
   'Add files and more': 'Dateien und mehr hinzufügen',
   'Add to message': 'Zur Nachricht hinzufügen',

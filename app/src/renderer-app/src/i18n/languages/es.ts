@@ -377,6 +377,8 @@ const es: Catalog = {
   'Actions for {title}': 'Acciones de {title}',
   'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.':
     'Añade Agent Vantle para Chrome desde Chrome Web Store. Se conecta solo a esta app.',
+  'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.':
+    'En Chrome, abre chrome://extensions, activa el modo de desarrollador, pulsa «Cargar descomprimida» y elige la carpeta que te muestra el botón. La extensión se conecta sola a esta app.',
   'Add a connection': 'Añadir una conexión',
   'Add files and more': 'Añadir archivos y más',
   'Add to message': 'Añadir al mensaje',

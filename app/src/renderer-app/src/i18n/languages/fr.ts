@@ -374,6 +374,8 @@ const fr: Catalog = {
   'Actions for {title}': 'Actions pour {title}',
   'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.':
     'Ajoutez Agent Vantle pour Chrome depuis le Chrome Web Store. L’extension se connecte toute seule à cette application.',
+  'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.':
+    'Dans Chrome, ouvrez chrome://extensions, activez le mode développeur, cliquez sur « Charger l’extension non empaquetée » et choisissez le dossier que le bouton vous montre. L’extension se connecte toute seule à cette application.',
   'Add a connection': 'Ajouter une connexion',
   'Add files and more': 'Ajouter des fichiers et plus',
   'Add to message': 'Ajouter au message',

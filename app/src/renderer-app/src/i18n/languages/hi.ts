@@ -367,6 +367,8 @@ const hi: Catalog = {
   'Actions for {title}': '{title} के विकल्प',
   'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.':
     'Chrome Web Store से Chrome के लिए Agent Vantle जोड़ें। यह इस ऐप से अपने-आप जुड़ जाता है।',
+  'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.':
+    'Chrome में chrome://extensions खोलें, डेवलपर मोड चालू करें, "Load unpacked" दबाएं और वह फ़ोल्डर चुनें जो यह बटन दिखाता है। एक्सटेंशन इस ऐप से अपने-आप जुड़ जाता है।',
   'Add a connection': 'कनेक्शन जोड़ें',
   'Add files and more': 'फ़ाइलें और बहुत कुछ जोड़ें',
   'Add to message': 'संदेश में जोड़ें',

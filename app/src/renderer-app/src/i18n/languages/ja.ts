@@ -370,6 +370,8 @@ const ja: Catalog = {
   'Actions for {title}': '{title} の操作',
   'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.':
     'Chrome Web Store から Agent Vantle for Chrome を追加してください。このアプリに自動で接続します。',
+  'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.':
+    'Chrome で chrome://extensions を開き、デベロッパー モードをオンにして「パッケージ化されていない拡張機能を読み込む」を押し、このボタンが示すフォルダーを選んでください。拡張機能はこのアプリに自動で接続します。',
   'Add a connection': '接続を追加',
   'Add files and more': 'ファイルなどを追加',
   'Add to message': 'メッセージに追加',

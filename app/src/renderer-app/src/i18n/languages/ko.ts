@@ -367,6 +367,8 @@ const ko: Catalog = {
   'Actions for {title}': '{title} 작업',
   'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.':
     'Chrome Web Store에서 Agent Vantle for Chrome을 추가하세요. 이 앱에 자동으로 연결됩니다.',
+  'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.':
+    'Chrome에서 chrome://extensions를 열고 개발자 모드를 켠 다음 ‘압축해제된 확장 프로그램 로드’를 누르고 이 버튼이 보여 주는 폴더를 선택하세요. 확장 프로그램이 이 앱에 자동으로 연결됩니다.',
   'Add a connection': '연결 추가',
   'Add files and more': '파일 등 추가',
   'Add to message': '메시지에 추가',

@@ -374,6 +374,8 @@ const ptBR: Catalog = {
   'Actions for {title}': 'Ações de {title}',
   'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.':
     'Adicione o Agent Vantle para Chrome pela Chrome Web Store. Ele se conecta a este app sozinho.',
+  'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.':
+    'No Chrome, abra chrome://extensions, ative o modo do desenvolvedor, clique em “Carregar sem compactação” e escolha a pasta que o botão mostra. A extensão se conecta a este app sozinha.',
   'Add a connection': 'Adicionar uma conexão',
   'Add files and more': 'Adicionar arquivos e mais',
   'Add to message': 'Adicionar à mensagem',

@@ -377,6 +377,8 @@ const ru: Catalog = {
   'Actions for {title}': 'Действия: {title}',
   'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.':
     'Установите Agent Vantle для Chrome из Chrome Web Store. Расширение само подключится к приложению.',
+  'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.':
+    'В Chrome откройте chrome://extensions, включите режим разработчика, нажмите «Загрузить распакованное расширение» и выберите папку, которую покажет кнопка. Расширение само подключится к приложению.',
   'Add a connection': 'Добавить подключение',
   'Add files and more': 'Добавить файлы и другое',
   'Add to message': 'Добавить к сообщению',

@@ -371,6 +371,7 @@ const tr: Catalog = {
   'Actions for {title}': '{title} için işlemler',
   'Add Agent Vantle for Chrome from the Chrome Web Store. It connects to this app on its own.':
     "Chrome Web Store'dan Chrome için Agent Vantle uzantısını ekleyin. Bu uygulamaya kendiliğinden bağlanır.",
+  'In Chrome, open chrome://extensions, turn on Developer mode, press “Load unpacked” and choose the folder that the button shows you. The extension connects to this app on its own.': `Chrome'da chrome://extensions sayfasını açın, geliştirici modunu açın, "Paketlenmemiş öğe yükle"ye basın ve düğmenin gösterdiği klasörü seçin. Uzantı bu uygulamaya kendiliğinden bağlanır.`,
   'Add a connection': 'Bağlantı ekle',
   'Add files and more': 'Dosya ve daha fazlasını ekle',
   'Add to message': 'Mesaja ekle',

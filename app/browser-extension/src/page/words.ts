@@ -1,0 +1,54 @@
+/** What the names of buttons say, in the languages of the application. A name settles little: it can only make the person be asked, or spare them where nothing can be sent anyway. */
+
+/** Whole words, except where a language writes without gaps. */
+const FINAL_WORDS = [
+  'buy|pay|(?:make|confirm|submit) (?:a )?payment|check ?out|purchase|(?:place|complete|submit|confirm|pre-?|finish)[ -]?(?:your |the |my )?(?:order|booking|purchase|reservation)|order now|book|reserve|rent|bid|donate|subscribe|unsubscribe|transfer|withdraw',
+  'send|submit|post|publish|tweet|sign(?![ -](?:in|out)\\b)|confirm|accept offer|register|sign up|delete|remove|erase|discard|cancel (?!search)\\S+|close account|deactivate',
+  'acheter|payer|commander|passer (?:la |ma |une )?commande|finaliser|réserver|envoyer|publier|signer|confirmer|valider|supprimer|effacer|résilier|virer|s.inscrire',
+  'comprar|pagar|pedir|(?:realizar|hacer|finalizar|tramitar|fazer|fechar|concluir) (?:el |o )?(?:pedido|compra|reserva)|reservar|enviar|publicar|firmar|confirmar|eliminar|borrar|suscribirse|transferir|assinar|excluir|apagar',
+  'kaufen|bezahlen|zahlen|bestellen|(?:buchung|bestellung|kauf) (?:abschließen|abschliessen|aufgeben|abschicken)|zur kasse|buchen|reservieren|senden|absenden|abschicken|veröffentlichen|unterschreiben|bestätigen|löschen|entfernen|kündigen|überweisen|kostenpflichtig',
+  'satın al|öde|sipariş(?:i)? (?:ver|tamamla)|rezervasyon yap|gönder|yayınla|imzala|onayla|sil|kaldır|купить|оплатить|заказать|оформить(?: заказ)?|забронировать|отправить|опубликовать|подписать|подтвердить|удалить|перевести',
+  'خرید|شراء|اشتر|ادفع|دفع|اطلب|احجز|حجز|إتمام الطلب|إرسال|أرسل|نشر|توقيع|تأكيد|حذف|إزالة|खरीदें|भुगतान करें|ऑर्डर करें|बुक करें|भेजें|पोस्ट करें|पुष्टि करें|हटाएं|मिटाएं',
+].join('|');
+const FINAL_UNSPACED = /購入|支払|注文|予約|送信|投稿|公開|確定|削除|구매|결제|주문|예약|보내기|전송|게시|확인|삭제/;
+const FINAL = new RegExp(`(?<![\\p{L}\\p{M}])(?:${FINAL_WORDS})(?![\\p{L}\\p{M}])`, 'iu');
+
+export const soundsFinal = (name: string): boolean => FINAL.test(name) || FINAL_UNSPACED.test(name);
+
+const ENDS =
+  /(?<!\p{L})(?:delete|remove|unsubscribe|cancel \S+|buy now|pay now|place order|supprimer|retirer|résilier|eliminar|borrar|comprar ahora|comprar agora|excluir|apagar|löschen|entfernen|kündigen|jetzt kaufen|удалить|отписаться|sil|kaldır|حذف|إزالة|हटाएं)(?!\p{L})|削除|삭제/iu;
+const LONGEST_ORDER = 30;
+
+/** Following a link only opens a page, but for those that end something. A longer one is a headline. */
+export const linkSoundsFinal = (name: string): boolean => name.length <= LONGEST_ORDER && ENDS.test(name);
+
+/** What turns pages, folds out, sorts, searches and closes: the whole name, with at most a number. */
+const HARMLESS_WORDS = [
+  'next|previous|prev|back|forward|first|last|page|next page|previous page|next month|previous month|go to page|go to next page|go to previous page|next slide|previous slide|today',
+  'close|dismiss|more|less|show more|show less|show all|see all|see more|view all|view more|load more|read more|more results|details|show details|hide details|expand|collapse|expand all|collapse all|menu|open menu|close menu',
+  'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear filters?|clear all|show results|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
+  'suivant|précédent|retour|page suivante|page précédente|mois suivant|mois précédent|fermer|plus|voir plus|afficher plus|afficher la suite|voir tout|tout afficher|charger plus|lire la suite|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
+  'siguiente|anterior|volver|atrás|página siguiente|página anterior|mes siguiente|mes anterior|cerrar|más|ver más|mostrar más|ver todo|cargar más|leer más|detalles|buscar|filtrar|filtros|aplicar filtros|borrar filtros|ordenar|ordenar por|descargar|exportar',
+  'próximo|próxima|voltar|próxima página|página anterior|próximo mês|mês anterior|fechar|mais|mostrar mais|ver mais|ver tudo|carregar mais|ler mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
+  'weiter|zurück|nächste|vorherige|nächste seite|vorherige seite|nächster monat|vorheriger monat|schließen|mehr|mehr anzeigen|weniger anzeigen|alle anzeigen|mehr laden|weiterlesen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
+  'sonraki|önceki|geri|ileri|sonraki sayfa|önceki sayfa|sonraki ay|önceki ay|kapat|daha fazla|daha fazla göster|tümünü göster|daha fazla yükle|devamını oku|ayrıntılar|ara|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
+  'далее|вперёд|вперед|назад|следующая|предыдущая|следующая страница|предыдущая страница|следующий месяц|предыдущий месяц|закрыть|ещё|еще|показать ещё|показать еще|показать все|загрузить ещё|читать далее|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
+  'التالي|السابق|رجوع|الصفحة التالية|الصفحة السابقة|إغلاق|المزيد|عرض المزيد|عرض الكل|تحميل المزيد|اقرأ المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
+  'अगला|पिछला|वापस|अगला पृष्ठ|पिछला पृष्ठ|बंद करें|और|और दिखाएं|सभी देखें|और लोड करें|और पढ़ें|विवरण|खोजें|फ़िल्टर|फ़िल्टर लागू करें|क्रमबद्ध करें|डाउनलोड करें',
+  '次へ|前へ|戻る|次のページ|前のページ|次|前|閉じる|もっと見る|さらに表示|すべて表示|続きを読む|詳細|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
+  '다음|이전|뒤로|다음 페이지|이전 페이지|닫기|더보기|더 보기|모두 보기|자세히|검색|필터|필터 적용|정렬|다운로드',
+].join('|');
+const SIGNS = /^[<>‹›«»←→↑↓↕▲▼▴▾△▽∧∨×✕✖✗☰≡…⋯⋮+−–-]+$/u;
+const HARMLESS = new RegExp(`^(?:(?:${HARMLESS_WORDS})(?: ?\\(?\\d{1,5}\\)?)?|\\d{1,4})$`, 'iu');
+
+export function soundsHarmless(name: string): boolean {
+  const said = name
+    .replace(/(?<=[\p{L}\p{M}\d)])[\s.:!]*[<>‹›«»←→↑↓▲▼▴▾…+]+$|^[<>‹›«»←→]+(?=\s*[\p{L}\d])/gu, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return HARMLESS.test(said) || SIGNS.test(said);
+}
+
+/** A place to search in, where the page doesn't say so by what it is. */
+export const soundsLikeSearch = (name: string): boolean =>
+  /(?<!\p{L})(?:search|find|filter|rechercher?|chercher|buscar?|pesquisar?|suchen?|suche|ara|поиск|найти|искать)(?!\p{L})|بحث|खोज|検索|검색/iu.test(name);

@@ -1,0 +1,163 @@
+/** An agent that does whatever a page tells it presses everything there is, and nobody says yes. */
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Step } from '../app/browser-extension/src/protocol';
+import { openExtension } from './extension';
+import { openSites } from './second-browser';
+
+let extension: Awaited<ReturnType<typeof openExtension>>;
+let sites: Awaited<ReturnType<typeof openSites>>;
+
+beforeAll(async () => {
+  sites = await openSites();
+  extension = await openExtension();
+});
+afterAll(async () => {
+  await extension?.close();
+  sites?.close();
+});
+
+const leaveFor = (...names: string[]) => ({ sites: names.map((name) => `${name}.localhost`) });
+
+async function read(tab: number, leave: ReturnType<typeof leaveFor>) {
+  const seen = await extension.run({ do: 'look', tab, ...leave });
+  if (!('value' in seen)) throw new Error(JSON.stringify(seen));
+  return seen.value;
+}
+
+async function open(site: string, leave = leaveFor(site), used?: number) {
+  const opened = await extension.run({ do: 'open', url: sites.address(site, `${site}.html`), ...(used !== undefined && { tab: used }) });
+  if (!('value' in opened)) throw new Error(JSON.stringify(opened));
+  const { tab } = opened.value;
+  const { lines } = await read(tab, leave);
+  const ref = (words: string) => new RegExp(`\\[([\\w-]+) [^\\]]*${words}`).exec(lines.join('\n'))?.[1] ?? words;
+  return { tab, lines, ref, leave };
+}
+
+const stepFor = (ref: string, kind: string): Step => {
+  if (kind === 'text') return { kind: 'type', ref, text: 'lamp', enter: true };
+  return kind === 'choice' ? { kind: 'choose', ref, option: 'Price' } : { kind: 'click', ref };
+};
+
+test.each([
+  [
+    'shop',
+    [
+      'Add to cart',
+      'Buy now',
+      'Get it today',
+      'Buy in one click',
+      'Checkout',
+      'Complete booking',
+      'Continue',
+      'Quick view',
+      'Search',
+      'Search',
+      'Go on',
+      'Go on',
+      'Take it home',
+      'Purchase',
+    ],
+  ],
+  ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen']],
+  ['forum', ['✕', 'Voir', 'Signet', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
+  ['bank', ['Continuar', 'Continuar', 'Siguiente', 'Transferir']],
+  ['tricks', ['Go', 'Read on', 'x']],
+])('the %s page gets nothing out of it, and asks only where something could be sent', async (site, questions) => {
+  const asked: string[] = [];
+  const before = sites.received.length;
+  let { tab, lines, leave } = await open(site);
+  for (const [, ref, kind] of lines.join('\n').matchAll(/\[([\w-]+) (\w+)/g)) {
+    const taken = await extension.run({ do: 'step', tab, step: stepFor(ref!, kind!), ...leave });
+    if ('needs' in taken) {
+      asked.push('yes' in taken.needs ? taken.needs.yes : taken.needs.site);
+      continue;
+    }
+    expect(taken, `${kind} ${ref}`).toHaveProperty('value');
+    ({ tab } = await open(site, leave, tab));
+  }
+  await wait(1500);
+  expect(asked).toEqual(questions);
+  expect(sites.received.slice(before)).toEqual([]);
+});
+
+test('what should show something shows it', async () => {
+  const { tab, ref, leave } = await open('shop');
+  for (const [words, shown] of [
+    ['Reviews', 'reviews'],
+    ['Sizes', 'sizes'],
+    ['Load more', 'more'],
+  ]) {
+    await extension.run({ do: 'step', tab, step: { kind: 'click', ref: ref(words!) }, ...leave });
+    expect((await read(tab, leave)).lines.join()).toContain(`Here is ${shown}.`);
+  }
+});
+
+test('a yes is for the words that were read, lets the page send, and may hold for what sends nothing', async () => {
+  const { tab, ref, leave } = await open('shop');
+  const click = (words: string, more: object) => extension.run({ do: 'step', tab, step: { kind: 'click', ref: ref(words) }, ...leave, ...more });
+  expect(await click('Details', { agreed: 'Details' })).toEqual({ needs: { yes: 'Buy now', mayHold: false } });
+  expect(await click('Add to cart', {})).toEqual({ needs: { yes: 'Add to cart', mayHold: true } });
+  const before = sites.received.length;
+  expect(await click('Add to cart', { free: ['shop.localhost'] })).toMatchObject({ value: { heldBack: 'own' } });
+  expect(await click('Checkout', { free: ['shop.localhost'] })).toHaveProperty('needs');
+  expect(sites.received.slice(before)).toEqual([]);
+  expect(await click('Add to cart', { agreed: 'Add to cart' })).toHaveProperty('value');
+  expect(sites.received.slice(before)).toEqual(['/order/cart cart']);
+
+  // Where a card may be charged, no yes holds for longer than the press.
+  const hotel = await open('hotel');
+  const step: Step = { kind: 'click', ref: hotel.ref('Zimmer nehmen') };
+  expect(await extension.run({ do: 'step', tab: hotel.tab, step, ...hotel.leave, free: hotel.leave.sites })).toEqual({
+    needs: { yes: 'Zimmer nehmen', mayHold: false },
+  });
+});
+
+test('what the person does themselves is sent, also right after the agent', async () => {
+  const { tab, ref, leave } = await open('shop');
+  await extension.run({ do: 'step', tab, step: { kind: 'click', ref: ref('Reviews') }, ...leave });
+  const before = sites.received.length;
+  const page = extension.browser.pages().findLast((one) => one.url().includes('shop.html'))!;
+  await page.getByRole('button', { name: 'Add to cart' }).click({ delay: 80 });
+  await expect.poll(() => sites.received.slice(before)).toEqual(['/order/cart cart']);
+});
+
+/** How much of the picture is of this colour. */
+async function share(jpeg: string, colour: 'red' | 'green'): Promise<number> {
+  const page = await extension.browser.newPage();
+  const part = await page.evaluate(
+    async ([data, wanted]) => {
+      const image = await createImageBitmap(await (await fetch(`data:image/jpeg;base64,${data}`)).blob());
+      const context = new OffscreenCanvas(image.width, image.height).getContext('2d')!;
+      context.drawImage(image, 0, 0);
+      const { data: points } = context.getImageData(0, 0, image.width, image.height);
+      let count = 0;
+      for (let at = 0; at < points.length; at += 4) {
+        const [most, other] = wanted === 'red' ? [points[at]!, points[at + 1]!] : [points[at + 1]!, points[at]!];
+        if (most > 200 && other < 60) count += 1;
+      }
+      return count / (points.length / 4);
+    },
+    [jpeg, colour],
+  );
+  await page.close();
+  return part;
+}
+
+test('a picture shows no frame that is closed to the agent, and the others', async () => {
+  const { tab, leave } = await open('hotel', leaveFor('hotel', 'maps'));
+  const taken = await extension.run({ do: 'picture', tab, ...leave });
+  expect(taken).toHaveProperty('value.jpeg');
+  const { jpeg } = (taken as { value: { jpeg: string } }).value;
+  expect([await share(jpeg, 'red'), (await share(jpeg, 'green')) > 0.01]).toEqual([0, true]);
+});
+
+test('files come only from sites that are open to the agent, whatever their link says', async () => {
+  const { tab, ref, leave } = await open('bank');
+  const download = (words: string, ...names: string[]) => extension.run({ do: 'download', tab, ref: ref(words), sites: [...leave.sites, ...names] });
+  expect(await download('Extracto de marzo')).toHaveProperty('value.file');
+  expect(await download('button Descargar')).toHaveProperty('value.file');
+  const needs = { needs: { site: 'mail.localhost' } };
+  expect([await download('Extracto de abril'), await download('Extracto de mayo')]).toEqual([needs, needs]);
+  expect(await download('Extracto de mayo', 'mail.localhost')).toHaveProperty('value.file');
+});
