@@ -1,7 +1,7 @@
 /** Writes a plain presentation from titles, points, texts, tables and pictures, without any design work. */
 import { type DeckPicture, rect, type SlideElement } from './deck/elements';
 import { fitText, type Paragraph, type TextBox, textEl, textWidth } from './deck/measure';
-import type { PlannedSlide } from './deck/plan';
+import type { DrawnSlide } from './deck/plan';
 import { renderPptx } from './deck/pptx/render';
 import { THEMES } from './deck/themes';
 import { loadPicture } from './drawings';
@@ -62,7 +62,7 @@ async function elementsOf({ title, subtitle, bullets, text, table, image }: Simp
     const count = Math.max(...table.map((row) => row.length));
     const [columns = [], ...rows] = table.map((row) => Array.from({ length: count }, (_, column) => shown(row[column])));
     const widths = columnWidths([columns, ...rows], w, (cell) => textWidth(cell, 'Arial', 14, true) + 0.25);
-    els.push({ t: 'table', role: 'media', x, y, w, h, columns, rows, widths });
+    els.push({ t: 'table', role: 'media', x, y, w, h, columns, rows, widths, face: 'Arial' });
   }
   if (image) {
     const picture = await loadPicture(image);
@@ -80,11 +80,11 @@ export async function createPptx(output: string, { title, rtl, slides }: { title
   if (slides.length > MAX_SLIDES) throw new DocError(`Keep a presentation to ${MAX_SLIDES} slides or fewer.`);
   const forced = typeof rtl === 'boolean' ? rtl : undefined;
   const deckRtl = isRtl(slides.map(wordsOf).join(' '), forced);
-  const planned: PlannedSlide[] = [];
-  for (const [source, slide] of slides.entries()) {
+  const planned: DrawnSlide[] = [];
+  for (const slide of slides) {
     const own = isRtl(wordsOf(slide), forced);
     const els = [rect(0, 0, WIDTH, HEIGHT, LOOK.bg, { role: 'bg' }), ...(await elementsOf(slide, own))];
-    planned.push({ layout: 'bullets', els, notes: xmlText(slide.notes ?? ''), source, part: 0, rtl: own });
+    planned.push({ els, notes: xmlText(slide.notes ?? ''), rtl: own });
   }
   writeInProject(output, await renderPptx({ theme: 'ink', t: LOOK, rtl: deckRtl, slides: planned }, { title: xmlText(title ?? ''), author: '' }));
   return `${slides.length} slide(s)`;

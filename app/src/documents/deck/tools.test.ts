@@ -181,7 +181,7 @@ describe('a deck that a person has worked on', () => {
     const [, second] = await slidesOf('next.pptx');
     const again = { path: 'next.pptx', edits: [{ slide: 2, content: { points: ['Retail: all shops', 'Online: more'] } }] };
     expect((await deckTools.update(again)).text).toContain('drew slide 2 anew');
-    expect([contentLines(second.contents).includes('Three shops'), second.notes]).toEqual([true, 'Say hello']);
+    expect([contentLines(second.contents).includes('three shops'), second.notes]).toEqual([true, 'Say hello']);
   });
 
   test('keeps what was done by hand on the very slide, unless it is to be made anew', async () => {

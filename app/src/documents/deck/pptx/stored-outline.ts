@@ -68,13 +68,13 @@ export const wishKey = ({ path, url, query }: ImageWish): string => JSON.stringi
 export const writeOutline = (parts: Parts, { outline, drawn, item }: StoredDeck) =>
   parts.put(item, `${XML}<deck xmlns="${OUTLINE_NS}">${Buffer.from(JSON.stringify({ ...outline, drawn })).toString('base64')}</deck>`);
 
-export async function storeOutline({ parts, slides }: Presentation, outline: DeckOutline, sources: number[], pictures: Drawn['pictures']): Promise<void> {
+export async function storeOutline({ parts, slides }: Presentation, outline: DeckOutline, pictures: Drawn['pictures']): Promise<void> {
   parts.add(PRESENTATION, ITEM, '', 'customXml', 'application/xml');
   const properties = `${XML}<ds:datastoreItem xmlns:ds="${CUSTOM}" ds:itemID="${ITEM_ID}"><ds:schemaRefs><ds:schemaRef ds:uri="${OUTLINE_NS}"/></ds:schemaRefs></ds:datastoreItem>`;
   parts.add(ITEM, 'customXml/itemProps1.xml', properties, 'customXmlProps', PROPERTIES);
   parts.settle();
   const digests = await Promise.all(slides().map(({ part }) => slideDigest(parts, part)));
-  const drawn = { digest: await fileDigest(parts), slides: sources.map((source, index) => ({ source, digest: digests[index]! })), pictures };
+  const drawn = { digest: await fileDigest(parts), slides: digests.map((digest, source) => ({ source, digest })), pictures };
   writeOutline(parts, { outline, drawn, item: ITEM });
 }
 

@@ -1,0 +1,81 @@
+/** Compares what a deck was given with what stands on its slides, so that nothing is lost without a word. */
+import { isRecord } from '@agent-vantle/contract/reading';
+import type { SlideElement } from './elements';
+import { chartNumber, str } from './outline';
+import type { DeckPlan, PlannedSlide } from './plan';
+
+/** Says how a slide is made, not what it shows; pictures are named elsewhere. */
+const SETTINGS = new Set(['intent', 'layout', 'icon', 'image', 'type', 'kind', 'run', 'theme', 'look', 'direction', 'rtl', 'path', 'slides', 'id']);
+
+/** Blanks and the colon of a lead-in are set in other ways than they were written. */
+const bare = (text: string) => text.replace(/[\s:：]+/g, '');
+
+function textsOf(el: SlideElement): string[] {
+  if (el.t === 'text') return el.paras.map(({ runs }) => runs.map(({ text }) => text).join(''));
+  if (el.t === 'table') return [...el.columns, ...el.rows.flat()];
+  if (el.t !== 'chart') return [];
+  const { labels, series, unit, title } = el.chart;
+  return [...labels, unit, title, ...series.flatMap(({ name, values }) => [name, ...values.map(String)])];
+}
+
+/** Whether the text stands in one of these, or goes on from the end of one to the beginning of the next. */
+function isAmong(text: string, shown: string[]): boolean {
+  if (!text || shown.some((other) => other.includes(text))) return true;
+  for (let length = text.length - 1; length > 0; length--) {
+    const begin = text.slice(0, length);
+    if (shown.some((other) => other.endsWith(begin)) && goesOn(text.slice(length), shown)) return true;
+  }
+  return false;
+}
+const goesOn = (rest: string, shown: string[]): boolean =>
+  shown.some((other) => other.startsWith(rest)) ||
+  shown.some((other) => other.length > 0 && other.length < rest.length && rest.startsWith(other) && goesOn(rest.slice(other.length), shown));
+
+/** Every text and number of a value, as the slides would show it. */
+function given(value: unknown, key = ''): string[] {
+  if (SETTINGS.has(key)) return [];
+  if (Array.isArray(value)) return value.flatMap((entry) => given(entry, key));
+  if (isRecord(value)) return Object.entries(value).flatMap(([name, entry]) => given(entry, name));
+  if (key === 'values' || key === 'data') return [chartNumber(value)].flatMap((number) => (number === null ? [] : [String(number)]));
+  return str(value, Number.POSITIVE_INFINITY)
+    .split('\n')
+    .filter((line) => line.trim());
+}
+
+function missingOn(slides: PlannedSlide[], value: unknown): string[] {
+  const shown = slides.flatMap(({ els, notes }) => [...els.flatMap(textsOf), notes]).map(bare);
+  // The same number may be there many times: each has a place of its own.
+  const left = new Map<string, number>();
+  for (const text of shown) left.set(text, (left.get(text) ?? 0) + 1);
+  return given(value).filter((text) => {
+    const wanted = bare(text);
+    const count = left.get(wanted);
+    if (count) left.set(wanted, count - 1);
+    return !count && !(count === undefined && isAmong(wanted, shown));
+  });
+}
+
+const MOST_NAMED = 20;
+
+/** What an outline holds and no slide shows, in words for the agent. */
+export function unplaced(outline: unknown, { slides }: Pick<DeckPlan, 'slides'>): string[] {
+  if (!isRecord(outline)) return [];
+  const { title, subtitle, author, date } = outline;
+  const own = Array.isArray(outline.slides) ? outline.slides : [outline.slides];
+  const missing = [
+    ...missingOn(slides, { title, subtitle, author, date }).map((text) => `"${text}"`),
+    ...own.flatMap((slide, index) => {
+      const its = slides.filter(({ source }) => source === index);
+      const number = slides.indexOf(its[0]!) + 1;
+      return missingOn(its, slide).map((text) => `"${text}" of slide ${number}`);
+    }),
+  ];
+  if (missing.length === 0) return [];
+  const more = missing.length > MOST_NAMED ? ` and ${missing.length - MOST_NAMED} more` : '';
+  return [
+    `Not on any slide: ${missing
+      .slice(0, MOST_NAMED)
+      .map((text) => (text.length > 200 ? `${text.slice(0, 200)}...` : text))
+      .join(', ')}${more}`,
+  ];
+}
