@@ -301,7 +301,7 @@ test("this year's deck from last year's: the chart's picture and its workbook ch
     { name: '2026', values: [5, 6, null, 8] },
   ];
   expect(await editPptx(source, at('2026.pptx'), [{ op: 'setChart', slide: 1, labels, series }])).toBe('changed the data of chart 1 on slide 1');
-  expect(await changedParts(source, at('2026.pptx'))).toEqual(['ppt/charts/chart1.xml', 'ppt/embeddings/chart1.xlsx']);
+  expect(await changedParts(source, at('2026.pptx'))).toEqual(['customXml/item1.xml', 'ppt/charts/chart1.xml', 'ppt/embeddings/chart1.xlsx']);
   expect((await readDocument(at('2026.pptx'), { count: 1 })).split('\n').slice(3)).toEqual([
     'Chart 1, column, "Sales 2025":',
     '|  | 2025 | 2026 |',
@@ -342,6 +342,33 @@ test('a chart in a Word document is read and changed as one on a slide', async (
   expect(await changedParts(at('chart.docx'), at('new.docx'))).toEqual(['word/charts/chart1.xml', 'word/embeddings/chart1.xlsx']);
 });
 
+test('the series that is named gets the new numbers, and labels that say the old ones are mentioned', async () => {
+  const source = await lastYear();
+  const set = (series: object[]) => editPptx(source, at('named.pptx'), [{ op: 'setChart', slide: 1, series }]);
+  await set([{ name: '2025', values: [7, 8, 9] }]);
+  expect(await readDocument(at('named.pptx'))).toMatch(/\| {2}\| 2024 \| 2025 \|\n\| Jan \| 1 \| 7 \|/);
+  await expect(set([{ name: 'Costs', values: [7, 8, 9] }])).rejects.toThrow('has no series "Costs" (it has "2024", "2025")');
+  const label = '<c:dLbls><c:dLbl><c:idx val="0"/><c:tx><c:rich><a:bodyPr/><a:p><a:r><a:t>Best: 1</a:t></a:r></a:p></c:rich></c:tx></c:dLbl>';
+  await patch(source, { 'ppt/charts/chart1.xml': (text) => text.replace('<c:dLbls>', label) });
+  expect(await set([{ name: '2025', values: [7, 8, 9] }])).toContain('1 of its labels were written by hand');
+});
+
+test('on slides, words on two lines are no one word, old prices are marked, and equations are read as they are meant', async () => {
+  await createPptx(at('words.pptx'), { slides: [{ title: 'Price', text: 'ABC' }] });
+  const run = (text: string, look = '') => `<a:r><a:rPr${look}/><a:t>${text}</a:t></a:r>`;
+  const letter = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
+  const math = `<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:f><m:num>${letter('a+b')}</m:num><m:den>${letter('2')}</m:den></m:f><m:sSup><m:e>${letter('h')}</m:e><m:sup>${letter('2')}</m:sup></m:sSup></m:oMath>`;
+  await patch(at('words.pptx'), {
+    'ppt/slides/slide1.xml': (text) =>
+      text.replace(
+        /<a:r>(?:(?!<a:r>).)*ABC<\/a:t><\/a:r>/,
+        `${run('sun')}<a:br/>${run('day ')}${run('120 EUR', ' strike="sngStrike"')}${run(' 100 EUR ')}${math}`,
+      ),
+  });
+  expect(await readDocument(at('words.pptx'))).toContain('sun\nday ⟦struck through: 120 EUR⟧ 100 EUR (a+b)/2h^2');
+  expect(await editPptx(at('words.pptx'), at('x.pptx'), [{ op: 'replaceText', find: 'sunday', replace: 'Monday' }])).toContain('NOTHING WAS CHANGED');
+});
+
 test('words are replaced in charts, too, and the answer names where they stay', async () => {
   const answer = await editPptx(await lastYear(), at('words.pptx'), [{ op: 'replaceText', find: '2025', replace: '2026' }]);
   expect(answer).toBe('replaced "2025" 3 time(s). It still stands in the notes of slide 1, which this tool does not change');
@@ -352,7 +379,7 @@ test('of two equal cells the one that was named changes', async () => {
   const source = await lastYear();
   await editPptx(source, at('cell.pptx'), [{ op: 'setCell', slide: 2, table: 1, row: 3, column: 2, text: '120' }]);
   expect(await readDocument(at('cell.pptx'))).toContain('| North | 100 |\n| South | 120 |');
-  expect(await changedParts(source, at('cell.pptx'))).toEqual(['ppt/slides/slide2.xml']);
+  expect(await changedParts(source, at('cell.pptx'))).toEqual(['customXml/item1.xml', 'ppt/slides/slide2.xml']);
 });
 
 test('with a slide goes everything that only it had', async () => {

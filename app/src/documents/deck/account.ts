@@ -58,7 +58,7 @@ function missingOn(slides: PlannedSlide[], value: unknown): string[] {
 const MOST_NAMED = 20;
 
 /** What an outline holds and no slide shows, in words for the agent. */
-export function unplaced(outline: unknown, { slides }: Pick<DeckPlan, 'slides'>): string[] {
+export function unplaced(outline: unknown, { slides }: Pick<DeckPlan, 'slides'>, before = 0): string[] {
   if (!isRecord(outline)) return [];
   const { title, subtitle, author, date } = outline;
   const own = Array.isArray(outline.slides) ? outline.slides : [outline.slides];
@@ -66,7 +66,7 @@ export function unplaced(outline: unknown, { slides }: Pick<DeckPlan, 'slides'>)
     ...missingOn(slides, { title, subtitle, author, date }).map((text) => `"${text}"`),
     ...own.flatMap((slide, index) => {
       const its = slides.filter(({ source }) => source === index);
-      const number = slides.indexOf(its[0]!) + 1;
+      const number = before + slides.indexOf(its[0]!) + 1;
       return missingOn(its, slide).map((text) => `"${text}" of slide ${number}`);
     }),
   ];

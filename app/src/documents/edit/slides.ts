@@ -1,6 +1,8 @@
 /** Changes an existing PowerPoint deck and leaves everything else in it as it is. */
 import { readFileSync } from 'node:fs';
 import type { Element } from '@xmldom/xmldom';
+import { removeOldPdf } from '../deck/own-pdf';
+import { forgetGone } from '../deck/pptx/stored-outline';
 import { chartLines } from '../office/charts';
 import { named } from '../office/parts';
 import { chartsOn, diagramsOn, openPptx, type SlideReference, slideText, tablesOn } from '../office/presentation';
@@ -76,6 +78,8 @@ export async function editPptx(input: string, output: string, given: unknown): P
     const related = parts.linked(first, 'slideMaster').flatMap((master) => parts.linked(master, 'slideLayout'));
     const layouts = new Set([...near, ...related]);
     for (const layout of layouts) {
+      // A divider has the same places as a slide with text.
+      if (parts.xml(layout).documentElement!.getAttribute('type') === 'secHead') continue;
       const holders = els(parts.xml(layout), 'p', 'ph').filter((holder) => !/^(?:dt|ftr|sldNum)$/.test(holder.getAttribute('type') ?? ''));
       const [title, content, ...others] = holders.sort((a, b) => Number(b.getAttribute('type') === 'title') - Number(a.getAttribute('type') === 'title'));
       if (title?.getAttribute('type') !== 'title' || !content || others.length > 0 || !/^(?:|body|obj)$/.test(content.getAttribute('type') ?? '')) continue;
@@ -170,6 +174,7 @@ export async function editPptx(input: string, output: string, given: unknown): P
 
   const phrases: string[] = [];
   for (const [index, operation] of operationsOf(given).entries()) phrases.push(await apply(operation, index + 1));
+  await forgetGone(deck);
   writeInProject(output, await parts.save());
-  return phrases.join('; ');
+  return [phrases.join('; '), removeOldPdf(output)].filter(Boolean).join('. ');
 }

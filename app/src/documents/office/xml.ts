@@ -113,8 +113,16 @@ export function replaceInParagraphs(part: Document | Element, namespace: 'w' | '
   let count = 0;
   const isParagraph = (node: Node) => node.namespaceURI === NS[namespace] && node.localName === 'p';
   for (const paragraph of [...(isParagraph(part) ? [part as Element] : []), ...els(part, namespace, 'p')]) {
-    const own = els(paragraph, namespace, 't').filter((element) => around(element, isParagraph) === paragraph);
-    const replaced = replaceAcross(own, find, replacement, keepsLook);
+    const own = Array.from(paragraph.getElementsByTagNameNS(NS[namespace], '*')).filter(
+      (element) => /^(?:t|br|cr)$/.test(element.localName!) && around(element, isParagraph) === paragraph,
+    );
+    // Words on two lines are no one word.
+    const lines: Element[][] = [[]];
+    for (const element of own) {
+      if (element.localName === 't') lines.at(-1)!.push(element);
+      else lines.push([]);
+    }
+    const replaced = lines.reduce((sum, line) => sum + replaceAcross(line, find, replacement, keepsLook), 0);
     // What only older programs show is the same text again.
     if (!around(paragraph, ({ localName }) => localName === 'Fallback')) count += replaced;
   }

@@ -4,8 +4,10 @@ import { isRecord } from '@agent-vantle/contract/reading';
 import { relsName } from '../../office/package';
 import type { Parts } from '../../office/parts';
 import { PRESENTATION, type Presentation } from '../../office/presentation';
+import { textOf } from '../../office/xml';
 import type { LoadedPicture } from '../build';
-import { type DeckOutline, type Given, type ImageWish, normalizeOutline } from '../outline';
+import { type DeckOutline, type Given, type ImageWish, normalizeOutline, type OutlineSlide } from '../outline';
+import { pickTheme } from '../themes';
 import { XML } from './frame';
 
 export const OUTLINE_NS = 'urn:agentvantle:deck:1';
@@ -95,6 +97,47 @@ export async function rememberSlides(parts: Parts, stored: StoredDeck, slides: M
   if (!stored.drawn) return;
   stored.drawn.later = [...(stored.drawn.later ?? []), ...later];
   Object.assign(stored.drawn.pictures, pictures);
+}
+
+/** A file that is passed on must not tell what was taken out of it: the outline keeps only what the slides still show. */
+export async function forgetGone({ parts, slides }: Presentation, stored = readOutline(parts)): Promise<void> {
+  if (!stored) return;
+  parts.settle();
+  const { outline, drawn } = stored;
+  const found = new Set(await Promise.all(slides().map(({ part }) => slideDigest(parts, part))));
+  const bare = (text: string) => text.replace(/\s+/g, '');
+  const words = bare(
+    slides()
+      .map(({ part }) => textOf(parts.xml(part), 'a'))
+      .join(''),
+  );
+  const still = (text: string) => (words.includes(bare(text)) ? text : '');
+  const kept = (drawn?.slides ?? []).filter(({ digest }) => found.has(digest));
+  const sources = [...new Set(kept.map(({ source }) => source))];
+  const left = sources.map((source) => outline.slides[source]!);
+  const next: DeckOutline = {
+    ...outline,
+    // It may have been chosen by words that are gone.
+    theme: pickTheme(outline),
+    title: still(outline.title),
+    subtitle: still(outline.subtitle),
+    author: still(outline.author),
+    date: still(outline.date),
+    slides: left.length > 0 ? left : normalizeOutline({ slides: [''] }).slides,
+  };
+  if (drawn) {
+    const later = (drawn.later ?? []).filter(({ digest }) => found.has(digest));
+    const wishes = [...left, ...later.map(({ slide }) => slide as Partial<OutlineSlide>)].flatMap(({ image }) => image ?? []);
+    const keys = new Set([...wishes, ...(outline.look?.logo ? [outline.look.logo] : [])].map(wishKey));
+    stored.drawn = {
+      ...drawn,
+      slides: kept.map((slide) => ({ ...slide, source: sources.indexOf(slide.source) })),
+      ...(later.length > 0 ? { later } : { later: undefined }),
+      pictures: Object.fromEntries(Object.entries(drawn.pictures).filter(([key]) => keys.has(key))),
+    };
+  }
+  stored.outline = next;
+  writeOutline(parts, stored);
 }
 
 export function readOutline(parts: Parts): StoredDeck | null {
