@@ -132,7 +132,7 @@ function inWords({ points, stats = [], steps = [], columns = [], quote, table }:
 }
 
 /** The place nearest to the middle at which a sentence ends, or else a word. */
-function middleOf(text: string): number {
+export function middleOf(text: string): number {
   const half = text.length / 2;
   const nearest = (ends: RegExp) =>
     Array.from(text.matchAll(ends), (found) => found.index + found[0].length).reduce(

@@ -109,20 +109,21 @@ function around(element: Element, isWanted: (node: Node) => boolean): Node | nul
   return node;
 }
 
+/** Between two texts each of these is a sign of its own: "1⇥9" is no 19. */
+const SIGNS = /^(?:p?tab|br|cr|noBreakHyphen|sym)$/;
+
 export function replaceInParagraphs(part: Document | Element, namespace: 'w' | 'a', find: string, replacement: string, keepsLook = false): number {
   let count = 0;
   const isParagraph = (node: Node) => node.namespaceURI === NS[namespace] && node.localName === 'p';
   for (const paragraph of [...(isParagraph(part) ? [part as Element] : []), ...els(part, namespace, 'p')]) {
-    const own = Array.from(paragraph.getElementsByTagNameNS(NS[namespace], '*')).filter(
-      (element) => /^(?:t|br|cr)$/.test(element.localName!) && around(element, isParagraph) === paragraph,
-    );
-    // Words on two lines are no one word.
-    const lines: Element[][] = [[]];
-    for (const element of own) {
-      if (element.localName === 't') lines.at(-1)!.push(element);
-      else lines.push([]);
+    const stretches: Element[][] = [[]];
+    for (const element of els(paragraph, namespace, '*')) {
+      const isSign = SIGNS.test(element.localName!);
+      if ((!isSign && element.localName !== 't') || around(element, isParagraph) !== paragraph) continue;
+      if (isSign) stretches.push([]);
+      else stretches.at(-1)!.push(element);
     }
-    const replaced = lines.reduce((sum, line) => sum + replaceAcross(line, find, replacement, keepsLook), 0);
+    const replaced = stretches.reduce((sum, own) => sum + replaceAcross(own, find, replacement, keepsLook), 0);
     // What only older programs show is the same text again.
     if (!around(paragraph, ({ localName }) => localName === 'Fallback')) count += replaced;
   }
