@@ -96,7 +96,7 @@ const inTwo = (text: string): string[] => {
 };
 
 function smaller({ bullets, text, table, ...rest }: SimpleSlide): SimpleSlide[] {
-  const half = <T>(items: T[]) => [items.slice(0, Math.ceil(items.length / 2)), items.slice(Math.ceil(items.length / 2))];
+  const half = <T>(items: T[]) => [items.slice(0, Math.ceil(items.length / 2)), items.slice(Math.ceil(items.length / 2))].filter((some) => some.length > 0);
   if (bullets?.length) return half(bullets.length > 1 ? bullets : inTwo(bullets[0]!)).map((some) => ({ ...rest, bullets: some }));
   if (text) return inTwo(text).map((some) => ({ ...rest, text: some }));
   const [columns = [], ...rows] = (table ?? []) as string[][];
@@ -105,27 +105,22 @@ function smaller({ bullets, text, table, ...rest }: SimpleSlide): SimpleSlide[] 
 }
 
 /** Whatever one slide has no room for goes on to the next. */
-async function goingOn(given: SimpleSlide, rtl: boolean): Promise<{ slide: SimpleSlide; els: SlideElement[] }[]> {
+async function goingOn(given: SimpleSlide, rtl: boolean): Promise<SlideElement[][]> {
   const { bullets, text, table, image, ...rest } = read(given);
   const contents: SimpleSlide[] = [...(bullets?.length ? [{ bullets }] : []), ...(text ? [{ text }] : []), ...(table?.length ? [{ table }] : [])];
   const waiting = (contents.length > 0 ? contents : [{}]).map(
     (content, index): SimpleSlide => ({ ...rest, ...content, ...(image && index === 0 && { image }) }),
   );
-  const done: { slide: SimpleSlide; els: SlideElement[] }[] = [];
+  const done: SlideElement[][] = [];
   for (let slide = waiting.shift(); slide; slide = waiting.shift()) {
     const els = await elementsOf(slide, rtl);
     const isFull = els.some((el) => (el.t === 'text' ? el.role === 'body' && (el.overflow || el.size < LEAST) : el.t === 'table' && isTooTall(el)));
     const parts = isFull ? smaller(slide) : [];
-    if (parts.length === 0 || JSON.stringify(parts) === JSON.stringify([slide])) done.push({ slide, els });
-    else waiting.unshift(...parts);
+    // A single word can't be divided.
+    if (parts.length > 1 || (parts.length === 1 && slide.table)) waiting.unshift(...parts);
+    else done.push(els);
   }
-  if (done.length === 1 || !rest.title) return done;
-  return Promise.all(
-    done.map(async ({ slide }, index) => {
-      const numbered = { ...slide, title: `${rest.title} (${index + 1}/${done.length})` };
-      return { slide: numbered, els: await elementsOf(numbered, rtl) };
-    }),
-  );
+  return done;
 }
 
 export async function createPptx(output: string, { title, rtl, slides }: { title?: string; rtl?: unknown; slides?: SimpleSlide[] }): Promise<string> {
@@ -136,7 +131,7 @@ export async function createPptx(output: string, { title, rtl, slides }: { title
   const planned: DrawnSlide[] = [];
   for (const slide of slides) {
     const own = isRtl(wordsOf(slide), forced);
-    for (const { els } of await goingOn(slide, own))
+    for (const els of await goingOn(slide, own))
       planned.push({ els: [rect(0, 0, WIDTH, HEIGHT, LOOK.bg, { role: 'bg' }), ...els], notes: xmlText(slide.notes ?? ''), rtl: own });
   }
   writeInProject(output, await renderPptx({ theme: 'ink', t: LOOK, rtl: deckRtl, slides: planned }, { title: xmlText(title ?? ''), author: '' }));

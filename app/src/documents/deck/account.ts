@@ -18,18 +18,15 @@ function textsOf(el: SlideElement): string[] {
   return [...labels, unit, title, ...series.flatMap(({ name, values }) => [name, ...values.map(String)])];
 }
 
-/** Whether the text stands in one of these, or goes on from the end of one to the beginning of the next. */
-function isAmong(text: string, shown: string[]): boolean {
-  if (!text || shown.some((other) => other.includes(text))) return true;
+/** Whether the text begins at the end of one of these and goes on at the beginning of others. */
+function isDivided(text: string, shown: string[]): boolean {
+  const goesOn = (rest: string): boolean =>
+    shown.some((other) => other.startsWith(rest)) || shown.some((other) => other !== '' && rest.startsWith(other) && goesOn(rest.slice(other.length)));
   for (let length = text.length - 1; length > 0; length--) {
-    const begin = text.slice(0, length);
-    if (shown.some((other) => other.endsWith(begin)) && goesOn(text.slice(length), shown)) return true;
+    if (shown.some((other) => other.endsWith(text.slice(0, length))) && goesOn(text.slice(length))) return true;
   }
   return false;
 }
-const goesOn = (rest: string, shown: string[]): boolean =>
-  shown.some((other) => other.startsWith(rest)) ||
-  shown.some((other) => other.length > 0 && other.length < rest.length && rest.startsWith(other) && goesOn(rest.slice(other.length), shown));
 
 /** Every text and number of a value, as the slides would show it. */
 function given(value: unknown, key = ''): string[] {
@@ -44,14 +41,15 @@ function given(value: unknown, key = ''): string[] {
 
 function missingOn(slides: PlannedSlide[], value: unknown): string[] {
   const shown = slides.flatMap(({ els, notes }) => [...els.flatMap(textsOf), notes]).map(bare);
+  const all = shown.join('\n');
   // The same number may be there many times: each has a place of its own.
   const left = new Map<string, number>();
-  for (const text of shown) left.set(text, (left.get(text) ?? 0) + 1);
   return given(value).filter((text) => {
     const wanted = bare(text);
-    const count = left.get(wanted);
-    if (count) left.set(wanted, count - 1);
-    return !count && !(count === undefined && isAmong(wanted, shown));
+    if (!wanted) return false;
+    const count = left.get(wanted) ?? all.split(wanted).length - 1;
+    left.set(wanted, count - 1);
+    return count <= 0 && !isDivided(wanted, shown);
   });
 }
 

@@ -81,7 +81,7 @@ const title: Layout = (context, slide) => {
   const lines = [slide.subtitle, ...slide.points.map(written)].filter(Boolean);
   const subtitle = lines.join('\n') || outline.subtitle;
   const heading = put('title', [MARGIN, 2.35, width, 2.3], [54, 32], { ...headline(t), valign: 'bottom' }, slide.title);
-  const free = heading.h - fitText(prep(heading, context)).used;
+  const free = Math.max(0, heading.h - fitText(prep(heading, context)).used);
   const meta = [outline.author, outline.date].filter(Boolean).join('  |  ');
   return [
     ...(image

@@ -1,5 +1,6 @@
 /** The deck outline: what the agent may write, cleaned and clipped into one shape. A cleaned outline passes through unchanged. */
 import { isRecord } from '@agent-vantle/contract/reading';
+import { sureNumber } from '../sure-number';
 import type { OwnFiles } from '../typefaces';
 import { type IconName, isIcon } from './icons';
 import { type DeckTheme, isTheme, type ThemeName } from './themes';
@@ -172,23 +173,13 @@ export function num(value: unknown): number | null {
   return Number.isFinite(read) ? read : null;
 }
 
-/** Digits in groups of three, with the sign that stands before the decimals. */
-const ENGLISH = /^(?:\d+|[1-9]\d{0,2}(?:([,\s'’])\d{3})(?:\1\d{3})*)(?:\.(\d+))?$/;
-const CONTINENTAL = /^(?:\d+|[1-9]\d{0,2}(?:([.\s'’])\d{3})(?:\1\d{3})*)(?:,(\d+))?$/;
-
-/** A chart's value: nothing for a gap. "12,5" can be only one number, "1,250" is another one in each half of Europe. */
+/** A chart's value; nothing for a gap. */
 export function chartNumber(value: unknown): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null;
   const text = typeof value === 'string' ? value.trim() : '';
   if (!/\p{Nd}/u.test(text)) return null;
-  const [, sign = '', digits = ''] = /^([-+−]?)\s*\p{Sc}?\s*(\d[\d.,\s'’]*?)\s*[%\p{Sc}]?$/u.exec(text) ?? [];
-  const read = [ENGLISH, CONTINENTAL].flatMap((form) => {
-    const [, , decimals = ''] = form.exec(digits) ?? [];
-    if (!form.test(digits)) return [];
-    const whole = digits.slice(0, digits.length - (decimals ? decimals.length + 1 : 0)).replace(/\D/g, '');
-    return [Number(`${sign === '+' || !sign ? '' : '-'}${whole}.${decimals || 0}`)];
-  });
-  if (new Set(read).size === 1) return read[0]!;
+  const number = sureNumber(text);
+  if (number !== undefined) return number;
   throw new DeckError(`"${text}" in a chart is not surely one number. Give chart values as plain numbers such as 1250.5, and null for a gap.`);
 }
 

@@ -41,6 +41,8 @@ export interface DeckPlan {
 const NO_FOOTER = new Set<LayoutName>(['title', 'section', 'closing', 'full_image', 'quote', 'image']);
 /** These have no place for a part's number. */
 const UNNUMBERED = new Set<LayoutName>(['title', 'section', 'closing', 'full_image', 'quote']);
+/** They stay as long as they are however many slides they stand on. */
+const HEADLINES = new Set(['title', 'subtitle']);
 /** Where the second line is the slide's own text. */
 const WORDY = new Set<LayoutName>(['closing', 'full_image', 'quote']);
 const NEVER_EMPTY = new Set<LayoutName>(['title', 'section', 'closing', 'quote', 'full_image']);
@@ -131,6 +133,9 @@ export function planDeck(outline: DeckOutline, { images = new Map(), logo, befor
     ...LAYOUTS[layout](context, slide, itemsOf(layout, slide)),
   ];
 
+  const fits = (layout: LayoutName, els: SlideElement[], context: LayoutContext): boolean =>
+    !finish(els, context).some(({ kind, role }) => kind === 'overflow' && (WORDY.has(layout) || !HEADLINES.has(role)));
+
   function layoutOf(slide: OutlineSlide, source: number, place: number, fixed: (what: string) => void): LayoutName {
     const layout = chooseLayout(slide, place, count);
     const image = images.get(source);
@@ -157,17 +162,19 @@ export function planDeck(outline: DeckOutline, { images = new Map(), logo, befor
       }
       const [own, rest] = divide(layout, slide);
       if (rest) waiting = [rest, ...waiting];
-      const parts = partsOf(layout, own, tableFace({ t, rtl }));
+      // A part of a table has its columns' widths from all of it, and fits by these.
+      const together = given.run ? outline.slides.filter(({ run }) => run?.id === given.run!.id) : [];
+      const amongThem = contextOf({ slide: own, source }, together);
+      const isPart = layout === 'table' && together.length > 1 && fits(layout, build(layout, own, amongThem), amongThem);
+      const parts = isPart ? [own] : partsOf(layout, own, tableFace({ t, rtl }));
       if (parts.length > 1) fixed(`split into ${parts.length} slides to keep the text readable`);
       const queue = parts.map((part) => ({ layout, slide: part }));
       while (queue.length) {
         const part = queue.shift()!;
         ({ layout } = part);
-        const context = contextOf({ slide: part.slide, source }, parts);
+        const context = contextOf({ slide: part.slide, source }, isPart ? together : parts);
         const els = build(layout, part.slide, context);
-        const isHeadline = (role: string) => !WORDY.has(layout) && (role === 'title' || role === 'subtitle');
-        // A headline stays as long as it is however many slides it stands on.
-        const tooLong = finish(els, context).some(({ kind, role }) => kind === 'overflow' && !isHeadline(role));
+        const tooLong = !fits(layout, els, context);
         const isCut = itemsOf(layout, part.slide).length > 1 && els.some((el) => el.t === 'text' && (el.role === 'heading' || el.role === 'stat') && el.cut);
         const smaller = tooLong || isCut ? halves(layout, part.slide) : undefined;
         if (smaller) {

@@ -1,7 +1,7 @@
 /** How what was given as one slide goes on over several: nothing of it is dropped, and each part is a slide of its own. */
 import { isCircular, valuesOf } from './chart-values';
 import { CAPACITY, itemsOf, type SlideItem } from './elements';
-import { type Chart, type LayoutName, type OutlineSlide, type Point, type Stat, type Step, UNNAMED } from './outline';
+import { type Chart, type LayoutName, type OutlineSlide, type Point, type Stat, type Step, UNNAMED, written } from './outline';
 import { tableChunks } from './tables';
 
 /** As many as one chart or table can hold side by side. */
@@ -176,8 +176,13 @@ export function halves(layout: LayoutName, given: OutlineSlide): OutlineSlide[] 
     const points = inWords(slide);
     return points.length ? [{ intent: 'bullets', title, subtitle, points, notes, ...(image && { image }), ...(icon && { icon }) }] : undefined;
   }
-  const at = only ? middleOf(only.text) : 0;
-  if (!at || at >= only!.text.length) return undefined;
-  const [begin, end] = [only!.text.slice(0, at).trim(), only!.text.slice(at).trim()];
-  return [begin, end].map((text, index) => withItems(layout, slide, [{ ...only!, title: index ? '' : only!.title, text }], index === 1));
+  if (!only) return undefined;
+  const point = only.text.length > only.title.length ? only : { ...only, title: '', text: written(only) };
+  const at = middleOf(point.text);
+  if (!at || at >= point.text.length) return undefined;
+  const parts = [
+    { ...point, text: point.text.slice(0, at).trim() },
+    { title: '', text: point.text.slice(at).trim() },
+  ];
+  return parts.map((part, index) => withItems(layout, slide, [part], index === 1));
 }

@@ -2,6 +2,7 @@
 import { parseA1Ref, stringifyA1Ref } from '@borgar/fx';
 import type { Document, Element } from '@xmldom/xmldom';
 import { isDateFormat } from 'numfmt';
+import { sureNumber } from '../sure-number';
 import { xmlText } from '../xml-text';
 import { named } from './parts';
 import { children, els } from './xml';
@@ -214,8 +215,8 @@ function write(reference: Element, level: number, values: (string | number | nul
 function numbered(values: unknown[], what: string): (number | null)[] {
   return values.map((value) => {
     if (value === null || value === undefined || value === '') return null;
-    const number = typeof value === 'number' ? value : Number(String(value).replace(/,(?=\d{3}\b)/g, ''));
-    if (!Number.isFinite(number)) throw new ChartRefusal(`takes numbers for its ${what}, not "${String(value)}"`);
+    const number = typeof value === 'number' ? value : sureNumber(String(value));
+    if (number === undefined || !Number.isFinite(number)) throw new ChartRefusal(`takes numbers for its ${what}, not "${String(value)}"`);
     return number;
   });
 }
