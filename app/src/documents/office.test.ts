@@ -202,6 +202,17 @@ async function deck(): Promise<string> {
   return file;
 }
 
+test('a slide added behind a divider is no divider', async () => {
+  await deckTools.create({ path: at('parts.pptx'), slides: [{ title: 'Old', points: ['a', 'b', 'c', 'd', 'e'] }] });
+  await patch(at('parts.pptx'), {
+    'ppt/slideLayouts/slideLayout1.xml': (text) =>
+      text.replace('type="titleOnly"', 'type="secHead"').replace(/<p:ph type="ftr"/, '<p:ph type="body" idx="1"/>$&'),
+  });
+  await editPptx(at('parts.pptx'), at('parts2.pptx'), [{ op: 'addSlide', title: 'New', bullets: ['one'] }]);
+  const { parts, slides } = await openPptx(readFileSync(at('parts2.pptx')));
+  expect(parts.linked(slides().at(-1)!.part, 'slideLayout')).toEqual(['ppt/slideLayouts/slideLayout2.xml']);
+});
+
 test('a new slide takes the places, letters and page number of the deck that it goes into', async () => {
   await deckTools.create({ path: at('styled.pptx'), slides: [{ title: 'Old', points: ['a', 'b', 'c', 'd', 'e'] }] });
   await editPptx(at('styled.pptx'), at('styled2.pptx'), [{ op: 'addSlide', title: 'New', bullets: ['one'] }]);

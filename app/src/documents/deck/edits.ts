@@ -29,6 +29,8 @@ function ownNames(content: Given): Given {
 export function merged(slide: Given, given: Given): Given {
   const content = ownNames(given);
   const result = { ...slide, ...content };
+  // Under a headline of its own, a slide is no part of others.
+  if (content.title !== undefined && content.title !== slide.title) delete result.run;
   const intent = intentOf(content.intent);
   if (content.intent !== undefined && intent !== intentOf(slide.intent)) {
     for (const [field, shownBy] of Object.entries(SHOWN_BY)) {

@@ -130,6 +130,8 @@ describe('another design', () => {
     expect((await titles()).slice(2, 5)).toEqual(['Numbers (1/2)', 'Numbers (2/2)', 'Every month']);
     await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 5, content: { title: 'Each month' } }] });
     expect((await titles()).slice(2, 5)).toEqual(['Numbers (1/2)', 'Numbers (2/2)', 'Each month']);
+    await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 4, content: { title: 'More' } }] });
+    expect((await titles()).slice(2, 5)).toEqual(['Numbers', 'More', 'Each month']);
   });
 
   test('deletes the slide that is shown, also one of several that go on', async () => {

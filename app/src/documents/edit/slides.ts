@@ -76,10 +76,9 @@ export async function editPptx(input: string, output: string, given: unknown): P
     if (!first) throw new DocError('This presentation has no slide layout to base a new slide on.');
     // Layouts of another master may have another background.
     const related = parts.linked(first, 'slideMaster').flatMap((master) => parts.linked(master, 'slideLayout'));
-    const layouts = new Set([...near, ...related]);
+    // A divider has the same places as a slide with text.
+    const layouts = new Set([...near, ...related].filter((layout) => parts.xml(layout).documentElement!.getAttribute('type') !== 'secHead'));
     for (const layout of layouts) {
-      // A divider has the same places as a slide with text.
-      if (parts.xml(layout).documentElement!.getAttribute('type') === 'secHead') continue;
       const holders = els(parts.xml(layout), 'p', 'ph').filter((holder) => !/^(?:dt|ftr|sldNum)$/.test(holder.getAttribute('type') ?? ''));
       const [title, content, ...others] = holders.sort((a, b) => Number(b.getAttribute('type') === 'title') - Number(a.getAttribute('type') === 'title'));
       if (title?.getAttribute('type') !== 'title' || !content || others.length > 0 || !/^(?:|body|obj)$/.test(content.getAttribute('type') ?? '')) continue;
@@ -88,7 +87,7 @@ export async function editPptx(input: string, output: string, given: unknown): P
       const isPlain = els(shape, 'a', 'buNone').length > 0;
       return { layout, places: { title: '<p:ph type="title"/>', content: `<p:ph${named.join('')}/>`, isPlain } };
     }
-    return { layout: first };
+    return { layout: [...layouts][0] ?? first };
   }
 
   /** The page number, the date and the footer of the nearest slide that has a page number, where the layout has places for them. */
