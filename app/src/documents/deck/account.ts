@@ -1,5 +1,6 @@
 /** Compares what a deck was given with what stands on its slides, so that nothing is lost without a word. */
 import { isRecord } from '@agent-vantle/contract/reading';
+import { isCircular } from './chart-values';
 import type { SlideElement } from './elements';
 import { chartNumber, str } from './outline';
 import type { DeckPlan, PlannedSlide } from './plan';
@@ -15,7 +16,9 @@ function textsOf(el: SlideElement): string[] {
   if (el.t === 'table') return [...el.columns, ...el.rows.flat()];
   if (el.t !== 'chart') return [];
   const { labels, series, unit, title } = el.chart;
-  return [...labels, unit, title, ...series.flatMap(({ name, values }) => [name, ...values.map(String)])];
+  // Beside a circle there is no axis that says the unit.
+  const axis = isCircular(el.chart) && unit !== '%' ? '' : unit;
+  return [...labels, axis, title, ...series.flatMap(({ name, values }) => [name, ...values.map(String)])];
 }
 
 /** Whether the text begins at the end of one of these and goes on at the beginning of others. */

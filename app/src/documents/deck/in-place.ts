@@ -9,6 +9,7 @@ import { DocError } from '../paths';
 import { unplaced } from './account';
 import { knownPictures, type LoadImage, loadPictures, unshown } from './build';
 import { type Edit, merged } from './edits';
+import { languageOf } from './language';
 import { type DeckOutline, type Given, normalizeOutline } from './outline';
 import { type DeckPlan, planDeck } from './plan';
 import { painter } from './pptx/colors';
@@ -57,6 +58,11 @@ export async function changeInPlace(deck: Presentation, stored: StoredDeck, edit
   const look = { t, rtl, paint: painter(t) };
   const result: Changes = { phrases: [], missing: [], drawn, pictures: {} };
   const media = await mediaOf(parts);
+  const language = languageOf(
+    slides()
+      .map(({ part }) => textOf(parts.xml(part), 'a'))
+      .join('\n'),
+  );
 
   function setNotes(slide: string, notes: string): void {
     const [page] = parts.linked(slide, 'notesSlide');
@@ -81,7 +87,7 @@ export async function changeInPlace(deck: Presentation, stored: StoredDeck, edit
     const own = normalizeOutline({ ...outline, slides: [content] });
     const pictures = await loadPictures(own, loadImage);
     const count = slides().length + (old ? 0 : 1);
-    const plan = planDeck(own, { ...pictures, before: position, count: Math.max(2, count) });
+    const plan = planDeck(own, { ...pictures, before: position, count: Math.max(2, count), language });
     result.missing.push(...unplaced({ slides: [content] }, plan, position), ...pictures.missing, ...unshown(plan, pictures));
     Object.assign(result.pictures, knownPictures(own, pictures));
     const layout = designedLayout();

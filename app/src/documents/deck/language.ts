@@ -11,12 +11,14 @@ function textsIn(value: unknown): string[] {
   return value && typeof value === 'object' ? Object.values(value).flatMap(textsIn) : [];
 }
 
+export const wordsOf = ({ title, subtitle, slides }: DeckOutline): string =>
+  textsIn([title, subtitle, slides.map(({ image, intent, icon, ...shown }) => shown)]).join('\n');
+
 /** English where it can't be told. */
-export function languageOf({ title, subtitle, slides }: DeckOutline): string {
-  const texts = textsIn([title, subtitle, slides.map(({ image, intent, icon, ...shown }) => shown)]).join('\n');
-  const found = eld.detect(texts.slice(0, 5000));
+export function languageOf(words: string): string {
+  const found = eld.detect(words.slice(0, 5000));
   const language = found.isReliable() && Intl.NumberFormat.supportedLocalesOf(found.language).length > 0 ? found.language : 'en';
-  const [points, commas] = [POINT, COMMA].map((form) => texts.match(form)?.length ?? 0);
+  const [points, commas] = [POINT, COMMA].map((form) => words.match(form)?.length ?? 0);
   if (points === commas) return language;
   const isWrittenSo = new Intl.NumberFormat(language).format(1.5).includes(points! > commas! ? '.' : ',');
   return isWrittenSo ? language : points! > commas! ? 'en' : 'de';

@@ -410,8 +410,7 @@ function captioned({ chart: given, title }: OutlineSlide): Chart {
   const [{ name }] = series;
   const isSaid = series.length > 1 || name === UNNAMED || [title, given!.title].some((text) => text.toLowerCase().includes(name.toLowerCase()));
   const caption = [given!.title, !isSaid && name].filter(Boolean).join(': ');
-  const parts =
-    isCircular(given!) && unit && unit !== '%' && !caption.toLowerCase().includes(unit.toLowerCase()) ? (caption ? `${caption} (${unit})` : unit) : caption;
+  const parts = isCircular(given!) && unit && unit !== '%' && !caption.includes(unit) ? (caption ? `${caption} (${unit})` : unit) : caption;
   return { ...given!, title: parts };
 }
 

@@ -1,7 +1,7 @@
 /** From a cleaned outline to finished slides: theme, direction, layouts, splitting, numbering. */
 import { finish, type LayoutIssue } from './checks';
 import { chooseLayout, type DeckPicture, footer, H, itemsOf, type LayoutContext, rect, type SlideElement, W } from './elements';
-import { languageOf } from './language';
+import { languageOf, wordsOf } from './language';
 import { LAYOUTS } from './layouts';
 import { ARABIC } from './measure';
 import { DeckError, type DeckOutline, type LayoutName, type OutlineSlide } from './outline';
@@ -84,6 +84,10 @@ interface Sheet {
   slide: OutlineSlide;
 }
 
+/** A chart whose points all went on to other slides need not stand there twice. */
+const isShown = ({ chart, points }: OutlineSlide, sheets: Sheet[]): boolean =>
+  chart !== undefined && points.length === 0 && sheets.some(({ slide }) => JSON.stringify(slide.chart) === JSON.stringify(chart));
+
 /** Numbers the sheets of each run anew: slides may have been deleted from it, or added. */
 function numbered(sheets: Sheet[]): Sheet[] {
   const isCounted = ({ layout, slide }: Sheet) => slide.run !== undefined && !UNNUMBERED.has(layout);
@@ -103,12 +107,16 @@ export interface Surroundings {
   /** Where the slides go in a deck that has others: how many stand before them, and how many there will be. */
   before?: number;
   count?: number;
+  /** That of the others. */
+  language?: string;
 }
 
-export function planDeck(outline: DeckOutline, { images = new Map(), logo, before = 0, count = outline.slides.length }: Surroundings = {}): DeckPlan {
+export function planDeck(
+  outline: DeckOutline,
+  { images = new Map(), logo, before = 0, count = outline.slides.length, language = languageOf(wordsOf(outline)) }: Surroundings = {},
+): DeckPlan {
   const { name: theme, t } = themeOf(outline);
   const rtl = runsRtl(outline);
-  const language = languageOf(outline);
   const fixes = new Set<string>();
   const issues: LayoutIssue[] = [];
 
@@ -183,7 +191,7 @@ export function planDeck(outline: DeckOutline, { images = new Map(), logo, befor
         } else if (isEmpty(layout, els)) {
           fixed('had no content, shown as a section title');
           sheets.push({ source, layout: 'section', slide: part.slide });
-        } else sheets.push({ source, ...part });
+        } else if (!isShown(part.slide, sheets)) sheets.push({ source, ...part });
         if (first + sheets.length + queue.length > MAX_FINISHED) {
           throw new DeckError(`This would make more than ${MAX_FINISHED} slides. Shorten the tables, or put them into a spreadsheet.`);
         }
