@@ -199,6 +199,14 @@ describe('whatever an outline holds is on a slide', () => {
   ])('%s', (_, slide) => expect(missing({ title: 'T', ...slide })).toEqual([]));
 
   test('or is named', () => {
+    const rows = [
+      ['a', '5'],
+      ['b', '5'],
+      ['c', '15'],
+    ];
+    const [table] = planDeck(normalizeOutline({ slides: [{ title: 'T', table: [['Name', 'Sold'], ...rows] }] })).slides;
+    const given = { slides: [{ title: 'T', table: [['Name', 'Sold'], ...rows, ['non-stop (x)', '5']] }] };
+    expect(unplaced(given, { slides: [table] })).toEqual(['Not on any slide: "non-stop (x)" of slide 1, "5" of slide 1']);
     expect(missing({ title: 'T', points: ['a'], body: 'Nobody knows this field' })).toEqual(['Not on any slide: "Nobody knows this field" of slide 2']);
     expect(missing({ title: 'T', chart: { labels: ['a'], series: [{ values: [1, 42] }] } })).toEqual(['Not on any slide: "42" of slide 2']);
   });
