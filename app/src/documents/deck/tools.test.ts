@@ -252,6 +252,8 @@ describe('a deck that a person has worked on', () => {
     expect((await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 2, content: { points: ['y'] } }] })).text).toContain('drew slide 2 anew');
     await change({ op: 'replaceText', find: 'Bakery & co <2026>', replace: 'Mill' });
     expect(await everything()).not.toMatch(/a@b\.example|Bakery & co/);
+    await deckTools.update({ path: 'pitch.pptx', edits: [{ action: 'add', content: { title: 'New', points: ['z'] } }] });
+    expect(contentLines((await slidesOf('pitch.pptx')).at(-1)!.contents)).toContain('Mill');
   });
 
   test('takes another title and direction', async () => {

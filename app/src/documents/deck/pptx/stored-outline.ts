@@ -4,7 +4,7 @@ import { isRecord } from '@agent-vantle/contract/reading';
 import { relsName } from '../../office/package';
 import type { Parts } from '../../office/parts';
 import { PRESENTATION, type Presentation } from '../../office/presentation';
-import { textOf } from '../../office/xml';
+import { els, textOf } from '../../office/xml';
 import type { LoadedPicture } from '../build';
 import { type DeckOutline, type Given, type ImageWish, normalizeOutline, type OutlineSlide } from '../outline';
 import { pickTheme } from '../themes';
@@ -99,6 +99,12 @@ export async function rememberSlides(parts: Parts, stored: StoredDeck, slides: M
   Object.assign(stored.drawn.pictures, pictures);
 }
 
+function footOf({ parts, slides }: Pick<Presentation, 'parts' | 'slides'>): string {
+  const shapes = slides().flatMap(({ part }) => els(parts.xml(part), 'p', 'sp'));
+  const foot = shapes.find((shape) => els(shape, 'p', 'ph')[0]?.getAttribute('type') === 'ftr');
+  return foot ? textOf(foot, 'a') : '';
+}
+
 /** A file that is passed on must not tell what was taken out of it: the outline keeps only what the slides still show. */
 export async function forgetGone({ parts, slides }: Presentation, stored = readOutline(parts)): Promise<void> {
   if (!stored) return;
@@ -119,7 +125,8 @@ export async function forgetGone({ parts, slides }: Presentation, stored = readO
     ...outline,
     // It may have been chosen by words that are gone.
     theme: pickTheme(outline),
-    title: still(outline.title),
+    // Slides that come later have the same foot as the others.
+    title: still(outline.title) || footOf({ parts, slides }),
     subtitle: still(outline.subtitle),
     author: still(outline.author),
     date: still(outline.date),
