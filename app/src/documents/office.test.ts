@@ -364,20 +364,9 @@ test('the series that is named gets the new numbers, and labels that say the old
   expect(await set([{ name: '2025', values: [7, 8, 9] }])).toContain('1 of its labels were written by hand');
 });
 
-test('on slides, words on two lines are no one word, old prices are marked, and equations are read as they are meant', async () => {
-  await createPptx(at('words.pptx'), { slides: [{ title: 'Price', text: 'ABC' }] });
-  const run = (text: string, look = '') => `<a:r><a:rPr${look}/><a:t>${text}</a:t></a:r>`;
-  const letter = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
-  const math = `<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:f><m:num>${letter('a+b')}</m:num><m:den>${letter('2')}</m:den></m:f><m:sSup><m:e>${letter('h')}</m:e><m:sup>${letter('2')}</m:sup></m:sSup></m:oMath>`;
-  await patch(at('words.pptx'), {
-    'ppt/slides/slide1.xml': (text) =>
-      text.replace(
-        /<a:r>(?:(?!<a:r>).)*ABC<\/a:t><\/a:r>/,
-        `${run('sun')}<a:br/>${run('day ')}${run('120 EUR', ' strike="sngStrike"')}${run(' 100 EUR ')}${math}`,
-      ),
-  });
-  expect(await readDocument(at('words.pptx'))).toContain('sun\nday ⟦struck through: 120 EUR⟧ 100 EUR (a+b)/2h^2');
-  expect(await editPptx(at('words.pptx'), at('x.pptx'), [{ op: 'replaceText', find: 'sunday', replace: 'Monday' }])).toContain('NOTHING WAS CHANGED');
+test('on slides, words on two lines are no one word', async () => {
+  await createPptx(at('lines.pptx'), { slides: [{ title: 'Days', text: 'sun\nday' }] });
+  expect(await editPptx(at('lines.pptx'), at('x.pptx'), [{ op: 'replaceText', find: 'sunday', replace: 'Monday' }])).toContain('NOTHING WAS CHANGED');
 });
 
 test('words are replaced in charts, too, and the answer names where they stay', async () => {

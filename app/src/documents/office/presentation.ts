@@ -1,8 +1,6 @@
 /** The slides of a presentation in the order they are shown, and what stands on them. */
 import type { Document, Element } from '@xmldom/xmldom';
 import { type ChartData, chartLines, readChart } from './charts';
-import { equationText } from './equations';
-import { mark } from './marks';
 import { REL } from './package';
 import { named, openParts, type Parts } from './parts';
 import { children, els, NS } from './xml';
@@ -82,32 +80,11 @@ function placeholder(shape: Element): string | undefined {
   return holder && (holder.getAttribute('type') || 'body');
 }
 
-const isStruck = (run: Element): boolean =>
-  /^(?:sng|dbl)Strike$/.test(
-    children(run)
-      .find(({ localName }) => localName === 'rPr')
-      ?.getAttribute('strike') ?? '',
-  );
-
-/** A paragraph's text; a line break inside it is one here, too. Words that are struck through say so. */
-function paragraphText(paragraph: Element): string {
-  const pieces: { text: string; struck: boolean }[] = [];
-  const say = (text: string, struck = false) => {
-    const last = pieces.at(-1);
-    if (last?.struck === struck) last.text += text;
-    else pieces.push({ text, struck });
-  };
-  const read = (node: Element): void => {
-    const { localName, namespaceURI } = node;
-    if (localName === 'oMath') say(equationText(node));
-    else if (namespaceURI === NS.a && localName === 'br') say('\n');
-    else if (namespaceURI === NS.a && localName === 't') say(node.textContent ?? '', isStruck(node.parentNode as Element));
-    // Newer programs show the first form of what is there in several.
-    else for (const inner of localName === 'AlternateContent' ? children(node).slice(0, 1) : children(node)) read(inner);
-  };
-  read(paragraph);
-  return pieces.map(({ text, struck }) => (struck && text.trim() ? mark('struck through', text) : text)).join('');
-}
+/** A paragraph's text; a line break inside it is one here, too. */
+const paragraphText = (paragraph: Element): string =>
+  Array.from(paragraph.getElementsByTagNameNS(NS.a, '*'), ({ localName, textContent }) =>
+    localName === 't' ? textContent : localName === 'br' ? '\n' : '',
+  ).join('');
 
 const linesOf = (shape: Element | Document): string[] =>
   els(shape, 'a', 'p')

@@ -4,7 +4,6 @@ import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fromMarkdown } from '../../../documents/blocks';
 import { createDocuments } from '../../../documents/documents';
-import { contentLines, openPptx, slideText } from '../../../documents/office/presentation';
 import { createFromAnswer, safeStem, slidesFromBlocks } from './from-answer';
 
 const app = join(import.meta.dirname, '../../../..');
@@ -24,23 +23,6 @@ test('an answer becomes slides: one a heading, sentences as points, what comes f
   ]);
 });
 
-test('a presentation keeps every item, text and table of a long answer', async () => {
-  const documents = createDocuments({ program: join(app, 'build/servers/documents.mjs') });
-  const numbers = Array.from({ length: 40 }, (_, index) => index + 1);
-  const table = (name: string) => `| ${name} | Price |\n|-|-|\n${numbers.map((number) => `| ${name} ${number} | ${number * 3}.50 |`).join('\n')}`;
-  const long = `${'Every word of this sentence is wanted by the person who saved it, '.repeat(40)}also the last one.`;
-  const answer = `# Offer\n\nText first.\n\n${table('Bread')}\n\nText between.\n\n${table('Cake')}\n\n${numbers.map((number) => `- Item ${number} of the list`).join('\n')}\n\n${long}\n\n\`\`\`\nnpm start\n\`\`\``;
-  const { path } = await createFromAnswer(documents, mkdtempSync(join(tmpdir(), 'av-answer-')), answer, 'pptx', 'Offer');
-  const deck = await openPptx(readFileSync(path));
-  const shown = deck.slides().flatMap((slide) => contentLines(slideText(deck, slide).contents));
-  const wanted = [
-    ...numbers.flatMap((number) => [`| Bread ${number} | ${number * 3}.50 |`, `| Cake ${number} | ${number * 3}.50 |`, `Item ${number} of the list`]),
-    ...['Text first.', 'Text between.', 'npm start'],
-  ];
-  expect(wanted.filter((line) => !shown.includes(line))).toEqual([]);
-  expect(shown.join(' ')).toContain(long);
-});
-
 test.each([
   ['# Q3: costs / "plan"', '', 'Q3 costs plan'],
   ['plain', 'Über uns...', 'Über uns'],
@@ -58,4 +40,20 @@ test('every kind is written under a free name, and what an answer lacks is said'
   expect(made.every(({ size }) => size > 500)).toBe(true);
   await expect(make('xlsx', 'No table.')).rejects.toThrow('This answer has no table to put in a spreadsheet.');
   await expect(make('txt')).rejects.toThrow('Choose a Word document');
+});
+
+test('a presentation keeps every item, text and table of a long answer', async () => {
+  const documents = createDocuments({ program: join(app, 'build/servers/documents.mjs') });
+  const numbers = Array.from({ length: 40 }, (_, index) => index + 1);
+  const table = (name: string) => `| ${name} | Price |\n|-|-|\n${numbers.map((number) => `| ${name} ${number} | ${number * 3}.50 |`).join('\n')}`;
+  const long = `${'Every word of this sentence is wanted by the person who saved it, '.repeat(40)}also the last one.`;
+  const answer = `# Offer\n\nText first.\n\n${table('Bread')}\n\nText between.\n\n${table('Cake')}\n\n${numbers.map((number) => `- Item ${number} of the list`).join('\n')}\n\n${long}\n\n\`\`\`\nnpm start\n\`\`\``;
+  const { path } = await createFromAnswer(documents, mkdtempSync(join(tmpdir(), 'av-answer-')), answer, 'pptx', 'Offer');
+  const shown = (await documents.extract('Offer.pptx', readFileSync(path))).split('\n');
+  const wanted = [
+    ...numbers.flatMap((number) => [`| Bread ${number} | ${number * 3}.50 |`, `| Cake ${number} | ${number * 3}.50 |`, `Item ${number} of the list`]),
+    ...['Text first.', 'Text between.', 'npm start'],
+  ];
+  expect(wanted.filter((line) => !shown.includes(line))).toEqual([]);
+  expect(shown.join(' ')).toContain(long);
 });
