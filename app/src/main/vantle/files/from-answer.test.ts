@@ -49,9 +49,10 @@ test('a presentation keeps every item, text and table of a long answer', async (
   const long = `${'Every word of this sentence is wanted by the person who saved it, '.repeat(40)}also the last one.`;
   const answer = `# Offer\n\nText first.\n\n${table('Bread')}\n\nText between.\n\n${table('Cake')}\n\n${numbers.map((number) => `- Item ${number} of the list`).join('\n')}\n\n${long}\n\n\`\`\`\nnpm start\n\`\`\``;
   const { path } = await createFromAnswer(documents, mkdtempSync(join(tmpdir(), 'av-answer-')), answer, 'pptx', 'Offer');
-  const shown = (await documents.extract('Offer.pptx', readFileSync(path))).split('\n');
+  const { slides } = await documents.slides(readFileSync(path));
+  const shown = slides.flatMap(({ blocks }) => blocks.flatMap((block) => (block.type === 'text' ? block.text.split('\n') : [])));
   const wanted = [
-    ...numbers.flatMap((number) => [`| Bread ${number} | ${number * 3}.50 |`, `| Cake ${number} | ${number * 3}.50 |`, `Item ${number} of the list`]),
+    ...numbers.flatMap((number) => [`Bread ${number}`, `Cake ${number}`, `${number * 3}.50`, `Item ${number} of the list`]),
     ...['Text first.', 'Text between.', 'npm start'],
   ];
   expect(wanted.filter((line) => !shown.includes(line))).toEqual([]);
