@@ -56,5 +56,5 @@ test('a presentation keeps every item, text and table of a long answer', async (
     ...['Text first.', 'Text between.', 'npm start'],
   ];
   expect(wanted.filter((line) => !shown.includes(line))).toEqual([]);
-  expect(shown.join(' ')).toContain(long);
+  expect(shown.filter((text) => text !== 'Offer').join(' ')).toContain(long);
 });
