@@ -250,6 +250,17 @@ async function deck(): Promise<string> {
   return file;
 }
 
+test('a slide added behind a divider is no divider', async () => {
+  await deckTools.create({ path: at('parts.pptx'), slides: [{ title: 'Old', points: ['a', 'b', 'c', 'd', 'e'] }] });
+  await patch(at('parts.pptx'), {
+    'ppt/slideLayouts/slideLayout1.xml': (text) =>
+      text.replace('type="titleOnly"', 'type="secHead"').replace(/<p:ph type="ftr"/, '<p:ph type="body" idx="1"/>$&'),
+  });
+  await editPptx(at('parts.pptx'), at('parts2.pptx'), [{ op: 'addSlide', title: 'New', bullets: ['one'] }]);
+  const { parts, slides } = await openPptx(readFileSync(at('parts2.pptx')));
+  expect(parts.linked(slides().at(-1)!.part, 'slideLayout')).toEqual(['ppt/slideLayouts/slideLayout2.xml']);
+});
+
 test('a new slide takes the places, letters and page number of the deck that it goes into', async () => {
   await deckTools.create({ path: at('styled.pptx'), slides: [{ title: 'Old', points: ['a', 'b', 'c', 'd', 'e'] }] });
   await editPptx(at('styled.pptx'), at('styled2.pptx'), [{ op: 'addSlide', title: 'New', bullets: ['one'] }]);
@@ -349,7 +360,7 @@ test("this year's deck from last year's: the chart's picture and its workbook ch
     { name: '2026', values: [5, 6, null, 8] },
   ];
   expect(await editPptx(source, at('2026.pptx'), [{ op: 'setChart', slide: 1, labels, series }])).toBe('changed the data of chart 1 on slide 1');
-  expect(await changedParts(source, at('2026.pptx'))).toEqual(['ppt/charts/chart1.xml', 'ppt/embeddings/chart1.xlsx']);
+  expect(await changedParts(source, at('2026.pptx'))).toEqual(['customXml/item1.xml', 'ppt/charts/chart1.xml', 'ppt/embeddings/chart1.xlsx']);
   expect((await readDocument(at('2026.pptx'), { count: 1 })).split('\n').slice(3)).toEqual([
     'Chart 1, column, "Sales 2025":',
     '|  | 2025 | 2026 |',
@@ -390,6 +401,22 @@ test('a chart in a Word document is read and changed as one on a slide', async (
   expect(await changedParts(at('chart.docx'), at('new.docx'))).toEqual(['word/charts/chart1.xml', 'word/embeddings/chart1.xlsx']);
 });
 
+test('the series that is named gets the new numbers, and labels that say the old ones are mentioned', async () => {
+  const source = await lastYear();
+  const set = (series: object[]) => editPptx(source, at('named.pptx'), [{ op: 'setChart', slide: 1, series }]);
+  await set([{ name: '2025', values: [7, 8, 9] }]);
+  expect(await readDocument(at('named.pptx'))).toMatch(/\| {2}\| 2024 \| 2025 \|\n\| Jan \| 1 \| 7 \|/);
+  await expect(set([{ name: 'Costs', values: [7, 8, 9] }])).rejects.toThrow('has no series "Costs" (it has "2024", "2025")');
+  const label = '<c:dLbls><c:dLbl><c:idx val="0"/><c:tx><c:rich><a:bodyPr/><a:p><a:r><a:t>Best: 1</a:t></a:r></a:p></c:rich></c:tx></c:dLbl>';
+  await patch(source, { 'ppt/charts/chart1.xml': (text) => text.replace('<c:dLbls>', label) });
+  expect(await set([{ name: '2025', values: [7, 8, 9] }])).toContain('1 of its labels were written by hand');
+});
+
+test('on slides, words on two lines are no one word', async () => {
+  await createPptx(at('lines.pptx'), { slides: [{ title: 'Days', text: 'sun\nday' }] });
+  expect(await editPptx(at('lines.pptx'), at('x.pptx'), [{ op: 'replaceText', find: 'sunday', replace: 'Monday' }])).toContain('NOTHING WAS CHANGED');
+});
+
 test('words are replaced in charts, too, and the answer names where they stay', async () => {
   const answer = await editPptx(await lastYear(), at('words.pptx'), [{ op: 'replaceText', find: '2025', replace: '2026' }]);
   expect(answer).toBe('replaced "2025" 3 time(s). It still stands in the notes of slide 1, which this tool does not change');
@@ -400,7 +427,7 @@ test('of two equal cells the one that was named changes', async () => {
   const source = await lastYear();
   await editPptx(source, at('cell.pptx'), [{ op: 'setCell', slide: 2, table: 1, row: 3, column: 2, text: '120' }]);
   expect(await readDocument(at('cell.pptx'))).toContain('| North | 100 |\n| South | 120 |');
-  expect(await changedParts(source, at('cell.pptx'))).toEqual(['ppt/slides/slide2.xml']);
+  expect(await changedParts(source, at('cell.pptx'))).toEqual(['customXml/item1.xml', 'ppt/slides/slide2.xml']);
 });
 
 test('with a slide goes everything that only it had', async () => {

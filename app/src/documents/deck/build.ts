@@ -1,6 +1,7 @@
 /** From an outline as the agent wrote it to the finished files and a summary of what was made. */
 import { missingGlyphs } from '../fonts';
 import { DocError } from '../paths';
+import { unplaced } from './account';
 import type { DeckPicture } from './elements';
 import { type DeckOutline, type ImageWish, type Look, normalizeOutline } from './outline';
 import { renderPdf } from './pdf/render';
@@ -125,8 +126,10 @@ export async function buildDeck(given: unknown, { loadImage }: { loadImage: Load
   const outline = normalizeOutline(given);
   const pictures = await loadPictures(outline, loadImage);
   const plan = planDeck(outline, pictures);
-  const sources = plan.slides.map(({ source }) => source);
-  const pptx = await renderPptx(plan, outline, (deck) => storeOutline(deck, outline, sources, knownPictures(outline, pictures)));
-  const pdf = await renderPdf(plan, outline);
-  return { pptx, pdf, plan, outline, summary: summarize(plan, [...pictures.missing, ...unshown(plan, pictures)]) };
+  const known = knownPictures(outline, pictures);
+  // The deck knows itself as it is shown, slide by slide.
+  const shown = { ...outline, slides: plan.slides.map(({ content }) => content) };
+  const pptx = await renderPptx(plan, shown, (deck) => storeOutline(deck, shown, known));
+  const pdf = await renderPdf(plan, shown);
+  return { pptx, pdf, plan, outline: shown, summary: summarize(plan, [...unplaced(given, plan), ...pictures.missing, ...unshown(plan, pictures)]) };
 }

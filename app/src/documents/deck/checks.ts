@@ -3,7 +3,7 @@
 import { contrast } from '@agent-vantle/contract/contrast';
 import { H, type LayoutContext, type SlideElement, W } from './elements';
 import { balance, evenOut, fitText, prep, type TextBox } from './measure';
-import { isTooTall } from './tables';
+import { isTooTall, tableEnd } from './tables';
 
 export interface LayoutIssue {
   /** In the finished deck, from 1. */
@@ -33,6 +33,7 @@ function recolor(box: TextBox, behind: string, { t }: LayoutContext): void {
 
 /** The part of a box that its content covers. */
 function covered(el: SlideElement) {
+  if (el.t === 'table') return { ...el, h: tableEnd(el) - el.y };
   if (el.t !== 'text') return el;
   const h = Math.min(el.used, el.h);
   const down = { top: 0, middle: (el.h - h) / 2, bottom: el.h - h }[el.valign];
@@ -44,10 +45,14 @@ function overlap(one: SlideElement, other: SlideElement): boolean {
   return Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x) > 0.05 && Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y) > 0.05;
 }
 
-export function finish(els: SlideElement[], context: LayoutContext): Omit<LayoutIssue, 'slide'>[] {
+/** Rather small than not to be read at all. */
+const LAST_SIZE = 8;
+
+/** `isLast`: what still doesn't fit can't go on to another slide, and is set smaller than it should be. */
+export function finish(els: SlideElement[], context: LayoutContext, isLast = false): Omit<LayoutIssue, 'slide'>[] {
   const behind = background(els, context);
   const boxes = els.filter((el) => el.t === 'text');
-  for (const box of boxes) fitText(prep(box, context));
+  for (const box of boxes) if (fitText(prep(box, context)).overflow && isLast) fitText(Object.assign(box, { min: Math.min(box.min, LAST_SIZE) }));
   evenOut(boxes);
   for (const box of boxes) if (HEADLINES.has(box.role) || box.align === 'center') balance(box);
   for (const box of boxes) recolor(box, box.on ?? behind, context);

@@ -29,6 +29,8 @@ function ownNames(content: Given): Given {
 export function merged(slide: Given, given: Given): Given {
   const content = ownNames(given);
   const result = { ...slide, ...content };
+  // Under a headline of its own, a slide is no part of others.
+  if (content.title !== undefined && content.title !== slide.title) delete result.run;
   const intent = intentOf(content.intent);
   if (content.intent !== undefined && intent !== intentOf(slide.intent)) {
     for (const [field, shownBy] of Object.entries(SHOWN_BY)) {
@@ -46,10 +48,18 @@ export interface Edit {
   content: Given;
 }
 
-export const editsOf = (given: unknown): Edit[] =>
-  list(given, MAX_EDITS)
-    .filter(isRecord)
-    .map(({ action, slide, to, content }) => ({ action: str(action, 20) || 'update', slide, to, content: isRecord(content) ? content : {} }));
+const ACTIONS = ['update', 'replace', 'insert_after', 'add', 'delete', 'move'];
+
+export function editsOf(given: unknown): Edit[] {
+  const edits = list(given).filter(isRecord);
+  if (edits.length > MAX_EDITS) throw new DeckError(`Give at most ${MAX_EDITS} edits at once. Nothing was changed.`);
+  return edits.map(({ action: wanted, slide, to, content }) => {
+    const action = str(wanted) || 'update';
+    if (!ACTIONS.includes(action))
+      throw new DeckError(`There is no action "${action}": use update, replace, insert_after, delete or move. Nothing was changed.`);
+    return { action, slide, to, content: isRecord(content) ? content : {} };
+  });
+}
 
 export interface DeckChanges {
   theme?: unknown;
@@ -58,39 +68,28 @@ export interface DeckChanges {
   title?: unknown;
 }
 
-/** `lengths` says how many slides each of the outline's takes: edits count the slides as they are shown. */
-export function applyEdits(outline: DeckOutline, edits: unknown, changes: DeckChanges = {}, lengths: number[] = []): DeckOutline {
-  const entries = outline.slides.map((slide, index) => ({ slide: { ...slide } as Given, length: lengths[index] || 1 }));
-  const at = (shown: unknown): number => {
-    let left = Number.isInteger(Number(shown)) && Number(shown) > 0 ? Number(shown) : Number.POSITIVE_INFINITY;
-    return entries.findIndex(({ length }) => {
-      left -= length;
-      return left <= 0;
-    });
-  };
-  const count = () => entries.reduce((sum, { length }) => sum + length, 0);
+/** The outline with its changes, as they were written. */
+export function edited(outline: DeckOutline, edits: unknown, changes: DeckChanges = {}): Given {
+  const slides = outline.slides.map((slide): Given => ({ ...slide }));
+  const at = (shown: unknown): number => (Number.isInteger(Number(shown)) && Number(shown) <= slides.length ? Math.max(0, Number(shown)) - 1 : -1);
   for (const { action, slide, to, content } of editsOf(edits)) {
     const index = at(slide);
     if (action === 'insert_after' || action === 'add') {
-      entries.splice(Number(slide) === 0 || index >= 0 ? index + 1 : entries.length, 0, { slide: content, length: 1 });
+      slides.splice(index >= 0 || Number(slide ?? Number.NaN) === 0 ? index + 1 : slides.length, 0, content);
       continue;
     }
-    const entry = entries[index];
-    if (!entry) throw new DeckError(`There is no slide ${slide}. The deck has ${count()} slides.`);
-    if (action === 'delete') entries.splice(index, 1);
-    else if (action === 'replace') entries[index] = { slide: content, length: 1 };
+    const old = slides[index];
+    if (!old) throw new DeckError(`There is no slide ${slide}. The deck has ${slides.length} slides.`);
+    if (action === 'delete') slides.splice(index, 1);
+    else if (action === 'replace') slides[index] = content;
     else if (action === 'move') {
       const target = at(to);
       if (target < 0) throw new DeckError(`Cannot move to slide ${to}.`);
-      entries.splice(target, 0, ...entries.splice(index, 1));
-    } else entry.slide = merged(entry.slide, content);
+      slides.splice(target, 0, ...slides.splice(index, 1));
+    } else slides[index] = merged(old, content);
   }
   const { theme, look, direction, title } = changes;
-  return normalizeOutline({
-    ...outline,
-    slides: entries.map((entry) => entry.slide),
-    ...(theme ? { theme, look } : {}),
-    direction: direction || outline.direction,
-    title: title || outline.title,
-  });
+  return { ...outline, slides, ...(theme ? { theme, look } : {}), direction: direction || outline.direction, title: title || outline.title };
 }
+
+export const applyEdits = (...given: Parameters<typeof edited>): DeckOutline => normalizeOutline(edited(...given));

@@ -42,9 +42,16 @@ export type RectElement = Placed & { t: 'rect'; fill: string; radius?: number; t
 type EllipseElement = Placed & { t: 'ellipse'; fill: string; transparency?: number };
 export type LineElement = Placed & { t: 'line'; color: string; width: number };
 export type IconElement = Placed & { t: 'icon'; shape: IconShape; fill: string };
-export type ChartElement = Placed & { t: 'chart'; chart: Chart };
+export type ChartElement = Placed & {
+  t: 'chart';
+  chart: Chart;
+  /** The language that its numbers are written in. */
+  language: string;
+  /** The values that its axis covers, where charts on several slides are to be compared. */
+  span?: [least: number, most: number];
+};
 /** `widths` are those of the columns. */
-export type TableElement = Placed & { t: 'table'; columns: string[]; rows: string[][]; widths: number[] };
+export type TableElement = Placed & { t: 'table'; columns: string[]; rows: string[][]; widths: number[]; face: string };
 export type ImageElement = Placed & { t: 'image'; img: DeckPicture };
 export type SlideElement = RectElement | EllipseElement | LineElement | IconElement | TextBox | ChartElement | TableElement | ImageElement;
 
@@ -61,6 +68,10 @@ export interface LayoutContext {
   flip: boolean;
   /** How many items of this slide earlier parts already show. */
   offset: number;
+  /** The slides that show together what was given as one, this one included. */
+  run: OutlineSlide[];
+  /** Of the deck's texts. */
+  language: string;
   icon?: IconName;
 }
 
@@ -103,7 +114,8 @@ export function chooseLayout(slide: OutlineSlide, index: number, count: number):
   const { intent, points, stats, steps, chart, table, quote, columns, image } = slide;
   if (intent !== 'auto') {
     const need = NEEDS[intent];
-    if (!need || slide[need]) return intent;
+    const isBare = intent in CAPACITY && !need && !points.length && Boolean(chart || table || stats || steps || quote || columns);
+    if (need ? slide[need] : !isBare) return intent;
   }
   if (index === 0 && !chart && !table && !stats && points.length <= 1) return 'title';
   if (chart) return 'chart';

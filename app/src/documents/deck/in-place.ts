@@ -3,11 +3,13 @@ import type { Element } from '@xmldom/xmldom';
 import { createSlideOrder, freePart } from '../edit/slide-order';
 import { fillText } from '../edit/slide-words';
 import { named, type Parts } from '../office/parts';
-import type { Presentation, SlideReference } from '../office/presentation';
-import { children, els } from '../office/xml';
+import { PRESENTATION, type Presentation, type SlideReference } from '../office/presentation';
+import { children, els, textOf } from '../office/xml';
 import { DocError } from '../paths';
+import { unplaced } from './account';
 import { knownPictures, type LoadImage, loadPictures, unshown } from './build';
 import { type Edit, merged } from './edits';
+import { languageOf } from './language';
 import { type DeckOutline, type Given, normalizeOutline } from './outline';
 import { type DeckPlan, planDeck } from './plan';
 import { painter } from './pptx/colors';
@@ -20,7 +22,7 @@ export interface Changes {
   /** What was done, for each edit. */
   phrases: string[];
   missing: string[];
-  /** What the parts of drawn slides show; none for those that go on over several. */
+  /** What the parts of drawn slides show. */
   drawn: Map<string, Given>;
   pictures: Record<string, KnownPicture>;
   /** The slides that were drawn, as one deck. */
@@ -35,6 +37,17 @@ const isTransition = (node: Element) => node.localName === 'transition' || (node
 const shapeFor = (parts: Parts, part: string, types: string[]) =>
   els(parts.xml(part), 'p', 'sp').find((shape) => types.includes(els(shape, 'p', 'ph')[0]?.getAttribute('type') ?? ''));
 
+/** Writes the deck's new title where the old one stands at the foot of slides, and into the file's own data; answers on how many slides. */
+export function changeTitle({ parts, slides }: Presentation, old: string, title: string): number {
+  const names = parts.has('docProps/core.xml') ? named(parts.xml('docProps/core.xml'), 'title') : [];
+  for (const name of names) name.textContent = title;
+  const feet = slides()
+    .flatMap(({ part }) => shapeFor(parts, part, ['ftr']) ?? [])
+    .filter((foot) => textOf(foot, 'a') === old);
+  for (const foot of feet) fillText(foot, title);
+  return feet.length;
+}
+
 /** `drawn` are slides that are known although their parts have changed, as after another theme. */
 export async function changeInPlace(deck: Presentation, stored: StoredDeck, edits: Edit[], loadImage: LoadImage, drawn: Changes['drawn']): Promise<Changes> {
   const { parts, slides } = deck;
@@ -45,12 +58,28 @@ export async function changeInPlace(deck: Presentation, stored: StoredDeck, edit
   const look = { t, rtl, paint: painter(t) };
   const result: Changes = { phrases: [], missing: [], drawn, pictures: {} };
   const media = await mediaOf(parts);
+  const language = languageOf(
+    slides()
+      .map(({ part }) => textOf(parts.xml(part), 'a'))
+      .join('\n'),
+  );
 
   function setNotes(slide: string, notes: string): void {
     const [page] = parts.linked(slide, 'notesSlide');
+    if (!notes) {
+      for (const { id, type } of parts.links(slide)) if (type.endsWith('/notesSlide')) parts.unlink(slide, id);
+      return;
+    }
     const body = page && shapeFor(parts, page, ['body']);
     if (body) fillText(body, notes);
     else if (!addNotes(parts, slide, notes, rtl)) throw new DocError('This deck has no place for notes. Nothing was changed.');
+  }
+
+  /** That of the designer's own slides; a neighbour may have one for dividers. */
+  function designedLayout(): string {
+    const all = parts.linked(PRESENTATION, 'slideMaster').flatMap((master) => parts.linked(master, 'slideLayout'));
+    const isPlain = (layout: string) => parts.xml(layout).documentElement!.getAttribute('type') === 'titleOnly';
+    return all.find(isPlain) ?? all[0] ?? 'ppt/slideLayouts/slideLayout1.xml';
   }
 
   /** Draws a slide into the part of the one it replaces, or into a new one; what doesn't fit goes on behind it. */
@@ -58,24 +87,23 @@ export async function changeInPlace(deck: Presentation, stored: StoredDeck, edit
     const own = normalizeOutline({ ...outline, slides: [content] });
     const pictures = await loadPictures(own, loadImage);
     const count = slides().length + (old ? 0 : 1);
-    const plan = planDeck(own, { ...pictures, before: position, count: Math.max(2, count) });
-    result.missing.push(...pictures.missing, ...unshown(plan, pictures));
+    const plan = planDeck(own, { ...pictures, before: position, count: Math.max(2, count), language });
+    result.missing.push(...unplaced({ slides: [content] }, plan, position), ...pictures.missing, ...unshown(plan, pictures));
     Object.assign(result.pictures, knownPictures(own, pictures));
-    const remember = (part: string) => (plan.slides.length === 1 ? result.drawn.set(part, { ...own.slides[0] }) : result.drawn.delete(part));
-    const layout = parts.linked(old?.part ?? slides()[Math.max(0, position - 1)]?.part ?? '', 'slideLayout')[0] ?? 'ppt/slideLayouts/slideLayout1.xml';
+    const layout = designedLayout();
     for (const [index, slide] of plan.slides.entries()) {
       if (old && index === 0) {
         const transitions = children(parts.xml(old.part).documentElement!).filter(isTransition);
         for (const { id, type } of parts.links(old.part)) if (!STAYS.test(type)) parts.unlink(old.part, id);
         await drawSlide(parts, old.part, { ...slide, notes: '' }, look, media);
-        if (slide.notes) setNotes(old.part, slide.notes);
+        setNotes(old.part, slide.notes);
         const drawn = parts.xml(old.part);
         for (const node of transitions) drawn.documentElement!.appendChild(drawn.importNode(node, true));
-        remember(old.part);
+        result.drawn.set(old.part, { ...slide.content });
         continue;
       }
       const part = freePart(parts, 'ppt/slides/slide');
-      remember(part);
+      result.drawn.set(part, { ...slide.content });
       add(part, '', position + index);
       parts.link(part, layout, 'slideLayout');
       await drawSlide(parts, part, slide, look, media);

@@ -1,6 +1,8 @@
 /** The sixteen slide layouts. Positions and sizes are in inches, type sizes in points (largest, smallest). */
+import { isCircular, reach } from './chart-values';
 import {
   badge,
+  type ChartElement,
   CONTENT,
   compact,
   ellipse,
@@ -20,8 +22,8 @@ import {
   W,
 } from './elements';
 import { ARABIC, fitText, prep, type TextBox, textEl, textWidth } from './measure';
-import { type LayoutName, type OutlineSlide, type Point, type Stat, type Step, written } from './outline';
-import { measured } from './tables';
+import { type Chart, type LayoutName, type OutlineSlide, type Point, type Stat, type Step, UNNAMED, written } from './outline';
+import { measured, tableEnd, tableFace } from './tables';
 import { type DeckTheme, readableOn } from './themes';
 
 export type Layout = (context: LayoutContext, slide: OutlineSlide, items: SlideItem[]) => SlideElement[];
@@ -36,8 +38,26 @@ const put = (role: string, [x, y, w, h]: Place, [max, min]: Size, style: Style, 
 const headline = (t: DeckTheme, color = t.text) => ({ face: t.head, bold: true, color });
 const running = (t: DeckTheme, color = t.text) => ({ face: t.body, color });
 
-/** Text that followed a colon begins a line of its own; names like "iPhone" stay as they are. */
-const opening = (text: string) => text.replace(/^\p{Ll}(?=\p{Ll}*(?:\P{L}|$))/u, (letter) => letter.toUpperCase());
+const NOT_ABOVE = new Set(['bg', 'deco', 'deco-text', 'media']);
+
+/** Where the content ends, with room for points below. */
+const floorOf = ({ points }: OutlineSlide) => (points.length ? 5.65 : 6.75);
+
+/** A point or two below what the slide is about. Without room for them they go on to the next one. */
+function remarks({ points }: OutlineSlide, els: SlideElement[], context: LayoutContext): SlideElement[] {
+  if (!points.length) return els;
+  const ends = els.flatMap((el) => {
+    if (el.t === 'table') return [tableEnd(el)];
+    if (NOT_ABOVE.has(el.role)) return [];
+    if (el.t !== 'text') return [el.y + el.h];
+    const { used } = fitText(prep(el, context));
+    return [el.y + (el.valign === 'bottom' ? el.h : used)];
+  });
+  const y = Math.max(els.some((el) => el.t === 'table') ? 0 : 5.8, Math.max(...ends) + 0.3);
+  const paras = pointParas(points, context.t, { bullets: false, headColor: context.t.accent });
+  const box = put('body', [MARGIN, y, CONTENT, Math.max(0.1, 6.75 - y)], [20, 16], { ...running(context.t), after: 6 }, { paras });
+  return [...els, box];
+}
 
 /** Colours of the even and odd items of a row. */
 const turn = ({ accent, accent2 }: DeckTheme, index: number) => (index % 2 ? accent2 : accent);
@@ -58,10 +78,10 @@ const title: Layout = (context, slide) => {
   const { t, image, outline, logo } = context;
   const half = W * 0.44;
   const width = image ? W - half - 1.15 : 6.983;
-  const [lead] = slide.points;
-  const subtitle = slide.subtitle || lead?.title || lead?.text || outline.subtitle;
+  const lines = [slide.subtitle, ...slide.points.map(written)].filter(Boolean);
+  const subtitle = lines.join('\n') || outline.subtitle;
   const heading = put('title', [MARGIN, 2.35, width, 2.3], [54, 32], { ...headline(t), valign: 'bottom' }, slide.title);
-  const free = heading.h - fitText(prep(heading, context)).used;
+  const free = Math.max(0, heading.h - fitText(prep(heading, context)).used);
   const meta = [outline.author, outline.date].filter(Boolean).join('  |  ');
   return [
     ...(image
@@ -157,7 +177,7 @@ function card({ title, text, icon }: Point, index: number, [x, y, w, h]: Place, 
   }
   if (text) {
     const style = { ...running(t, t.muted), on: t.surface, peers: 'card text' };
-    els.push(put('body', [left, top + below, inner, y + h - top - below - 0.3], [many ? 20 : 22, 16], style, title ? opening(text) : text));
+    els.push(put('body', [left, top + below, inner, y + h - top - below - 0.3], [many ? 20 : 22, 16], style, text));
   }
   return els;
 }
@@ -186,8 +206,9 @@ const twoColumn: Layout = (context, slide) => {
   const { t } = context;
   const els: SlideElement[] = [];
   const top = header(context, slide, els);
-  const width = share(2, 0.7);
-  for (const [index, { heading, points }] of (slide.columns ?? []).entries()) {
+  const columns = slide.columns ?? [];
+  const width = share(columns.length, 0.7);
+  for (const [index, { heading, points }] of columns.entries()) {
     const x = MARGIN + index * (width + 0.7);
     if (heading) els.push(put('heading', [x, top + 0.1, width, 0.6], [24, 18], { ...headline(t, t.accent), peers: 'column heading' }, heading));
     els.push(rect(x, top + 0.78, width, 0.04, t.accent, { role: 'deco' }));
@@ -195,17 +216,18 @@ const twoColumn: Layout = (context, slide) => {
     els.push(put('body', [x, top + 1, width, 6.75 - top - 1], [22, 16], style, { paras: pointParas(points, t) }));
   }
   spread(els.filter((el) => el.t === 'text' && el.role === 'body') as TextBox[], context);
-  return els;
+  return remarks(slide, els, context);
 };
 
 const comparison: Layout = (context, slide) => {
   const { t } = context;
   const els: SlideElement[] = [];
   const top = header(context, slide, els);
-  const width = share(2, 0.8);
-  const height = 6.75 - top - 0.1;
+  const columns = slide.columns ?? [];
+  const width = share(columns.length, 0.8);
+  const height = floorOf(slide) - top - 0.1;
   const y = top + 0.1;
-  for (const [index, { heading, points }] of (slide.columns ?? []).entries()) {
+  for (const [index, { heading, points }] of columns.entries()) {
     const x = MARGIN + index * (width + 0.8);
     const band = turn(t, index);
     const onBand = index ? readableOn(band) : t.onAccent;
@@ -217,13 +239,12 @@ const comparison: Layout = (context, slide) => {
     els.push(put('body', [x + 0.3, y + 1.05, width - 0.6, height - 1.3], [22, 16], style, { paras: pointParas(points, t) }));
   }
   compact(els, y, height, context);
-  const panel = els.find(({ role }) => role === 'panel');
-  if (panel) {
-    const at = panel.y + panel.h / 2 - 0.4;
+  for (const panel of els.filter(({ role }) => role === 'panel').slice(1)) {
+    const [x, y] = [panel.x - 0.8, panel.y + panel.h / 2 - 0.4];
     const style = { ...headline(t, t.bg), align: 'center' as const, valign: 'middle' as const, on: t.text };
-    els.push(ellipse(6.2665, at, 0.8, t.text, 'deco'), put('deco-text', [6.2665, at, 0.8, 0.8], [18, 14], style, isArabic(context) ? 'أم' : 'vs'));
+    els.push(ellipse(x, y, 0.8, t.text, 'deco'), put('deco-text', [x, y, 0.8, 0.8], [18, 14], style, isArabic(context) ? 'أم' : 'vs'));
   }
-  return els;
+  return remarks(slide, els, context);
 };
 
 const image: Layout = (context, slide, items) => {
@@ -253,7 +274,7 @@ const fullImage: Layout = (context, slide) => {
   const { t, image } = context;
   const credit = image?.credit;
   const on = '262626';
-  const line = slide.subtitle || slide.points.map(({ title, text }) => text || title).join(' ');
+  const line = [slide.subtitle, ...slide.points.map(written)].filter(Boolean).join('\n');
   return [
     ...imageEl({ ...context, image: image && { ...image, credit: '' } }, 0, 0, W, H, 'bg'),
     rect(0, 3.9, W, 3.6, '000000', { role: 'bg', transparency: 35 }),
@@ -295,7 +316,7 @@ const kpi: Layout = (context, slide, items) => {
   const panels = els.filter(({ role }) => role === 'panel');
   els.push(...panels.map((panel, index) => rect(panel.x, panel.y + panel.h - 0.1, width, 0.1, turn(t, index), { role: 'deco' })));
   if (slide.points.length) {
-    const paras = pointParas(slide.points.slice(0, 2), t, { bullets: false, headColor: t.accent });
+    const paras = pointParas(slide.points, t, { bullets: false, headColor: t.accent });
     els.push(put('body', [MARGIN, 5.8, CONTENT, 0.95], [22, 16], { ...running(t), after: 6 }, { paras }));
   }
   return els;
@@ -305,7 +326,8 @@ const timeline: Layout = (context, slide, items) => {
   const { t } = context;
   const els: SlideElement[] = [];
   const top = header(context, slide, els);
-  const axis = top + (6.75 - top) / 2 - 0.2;
+  const floor = floorOf(slide);
+  const axis = top + (floor - top) / 2 - 0.2;
   const slot = CONTENT / items.length;
   const width = Math.min(slot - 0.15, 3.2);
   els.push({ t: 'line', x: MARGIN, y: axis, w: CONTENT, h: 0, color: t.muted, width: 2, role: 'deco' });
@@ -315,21 +337,22 @@ const timeline: Layout = (context, slide, items) => {
     els.push(ellipse(center - 0.17, axis - 0.17, 0.34, turn(t, index), 'deco'));
     const paras = [
       ...(date ? [{ runs: [{ text: date, bold: true, color: t.accent }], after: 4 }] : []),
-      { runs: [{ text: title, bold: true }], after: 4 },
+      ...(title ? [{ runs: [{ text: title, bold: true }], after: 4 }] : []),
       ...(detail ? [{ runs: [{ text: detail, color: t.muted }] }] : []),
     ];
     const place: Place = [center - width / 2, above ? top : axis + 0.35, width, axis - top - 0.35];
     els.push(put('body', place, [20, 16], { ...running(t), align: 'center', valign: above ? 'bottom' : 'top', peers: 'step' }, { paras }));
   }
-  return els;
+  return remarks(slide, els, context);
 };
 
 const process: Layout = (context, slide, items) => {
   const { t, offset } = context;
   const els: SlideElement[] = [];
   const top = header(context, slide, els) + 0.3;
+  const floor = floorOf(slide);
   const width = share(items.length, 0.45);
-  for (const [index, { title, detail }] of (items as Step[]).entries()) {
+  for (const [index, { title, detail, date }] of (items as Step[]).entries()) {
     const x = MARGIN + index * (width + 0.45);
     const fill = turn(t, index);
     const inner = width - 0.44;
@@ -338,16 +361,24 @@ const process: Layout = (context, slide, items) => {
     if (index < items.length - 1) {
       els.push({ t: 'icon', shape: 'rightArrow', x: x + width + 0.06, y: top + 0.3, w: 0.33, h: 0.3, fill: t.muted, role: 'deco' });
     }
-    els.push(rect(x, top + 1.15, width, 6.75 - top - 1.15, t.surface, { role: 'panel', radius: 0.1 }));
-    els.push(put('heading', [x + 0.22, top + 1.35, inner, 0.95], [22, 16], { ...headline(t), ...style, peers: 'step heading' }, title));
+    els.push(rect(x, top + 1.15, width, floor - top - 1.15, t.surface, { role: 'panel', radius: 0.1 }));
+    els.push(
+      put(
+        'heading',
+        [x + 0.22, top + 1.35, inner, 0.95],
+        [22, 16],
+        { ...headline(t), ...style, peers: 'step heading' },
+        [date, title].filter(Boolean).join('\n'),
+      ),
+    );
     if (detail) {
-      const place: Place = [x + 0.22, top + 2.35, inner, 6.75 - top - 2.55];
+      const place: Place = [x + 0.22, top + 2.35, inner, floor - top - 2.55];
       els.push(put('body', place, [18, 16], { ...running(t, t.muted), ...style, peers: 'step text' }, detail));
     }
   }
   tuck(els, context);
-  compact(els, top, 6.75 - top, context);
-  return els;
+  compact(els, top, floor - top, context);
+  return remarks(slide, els, context);
 };
 
 const quote: Layout = (context, slide) => {
@@ -355,14 +386,15 @@ const quote: Layout = (context, slide) => {
   const { text, by } = slide.quote ?? { text: slide.title, by: '' };
   const on = t.surface;
   // Without a headline of its own, the slide is known by the quote.
-  const hasTitle = Boolean(slide.title) && slide.title !== text;
+  const heading = { ...slide, ...((!slide.title || slide.title === text) && { title: slide.subtitle, subtitle: '' }) };
+  const hasTitle = Boolean(heading.title);
   const top = hasTitle ? 1.1 : 0;
   const style = { face: t.head, italic: true, color: t.text, valign: 'middle' as const, on };
   const words = put(hasTitle ? 'body' : 'title', [1.65, 1.7 + top, 10.033, 3.6 - top], [36, 22], style, text);
   // A short quote keeps its mark and its author close.
   const free = Math.max(0, words.h - fitText(prep(words, context)).used) / 2;
   const els: SlideElement[] = [rect(0, 0, W, H, t.surface, { role: 'bg' })];
-  if (hasTitle) header(context, { ...slide, subtitle: '' }, els);
+  if (hasTitle) header(context, heading, els);
   return [
     ...els,
     put('deco-text', [MARGIN, 0.35 + top + free, 2, 2.3], [120, 96], { face: 'Georgia', bold: true, color: t.accent, on }, '“'),
@@ -372,15 +404,39 @@ const quote: Layout = (context, slide) => {
   ];
 };
 
+/** What neither a legend nor an axis says stands above the chart: the name of its only series, and the unit of its parts. */
+function captioned({ chart: given, title }: OutlineSlide): Chart {
+  const { series, unit } = given!;
+  const [{ name }] = series;
+  const isSaid = series.length > 1 || name === UNNAMED || [title, given!.title].some((text) => text.toLowerCase().includes(name.toLowerCase()));
+  const caption = [given!.title, !isSaid && name].filter(Boolean).join(': ');
+  const parts = isCircular(given!) && unit && unit !== '%' && !caption.includes(unit) ? (caption ? `${caption} (${unit})` : unit) : caption;
+  return { ...given!, title: parts };
+}
+
 const chart: Layout = (context, slide, items) => {
   const { t } = context;
   const els: SlideElement[] = [];
   const top = header(context, slide, els);
   if (!slide.chart) return els;
   const { source } = slide.chart;
+  const others = context.run.flatMap((other) => (other.chart && other.chart.type === slide.chart!.type ? [other.chart] : []));
+  const isOneAxis = !isCircular(slide.chart) && new Set(others.map((other) => JSON.stringify(other))).size > 1;
+  const reaches = isOneAxis ? others.map(reach) : [];
+  const span: ChartElement['span'] = [Math.min(...reaches.map(([least]) => least)), Math.max(...reaches.map(([, most]) => most))];
   const y = top + 0.05;
   const width = items.length ? 7.233 : CONTENT;
-  els.push({ t: 'chart', x: MARGIN, y, w: width, h: 6.75 - y - (source ? 0.4 : 0), chart: slide.chart, role: 'media' });
+  els.push({
+    t: 'chart',
+    x: MARGIN,
+    y,
+    w: width,
+    h: 6.75 - y - (source ? 0.4 : 0),
+    chart: captioned(slide),
+    language: context.language,
+    ...(isOneAxis && { span }),
+    role: 'media',
+  });
   if (source) els.push(put('meta', [MARGIN, 6.4, width, 0.32], [12, 12], running(t, t.muted), sourceLine(source, context)));
   if (items.length) {
     els.push(rect(8.383, y, 4.2, 6.75 - y, t.surface, { role: 'panel', radius: 0.1 }));
@@ -394,8 +450,12 @@ const chart: Layout = (context, slide, items) => {
 const table: Layout = (context, slide, items) => {
   const els: SlideElement[] = [];
   const top = header(context, slide, els) + 0.1;
-  if (slide.table) els.push({ t: 'table', x: MARGIN, y: top, w: CONTENT, h: 6.75 - top, ...measured(slide.table), rows: items as string[][], role: 'media' });
-  return els;
+  const columns = slide.table?.columns ?? [];
+  // The columns keep their widths on the next slide.
+  const rows = context.run.flatMap(({ table: other }) => (other?.columns.join('\n') === columns.join('\n') ? other.rows : []));
+  const whole = measured({ columns, rows: rows.length ? rows : (items as string[][]) }, tableFace(context));
+  if (columns.length) els.push({ t: 'table', x: MARGIN, y: top, w: CONTENT, h: 6.75 - top, ...whole, rows: items as string[][], role: 'media' });
+  return remarks(slide, els, context);
 };
 
 export const LAYOUTS: Record<LayoutName, Layout> = {

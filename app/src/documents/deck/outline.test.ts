@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { applyEdits } from './edits';
-import { normalizeOutline, num, str } from './outline';
+import { chartNumber, normalizeOutline, num, str } from './outline';
 import { darker, lighter, pickTheme } from './themes';
 
 const slide = (given: unknown) => normalizeOutline({ slides: [given] }).slides[0];
@@ -21,21 +21,44 @@ test.each([
 
 test('text loses marks, long dashes and what no file can hold, never half a character', () => {
   expect(str('**Bold** claim — now\u0000\uffff')).toBe('Bold claim - now');
-  expect(str('*__*x')).toBe('x');
   expect(str('ab 😀', 4)).toBe('ab');
   expect([num('1,234.5 €'), num(''), num('n/a')]).toEqual([1234.5, 0, null]);
 });
+
+test.each([
+  ['2**10 is 1024', '2**10 is 1024'],
+  ['__init__ and __main__', '__init__ and __main__'],
+  ['120*60*75, **kwargs and **more', '120*60*75, **kwargs and **more'],
+  ['a **big** and __very big__ word', 'a big and very big word'],
+  ['**重要**です', '重要です'],
+])('%s is read as %s', (given, expected) => expect(str(given)).toBe(expected));
+
+test.each([
+  ['12,5', 12.5],
+  ['1.234,5', 1234.5],
+  ['1,234,567', 1234567],
+  ['−3.25 €', -3.25],
+  ['40 %', 40],
+  ['12 500', 12500],
+  ['0.125', 0.125],
+  ['n/a', null],
+  ['', null],
+])('the chart value "%s" is %s', (given, expected) => expect(chartNumber(given)).toBe(expected));
+
+test.each(['1,250', '1.250', '12-15', '5k', '<3', '(120)', '2026-01'])('the chart value "%s" is refused, as it is not surely one number', (given) =>
+  expect(() => chartNumber(given)).toThrow('not surely one number'),
+);
 
 test('charts and tables come out whole, whatever shape they came in', () => {
   const chart = (given: object) => slide({ chart: { labels: ['Q1', 'Q2', 'Q3'], series: [{ values: [10, 'n/a', 30, 40] }, { data: [1] }], ...given } }).chart;
   expect(chart({ type: 'stacked-column' })).toMatchObject({
     type: 'stacked_column',
     series: [
-      { name: 'Value', values: [10, 0, 30] },
-      { name: 'Series 2', values: [1, 0, 0] },
+      { name: 'Value', values: [10, null, 30] },
+      { name: 'Series 2', values: [1, null, null] },
     ],
   });
-  expect(chart({ type: 'Donut' })).toMatchObject({ type: 'doughnut', series: [{ name: 'Value' }] });
+  expect(chart({ type: 'Donut' })).toMatchObject({ type: 'doughnut', series: [{ name: 'Value' }, { name: 'Series 2' }] });
   expect(chart({ labels: [] })).toBeUndefined();
   expect(slide({ table: [['Name', 'Score'], ['A', 1], ['B']] }).table).toEqual({
     columns: ['Name', 'Score'],

@@ -1,5 +1,6 @@
 /** The deck outline: what the agent may write, cleaned and clipped into one shape. A cleaned outline passes through unchanged. */
 import { isRecord } from '@agent-vantle/contract/reading';
+import { sureNumber } from '../sure-number';
 import type { OwnFiles } from '../typefaces';
 import { type IconName, isIcon } from './icons';
 import { type DeckTheme, isTheme, type ThemeName } from './themes';
@@ -54,7 +55,8 @@ export interface Step {
 export interface Chart {
   type: (typeof CHART_TYPES)[number];
   labels: string[];
-  series: { name: string; values: number[] }[];
+  /** Nothing where the chart has a gap. */
+  series: { name: string; values: (number | null)[] }[];
   unit: string;
   source: string;
   title: string;
@@ -91,6 +93,17 @@ export interface OutlineSlide {
   image?: ImageWish;
   icon?: IconName;
   notes: string;
+  run?: Run;
+}
+
+/** Where a slide is one of several that show together what was given as one. */
+export interface Run {
+  id: number;
+  /** From 1. */
+  part: number;
+  of: number;
+  /** How many items the parts before it show. */
+  offset: number;
 }
 
 /** A brand's or a style's own theme. */
@@ -119,6 +132,9 @@ function printable(value: unknown): string {
   return String(value).replace(/[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\uFFFE\uFFFF]|\p{Surrogate}/gu, '');
 }
 
+/** No slide holds more; what is longer is cut, and named among what the deck doesn't show. */
+const LONGEST = 20_000;
+
 /** The cut can leave a blank or half a character at the end. */
 const clip = (text: string, limit: number) =>
   text
@@ -127,19 +143,26 @@ const clip = (text: string, limit: number) =>
     .replace(/\p{Surrogate}$/u, '')
     .trim();
 
-export function str(value: unknown, limit = 400): string {
+/** Marks for bold letters stand around words. Others are part of the text, as in "2**10" and "__init__". */
+const BOLD = /(?<![\w*])\*\*(?=[^\s*])((?:[^*\n]|\*(?!\*))*[^\s*])\*\*(?![\w*])|(?<!\w)__(?=[^\s_])([^_\n]*[^\w\n][^_\n]*)(?<=\S)__(?!\w)/g;
+
+export function str(value: unknown, limit = LONGEST): string {
   let text = printable(value)
     .replace(/\r\n?/g, '\n')
-    .replace(/[\u2013-\u2015]/g, '-');
-  // Taking a mark out can join two halves of another.
-  while (/\*\*|__/.test(text)) text = text.replace(/\*\*|__/g, '');
-  return clip(text.replace(/[ \t]+/g, ' '), limit);
+    .replace(/[\u2013-\u2015]/g, '-')
+    .replace(/[ \t]+/g, ' ');
+  // Taking marks away can leave others around the same words.
+  for (let before = ''; before !== text; ) {
+    before = text;
+    text = text.replace(BOLD, '$1$2');
+  }
+  return clip(text, limit);
 }
 
 /** Addresses and paths keep every character: "__" and long dashes are part of names. */
 const place = (value: unknown) => clip(printable(value), 2000);
 
-export function list(value: unknown, limit: number): unknown[] {
+export function list(value: unknown, limit = Number.POSITIVE_INFINITY): unknown[] {
   if (Array.isArray(value)) return value.slice(0, limit);
   return typeof value === 'string' && value ? [value] : [];
 }
@@ -148,6 +171,16 @@ export function num(value: unknown): number | null {
   if (typeof value === 'number' && Number.isFinite(value)) return value;
   const read = Number(String(value ?? '').replace(/[,\s%$€£]/g, ''));
   return Number.isFinite(read) ? read : null;
+}
+
+/** A chart's value; nothing for a gap. */
+export function chartNumber(value: unknown): number | null {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
+  const text = typeof value === 'string' ? value.trim() : '';
+  if (!/\p{Nd}/u.test(text)) return null;
+  const number = sureNumber(text);
+  if (number !== undefined) return number;
+  throw new DeckError(`"${text}" in a chart is not surely one number. Give chart values as plain numbers such as 1250.5, and null for a gap.`);
 }
 
 /** The first of these fields that is there, even when it is empty. */
@@ -182,7 +215,7 @@ export const written = ({ title, text }: Point): string => (title && text ? `${t
 export function point(given: unknown): Point {
   if (isRecord(given)) {
     return {
-      title: str(first(given, 'title', 'heading', 'label'), 120),
+      title: str(first(given, 'title', 'heading', 'label')),
       text: str(first(given, 'text', 'detail', 'description')),
       ...iconOf(given.icon),
     };
@@ -192,44 +225,35 @@ export function point(given: unknown): Point {
   return title?.trim() ? { title: title.trim(), text: rest.trim() } : { title: '', text };
 }
 
-const points = (given: unknown, limit: number) =>
-  list(given, limit)
+const points = (given: unknown) =>
+  list(given)
     .map(point)
     .filter(({ title, text }) => title || text);
 
-function columnsOf(given: unknown): Column[] {
-  return list(given, 2)
+const columnsOf = (given: unknown): Column[] =>
+  list(given)
     .filter(isRecord)
-    .map((column) => ({ heading: str(first(column, 'heading', 'title'), 80), points: points(first(column, ...SLIDE_KEYS.points), 12) }));
-}
+    .map((column) => ({ heading: str(first(column, 'heading', 'title')), points: points(first(column, ...SLIDE_KEYS.points)) }))
+    .filter(({ heading, points: own }) => heading || own.length > 0);
 
-function statsOf(given: unknown): Stat[] {
-  return list(given, 6)
-    .filter(isRecord)
-    .map((stat) => ({
-      value: str(stat.value, 16),
-      label: str(first(stat, 'label', 'title'), 80),
-      detail: str(first(stat, 'detail', 'text'), 140),
+const statsOf = (given: unknown): Stat[] =>
+  list(given)
+    .map((stat) => (isRecord(stat) ? stat : { value: stat }))
+    .map((stat) => ({ value: str(stat.value), label: str(first(stat, 'label', 'title')), detail: str(first(stat, 'detail', 'text')) }))
+    .filter(({ value, label, detail }) => value || label || detail);
+
+const stepsOf = (given: unknown): Step[] =>
+  list(given)
+    .map((step) => (isRecord(step) ? step : { title: step }))
+    .map((step) => ({
+      title: str(first(step, 'title', 'label')),
+      detail: str(first(step, 'detail', 'text', 'description')),
+      date: str(first(step, 'date', 'when')),
     }))
-    .filter(({ value }) => value);
-}
-
-function stepsOf(given: unknown): Step[] {
-  return list(given, 24)
-    .map((step) =>
-      isRecord(step)
-        ? {
-            title: str(first(step, 'title', 'label'), 80),
-            detail: str(first(step, 'detail', 'text', 'description'), 200),
-            date: str(first(step, 'date', 'when'), 30),
-          }
-        : { title: str(step, 80), detail: '', date: '' },
-    )
-    .filter(({ title }) => title);
-}
+    .filter(({ title, detail, date }) => title || detail || date);
 
 function quoteOf(given: unknown): OutlineSlide['quote'] {
-  const quote = isRecord(given) ? { text: str(given.text, 500), by: str(first(given, 'by', 'author'), 120) } : { text: str(given, 500), by: '' };
+  const quote = isRecord(given) ? { text: str(given.text), by: str(first(given, 'by', 'author')) } : { text: str(given), by: '' };
   return quote.text ? quote : undefined;
 }
 
@@ -239,29 +263,22 @@ function chartType(value: unknown): Chart['type'] {
   return CHART_TYPES.find((type) => type === known) ?? 'column';
 }
 
+/** The name of a chart's only series when it was given none. */
+export const UNNAMED = 'Value';
+
 function chartOf(given: unknown): Chart | undefined {
   if (!isRecord(given)) return undefined;
   const type = chartType(first(given, 'type', 'kind'));
-  const labels = list(first(given, 'labels', 'categories'), 24).map((label) => str(label, 40));
-  const series = list(given.series, 6)
+  const labels = list(first(given, 'labels', 'categories')).map((label) => str(label));
+  const series = list(given.series)
     .map((entry, index) => {
       const one = isRecord(entry) ? entry : {};
-      return {
-        name: str(one.name, 40) || (index ? `Series ${index + 1}` : 'Value'),
-        values: list(first(one, 'values', 'data'), 24).map(num),
-      };
+      return { name: str(one.name) || (index ? `Series ${index + 1}` : UNNAMED), values: list(first(one, 'values', 'data')).map(chartNumber) };
     })
     .filter(({ values }) => values.some((value) => value !== null))
-    .map(({ name, values }) => ({ name, values: labels.map((_, index) => values[index] ?? 0) }));
+    .map(({ name, values }) => ({ name, values: labels.map((_, index) => values[index] ?? null) }));
   if (!labels.length || !series.length) return undefined;
-  return {
-    type,
-    labels,
-    series: type === 'pie' || type === 'doughnut' ? series.slice(0, 1) : series,
-    unit: str(given.unit, 20),
-    source: str(given.source, 160),
-    title: str(given.title, 120),
-  };
+  return { type, labels, series, unit: str(given.unit), source: str(given.source), title: str(given.title) };
 }
 
 function tableOf(given: unknown): Table | undefined {
@@ -270,12 +287,14 @@ function tableOf(given: unknown): Table | undefined {
     : isRecord(given)
       ? { columns: first(given, 'columns', 'headers'), rows: given.rows }
       : {};
-  const cells = (row: unknown) => list(row, 8).map((cell) => str(cell, 160));
-  let columns = list(head, 8).map((name) => str(name, 60));
-  let rows = list(body, 200).map(cells);
+  const cells = (row: unknown) => list(row).map((cell) => str(cell));
+  let columns = cells(head);
+  let rows = list(body).map(cells);
   if (!columns.length) [columns = [], ...rows] = rows;
   if (!columns.length || !rows.length) return undefined;
-  return { columns, rows: rows.map((row) => columns.map((_, index) => row[index] ?? '')) };
+  const width = Math.max(columns.length, ...rows.map((row) => row.length));
+  const filled = (row: string[]) => Array.from({ length: width }, (_, index) => row[index] ?? '');
+  return { columns: filled(columns), rows: rows.map(filled) };
 }
 
 function imageWish(given: unknown): ImageWish | undefined {
@@ -303,30 +322,36 @@ function imageWish(given: unknown): ImageWish | undefined {
 const present = <T extends object>(fields: T): Partial<T> =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => (Array.isArray(value) ? value.length > 0 : value !== undefined))) as Partial<T>;
 
+function runOf(given: unknown): Run | undefined {
+  const { id, part, of, offset } = isRecord(given) ? given : {};
+  const isWhole = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 0;
+  return isWhole(id) && isWhole(part) && isWhole(of) && isWhole(offset) ? { id, part, of, offset } : undefined;
+}
+
 function slideOf(entry: unknown, index: number, deckTitle: string): OutlineSlide {
   const given = isRecord(entry) ? entry : { title: entry };
-  const own = points(first(given, ...SLIDE_KEYS.points), 24);
-  const columns = columnsOf(given.columns);
+  const lines = points(str(given.text).split(/\n+/));
   const slide: OutlineSlide = {
     intent: intentOf(first(given, ...SLIDE_KEYS.intent)),
-    title: str(given.title, 160),
-    subtitle: str(first(given, ...SLIDE_KEYS.subtitle), 240),
-    points: own.length ? own : points(str(given.text, 1200).split(/\n+/), 24),
+    title: str(given.title),
+    subtitle: str(first(given, ...SLIDE_KEYS.subtitle)),
+    points: [...lines, ...points(first(given, ...SLIDE_KEYS.points))],
     ...present({
-      columns: columns.length === 2 ? columns : undefined,
+      columns: columnsOf(given.columns),
       stats: statsOf(first(given, ...SLIDE_KEYS.stats)),
       steps: stepsOf(first(given, ...SLIDE_KEYS.steps)),
       quote: given.quote ? quoteOf(given.quote) : undefined,
       chart: chartOf(given.chart),
       table: tableOf(given.table),
       image: imageWish(given.image),
+      run: runOf(given.run),
     }),
     ...iconOf(given.icon),
-    notes: str(given.notes, 3000),
+    notes: str(given.notes),
   };
   const { title, chart, table, quote, stats, steps, image } = slide;
   if (!title && !slide.points.length && !chart && !table && !quote && !stats && !steps && !image) {
-    slide.title = (index === 0 && str(deckTitle, 160)) || 'Untitled';
+    slide.title = (index === 0 && deckTitle) || 'Untitled';
   }
   return slide;
 }
@@ -361,19 +386,20 @@ function directionOf({ direction, rtl }: Given): DeckOutline['direction'] {
 
 export function normalizeOutline(given: unknown): DeckOutline {
   if (!isRecord(given)) throw new DeckError('Give the presentation as an outline: {title, slides: [...]}.');
-  const slides = list(given.slides, 1000);
+  const slides = list(given.slides).map((slide, index) => slideOf(slide, index, str(given.title)));
   if (!slides.length) throw new DeckError('Add at least one slide to the outline.');
-  if (slides.length > MAX_SLIDES) throw new DeckError(`Keep a presentation to ${MAX_SLIDES} slides or fewer.`);
-  const title = str(given.title, 160);
+  // What goes on over several slides was given as one.
+  const ownCount = slides.filter(({ run }) => !run || run.part === 1).length;
+  if (ownCount > MAX_SLIDES) throw new DeckError(`Keep a presentation to ${MAX_SLIDES} slides or fewer.`);
   const theme = str(given.theme, 20).toLowerCase();
   return {
-    title,
-    subtitle: str(given.subtitle, 240),
-    author: str(given.author, 120),
-    date: str(given.date, 60),
+    title: str(given.title),
+    subtitle: str(given.subtitle),
+    author: str(given.author),
+    date: str(given.date),
     theme: isTheme(theme) ? theme : 'auto',
     ...lookOf(given.look),
     direction: directionOf(given),
-    slides: slides.map((slide, index) => slideOf(slide, index, title)),
+    slides,
   };
 }

@@ -1,13 +1,16 @@
 import { contrast } from '@agent-vantle/contract/contrast';
 import { describe, expect, test } from 'vitest';
+import { unplaced } from './account';
 import { gridValues, valueLabels, valueWriter } from './chart-values';
 import { chooseLayout, type DeckPicture } from './elements';
+import { soundLook } from './look';
 import { fitText, textEl, textWidth, wrap } from './measure';
-import { INTENTS, normalizeOutline } from './outline';
+import { INTENTS, type LayoutName, normalizeOutline } from './outline';
 import { planDeck } from './plan';
-import { THEME_NAMES } from './themes';
+import { chartColors, THEME_NAMES, THEMES } from './themes';
 
 const plan = (...slides: unknown[]) => planDeck(normalizeOutline({ title: 'Deck', slides: ['Start', ...slides] }));
+const numbered = (count: number) => Array.from({ length: count }, (_, index) => `Item ${index + 1}`);
 const after = (...slides: unknown[]) => {
   const planned = plan(...slides);
   return { ...planned, slides: planned.slides.slice(1) };
@@ -76,7 +79,7 @@ describe('splitting', () => {
     expect(after({ title: 'T', intent: 'cards', points: Array(4).fill(long) }).slides.length).toBeGreaterThan(1);
     const headline = after({ title: 'word '.repeat(32), intent: 'bullets', points: ['a', 'b', 'c'] });
     expect(headline.slides).toHaveLength(1);
-    expect(headline.issues).toMatchObject([{ slide: 2, kind: 'overflow', role: 'title' }]);
+    expect(headline.issues).toEqual([]);
   });
 });
 
@@ -113,8 +116,32 @@ const FULL = {
   image: 'bread',
 };
 
+/** What a slide of each kind shows. */
+const SHOWS: Record<LayoutName, (keyof typeof FULL)[]> = {
+  title: ['subtitle'],
+  agenda: ['points'],
+  section: ['subtitle'],
+  bullets: ['points'],
+  cards: ['points'],
+  two_column: ['columns'],
+  comparison: ['columns'],
+  image: ['points', 'image'],
+  full_image: ['subtitle', 'image'],
+  kpi: ['stats'],
+  timeline: ['steps'],
+  process: ['steps'],
+  quote: ['quote'],
+  chart: ['chart', 'points'],
+  table: ['table'],
+  closing: ['points'],
+};
+
 test.each(THEME_NAMES.flatMap((theme) => [[theme, 'ltr'] as const, [theme, 'rtl'] as const]))('all sixteen layouts are sound in %s, %s', (theme, direction) => {
-  const slides = INTENTS.map((intent) => ({ ...FULL, intent, title: 'A headline that says what the slide is about' }));
+  const slides = INTENTS.map((intent) => ({
+    ...Object.fromEntries(SHOWS[intent].map((field) => [field, FULL[field]])),
+    intent,
+    title: 'A headline that says what the slide is about',
+  }));
   const images = new Map(slides.map((_, index) => [index, picture]));
   const planned = planDeck(normalizeOutline({ title: 'Deck', theme, direction, slides }), { images });
   expect(planned.slides.map(({ layout }) => layout)).toEqual(INTENTS);
@@ -129,6 +156,79 @@ test.each(THEME_NAMES.flatMap((theme) => [[theme, 'ltr'] as const, [theme, 'rtl'
       }
     }
   }
+});
+
+describe('whatever an outline holds is on a slide', () => {
+  const missing = (...slides: object[]) => {
+    const given = { title: 'Deck', slides: ['Start', ...slides] };
+    return unplaced(given, planDeck(normalizeOutline(given)));
+  };
+  const words = 'Every word of this sentence matters to somebody who reads it. ';
+  const numbers = (count: number) => Array.from({ length: count }, (_, index) => index * 7 + 1);
+
+  test.each(INTENTS)('when a slide of the kind "%s" is given everything at once', (intent) =>
+    expect(missing({ ...FULL, intent, title: 'All', notes: 'Say it' })).toEqual([]),
+  );
+
+  test.each([
+    ['a year in columns', { table: [['', ...numbers(12)], ...numbers(30).map((number) => [`Shop ${number}`, ...numbers(12)])] }],
+    ['a month in days', { chart: { labels: numbers(31).map(String), series: numbers(8).map((number) => ({ name: `S${number}`, values: numbers(31) })) } }],
+    ['two circles', { chart: { type: 'pie', unit: 'seats', labels: ['a', 'b'], series: ['Old', 'New'].map((name) => ({ name, values: [1, 2] })) } }],
+    [
+      'long figures',
+      { stats: numbers(7).map((number) => ({ value: `USD 1,250,000,00${number}`, label: `Sum ${number}`, detail: 'NOT included' })), points: ['a', 'b', 'c'] },
+    ],
+    [
+      'many columns',
+      { columns: numbers(5).map((number) => ({ heading: `Plan ${number}`, points: numbers(14).map((point) => `${number}.${point} ${words}`) })) },
+    ],
+    ['long steps', { steps: numbers(3).map((number) => ({ date: `Day ${number}`, title: `Do ${number}`, detail: `${words.repeat(30)} End ${number}` })) }],
+    [
+      'a long cell',
+      {
+        table: [
+          ['Clause', 'Text'],
+          ['1', `${words.repeat(60)}END`],
+          ['2', 'x'],
+        ],
+      },
+    ],
+    ['one long text', { text: `${words.repeat(90)}END` }],
+    ['a long quote', { quote: { text: `${words.repeat(20)}END`, by: 'Ines' } }],
+    ['many last words', { intent: 'closing', points: numbers(15).map((number) => `Contact ${number}: ${words}`) }],
+  ])('%s', (_, slide) => expect(missing({ title: 'T', ...slide })).toEqual([]));
+
+  test('or is named', () => {
+    const rows = [
+      ['a', '5'],
+      ['b', '5'],
+      ['c', '15'],
+    ];
+    const [table] = planDeck(normalizeOutline({ slides: [{ title: 'T', table: [['Name', 'Sold'], ...rows] }] })).slides;
+    const given = { slides: [{ title: 'T', table: [['Name', 'Sold'], ...rows, ['non-stop (x)', '5']] }] };
+    expect(unplaced(given, { slides: [table] })).toEqual(['Not on any slide: "non-stop (x)" of slide 1, "5" of slide 1']);
+    expect(missing({ title: 'T', points: ['a'], body: 'Nobody knows this field' })).toEqual(['Not on any slide: "Nobody knows this field" of slide 2']);
+    expect(missing({ title: 'T', chart: { labels: ['a'], series: [{ values: [1, 42] }] } })).toEqual(['Not on any slide: "42" of slide 2']);
+  });
+});
+
+test('slides that go on keep their numbers when one of them goes', () => {
+  const { slides } = after({ title: 'Plan', intent: 'agenda', points: numbered(25) });
+  const rest = planDeck(normalizeOutline({ slides: ['Start', ...slides.filter((_, index) => index !== 1).map(({ content }) => content)] }));
+  expect(titles(rest)).toEqual(['Start', 'Plan (1/2)', 'Plan (2/2)']);
+});
+
+test.each([
+  ['pie', [5, -2], 'column'],
+  ['area', [5, null], 'line'],
+  ['area', [5, 2], 'area'],
+])('a %s chart of %j is drawn as a %s chart', (type, values, expected) => {
+  const { slides } = after({ title: 'T', chart: { type, labels: ['a', 'b'], series: [{ values }] } });
+  expect(slides[0].els.flatMap((el) => (el.t === 'chart' ? [el.chart.type] : []))).toEqual([expected]);
+});
+
+test('as many slices, as many colours, also for a brand with one', () => {
+  for (const t of [THEMES.ink, soundLook('x', { bg: 'FFFFFF', text: '111111', accent: 'FFE14D' }, {})]) expect(new Set(chartColors(t, 12)).size).toBe(12);
 });
 
 test.each([
@@ -159,14 +259,17 @@ describe('the numbers in a chart', () => {
     ['bar', [millions, millions], true],
     ['line', [millions, millions], false],
     ['column', [Array(24).fill(12_000)], false],
-  ])('%s %j: stand there only if they fit', (type, series, shown) => expect(valueLabels(chart(type, ...series), { w: 7.2, h: 4.5 }).size > 0).toBe(shown));
+  ])('%s %j: stand there only if they fit', (type, series, shown) =>
+    expect(valueLabels(chart(type, ...series), 'en', { w: 7.2, h: 4.5 }).size > 0).toBe(shown),
+  );
 
   test('leave out a thin slice of a column, and decimals that say nothing', () => {
     const stacked = chart('stacked_column', [100, 50], [1, 40]);
-    const { isShown } = valueLabels(stacked, { w: 7.2, h: 4.5 });
+    const { isShown } = valueLabels(stacked, 'en', { w: 7.2, h: 4.5 });
     expect([isShown(0, 0), isShown(1, 0), isShown(1, 1)]).toEqual([true, false, true]);
-    expect([1 / 3, 12].map(valueWriter(chart('column', [1 / 3, 12])))).toEqual(['0.33', '12.00']);
-    expect([0.001, 0.0021].map(valueWriter(chart('column', [0.001, 0.0021])))).toEqual(['0.001', '0.0021']);
+    expect([1 / 3, 12].map(valueWriter(chart('column', [1 / 3, 12]), 'en'))).toEqual(['0.33', '12.00']);
+    expect([0.001, 0.0021].map(valueWriter(chart('column', [0.001, 0.0021]), 'en'))).toEqual(['0.001', '0.0021']);
+    expect([0.4, 12_000].map(valueWriter(chart('column', [0.4, 12_000]), 'de'))).toEqual(['0,4', '12.000,0']);
   });
 });
 

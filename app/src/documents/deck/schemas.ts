@@ -23,7 +23,7 @@ export const SLIDE_SCHEMA = object({
     object({
       type: { type: 'string', enum: CHART_TYPES },
       labels: texts,
-      series: array(object({ name: text, values: array({ type: 'number' }) })),
+      series: array(object({ name: text, values: told('null for a gap.', array({ type: ['number', 'null'] })) })),
       unit: text,
       source: told('Where the numbers come from, with the word for it in the language of the deck: "Quelle: Destatis".'),
     }),

@@ -3,13 +3,19 @@ import { columnWidths, numberColumns } from '../tables';
 import { CONTENT, type TableElement } from './elements';
 import { textWidth, wrap } from './measure';
 import { num, type OutlineSlide, type Table } from './outline';
+import type { DeckTheme } from './themes';
 
 const CELL_MARGIN = 0.1;
 const BOTTOM = 6.75;
-const FACE = 'Calibri';
+
+/** The typeface that a deck's tables are set in. */
+export const tableFace = ({ t, rtl }: { t: DeckTheme; rtl: boolean }): string => (rtl ? 'Arial' : t.body);
+
+/** A line's height as a multiple of the type size, whatever the typeface would take. */
+export const LINE = 1.25;
 
 /** A type size, and the space that a row adds to its lines, in inches. */
-interface Setting {
+export interface Setting {
   size: number;
   space: number;
 }
@@ -18,28 +24,33 @@ const NORMAL: Setting = { size: 14, space: 0.16 };
 const TIGHT: Setting = { size: 14, space: 0.08 };
 
 /** A table's rows with the widths of its columns, in inches. */
-export type MeasuredTable = Table & { widths: number[] };
+export type MeasuredTable = Table & { widths: number[]; face: string };
 
 /** Equal columns, as long as no cell has to wrap for it. All parts of a table share them. */
-export const measured = (table: Table): MeasuredTable => ({
+export const measured = (table: Table, face: string): MeasuredTable => ({
   ...table,
-  widths: columnWidths([table.columns, ...table.rows], CONTENT, (text) => textWidth(text, FACE, LARGE.size, true) + 2 * CELL_MARGIN + 0.02),
+  face,
+  widths: columnWidths([table.columns, ...table.rows], CONTENT, (text) => textWidth(text, face, LARGE.size, true) + 2 * CELL_MARGIN + 0.02),
 });
 
-export const cellLines = (text: string, width: number, size: number, bold: boolean) => wrap(text, width - 2 * CELL_MARGIN, FACE, size, bold).lines;
+export const cellLines = (text: string, width: number, face: string, size: number, bold: boolean) =>
+  wrap(text, width - 2 * CELL_MARGIN, face, size, bold).lines;
 
 /** Of the header and then of each row, in inches. */
-export function rowHeights({ columns, rows, widths }: MeasuredTable, { size, space }: Setting): number[] {
-  const lines = (row: string[], bold: boolean) => Math.max(...row.map((cell, column) => cellLines(cell, widths[column], size, bold).length));
-  return [columns, ...rows].map((row, index) => (lines(row, index === 0) * size * 1.25) / 72 + space);
+export function rowHeights({ columns, rows, widths, face }: MeasuredTable, { size, space }: Setting): number[] {
+  const lines = (row: string[], bold: boolean) => Math.max(...row.map((cell, column) => cellLines(cell, widths[column], face, size, bold).length));
+  return [columns, ...rows].map((row, index) => (lines(row, index === 0) * size * LINE) / 72 + space);
 }
 
 const heightOf = (table: MeasuredTable, setting: Setting) => rowHeights(table, setting).reduce((sum, height) => sum + height, 0);
 
+/** Where the typeface isn't installed, another stands in for it that may run wider, and more lines wrap. */
+const cautious = (table: MeasuredTable): MeasuredTable => ({ ...table, widths: table.widths.map((width) => width * 0.87) });
+
 /** A short table is set larger; one that is a row too long moves together. */
 function settingFor(table: MeasuredTable, room: number): Setting | undefined {
   const settings = table.rows.length <= 8 ? [LARGE, NORMAL, TIGHT] : [NORMAL, TIGHT];
-  return settings.find((setting) => heightOf(table, setting) <= room + 0.001);
+  return settings.find((setting) => heightOf(cautious(table), setting) <= room + 0.001);
 }
 export function tableSetting(table: TableElement): Setting {
   const setting = settingFor(table, table.h) ?? NORMAL;
@@ -50,6 +61,9 @@ export function tableSetting(table: TableElement): Setting {
 }
 export const isTooTall = (table: TableElement): boolean => !settingFor(table, table.h);
 
+/** Where a table ends, in inches from the top of its slide. */
+export const tableEnd = (table: TableElement): number => table.y + heightOf(table, tableSetting(table));
+
 /** For each cell whether it stands at the right: numbers do, and so does the name above a column of nothing else. */
 export function rightAligned({ columns, rows }: Table): boolean[][] {
   const numbers = numberColumns([columns, ...rows], true);
@@ -57,13 +71,13 @@ export function rightAligned({ columns, rows }: Table): boolean[][] {
 }
 
 /** The rows of a table in parts that fit one slide each. */
-export function tableChunks({ table }: OutlineSlide, top: number): string[][][] {
+export function tableChunks({ table }: OutlineSlide, top: number, face: string): string[][][] {
   if (!table) return [];
   const { rows } = table;
-  const whole = measured(table);
+  const whole = measured(table, face);
   const room = BOTTOM - top - 0.1;
   if (settingFor(whole, room)) return [rows];
-  const [head, ...heights] = rowHeights(whole, NORMAL);
+  const [head, ...heights] = rowHeights(cautious(whole), NORMAL);
   const parts: string[][][] = [];
   let left = 0;
   for (const [index, row] of rows.entries()) {

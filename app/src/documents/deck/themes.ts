@@ -151,15 +151,31 @@ export function mix(a: string, b: string, t: number): string {
 
 export const readableOn = (fill: string) => (contrast('FFFFFF', fill) > contrast('111111', fill) ? 'FFFFFF' : '111111');
 
-/** The colours of chart series and slices, taken in turn. */
-export const chartColors = ({ accent, accent2, text, bg, muted }: DeckTheme) => [
-  accent,
-  accent2,
-  mix(accent, text, 0.45),
-  mix(accent2, bg, 0.35),
-  mix(accent, bg, 0.5),
-  muted,
-];
+const distance = (one: string, other: string): number => {
+  const channels = rgbOf(other);
+  return Math.hypot(...rgbOf(one).map((value, index) => value - channels[index]));
+};
+
+/** As many colours as a deck's file has places for. */
+const PLACES = 6;
+/** What two areas need to be told from each other. */
+const APART = 30;
+/** For brands of one colour, whose shades are soon used up. */
+const OTHERS = ['4E79A7', 'E15759', '59A14F', 'B07AA1', 'EDC948', '76B7B2', '9C755F', 'FF9DA7', '2F4B7C', '8CD17D', 'D37295', 'B6992D'];
+
+/** The colours of chart series and slices: at least six, and as many as are needed, no two alike. */
+export function chartColors({ accent, accent2, text, bg, muted }: DeckTheme, count = PLACES): string[] {
+  const chosen = [accent];
+  const room = (color: string) => Math.min(...[bg, ...chosen].map((other) => distance(color, other)));
+  for (const color of [accent2, mix(accent, text, 0.45), mix(accent2, bg, 0.35), mix(accent, bg, 0.5), muted]) if (room(color) >= APART) chosen.push(color);
+  const shades = [0.25, 0.5, 0.7].flatMap((share) => [accent, accent2].flatMap((color) => [mix(color, text, share), mix(color, bg, share)]));
+  const farthest = (colors: string[]) => colors.reduce((best, color) => (room(color) > room(best) ? color : best));
+  while (chosen.length < Math.max(PLACES, count)) {
+    const shade = farthest(shades);
+    chosen.push(room(shade) >= APART ? shade : farthest([...shades, ...OTHERS]));
+  }
+  return chosen;
+}
 
 /** In order: the first theme whose words occur wins. English words match at a word's start, Arabic stems anywhere. */
 const TOPICS: [ThemeName, RegExp][] = [

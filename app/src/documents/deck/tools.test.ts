@@ -1,4 +1,4 @@
-import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -8,6 +8,7 @@ import JSZip from 'jszip';
 import { PNG } from 'pngjs';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { buildBrandFonts } from '../../main/brand-kit/build-fonts.mjs';
+import { editPptx } from '../edit/slides';
 import { fontPath } from '../fonts';
 import { contentLines, openPptx, slideText } from '../office/presentation';
 import { els, parseXml } from '../office/xml';
@@ -129,6 +130,38 @@ describe('another design', () => {
     expect((await titles()).slice(2, 5)).toEqual(['Numbers (1/2)', 'Numbers (2/2)', 'Every month']);
     await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 5, content: { title: 'Each month' } }] });
     expect((await titles()).slice(2, 5)).toEqual(['Numbers (1/2)', 'Numbers (2/2)', 'Each month']);
+    await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 4, content: { title: 'More' } }] });
+    expect((await titles()).slice(2, 5)).toEqual(['Numbers', 'More', 'Each month']);
+  });
+
+  test('deletes the slide that is shown, also one of several that go on', async () => {
+    const points = Array.from({ length: 9 }, (_, index) => `Threat ${index + 1}`);
+    await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 2, action: 'replace', content: { title: 'Threats', intent: 'bullets', points } }] });
+    await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 3, action: 'delete' }] });
+    const [, threats, next] = await slidesOf('pitch.pptx');
+    expect([threats.title, contentLines(threats.contents).slice(0, 5), next.title]).toEqual(['Threats', points.slice(0, 5), 'Numbers']);
+  });
+
+  test('says "Updated" only when something has changed', async () => {
+    const update = (given: object) => deckTools.update({ path: 'pitch.pptx', ...given });
+    await expect(update({ edits: [{ slide: 2, action: 'remove' }] })).rejects.toThrow('There is no action "remove"');
+    await expect(update({ edits: [{ slide: 2, content: { colour: 'red' } }] })).rejects.toThrow('These edits change nothing');
+    expect((await update({ theme: 'royal' })).text).toContain('theme royal');
+    expect((await update({ theme: 'auto' })).text).toContain('theme ink');
+    const { text } = await update({
+      edits: [
+        {
+          slide: 4,
+          content: {
+            table: [
+              ['Month', 'Sold'],
+              ['July', '31'],
+            ],
+          },
+        },
+      ],
+    });
+    expect(text).toContain('4. chart: Every month (1/2); 5. table: Every month (2/2)');
   });
 
   test('refuses what it cannot do in plain words', async () => {
@@ -181,12 +214,12 @@ describe('a deck that a person has worked on', () => {
     const [, second] = await slidesOf('next.pptx');
     const again = { path: 'next.pptx', edits: [{ slide: 2, content: { points: ['Retail: all shops', 'Online: more'] } }] };
     expect((await deckTools.update(again)).text).toContain('drew slide 2 anew');
-    expect([contentLines(second.contents).includes('Three shops'), second.notes]).toEqual([true, 'Say hello']);
+    expect([contentLines(second.contents).includes('three shops'), second.notes]).toEqual([true, 'Say hello']);
   });
 
   test('keeps what was done by hand on the very slide, unless it is to be made anew', async () => {
     const { text, parts } = await changedBy({ edits: [{ slide: 4, content: { title: 'Each month' } }] });
-    expect([text.includes('changed the title (its place and size stay) of slide 4'), parts]).toEqual([true, ['ppt/slides/slide4.xml']]);
+    expect([text.includes('changed the title (its place and size stay) of slide 4'), parts]).toEqual([true, ['customXml/item1.xml', 'ppt/slides/slide4.xml']]);
     await expect(changedBy({ edits: [{ slide: 4, content: { points: ['Down'] } }] })).rejects.toThrow(
       'drawing it anew would lose something. Nothing was changed.',
     );
@@ -200,6 +233,37 @@ describe('a deck that a person has worked on', () => {
   test('takes another theme without a change on any slide', async () => {
     const { parts } = await changedBy({ theme: 'dark' });
     expect(parts).toEqual(['customXml/item1.xml', 'ppt/slideMasters/slideMaster1.xml', 'ppt/theme/theme1.xml']);
+  });
+
+  test('keeps nothing of what was taken out of it, and no PDF that says something else', async () => {
+    const everything = async () => {
+      const zip = await JSZip.loadAsync(readFileSync(file('pitch.pptx')));
+      const texts = await Promise.all(Object.values(zip.files).map((entry) => entry.async('string')));
+      return texts.map((text) => text + Buffer.from(/<deck [^>]*>([^<]*)</.exec(text)?.[1] ?? '', 'base64').toString()).join('\n');
+    };
+    expect(await everything()).toMatch(/Say hello.*Retail/s);
+    const { text } = await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 2, action: 'replace', content: { title: 'Why', points: ['x'] } }] });
+    expect(text).toContain('pitch.pdf beside it showed the deck as it was before and was removed');
+    expect(existsSync(file('pitch.pdf'))).toBe(false);
+    expect(await everything()).not.toMatch(/Say hello|Retail/);
+    const change = (operation: object) => editPptx(file('pitch.pptx'), file('pitch.pptx'), [operation]);
+    await change({ op: 'deleteSlide', slide: 8 });
+    // What is still there is still known.
+    expect((await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 2, content: { points: ['y'] } }] })).text).toContain('drew slide 2 anew');
+    await change({ op: 'replaceText', find: 'Bakery & co <2026>', replace: 'Mill' });
+    expect(await everything()).not.toMatch(/a@b\.example|Bakery & co/);
+    await deckTools.update({ path: 'pitch.pptx', edits: [{ action: 'add', content: { title: 'New', points: ['z'] } }] });
+    expect(contentLines((await slidesOf('pitch.pptx')).at(-1)!.contents)).toContain('Mill');
+  });
+
+  test('takes another title and direction', async () => {
+    const { text } = await changedBy({ title: 'Mill', direction: 'rtl' });
+    expect(text).toMatch(/changed the deck's title at the foot of \d slides; turned all slides to be read from right to left/);
+    const xml = (await JSZip.loadAsync(readFileSync(file('next.pptx')))).file('ppt/slides/slide3.xml')!.async('string');
+    expect(await xml).toMatch(/>Sold<.*>Product<.*>Mill</s);
+    await deckTools.update({ path: 'next.pptx', direction: 'ltr' });
+    const [before, after] = await Promise.all(['pitch.pptx', 'next.pptx'].map(async (name) => contentLines((await slidesOf(name))[2]!.contents)));
+    expect(after).toEqual(before!.map((line) => (line === OUTLINE.title ? 'Mill' : line)));
   });
 
   test('gets, loses and moves slides', async () => {

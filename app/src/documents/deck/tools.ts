@@ -4,16 +4,19 @@ import { openPptx, type Presentation } from '../office/presentation';
 import { checkExt, DocError, resolveRead, resolveWrite, writeInProject } from '../paths';
 import { typefaceFiles } from '../typefaces';
 import { buildDeck, type DeckSummary, type LoadImage, loadPictures, logoAlt, summarize } from './build';
-import { applyEdits, editsOf } from './edits';
-import { changeInPlace } from './in-place';
+import { edited, editsOf } from './edits';
+import { changeInPlace, changeTitle } from './in-place';
 import { lookNamed, turned } from './look';
-import type { DeckOutline, Given, Look } from './outline';
-import { PDF_MARK, renderPdf } from './pdf/render';
+import { type DeckOutline, type Given, type Look, normalizeOutline, str } from './outline';
+import { isOwnPdf, removeOldPdf } from './own-pdf';
+import { renderPdf } from './pdf/render';
 import { loadImage, picturesOf } from './pictures';
+import { planDeck } from './plan';
 import { painter } from './pptx/colors';
 import { changeLogos } from './pptx/logos';
-import { recolour } from './pptx/recolour';
-import { isAsDrawn, outlineOf, readOutline, rememberSlides, type StoredDeck, writeOutline } from './pptx/stored-outline';
+import { turnDeck } from './pptx/mirror';
+import { recolour, runsRtl } from './pptx/recolour';
+import { forgetGone, isAsDrawn, outlineOf, readOutline, rememberSlides, type StoredDeck } from './pptx/stored-outline';
 import { MOST_SHOWN, slideSheets } from './sheets';
 import { darker, isTheme, lighter, pickTheme, THEME_NAMES, type ThemeName, themeOf } from './themes';
 
@@ -21,14 +24,6 @@ import { darker, isTheme, lighter, pickTheme, THEME_NAMES, type ThemeName, theme
 export interface Illustrated {
   text: string;
   pictures: string[];
-}
-
-function isOwnPdf(path: string): boolean {
-  try {
-    return readFileSync(path).includes(PDF_MARK);
-  } catch {
-    return false; // one that can't be read is the person's
-  }
 }
 
 interface Outputs {
@@ -97,10 +92,11 @@ interface ThemeWish {
 }
 
 /** Nothing when the deck is to keep its theme. */
-function themeWish(given: unknown, outline: DeckOutline): ThemeWish | undefined {
+function themeWish(given: unknown, outline: Omit<DeckOutline, 'slides'> & { slides: { title?: string }[] }): ThemeWish | undefined {
   const wish = typeof given === 'string' ? given.trim() : '';
   const name = wish.toLowerCase();
-  if (!name || name === 'auto') return undefined;
+  if (!name) return undefined;
+  if (name === 'auto') return { theme: pickTheme({ ...outline, theme: 'auto' }) };
   const { look } = outline;
   const isDark = themeOf(outline).t.dark;
   if (name === 'dark' || name === 'darker') return look ? { look: isDark ? look : turned(look) } : { theme: darker(pickTheme(outline)) };
@@ -111,37 +107,38 @@ function themeWish(given: unknown, outline: DeckOutline): ThemeWish | undefined 
   return { look: found };
 }
 
+/** An older deck's outline has one entry for slides that go on; it is good only when it still makes the slides that are shown. */
+async function asShown({ outline, drawn }: StoredDeck, load: LoadImage): Promise<DeckOutline | undefined> {
+  if (drawn!.slides.every(({ source }, index) => source === index)) return outline;
+  const { slides } = planDeck(outline, await loadPictures(outline, load));
+  return slides.length === drawn!.slides.length ? { ...outline, slides: slides.map(({ content }) => content) } : undefined;
+}
+
 /** For a deck that nobody has worked on since: its outline says all there is. */
-async function designAgain(files: Outputs, source: string, { parts }: Presentation, stored: StoredDeck, wish: ThemeWish | undefined, changes: Given) {
-  const { outline, drawn } = stored;
-  const lengths = outline.slides.map((_, index) => drawn!.slides.filter((slide) => slide.source === index).length);
+async function designAgain(files: Outputs, outline: DeckOutline, load: LoadImage, wish: ThemeWish | undefined, changes: Given) {
   // A new headline is no reason for another theme.
   const theme = wish?.theme ?? pickTheme(outline);
-  const next = applyEdits(
-    outline,
-    changes.edits,
-    { theme, look: wish ? wish.look : outline.look, direction: changes.direction, title: changes.title },
-    lengths,
-  );
-  return save(files, 'Updated', next, await picturesOf(parts, drawn?.pictures, statSync(source).mtimeMs));
+  const look = wish ? wish.look : outline.look;
+  const next = edited(outline, changes.edits, { theme, look, direction: changes.direction, title: changes.title });
+  const isSame = JSON.stringify(normalizeOutline(next).slides) === JSON.stringify(outline.slides);
+  if (isSame && editsOf(changes.edits).length > 0)
+    throw new DocError('These edits change nothing: give the new fields of the slide in content, as in presentation_create.');
+  return save(files, 'Updated', next, load);
 }
 
 /** For a deck that someone has worked on: what they did stays. */
 async function changeSlides({ pptx }: Outputs, source: string, deck: Presentation, stored: StoredDeck, wish: ThemeWish | undefined, changes: Given) {
   const { outline } = stored;
-  if (changes.direction || changes.title)
-    throw new DocError(
-      'This deck was changed since it was designed, so its direction and the title at the foot of its slides stay. Use presentation_edit with replaceText for the title.',
-    );
   const load = await picturesOf(deck.parts, stored.drawn?.pictures, statSync(source).mtimeMs);
   const done: string[] = [];
   const missing: string[] = [];
   const known = new Map<string, Given>();
+  // What changes the whole deck leaves no slide as it was drawn.
+  for (const { part } of wish || changes.title || changes.direction ? deck.slides() : []) {
+    const slide = await outlineOf(deck.parts, part, stored);
+    if (slide) known.set(part, slide);
+  }
   if (wish) {
-    for (const { part } of deck.slides()) {
-      const slide = await outlineOf(deck.parts, part, stored);
-      if (slide) known.set(part, slide);
-    }
     const next = { ...outline, theme: wish.theme ?? pickTheme(outline), look: wish.look };
     const { name, t } = themeOf(next);
     recolour(deck, name, themeOf(outline).t, t, Boolean(wish.look));
@@ -153,14 +150,24 @@ async function changeSlides({ pptx }: Outputs, source: string, deck: Presentatio
     if (count) done.push(logo ? `fitted the logo to the new background on ${count} slides` : `took the logo off ${count} slides`);
     else if (logo) done.push('the logo comes only onto slides that are drawn anew');
   }
+  const title = str(changes.title);
+  if (title) {
+    const count = changeTitle(deck, outline.title, title);
+    stored.outline = { ...stored.outline, title };
+    done.push(`changed the deck's title${count ? ` at the foot of ${count} slides` : ', which stands at the foot of no slide'}`);
+  }
+  const rtl = changes.direction === 'rtl';
+  if ((rtl || changes.direction === 'ltr') && rtl !== runsRtl(deck)) {
+    turnDeck(deck, rtl);
+    done.push(`turned all slides to be read from ${rtl ? 'right to left' : 'left to right'}`);
+  }
   const { phrases, drawn, plan, ...found } = await changeInPlace(deck, stored, editsOf(changes.edits), load, known);
   done.push(...phrases);
   missing.push(...found.missing);
   if (done.length === 0) throw new DocError('Give a theme or edits.');
   await rememberSlides(deck.parts, stored, drawn, found.pictures);
-  if (wish || drawn.size > 0) writeOutline(deck.parts, stored);
+  await forgetGone(deck, stored);
   writeInProject(pptx, await deck.parts.save());
-  const old = source.replace(/\.pptx$/i, '.pdf');
   const summary = plan && summarize(plan);
   const text = lines(
     `Saved: ${pptx}`,
@@ -169,7 +176,7 @@ async function changeSlides({ pptx }: Outputs, source: string, deck: Presentatio
     summary && aboutLayout(summary.problems),
     missing.length > 0 && `${[...new Set(missing)].join('. ')}.`,
     summary?.note,
-    `No new PDF was made, as only an office program can print what others have added.${isOwnPdf(old) ? ` ${old} shows the deck as it was designed: say so, and that a new one can be exported from PowerPoint.` : ''}`,
+    `No new PDF was made, as only an office program can print what others have added. ${removeOldPdf(pptx)}`.trim(),
   );
   return plan ? illustrated(text, await renderPdf(plan, stored.outline), plan.slides.length) : { text, pictures: [] };
 }
@@ -184,16 +191,21 @@ async function update({ path, output, theme, ...changes }: Given): Promise<Illus
       'This deck was not made with presentation_create, so it cannot be redesigned. Use presentation_edit for text changes, or make a new deck with presentation_create.',
     );
   }
+  if (changes.direction && !['auto', 'rtl', 'ltr'].includes(String(changes.direction))) throw new DocError('The direction is "rtl", "ltr" or "auto".');
   const wish = themeWish(theme, stored.outline);
-  const change = (await isAsDrawn(deck.parts, stored)) ? designAgain : changeSlides;
-  return change(outputs(output || source), source, deck, stored, wish, changes);
+  const files = outputs(output || source);
+  if (await isAsDrawn(deck.parts, stored)) {
+    const load = await picturesOf(deck.parts, stored.drawn?.pictures, statSync(source).mtimeMs);
+    const shown = await asShown(stored, load);
+    if (shown) return designAgain(files, shown, load, wish, changes);
+  }
+  return changeSlides(files, source, deck, stored, wish, changes);
 }
 
 async function create(given: Given): Promise<Illustrated> {
   const files = outputs(given.path);
-  const theme = typeof given.theme === 'string' ? given.theme.trim() : '';
-  const look = theme && !isTheme(theme.toLowerCase()) ? lookNamed(theme) : undefined;
-  return save(files, 'Created', { ...given, look }, loadImage);
+  const wish = themeWish(given.theme, normalizeOutline({ ...given, theme: 'auto', look: undefined }));
+  return save(files, 'Created', { ...given, theme: 'auto', look: undefined, ...wish }, loadImage);
 }
 
 export const deckTools = { create, update };

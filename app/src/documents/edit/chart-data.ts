@@ -1,5 +1,5 @@
 /** Changes a chart in a presentation or a document together with the workbook that opens when the person edits its data. */
-import { type ChartCell, type ChartChange, ChartRefusal, changeChart, replaceInChart } from '../office/charts';
+import { type ChartCell, type ChartChange, ChartRefusal, changeChart, handwritten, replaceInChart } from '../office/charts';
 import { named, type Parts } from '../office/parts';
 import { NS, parseXml, replaceInParagraphs, serialize } from '../office/xml';
 import { openBook } from './book';
@@ -48,7 +48,9 @@ export async function setChart(
   try {
     const change = { ...(Array.isArray(labels) && { labels }), ...(Array.isArray(series) && { series }) } as ChartChange;
     const note = await changeWorkbook(parts, part, changeChart(parts.xml(part), change));
-    return `changed the data of chart ${wanted} ${place}${note}`;
+    const count = handwritten(parts.xml(part));
+    const warning = count > 0 ? ` (${count} of its labels were written by hand and say what they said: check them)` : '';
+    return `changed the data of chart ${wanted} ${place}${note}${warning}`;
   } catch (error) {
     throw error instanceof ChartRefusal ? refusal(number, `chart ${wanted} ${place} ${error.message}.`) : error;
   }

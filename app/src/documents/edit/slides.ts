@@ -1,6 +1,8 @@
 /** Changes an existing PowerPoint deck and leaves everything else in it as it is. */
 import { readFileSync } from 'node:fs';
 import type { Element } from '@xmldom/xmldom';
+import { removeOldPdf } from '../deck/own-pdf';
+import { forgetGone } from '../deck/pptx/stored-outline';
 import { chartLines } from '../office/charts';
 import { named } from '../office/parts';
 import { chartsOn, diagramsOn, openPptx, type SlideReference, slideText, tablesOn } from '../office/presentation';
@@ -74,7 +76,8 @@ export async function editPptx(input: string, output: string, given: unknown): P
     if (!first) throw new DocError('This presentation has no slide layout to base a new slide on.');
     // Layouts of another master may have another background.
     const related = parts.linked(first, 'slideMaster').flatMap((master) => parts.linked(master, 'slideLayout'));
-    const layouts = new Set([...near, ...related]);
+    // A divider has the same places as a slide with text.
+    const layouts = new Set([...near, ...related].filter((layout) => parts.xml(layout).documentElement!.getAttribute('type') !== 'secHead'));
     for (const layout of layouts) {
       const holders = els(parts.xml(layout), 'p', 'ph').filter((holder) => !/^(?:dt|ftr|sldNum)$/.test(holder.getAttribute('type') ?? ''));
       const [title, content, ...others] = holders.sort((a, b) => Number(b.getAttribute('type') === 'title') - Number(a.getAttribute('type') === 'title'));
@@ -84,7 +87,7 @@ export async function editPptx(input: string, output: string, given: unknown): P
       const isPlain = els(shape, 'a', 'buNone').length > 0;
       return { layout, places: { title: '<p:ph type="title"/>', content: `<p:ph${named.join('')}/>`, isPlain } };
     }
-    return { layout: first };
+    return { layout: [...layouts][0] ?? first };
   }
 
   /** The page number, the date and the footer of the nearest slide that has a page number, where the layout has places for them. */
@@ -170,6 +173,7 @@ export async function editPptx(input: string, output: string, given: unknown): P
 
   const phrases: string[] = [];
   for (const [index, operation] of operationsOf(given).entries()) phrases.push(await apply(operation, index + 1));
+  await forgetGone(deck);
   writeInProject(output, await parts.save());
-  return phrases.join('; ');
+  return [phrases.join('; '), removeOldPdf(output)].filter(Boolean).join('. ');
 }

@@ -2,6 +2,7 @@
 import { parseA1Ref, stringifyA1Ref } from '@borgar/fx';
 import type { Document, Element } from '@xmldom/xmldom';
 import { isDateFormat } from 'numfmt';
+import { sureNumber } from '../sure-number';
 import { xmlText } from '../xml-text';
 import { named } from './parts';
 import { children, els } from './xml';
@@ -214,8 +215,8 @@ function write(reference: Element, level: number, values: (string | number | nul
 function numbered(values: unknown[], what: string): (number | null)[] {
   return values.map((value) => {
     if (value === null || value === undefined || value === '') return null;
-    const number = typeof value === 'number' ? value : Number(String(value).replace(/,(?=\d{3}\b)/g, ''));
-    if (!Number.isFinite(number)) throw new ChartRefusal(`takes numbers for its ${what}, not "${String(value)}"`);
+    const number = typeof value === 'number' ? value : sureNumber(String(value));
+    if (number === undefined || !Number.isFinite(number)) throw new ChartRefusal(`takes numbers for its ${what}, not "${String(value)}"`);
     return number;
   });
 }
@@ -258,15 +259,37 @@ export interface ChartChange {
   series?: { name?: unknown; labels?: unknown[]; values?: unknown[]; sizes?: unknown[] }[];
 }
 
+/** For each series of a chart what is given for it: names decide, the order only for series that have none or get new ones. */
+function inOrder(all: Element[], given: NonNullable<ChartChange['series']>): NonNullable<ChartChange['series']> {
+  if (given.length > all.length) throw new ChartRefusal(`has ${all.length} series, and none can be added`);
+  const key = (name: unknown) =>
+    String(name ?? '')
+      .trim()
+      .toLowerCase();
+  const names = all.map((series) => pointsOf(child(series, 'tx')).join(' '));
+  const places = given.map(({ name }, index) => (key(name) ? names.findIndex((other) => key(other) === key(name)) : index));
+  const stranger = given.find((_, index) => places[index] === -1);
+  if (!stranger && new Set(places).size === places.length) return all.map((_, index) => given[places.indexOf(index)] ?? {});
+  // New names are clear when there is one for each series.
+  if (given.length === all.length) return given;
+  const known = names.map((name) => `"${name}"`).join(', ');
+  throw new ChartRefusal(
+    stranger ? `has no series "${String(stranger.name)}" (it has ${known})` : `needs the names of the series that change (it has ${known})`,
+  );
+}
+
+/** How many labels on a chart were written by hand: they don't follow its data. */
+export const handwritten = (chart: Document): number => named(chart, 'dLbl').filter((label) => child(label, 'tx')).length;
+
 /** Gives a chart new data; answers the cells of its workbook that must follow. */
 export function changeChart(chart: Document, { labels, series = [] }: ChartChange): ChartCell[] {
   if (isNewKind(chart)) throw new ChartRefusal('is of a kind whose data can only be changed in the office program');
   const all = seriesOf(chart);
-  if (series.length > all.length) throw new ChartRefusal(`has ${all.length} series, and none can be added`);
+  const wanted = inOrder(all, series);
   const cells: ChartCell[] = [];
   const limits = limitsOf(chart).filter(({ isPassed }) => !isPassed());
   for (const [index, node] of all.entries()) {
-    const given = series[index] ?? {};
+    const given = wanted[index]!;
     const parts = [
       [given.labels ?? labels, child(node, 'cat', 'xVal'), 'labels'],
       [given.values, child(node, 'val', 'yVal'), 'values'],
@@ -274,7 +297,7 @@ export function changeChart(chart: Document, { labels, series = [] }: ChartChang
     ] as const;
     const counts = new Set(parts.flatMap(([values, dimension]) => (dimension || values ? [values?.length ?? pointsOf(dimension).length] : [])));
     if (counts.size > 1) throw new ChartRefusal(`needs as many values as labels in each series (series ${index + 1} would have ${[...counts].join(' and ')})`);
-    if (given.name !== undefined) {
+    if (given.name !== undefined && String(given.name) !== pointsOf(child(node, 'tx')).join(' ')) {
       const name = child(child(node, 'tx'), 'strRef', 'v');
       if (!name) throw new ChartRefusal(`has no name for series ${index + 1}`);
       if (name.localName === 'v') name.textContent = xmlText(String(given.name));

@@ -47,7 +47,7 @@ const chartData = {
   chart: told('Which chart, as document_read numbers them. Default 1.', integer),
   labels: array({ type: ['string', 'number'] }),
   series: told(
-    'New data in the order of the chart; {} leaves a series as it is.',
+    'New data for the series of these names; without names, in the order of the chart.',
     array(object({ name: string, values: array({ type: ['number', 'null'] }) })),
   ),
 };

@@ -1,5 +1,5 @@
 /** Draws a slide's chart as vector figures, with the proportions of the native one. */
-import { axisWriter, gridValues, isCircular, LEAST_SHARE, sliceText, valueLabels, valueWriter } from '../chart-values';
+import { axisReach, axisWriter, gridValues, isCircular, LEAST_SHARE, reach, sliceText, valueLabels, valuesOf, valueWriter } from '../chart-values';
 import type { ChartElement } from '../elements';
 import { chartColors, type DeckTheme, mix } from '../themes';
 import { PT, type Setter } from './text';
@@ -15,12 +15,18 @@ interface Area {
   h: number;
 }
 
-export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...box }: ChartElement, { t, rtl }: { t: DeckTheme; rtl: boolean }): void {
+export function drawChart(
+  doc: PDFKit.PDFDocument,
+  setter: Setter,
+  { chart, language, span, ...box }: ChartElement,
+  { t, rtl }: { t: DeckTheme; rtl: boolean },
+): void {
   const { type, labels, series, unit, title } = chart;
-  const colors = chartColors(t).map((color) => `#${color}`);
-  const valueText = valueWriter(chart);
-  const marks = valueLabels(chart, box);
-  const colorOf = (index: number) => colors[index % colors.length];
+  const colors = chartColors(t, isCircular(chart) ? labels.length : series.length).map((color) => `#${color}`);
+  const valueText = valueWriter(chart, language);
+  const axisText = axisWriter(chart, language);
+  const marks = valueLabels(chart, language, box);
+  const colorOf = (index: number) => colors[index]!;
   const area: Area = { x: box.x * PT, y: box.y * PT, w: box.w * PT, h: box.h * PT };
 
   /** Text whose middle stands at `y`, beginning, centred or ending at `x`, no wider than `room`. */
@@ -58,7 +64,7 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
   }
 
   function pie({ x, y, w, h }: Area): void {
-    const values = series[0].values.map((value) => Math.max(0, value));
+    const values = series[0].values.map((value) => Math.max(0, value ?? 0));
     const total = values.reduce((sum, value) => sum + value, 0) || 1;
     const radius = Math.min(w, h) / 2 - 10;
     const [cx, cy] = [x + w / 2, y + h / 2];
@@ -97,20 +103,23 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
 
   function bars({ x, y, w, h }: Area): void {
     const column = Math.min(160, Math.max(...labels.map((label) => setter.width(label, 13, { rtl }))) + 12);
-    const most = Math.max(0, ...series.flatMap(({ values }) => values)) || 1;
-    const grid = marks.size ? [] : gridValues(0, most);
-    const largest = grid.at(-1) ?? most;
-    const numbers = Math.max(40, ...series.flatMap(({ values }) => values.map((value) => setter.width(valueText(value), 12) + 8)));
-    const room = w - column - numbers;
+    const [least, most] = span ?? reach(chart);
+    const grid = marks.size ? [] : gridValues(least, most);
+    const [lowest, highest] = [grid[0] ?? least, grid.at(-1) ?? (most - least ? most : 1)];
+    const numbers = Math.max(40, ...valuesOf(chart).map((value) => setter.width(valueText(value), 12) + 8));
+    // Numbers of losses stand at the left of their bars.
+    const left = x + column + (least < 0 && marks.size ? numbers : 0);
+    const place = (value: number) => left + ((value - lowest) / (highest - lowest)) * (x + w - numbers - left);
+    const zero = place(0);
     const band = (h - 20) / labels.length;
     for (const value of grid) {
-      const at = x + column + (value / largest) * room;
+      const at = place(value);
       doc
         .moveTo(at, y + 10)
         .lineTo(at, y + h - 10)
         .lineWidth(0.75)
         .stroke(`#${mix(t.bg, t.muted, 0.3)}`);
-      write(axisWriter(chart)(value), at, y + h - 2, 11, t.muted, { align: 'center', room: room / 4 });
+      write(axisText(value), at, y + h - 2, 11, t.muted, { align: 'center', room: (place(highest) - left) / 4 });
     }
     const thick = (BAR_SHARE * band) / series.length;
     const nameSize = Math.min(sizeFor(labels, 13, column - 8), band);
@@ -118,25 +127,29 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
       const top = y + 10 + index * band;
       write(label, x, top + band / 2, nameSize, t.text);
       for (const [order, { values }] of series.entries()) {
-        const length = Math.max(1, (values[index] / largest) * room);
+        const value = values[index];
+        if (value === null) continue;
+        const end = place(value);
         const at = top + 0.15 * band + order * thick;
-        doc.rect(x + column, at, length, thick).fill(colorOf(order));
-        if (marks.size) write(valueText(values[index]), x + column + length + 5, at + thick / 2, marks.size, t.text);
+        doc.rect(Math.min(zero, end), at, Math.max(1, Math.abs(end - zero)), thick).fill(colorOf(order));
+        if (marks.size) write(valueText(value), end + (value < 0 ? -5 : 5), at + thick / 2, marks.size, t.text, { align: value < 0 ? 'right' : 'left' });
       }
     }
   }
 
   function upright({ x, y, w, h }: Area): void {
-    const all = series.flatMap(({ values }) => values);
     const stacked = type === 'stacked_column';
-    const sums = labels.map((_, index) => series.reduce((sum, { values }) => sum + Math.max(0, values[index]), 0));
-    const most = stacked ? Math.max(...sums) : Math.max(0, ...all);
-    const least = Math.min(...all);
-    const base = type === 'line' && least > 0 ? Math.max(0, least - (most - least) / 4) : 0;
-    const grid = gridValues(stacked ? 0 : Math.min(base, least), most);
+    const all = valuesOf(chart);
+    const [lowestValue, highestValue] = [Math.min(...all), Math.max(...all)];
+    const isHigh = type === 'line' && lowestValue > 0;
+    const grid = span
+      ? gridValues(...span)
+      : isHigh
+        ? gridValues(Math.max(0, lowestValue - (highestValue - lowestValue) / 4), highestValue)
+        : gridValues(...axisReach(chart));
     const lowest = grid[0];
     const range = grid[4] - lowest;
-    const names = grid.map(axisWriter(chart));
+    const names = grid.map(axisText);
     const left = x + Math.max(48, ...names.map((name) => setter.width(name, 11) + 10));
     const right = x + w - 10;
     const ceiling = y + 18;
@@ -170,28 +183,43 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
     const zero = level(Math.max(lowest, 0));
     if (type === 'line' || type === 'area') {
       for (const [order, { values }] of series.entries()) {
-        const points = values.map((value, index): [number, number] => [left + slot * (index + 0.5), level(value)]);
-        if (type === 'area') {
-          doc.polygon([points[0][0], zero], ...points, [points.at(-1)![0], zero]).fillOpacity(0.35);
-          doc.fill(colorOf(order)).fillOpacity(1);
+        const points = values.flatMap((value, index) =>
+          value === null ? [] : [{ value, index, at: [left + slot * (index + 0.5), level(value)] as [number, number] }],
+        );
+        // A gap ends the line, which begins anew behind it.
+        const stretches: (typeof points)[] = [];
+        for (const point of points) {
+          if (stretches.at(-1)?.at(-1)?.index === point.index - 1) stretches.at(-1)!.push(point);
+          else stretches.push([point]);
         }
-        for (const [index, [px, py]] of points.entries()) index ? doc.lineTo(px, py) : doc.moveTo(px, py);
-        doc.lineWidth(3).lineJoin('round').stroke(colorOf(order));
-        for (const [px, py] of points) doc.circle(px, py, 4).fill(colorOf(order));
-        if (marks.size) for (const [index, [px, py]] of points.entries()) write(valueText(values[index]), px, py - 15, marks.size, t.text, { align: 'center' });
+        for (const stretch of stretches) {
+          const corners = stretch.map(({ at }) => at);
+          if (type === 'area') {
+            doc.polygon([corners[0][0], zero], ...corners, [corners.at(-1)![0], zero]).fillOpacity(0.35);
+            doc.fill(colorOf(order)).fillOpacity(1);
+          }
+          for (const [index, [px, py]] of corners.entries()) index ? doc.lineTo(px, py) : doc.moveTo(px, py);
+          doc.lineWidth(3).lineJoin('round').stroke(colorOf(order));
+        }
+        for (const { value, at } of points) {
+          doc.circle(...at, 4).fill(colorOf(order));
+          if (marks.size) write(valueText(value), at[0], at[1] - 15, marks.size, t.text, { align: 'center' });
+        }
       }
       return;
     }
     if (stacked) {
       for (const [index] of labels.entries()) {
-        let sum = 0;
+        const ends = { up: 0, down: 0 };
         for (const [order, { values }] of series.entries()) {
-          const value = Math.max(0, values[index]);
-          doc.rect(left + slot * (index + 0.2), level(sum + value), slot * 0.6, level(sum) - level(sum + value)).fill(colorOf(order));
-          const middle = (level(sum) + level(sum + value)) / 2;
+          const value = values[index];
+          if (value === null) continue;
+          const side = value < 0 ? 'down' : 'up';
+          const [from, to] = [level(ends[side]), level(ends[side] + value)];
+          doc.rect(left + slot * (index + 0.2), Math.min(from, to), slot * 0.6, Math.abs(from - to)).fill(colorOf(order));
           if (marks.isShown(order, index))
-            write(valueText(value), left + slot * (index + 0.5), middle, marks.size, sliceText(colorOf(order).slice(1)), { align: 'center' });
-          sum += value;
+            write(valueText(value), left + slot * (index + 0.5), (from + to) / 2, marks.size, sliceText(colorOf(order).slice(1)), { align: 'center' });
+          ends[side] += value;
         }
       }
       return;
@@ -200,9 +228,11 @@ export function drawChart(doc: PDFKit.PDFDocument, setter: Setter, { chart, ...b
     for (const [index] of labels.entries()) {
       for (const [order, { values }] of series.entries()) {
         const at = left + slot * (index + 0.15) + order * thick;
-        const end = level(values[index]);
+        const value = values[index];
+        if (value === null) continue;
+        const end = level(value);
         doc.rect(at, Math.min(zero, end), thick, Math.abs(zero - end)).fill(colorOf(order));
-        if (marks.size) write(valueText(values[index]), at + thick / 2, end + (values[index] < 0 ? 10 : -10), marks.size, t.text, { align: 'center' });
+        if (marks.size) write(valueText(value), at + thick / 2, end + (value < 0 ? 10 : -10), marks.size, t.text, { align: 'center' });
       }
     }
   }

@@ -6,11 +6,10 @@ import type { DeckOutline } from '../outline';
 import type { DeckPlan } from '../plan';
 import { drawChart } from './chart';
 import { drawIcon } from './icon';
+import { PDF_MARK } from './mark';
 import { drawTable } from './table';
 import { createSetter, PT } from './text';
 
-/** By this keyword the presentation tools know a PDF of their own. */
-export const PDF_MARK = 'agentvantle-deck';
 const PROGRAM = 'Agent Vantle';
 const SIZE: [number, number] = [W * PT, H * PT];
 

@@ -1,6 +1,6 @@
 /** A slide's table on a PDF page. */
 import type { TableElement } from '../elements';
-import { cellLines, rightAligned, rowHeights, tableSetting } from '../tables';
+import { cellLines, LINE, rightAligned, rowHeights, tableSetting } from '../tables';
 import { type DeckTheme, mix } from '../themes';
 import { PT, type Setter } from './text';
 
@@ -9,7 +9,7 @@ const INSET = 7;
 export function drawTable(doc: PDFKit.PDFDocument, setter: Setter, el: TableElement, { t, rtl }: { t: DeckTheme; rtl: boolean }): void {
   const setting = tableSetting(el);
   const { size } = setting;
-  const step = size * 1.25;
+  const step = size * LINE;
   const heights = rowHeights(el, setting);
   const right = rightAligned(el);
   const border = `#${mix(t.bg, t.muted, 0.35)}`;
@@ -26,7 +26,7 @@ export function drawTable(doc: PDFKit.PDFDocument, setter: Setter, el: TableElem
         .rect(left, top, width, height)
         .lineWidth(0.75)
         .fillAndStroke(`#${isHeader ? t.accent : index % 2 ? t.surface : t.bg}`, border);
-      const lines = cellLines(cell, el.widths[column], size, isHeader);
+      const lines = cellLines(cell, el.widths[column], el.face, size, isHeader);
       const start = top + (height - lines.length * step) / 2;
       for (const [number, text] of lines.entries()) {
         const wide = setter.width(text, size, look);

@@ -1,7 +1,7 @@
 /** A native chart and the workbook behind it, which opens when the person chooses to edit the data. */
 import ExcelJS from 'exceljs';
 import { escapeXml } from '../../xml-text';
-import { axisFormat, isCircular, LEAST_SHARE, sliceText, valueFormat, valueLabels } from '../chart-values';
+import { axisFormat, axisReach, gridValues, isCircular, LEAST_SHARE, sliceText, valueFormat, valueLabels } from '../chart-values';
 import type { ChartElement } from '../elements';
 import type { Chart } from '../outline';
 import { chartColors, type DeckTheme } from '../themes';
@@ -13,19 +13,19 @@ const VALUE_AXIS = 222_222_222;
 const column = (index: number) => String.fromCharCode('A'.charCodeAt(0) + index);
 const span = (index: number, count: number) => `Sheet1!$${column(index)}$2:$${column(index)}$${count + 1}`;
 
-const cache = (values: (string | number)[]) =>
-  `<c:ptCount val="${values.length}"/>${values.map((value, index) => `<c:pt idx="${index}"><c:v>${escapeXml(String(value))}</c:v></c:pt>`).join('')}`;
+const cache = (values: (string | number | null)[]) =>
+  `<c:ptCount val="${values.length}"/>${values.map((value, index) => (value === null ? '' : `<c:pt idx="${index}"><c:v>${escapeXml(String(value))}</c:v></c:pt>`)).join('')}`;
 
 const noLine = '<a:ln><a:noFill/></a:ln>';
 const line = (width: number, fill: string) => `<a:ln w="${Math.round(width * 12_700)}" cap="rnd">${fill}<a:round/></a:ln>`;
 
-export function chartXml({ chart, ...box }: ChartElement, { t, rtl, paint }: { t: DeckTheme; rtl: boolean; paint: Paint }): string {
+export function chartXml({ chart, language, span: shown, ...box }: ChartElement, { t, rtl, paint }: { t: DeckTheme; rtl: boolean; paint: Paint }): string {
   const { type, labels, series, unit, title } = chart;
   const circular = isCircular(chart);
   const stacked = type === 'stacked_column';
-  const colors = chartColors(t);
-  const colorOf = (index: number) => colors[index % colors.length];
-  const format = escapeXml(valueFormat(chart));
+  const colors = chartColors(t, circular ? labels.length : series.length);
+  const colorOf = (index: number) => colors[index]!;
+  const format = escapeXml(valueFormat(chart, language));
   const face = typeface(rtl ? 'Arial' : t.body);
 
   const look = (size: number, color: string, bold = false) => `<a:defRPr sz="${size * 100}" b="${bold ? 1 : 0}">${paint(color)}${face}</a:defRPr>`;
@@ -40,13 +40,13 @@ export function chartXml({ chart, ...box }: ChartElement, { t, rtl, paint }: { t
     `<c:showLegendKey val="0"/><c:showVal val="${value ? 1 : 0}"/><c:showCatName val="0"/><c:showSerName val="0"/><c:showPercent val="${share ? 1 : 0}"/><c:showBubbleSize val="0"/>`;
   const mark = (color: string, size = 12) =>
     `<c:numFmt formatCode="${circular ? '0%' : format}" sourceLinked="0"/><c:spPr><a:noFill/>${noLine}</c:spPr>${textStyle(size, color, circular)}${position && `<c:dLblPos val="${position}"/>`}${show({ value: !circular, share: circular })}`;
-  const total = series[0].values.reduce((sum, value) => sum + Math.max(0, value), 0) || 1;
+  const total = series[0].values.reduce<number>((sum, value) => sum + Math.max(0, value ?? 0), 0) || 1;
   const sliceMarks = () =>
     labels.map((_, index) => {
-      const look = series[0].values[index] / total > LEAST_SHARE ? mark(sliceText(colorOf(index))) : '<c:delete val="1"/>';
+      const look = (series[0].values[index] ?? 0) / total > LEAST_SHARE ? mark(sliceText(colorOf(index))) : '<c:delete val="1"/>';
       return `<c:dLbl><c:idx val="${index}"/>${look}</c:dLbl>`;
     });
-  const marks = valueLabels(chart, box);
+  const marks = valueLabels(chart, language, box);
   const valueMarks = (order: number) => {
     if (circular) return `<c:dLbls>${sliceMarks().join('')}${mark('FFFFFF')}<c:showLeaderLines val="0"/></c:dLbls>`;
     if (!marks.size) return `<c:dLbls>${show({})}</c:dLbls>`;
@@ -100,8 +100,12 @@ export function chartXml({ chart, ...box }: ChartElement, { t, rtl, paint }: { t
   }[type]();
 
   const lying = type === 'bar';
+  const [lowest, , , , highest] = gridValues(...(shown ?? axisReach(chart)));
+  // The numbers of losses would stand on the names beside the bars.
+  const isTight = lying && marks.size > 0 && lowest! < 0;
+  const limits = `${shown ? `<c:max val="${highest}"/>` : ''}${shown || isTight ? `<c:min val="${lowest}"/>` : ''}`;
   const axis = (id: number, other: number, place: string, reversed: boolean) =>
-    `<c:axId val="${id}"/><c:scaling><c:orientation val="${reversed ? 'maxMin' : 'minMax'}"/></c:scaling><c:delete val="0"/><c:axPos val="${place}"/>|<c:majorTickMark val="none"/><c:minorTickMark val="none"/><c:tickLblPos val="${id === CATEGORY_AXIS ? 'low' : lying && marks.size ? 'none' : 'nextTo'}"/>|<c:crossAx val="${other}"/>`.split(
+    `<c:axId val="${id}"/><c:scaling><c:orientation val="${reversed ? 'maxMin' : 'minMax'}"/>${id === VALUE_AXIS ? limits : ''}</c:scaling><c:delete val="0"/><c:axPos val="${place}"/>|<c:majorTickMark val="none"/><c:minorTickMark val="none"/><c:tickLblPos val="${id === CATEGORY_AXIS ? 'low' : lying && marks.size ? 'none' : 'nextTo'}"/>|<c:crossAx val="${other}"/>`.split(
       '|',
     );
   const [nameStart, nameTicks, nameEnd] = axis(CATEGORY_AXIS, VALUE_AXIS, lying ? 'l' : 'b', lying);
@@ -112,7 +116,7 @@ export function chartXml({ chart, ...box }: ChartElement, { t, rtl, paint }: { t
     : [
         `<c:catAx>${nameStart}<c:numFmt formatCode="General" sourceLinked="0"/>${nameTicks}<c:spPr>${line(1, paint(t.muted))}</c:spPr>`,
         `${textStyle(14, t.text)}${nameEnd}<c:crosses val="autoZero"/><c:auto val="0"/><c:lblAlgn val="ctr"/><c:lblOffset val="100"/><c:noMultiLvlLbl val="1"/></c:catAx>`,
-        `<c:valAx>${valueStart}${lying && marks.size ? '' : grid}${unit ? heading(unit, 12, t.muted) : ''}<c:numFmt formatCode="${escapeXml(axisFormat(chart))}" sourceLinked="0"/>${valueTicks}<c:spPr>${noLine}</c:spPr>`,
+        `<c:valAx>${valueStart}${lying && marks.size ? '' : grid}${unit ? heading(unit, 12, t.muted) : ''}<c:numFmt formatCode="${escapeXml(axisFormat(chart, language))}" sourceLinked="0"/>${valueTicks}<c:spPr>${noLine}</c:spPr>`,
         // The first bar stands at the top, and the values still below the last.
         `${textStyle(12, t.muted)}${valueEnd}<c:crosses val="${lying ? 'max' : 'autoZero'}"/><c:crossBetween val="between"/></c:valAx>`,
       ].join('');

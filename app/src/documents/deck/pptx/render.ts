@@ -6,7 +6,7 @@ import { openPptx, PRESENTATION, type Presentation } from '../../office/presenta
 import { escapeXml } from '../../xml-text';
 import type { ImageElement, SlideElement } from '../elements';
 import type { DeckOutline } from '../outline';
-import type { DeckPlan, PlannedSlide } from '../plan';
+import type { DeckPlan, DrawnSlide } from '../plan';
 import { chartWorkbook, chartXml } from './chart';
 import { painter } from './colors';
 import { contentTypes, layoutsXml, MAIN, masterXml, NOTES_MASTER, notesXml, presentationXml, relations, SPACES, themeXml, tree, XML } from './frame';
@@ -60,7 +60,7 @@ export function addPicture(parts: Parts, slide: string, { data, mime }: ImageEle
 }
 
 /** Writes a planned slide into a part that the presentation knows already, with all that belongs to it. */
-export async function drawSlide(parts: Parts, part: string, { els, notes, rtl }: PlannedSlide, deck: Drawing, media: Media): Promise<void> {
+export async function drawSlide(parts: Parts, part: string, { els, notes, rtl }: DrawnSlide, deck: Drawing, media: Media): Promise<void> {
   const look = { ...deck, rtl: rtl ?? deck.rtl };
 
   async function addChart(el: SlideElement & { t: 'chart' }): Promise<string> {
@@ -141,7 +141,7 @@ async function emptyDeck({ t, rtl, theme }: Pick<DeckPlan, 't' | 'rtl' | 'theme'
 
 /** `finish` may add to the package before it is closed. */
 export async function renderPptx(
-  plan: Pick<DeckPlan, 't' | 'rtl' | 'theme' | 'slides'>,
+  plan: Pick<DeckPlan, 't' | 'rtl' | 'theme'> & { slides: DrawnSlide[] },
   about: Pick<DeckOutline, 'title' | 'author'>,
   finish?: (deck: Presentation) => Promise<void>,
 ): Promise<Buffer> {

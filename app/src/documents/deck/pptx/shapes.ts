@@ -2,7 +2,7 @@
 import { escapeXml } from '../../xml-text';
 import { H, type ImageElement, type SlideElement, type TableElement, W } from '../elements';
 import { BULLET_INDENT, type Paragraph, type TextBox } from '../measure';
-import { rightAligned, rowHeights, tableSetting } from '../tables';
+import { LINE, rightAligned, rowHeights, tableSetting } from '../tables';
 import { type DeckTheme, mix } from '../themes';
 import { type Paint, typeface } from './colors';
 
@@ -88,8 +88,10 @@ function textBox(box: TextBox, id: number, drawing: Drawing): string {
 
 function table(el: TableElement, id: number, { t, rtl, paint }: Drawing): string {
   const setting = tableSetting(el);
-  const { size } = setting;
+  const { size, space } = setting;
   const heights = rowHeights(el, setting);
+  // A row is never lower than its lines and margins.
+  const margin = points(Math.min(0.16, space) * 36);
   const right = rightAligned(el);
   const line = `w="${points(0.75)}" cap="flat" cmpd="sng" algn="ctr">${paint(mix(t.bg, t.muted, 0.35))}<a:prstDash val="solid"/>`;
   const borders = ['lnL', 'lnR', 'lnT', 'lnB'].map((side) => `<a:${side} ${line}</a:${side}>`).join('');
@@ -99,12 +101,12 @@ function table(el: TableElement, id: number, { t, rtl, paint }: Drawing): string
     const isHeader = index === 0;
     const [color, fill] = isHeader ? [t.onAccent, t.accent] : [t.text, index % 2 ? t.surface : t.bg];
     const cells = row.map((cell, column) => {
-      const look = `${langOf(rtl)} sz="${size * 100}" b="${isHeader ? 1 : 0}" dirty="0">${paint(color)}${typeface(rtl ? 'Arial' : t.body)}`;
+      const look = `${langOf(rtl)} sz="${size * 100}" b="${isHeader ? 1 : 0}" dirty="0">${paint(color)}${typeface(el.face)}`;
       const text = cell
         .split('\n')
         .map((part) => part && `<a:r><a:rPr${look}</a:rPr><a:t>${escapeXml(part)}</a:t></a:r>`)
         .join(`<a:br><a:rPr${look}</a:rPr></a:br>`);
-      return `<a:tc><a:txBody><a:bodyPr/><a:lstStyle/><a:p><a:pPr algn="${rtl || right[index][column] ? 'r' : 'l'}"${rtl ? ' rtl="1"' : ''}/>${text}<a:endParaRPr${look}</a:endParaRPr></a:p></a:txBody><a:tcPr marL="${points(7.2)}" marR="${points(7.2)}" marT="${points(5.76)}" marB="${points(5.76)}" anchor="ctr">${borders}${paint(fill)}</a:tcPr></a:tc>`;
+      return `<a:tc><a:txBody><a:bodyPr/><a:lstStyle/><a:p><a:pPr algn="${rtl || right[index][column] ? 'r' : 'l'}"${rtl ? ' rtl="1"' : ''}><a:lnSpc><a:spcPts val="${Math.round(size * LINE * 100)}"/></a:lnSpc></a:pPr>${text}<a:endParaRPr${look}</a:endParaRPr></a:p></a:txBody><a:tcPr marL="${points(7.2)}" marR="${points(7.2)}" marT="${margin}" marB="${margin}" anchor="ctr">${borders}${paint(fill)}</a:tcPr></a:tc>`;
     });
     return `<a:tr h="${down(heights[index])}">${inOrder(cells).join('')}</a:tr>`;
   });

@@ -4,8 +4,10 @@ import { isRecord } from '@agent-vantle/contract/reading';
 import { relsName } from '../../office/package';
 import type { Parts } from '../../office/parts';
 import { PRESENTATION, type Presentation } from '../../office/presentation';
+import { els, textOf } from '../../office/xml';
 import type { LoadedPicture } from '../build';
-import { type DeckOutline, type Given, type ImageWish, normalizeOutline } from '../outline';
+import { type DeckOutline, type Given, type ImageWish, normalizeOutline, type OutlineSlide } from '../outline';
+import { pickTheme } from '../themes';
 import { XML } from './frame';
 
 export const OUTLINE_NS = 'urn:agentvantle:deck:1';
@@ -68,13 +70,13 @@ export const wishKey = ({ path, url, query }: ImageWish): string => JSON.stringi
 export const writeOutline = (parts: Parts, { outline, drawn, item }: StoredDeck) =>
   parts.put(item, `${XML}<deck xmlns="${OUTLINE_NS}">${Buffer.from(JSON.stringify({ ...outline, drawn })).toString('base64')}</deck>`);
 
-export async function storeOutline({ parts, slides }: Presentation, outline: DeckOutline, sources: number[], pictures: Drawn['pictures']): Promise<void> {
+export async function storeOutline({ parts, slides }: Presentation, outline: DeckOutline, pictures: Drawn['pictures']): Promise<void> {
   parts.add(PRESENTATION, ITEM, '', 'customXml', 'application/xml');
   const properties = `${XML}<ds:datastoreItem xmlns:ds="${CUSTOM}" ds:itemID="${ITEM_ID}"><ds:schemaRefs><ds:schemaRef ds:uri="${OUTLINE_NS}"/></ds:schemaRefs></ds:datastoreItem>`;
   parts.add(ITEM, 'customXml/itemProps1.xml', properties, 'customXmlProps', PROPERTIES);
   parts.settle();
   const digests = await Promise.all(slides().map(({ part }) => slideDigest(parts, part)));
-  const drawn = { digest: await fileDigest(parts), slides: sources.map((source, index) => ({ source, digest: digests[index]! })), pictures };
+  const drawn = { digest: await fileDigest(parts), slides: digests.map((digest, source) => ({ source, digest })), pictures };
   writeOutline(parts, { outline, drawn, item: ITEM });
 }
 
@@ -95,6 +97,54 @@ export async function rememberSlides(parts: Parts, stored: StoredDeck, slides: M
   if (!stored.drawn) return;
   stored.drawn.later = [...(stored.drawn.later ?? []), ...later];
   Object.assign(stored.drawn.pictures, pictures);
+}
+
+function footOf({ parts, slides }: Pick<Presentation, 'parts' | 'slides'>): string {
+  const shapes = slides().flatMap(({ part }) => els(parts.xml(part), 'p', 'sp'));
+  const foot = shapes.find((shape) => els(shape, 'p', 'ph')[0]?.getAttribute('type') === 'ftr');
+  return foot ? textOf(foot, 'a') : '';
+}
+
+/** A file that is passed on must not tell what was taken out of it: the outline keeps only what the slides still show. */
+export async function forgetGone({ parts, slides }: Presentation, stored = readOutline(parts)): Promise<void> {
+  if (!stored) return;
+  parts.settle();
+  const { outline, drawn } = stored;
+  const found = new Set(await Promise.all(slides().map(({ part }) => slideDigest(parts, part))));
+  const bare = (text: string) => text.replace(/\s+/g, '');
+  const words = bare(
+    slides()
+      .map(({ part }) => textOf(parts.xml(part), 'a'))
+      .join(''),
+  );
+  const still = (text: string) => (words.includes(bare(text)) ? text : '');
+  const kept = (drawn?.slides ?? []).filter(({ digest }) => found.has(digest));
+  const sources = [...new Set(kept.map(({ source }) => source))];
+  const left = sources.map((source) => outline.slides[source]!);
+  const next: DeckOutline = {
+    ...outline,
+    // It may have been chosen by words that are gone.
+    theme: pickTheme(outline),
+    // Slides that come later have the same foot as the others.
+    title: still(outline.title) || footOf({ parts, slides }),
+    subtitle: still(outline.subtitle),
+    author: still(outline.author),
+    date: still(outline.date),
+    slides: left.length > 0 ? left : normalizeOutline({ slides: [''] }).slides,
+  };
+  if (drawn) {
+    const later = (drawn.later ?? []).filter(({ digest }) => found.has(digest));
+    const wishes = [...left, ...later.map(({ slide }) => slide as Partial<OutlineSlide>)].flatMap(({ image }) => image ?? []);
+    const keys = new Set([...wishes, ...(outline.look?.logo ? [outline.look.logo] : [])].map(wishKey));
+    stored.drawn = {
+      ...drawn,
+      slides: kept.map((slide) => ({ ...slide, source: sources.indexOf(slide.source) })),
+      ...(later.length > 0 ? { later } : { later: undefined }),
+      pictures: Object.fromEntries(Object.entries(drawn.pictures).filter(([key]) => keys.has(key))),
+    };
+  }
+  stored.outline = next;
+  writeOutline(parts, stored);
 }
 
 export function readOutline(parts: Parts): StoredDeck | null {

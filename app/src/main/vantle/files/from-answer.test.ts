@@ -52,3 +52,20 @@ test('every kind is written under a free name, and what an answer lacks is said'
   await expect(make('xlsx', 'No table.')).rejects.toThrow('This answer has no table to put in a spreadsheet.');
   await expect(make('txt')).rejects.toThrow('Choose a Word document');
 });
+
+test('a presentation keeps every item, text and table of a long answer', async () => {
+  const documents = createDocuments({ program: join(app, 'build/servers/documents.mjs') });
+  const numbers = Array.from({ length: 40 }, (_, index) => index + 1);
+  const table = (name: string) => `| ${name} | Price |\n|-|-|\n${numbers.map((number) => `| ${name} ${number} | ${number * 3}.50 |`).join('\n')}`;
+  const long = `${'Every word of this sentence is wanted by the person who saved it, '.repeat(40)}also the last one.`;
+  const answer = `# Offer\n\nText first.\n\n${table('Bread')}\n\nText between.\n\n${table('Cake')}\n\n${numbers.map((number) => `- Item ${number} of the list`).join('\n')}\n\n${long}\n\n\`\`\`\nnpm start\n\`\`\``;
+  const { path } = await createFromAnswer(documents, mkdtempSync(join(tmpdir(), 'av-answer-')), answer, 'pptx', 'Offer');
+  const { slides } = await documents.slides(readFileSync(path));
+  const shown = slides.flatMap(({ blocks }) => blocks.flatMap((block) => (block.type === 'text' ? block.text.split('\n') : [])));
+  const wanted = [
+    ...numbers.flatMap((number) => [`Bread ${number}`, `Cake ${number}`, `${number * 3}.50`, `Item ${number} of the list`]),
+    ...['Text first.', 'Text between.', 'npm start'],
+  ];
+  expect(wanted.filter((line) => !shown.includes(line))).toEqual([]);
+  expect(shown.filter((text) => text !== 'Offer').join(' ')).toContain(long);
+});

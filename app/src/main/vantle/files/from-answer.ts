@@ -6,8 +6,6 @@ import type { Documents } from '../../../documents/documents';
 import { freeName } from '../../free-name';
 
 const KINDS = ['docx', 'pdf', 'xlsx', 'pptx'] as const;
-const MAX_SLIDES = 60;
-const MAX_BULLETS = 8;
 
 interface AnswerSlide {
   title: string;
@@ -20,6 +18,19 @@ export const sheetsFromBlocks = (blocks: DocumentBlock[]): { name: string; rows:
     .flatMap((block) => (block.type === 'table' && block.rows.length > 0 ? [block.rows] : []))
     .map((rows, index) => ({ name: `Table ${index + 1}`, rows: rows.map((row) => row.map((cell) => ({ text: unstyled(cell) }))) }));
 
+/** What follows a table stands on a further slide with the same heading. */
+function oneTableEach(blocks: DocumentBlock[], title: string): DocumentBlock[] {
+  let heading: DocumentBlock = { type: 'heading', level: 1, text: title || 'Overview' };
+  let isFull = false;
+  return blocks.flatMap((block) => {
+    if (block.type === 'pagebreak') return [];
+    const again = isFull && block.type !== 'heading' ? [heading] : [];
+    if (block.type === 'heading') heading = block;
+    isFull = block.type === 'table';
+    return [...again, block];
+  });
+}
+
 export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { title: string; bullets?: string[]; table?: string[][] }[] {
   const clean = (text: string, limit: number) => unstyled(text).trim().slice(0, limit);
   const slides: AnswerSlide[] = [];
@@ -27,24 +38,24 @@ export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { titl
     if (slides.length === 0) slides.push({ title: clean(title, 120) || 'Overview', bullets: [] });
     return slides.at(-1)!;
   };
-  for (const block of blocks) {
-    if (block.type === 'heading') slides.push({ title: clean(block.text, 120), bullets: [] });
-    else if (block.type === 'list') current().bullets.push(...block.items.map((item) => clean(item, 200)));
+  for (const block of oneTableEach(blocks, title)) {
+    if (block.type === 'heading') slides.push({ title: clean(block.text, block.text.length), bullets: [] });
+    else if (block.type === 'code') current().bullets.push(...block.text.split('\n').filter((line) => line.trim()));
+    else if (block.type === 'image') current().bullets.push(block.caption || block.path);
+    else if (block.type === 'list') current().bullets.push(...block.items.map((item) => clean(item, item.length)));
     else if (block.type === 'paragraph')
       current().bullets.push(
         ...clean(block.text, block.text.length)
           .split(/(?<=[.!?؟])\s+/)
-          .filter(Boolean)
-          .map((sentence) => sentence.slice(0, 200)),
+          .filter(Boolean),
       );
     else if (block.type === 'table') current().table = block.rows.map((row) => row.map(unstyled));
   }
   return slides
     .filter((slide) => slide.title || slide.bullets.length > 0)
-    .slice(0, MAX_SLIDES)
     .map(({ title: heading, bullets, table }) => ({
       title: heading,
-      ...(bullets.length > 0 && { bullets: bullets.slice(0, MAX_BULLETS) }),
+      ...(bullets.length > 0 && { bullets }),
       ...(table && { table }),
     }));
 }
