@@ -125,7 +125,7 @@ test('a new workbook has its header, formats, widths and results', async () => {
     12,
     255,
   ]);
-  expect(await rowsOf(at('new.xlsx'))).toContain('3: | Total | 12000 (=SUM(B2:B2)) |');
+  expect(await rowsOf(at('new.xlsx'))).toContain('3: | Total | 12000 € (=SUM(B2:B2)) |');
   await expect(createXlsx(at('no.xlsx'), { sheets: [{ name: 'A', rows: [[1], 2] }] })).rejects.toThrow('Row 2 of "A" must be an array.');
   await expect(createXlsx(at('no.xlsx'), { sheets: [{ rows: [[1]], numberFormats: { 'B2:C': '0' } }] })).rejects.toThrow('"B2:C" is no range');
   await expect(createXlsx(at('no.xlsx'), { rows: Array(100_001).fill([]) })).rejects.toThrow('Keep a sheet to 100 000 rows or fewer per call.');
