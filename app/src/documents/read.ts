@@ -5,7 +5,7 @@ import { readDelimited } from './delimited';
 import { contentLines, openPptx, PRESENTATION, slideText } from './office/presentation';
 import { slideRemarks } from './office/remarks';
 import { DocError } from './paths';
-import { pageText, withPdf } from './pdf-text';
+import { type PageText, pageTexts, readPage, withPdf } from './pdf-text';
 import type { WorkbookSheet } from './sheet-grid';
 import { textIn } from './text-encoding';
 import { docToText, docxToText } from './word-text';
@@ -48,13 +48,11 @@ async function readPdf(bytes: Buffer, options: ReadOptions): Promise<string> {
   return withPdf(bytes, async (pdf) => {
     const range = windowOf(pdf.numPages, options, 'page');
     const lines = [`PDF, ${pdf.numPages} page(s). ${range.note}`];
-    let found = range.start > range.end;
-    for (const page of numbered(range)) {
-      const text = (await pageText(pdf, page)).replace(/[ \t]+\n/g, '\n').trim();
-      found ||= text !== '';
-      lines.push('', `[Page ${page}]`, text);
-    }
-    if (!found) lines.push('', 'These pages have no selectable text (probably scanned images); OCR is needed to read them.');
+    const pages: PageText[] = [];
+    for (const page of numbered(range)) pages.push(await readPage(pdf, page));
+    for (const [index, text] of pageTexts(pages).entries()) lines.push('', `[Page ${range.start + index}]`, text.replace(/[ \t]+\n/g, '\n').trim());
+    if (pages.length > 0 && pages.every(({ words }) => !words.trim()))
+      lines.push('', 'These pages have no selectable text (probably scanned images); OCR is needed to read them.');
     return lines.join('\n');
   });
 }

@@ -8,7 +8,7 @@ import { extract } from './extract-text';
 import { faceOf, fontBytes } from './fonts';
 import { imageInfo } from './images';
 import { createPdf } from './pdf';
-import { pageText, withPdf } from './pdf-text';
+import { readPage, withPdf } from './pdf-text';
 import { readyPhoto } from './photos';
 import { documentPreview } from './preview';
 import { presentationPreview } from './preview-slides';
@@ -100,7 +100,7 @@ test('no text of a long table row is lost, and words are cut only when nothing e
     ],
   });
   await withPdf(readFileSync(at('row.pdf')), async (pdf) => {
-    const pages = await Promise.all(Array.from({ length: pdf.numPages }, (_, page) => pageText(pdf, page + 1)));
+    const pages = await Promise.all(Array.from({ length: pdf.numPages }, async (_, page) => (await readPage(pdf, page + 1)).words));
     const found = pages.join(' ');
     expect(words.filter((word) => !new RegExp(`\\b${word}\\b`).test(found))).toEqual([]);
     expect(pages.filter((text) => text.includes('Head'))).toHaveLength(pdf.numPages);

@@ -1,0 +1,186 @@
+/** Finds tables on a page by where their words lie: a PDF has no cells, and an empty one leaves no trace in the order of the words. */
+import type { PlacedText } from '@agent-vantle/contract/pdf-order';
+import { isRtl } from './inline';
+
+export interface FoundTable {
+  /** The places of its pieces in the list of them all. */
+  pieces: Set<number>;
+  text: string;
+}
+/** Words that stand close to each other on one line. */
+interface Words {
+  text: string;
+  left: number;
+  right: number;
+  y: number;
+  height: number;
+  pieces: number[];
+}
+interface Column {
+  left: number;
+  right: number;
+}
+type Cells = (Words | undefined)[];
+
+/** In letter heights. */
+const [SAME_LINE, SAME_WORDS, FARTHEST_ROW] = [0.35, 0.5, 8];
+const FIGURE = /^[-+−(]?\s?(?:\p{Sc}|[A-Z]{3}\s)?\s?[-−]?\d[\d.,:'’\s]*(?:\s?(?:\p{Sc}|%|[A-Z]{1,3}))?[-)]?$/u;
+const AMOUNT = /[.,:]\d\d[-)]?$/;
+const HEAD_ROWS = 3;
+/** The number of a list's item is none. */
+const ITEM = /^(?:[•◦▪▫‣·●○■□\uf0b7\uf0a7]|\d+[.)])$/;
+const isFigure = ({ text }: Words): boolean => FIGURE.test(text) && !ITEM.test(text);
+const widthOf = ({ left, right }: Column): number => right - left;
+const overlap = (a: Column, b: Column): number => Math.min(a.right, b.right) - Math.max(a.left, b.left);
+
+function wordsOn(pieces: readonly PlacedText[]): Words[] {
+  const found: Words[] = [];
+  for (const [index, { str, transform, width, height }] of pieces.entries()) {
+    // Words that are turned belong to no row.
+    if (!str.trim() || Math.abs(transform[1]!) > 0.01) continue;
+    const [left, y] = [transform[4]!, transform[5]!];
+    const last = found.at(-1);
+    const gap = last ? Math.max(left - last.right, last.left - left - width) : 0;
+    if (last && Math.abs(last.y - y) < SAME_LINE * last.height && (gap < SAME_WORDS * last.height || (ITEM.test(last.text) && left > last.left))) {
+      last.text += (gap > 0.1 * last.height || !pieces[index - 1]!.str.trim() ? ' ' : '') + str;
+      last.left = Math.min(last.left, left);
+      last.right = Math.max(last.right, left + width);
+      last.pieces.push(index);
+    } else found.push({ text: str, left, right: left + width, y, height: height || 12, pieces: [index] });
+  }
+  return found.map((words) => ({ ...words, text: words.text.replace(/\s+/g, ' ').trim() }));
+}
+
+function rowsOf(words: Words[]): Words[][] {
+  const rows: Words[][] = [];
+  for (const each of words.toSorted((a, b) => b.y - a.y)) {
+    const last = rows.at(-1)?.[0];
+    if (last && last.y - each.y < SAME_LINE * Math.min(last.height, each.height)) rows.at(-1)!.push(each);
+    else rows.push([each]);
+  }
+  return rows.map((row) => row.sort((a, b) => a.left - b.left));
+}
+
+const under = (words: Column, columns: Column[]): Column[] =>
+  columns.filter((column) => overlap(words, column) > 0.25 * Math.min(widthOf(words), widthOf(column)));
+
+/** What is narrow stands in one column for certain; what is wide may reach over several. */
+function columnsOf(rows: Words[][]): Column[] {
+  const columns: Column[] = [];
+  for (const words of rows.flat().sort((a, b) => widthOf(a) - widthOf(b))) {
+    const [column, ...others] = under(words, columns);
+    if (!column) columns.push({ left: words.left, right: words.right });
+    else if (others.length === 0) Object.assign(column, { left: Math.min(column.left, words.left), right: Math.max(column.right, words.right) });
+  }
+  return columns.sort((a, b) => a.left - b.left);
+}
+
+/** Figures of neighbouring columns may stand as close to each other as the words of one cell. */
+function cutFigures(words: Words, columns: Column[]): Words[] {
+  const below = under(words, columns);
+  const [first = '', ...others] = words.text.split(/ (?=[-−(]?\d)/);
+  const areFigures = others.every((part) => FIGURE.test(part) && (FIGURE.test(first) || AMOUNT.test(part)));
+  if (below.length < 2 || others.length === 0 || !areFigures) return [words];
+  const letter = widthOf(words) / words.text.length;
+  const found: Words[] = [];
+  let at = 0;
+  for (const text of [first, ...others]) {
+    const part = { ...words, text, left: words.left + at * letter, right: words.left + (at + text.length) * letter };
+    const middle = (part.left + part.right) / 2;
+    const away = ({ left, right }: Column) => Math.max(left - middle, middle - right);
+    const { left, right } = below.toSorted((a, b) => away(a) - away(b))[0]!;
+    if (found.at(-1)?.left === left) found.at(-1)!.text += ` ${text}`;
+    else found.push({ ...part, left, right });
+    at += text.length + 1;
+  }
+  return found;
+}
+
+/** The cells of a row by its columns; none when two figures would share one. */
+function cellsOf(row: Words[], columns: Column[]): Cells | undefined {
+  const cells: Cells = columns.map(() => undefined);
+  for (const words of row.flatMap((each) => cutFigures(each, columns))) {
+    const below = under(words, columns);
+    const column = isFigure(words) ? below.toSorted((a, b) => overlap(words, b) - overlap(words, a))[0] : below[0];
+    const at = columns.indexOf(column!);
+    const taken = cells[at];
+    if (at < 0 || (taken && (isFigure(taken) || isFigure(words)))) return undefined;
+    cells[at] = taken ? { ...taken, text: `${taken.text} ${words.text}` } : words;
+  }
+  return cells;
+}
+
+/** The words at the head of a column are often centred, and then lie beside its cells: each goes with the column that has none. */
+function withHeads(cells: Cells[]): Cells[] {
+  const columns = cells[0]!.map((_, column) => column);
+  const filledIn = (column: number) => cells.flatMap((row, index) => (row[column] ? index : []));
+  for (const [at, row] of cells.slice(0, HEAD_ROWS).entries()) {
+    const heads = columns.filter((column) => row[column] && !isFigure(row[column]) && filledIn(column).every((index) => index === at));
+    const headless = columns.filter((column) => !row[column] && filledIn(column).length > 0);
+    if (heads.length === 0 || heads.length !== headless.length || heads.some((head, index) => Math.abs(head - headless[index]!) !== 1)) continue;
+    return cells.map((each, index) =>
+      each.flatMap((cell, column) =>
+        heads.includes(column) ? [] : [index === at && headless.includes(column) ? row[heads[headless.indexOf(column)]!] : cell],
+      ),
+    );
+  }
+  return cells;
+}
+
+function tableOf(rows: Words[][]): FoundTable | undefined {
+  const columns = columnsOf(rows.filter((row) => row.length > 1));
+  const placed = rows.map((row) => cellsOf(row, columns));
+  if (rows.length < 2 || columns.length < 2 || !placed.every((row) => row !== undefined)) return undefined;
+  const cells = withHeads(placed);
+  const turned = isRtl(rows.flatMap((row) => row.map(({ text }) => text)).join(' '));
+  // Clauses and years at the beginning of a line count its text.
+  const first = turned ? cells[0]!.length - 1 : 0;
+  const hasFigures = cells[0]!.some((_, column) => {
+    const filled = cells.flatMap((row) => row[column] ?? []);
+    return column !== first && filled.length > 1 && filled.filter(isFigure).length * 2 >= filled.length;
+  });
+  const order = cells.flatMap((row) => row.flatMap((words) => words?.pieces[0] ?? []));
+  const isInOrder = order.every((piece, index) => index === 0 || piece >= order[index - 1]!);
+  // With two columns a line tells by itself which of them it lacks.
+  const isClear = cells[0]!.length < 3 || cells.every((row) => row.every(Boolean));
+  if (!hasFigures || (isInOrder && isClear)) return undefined;
+  const lines = cells.map((row) => `| ${(turned ? row.toReversed() : row).map((words) => words?.text ?? '').join(' | ')} |`);
+  return { pieces: new Set(rows.flatMap((row) => row.flatMap(({ pieces }) => pieces))), text: lines.join('\n') };
+}
+
+/** Tables with figures in which a cell is empty, or whose words stand in another order in the file; the lines of others read well as they are. */
+export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
+  const found: FoundTable[] = [];
+  let rows: Words[][] = [];
+  /** Rows with a single cell belong to the table only when it goes on below them. */
+  let single: Words[][] = [];
+  const close = () => {
+    const table = tableOf(rows);
+    if (table) found.push(table);
+    rows = [];
+    single = [];
+  };
+  for (const row of rowsOf(wordsOn(pieces))) {
+    const last = (single.at(-1) ?? rows.at(-1))?.[0];
+    if (last && last.y - row[0]!.y > FARTHEST_ROW * last.height) close();
+    if (row.length < 2) {
+      if (rows.length > 0) single.push(row);
+      continue;
+    }
+    let next = [...rows, ...single, row];
+    const fits = () => {
+      const columns = columnsOf(next.filter((each) => each.length > 1));
+      return next.every((each) => cellsOf(each, columns));
+    };
+    // What stands above a table may look like the beginning of it.
+    while (!fits() && rows.length <= HEAD_ROWS && next.length > 2) next = next.slice(1);
+    if (next.length < 2 || !fits()) {
+      close();
+      next = [row];
+    }
+    rows = next;
+    single = [];
+  }
+  close();
+  return found;
+}
