@@ -26,6 +26,9 @@ type Cells = (Words | undefined)[];
 const [SAME_LINE, SAME_WORDS, FARTHEST_ROW] = [0.35, 0.5, 8];
 const FIGURE = /^[-+−(]?\s?(?:\p{Sc}|[A-Z]{3}\s)?\s?[-−]?\d[\d.,:'’\s]*(?:\s?(?:\p{Sc}|%|[A-Z]{1,3}))?[-)]?$/u;
 const AMOUNT = /[.,:]\d\d[-)]?$/;
+/** Dots that lead from an entry to its page or price. */
+const LEADERS = /(?:\. ?){5}/;
+const YEAR = /^(?:19|20)\d\d$/;
 const HEAD_ROWS = 3;
 /** The number of a list's item is none. */
 const ITEM = /^(?:[•◦▪▫‣·●○■□\uf0b7\uf0a7]|\d+[.)])$/;
@@ -115,7 +118,9 @@ function withHeads(cells: Cells[]): Cells[] {
   const columns = cells[0]!.map((_, column) => column);
   const filledIn = (column: number) => cells.flatMap((row, index) => (row[column] ? index : []));
   for (const [at, row] of cells.slice(0, HEAD_ROWS).entries()) {
-    const heads = columns.filter((column) => row[column] && !isFigure(row[column]) && filledIn(column).every((index) => index === at));
+    const heads = columns.filter(
+      (column) => row[column] && (!isFigure(row[column]) || YEAR.test(row[column].text)) && filledIn(column).every((index) => index === at),
+    );
     const headless = columns.filter((column) => !row[column] && filledIn(column).length > 0);
     if (heads.length === 0 || heads.length !== headless.length || heads.some((head, index) => Math.abs(head - headless[index]!) !== 1)) continue;
     return cells.map((each, index) =>
@@ -142,7 +147,10 @@ function tableOf(rows: Words[][]): FoundTable | undefined {
   const order = cells.flatMap((row) => row.flatMap((words) => words?.pieces[0] ?? []));
   const isInOrder = order.every((piece, index) => index === 0 || piece >= order[index - 1]!);
   // With two columns a line tells by itself which of them it lacks.
-  const isClear = cells[0]!.length < 3 || cells.every((row) => row.every(Boolean));
+  const isClear =
+    cells[0]!.length < 3 ||
+    rows.filter((row) => row.some(({ text }) => LEADERS.test(text))).length * 2 > rows.length ||
+    cells.every((row) => row.every(Boolean));
   if (!hasFigures || (isInOrder && isClear)) return undefined;
   const lines = cells.map((row) => `| ${(turned ? row.toReversed() : row).map((words) => words?.text ?? '').join(' | ')} |`);
   return { pieces: new Set(rows.flatMap((row) => row.flatMap(({ pieces }) => pieces))), text: lines.join('\n') };
@@ -165,6 +173,8 @@ export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
     if (last && last.y - row[0]!.y > FARTHEST_ROW * last.height) close();
     if (row.length < 2) {
       if (rows.length > 0) single.push(row);
+      // Two lines across all columns are the text that follows.
+      if (single.length > 1 && single.slice(-2).every(([words]) => under(words!, columnsOf(rows)).length > 2)) close();
       continue;
     }
     let next = [...rows, ...single, row];

@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { inReadingOrder, MIRRORED, type PlacedText } from '@agent-vantle/contract/pdf-order';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { mark } from './office/marks';
+import { symbolText } from './office/symbols';
 import { DocError } from './paths';
 import { swappedWords } from './pdf-ligatures';
 import { pictureShare } from './pdf-pictures';
@@ -111,7 +112,7 @@ export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<P
   const texts = items.flatMap((item) => {
     if (!('str' in item)) return [];
     const own = item.dir === 'rtl' && swapped.size > 0 ? item.str.replace(/[\p{L}\p{M}]+/gu, (word: string) => swapped.get(word) ?? word) : item.str;
-    const str: string = normalizeUnicode(own)
+    const str: string = symbolText(normalizeUnicode(own))
       .replace(ARABIC_SHAPES, (shapes: string) => shapes.normalize('NFKC'))
       .replace(RADICALS, (part: string) => part.normalize('NFKC'));
     // Some files hold brackets as they look; once the library has turned a piece around, those close before they open.

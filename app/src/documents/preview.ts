@@ -46,7 +46,9 @@ export async function documentPreview(path: string): Promise<PreviewContent | un
     case 'pdf':
       return { kind, data: new Uint8Array(bytes) };
     case 'html':
-      return extname(path).toLowerCase() === '.doc' ? { kind: 'text', text: await docToText(bytes) } : { kind, html: await docxToHtml(bytes, LIMITS) };
+      return extname(path).toLowerCase() === '.doc'
+        ? { kind: 'text', text: await docToText(bytes, { marks: false }) }
+        : { kind, html: await docxToHtml(bytes, LIMITS) };
     case 'slides': {
       const { slides, limitation } = await presentationPreview(bytes);
       return { kind, slides, limitation };

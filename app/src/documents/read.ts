@@ -143,7 +143,7 @@ async function read(file: string, bytes: Buffer, options: ReadOptions): Promise<
     case '.pdf':
       return readPdf(bytes, options);
     case '.docx':
-      return readChars('Word document', await docxToText(bytes), options);
+      return readChars('Word document', await docxToText(bytes, { addresses: true }), options);
     case '.doc':
       return readChars('Word 97-2003 document', await docToText(bytes), options);
     case '.xlsx':

@@ -191,7 +191,7 @@ test('a photo taken upright stands upright', () => {
 
 test('attached documents give their text or say why not', async () => {
   await createDocx(at('a.docx'), { markdown: '# One\n\ntwo' });
-  expect(await extract('a.docx', readFileSync(at('a.docx')))).toMatch(/^\[\S+\] # One\n\[\S+\] two$/);
+  expect(await extract('a.docx', readFileSync(at('a.docx')))).toBe('# One\ntwo');
   await createPdf(at('b.pdf'), { text: 'Hello' });
   expect(await extract('B.PDF', readFileSync(at('b.pdf')))).toBe('[Page 1]\nHello');
   const blank = new PDFDocument({ bufferPages: true });

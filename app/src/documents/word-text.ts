@@ -1,9 +1,10 @@
 /** Opens word-processing documents to read them. */
 import { mark } from './office/marks';
 import { openParts } from './office/parts';
+import { symbolText } from './office/symbols';
 import { wordLines } from './office/word-blocks';
 import { DocError } from './paths';
-import { checkZip, type ZipLimits } from './zip';
+import { checkProtection, checkZip, type ZipLimits } from './zip';
 
 const STYLES = ["p[style-name='Title'] => h1:fresh", "p[style-name='Subtitle'] => h2:fresh"];
 
@@ -17,16 +18,18 @@ export async function docxToHtml(buffer: Buffer, limits?: ZipLimits): Promise<st
   return (await mammoth.convertToHtml({ buffer }, { styleMap: STYLES, externalFileAccess: false }).catch(refuse)).value;
 }
 
-/** What a document says, each block with the address that the edits take. */
-export async function docxToText(buffer: Buffer): Promise<string> {
+/** What a document says; with `addresses`, each block with the one that the edits take. */
+export async function docxToText(buffer: Buffer, { addresses = false } = {}): Promise<string> {
   const parts = await openParts(buffer, 'Word document');
   // The strict kind of the format differs only in how it names things.
   for (const name of parts.names().filter((part) => /\.(?:xml|rels)$/i.test(part) && parts.text(part).includes('//purl.oclc.org/ooxml/')))
     parts.put(name, parts.text(name).replace(/http:\/\/purl\.oclc\.org\/ooxml\/(\w+)\//g, 'http://schemas.openxmlformats.org/$1/2006/'));
-  return wordLines(parts).join('\n');
+  return wordLines(parts, addresses).join('\n');
 }
 
-export async function docToText(bytes: Buffer): Promise<string> {
+/** With `marks`, what stands beside the text is told as well. */
+export async function docToText(bytes: Buffer, { marks = true } = {}): Promise<string> {
+  checkProtection(bytes, 'Word document');
   const { default: WordExtractor } = await import('word-extractor');
   const document = await new WordExtractor().extract(bytes).catch(refuse);
   const beside = {
@@ -36,6 +39,6 @@ export async function docToText(bytes: Buffer): Promise<string> {
     'Text boxes': document.getTextboxes({ includeHeadersAndFooters: false }),
     'Headers and footers': document.getHeaders(),
   };
-  const marks = Object.entries(beside).flatMap(([kind, text]) => (text.trim() ? mark(kind, text.trim()) : []));
-  return [document.getBody().trim(), ...marks].join('\n');
+  const told = Object.entries(beside).flatMap(([kind, text]) => (marks && text.trim() ? mark(kind, text.trim()) : []));
+  return symbolText([document.getBody().trim(), ...told].join('\n'));
 }

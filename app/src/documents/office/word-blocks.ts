@@ -97,11 +97,11 @@ export function wordBlocks(parts: Parts, main: string): WordBlock[] {
 }
 
 /** All that a Word document says, for the agent. */
-export function wordLines(parts: Parts): string[] {
+export function wordLines(parts: Parts, addresses: boolean): string[] {
   const main = wordMain(parts);
   if (!main || els(parts.xml(main), 'w', 'body').length === 0) throw new DocError('This is not a Word document.');
   const lines = wordBlocks(parts, main).flatMap(({ address, shown, isContents }) =>
-    shown === undefined ? [] : `[${isContents ? 'contents' : address}] ${shown}`,
+    shown === undefined ? [] : `${addresses ? `[${isContents ? 'contents' : address}] ` : ''}${shown}`,
   );
   const edges = ['header', 'footer'].flatMap((kind) =>
     parts.linked(main, kind).map((part) => {
