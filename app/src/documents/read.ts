@@ -117,7 +117,7 @@ async function readPptx(bytes: Buffer, options: ReadOptions): Promise<string> {
   const lines = [`PowerPoint, ${slides.length} slide(s). ${range.note}`];
   for (const number of numbered(range)) {
     const slide = slides[number - 1]!;
-    const { title, contents, notes } = slideText(deck, slide);
+    const { title, contents, notes } = slideText(deck, slide, { marked: true });
     const isHidden = /^(?:0|false)$/.test(deck.parts.xml(slide.part).documentElement!.getAttribute('show') ?? '');
     lines.push('', `[Slide ${number}${isHidden ? ', hidden' : ''}]${title && ` ${title}`}`, ...contentLines(contents));
     if (notes) lines.push(`Notes: ${notes}`);

@@ -15,7 +15,7 @@ const refuse = (): never => {
 export async function docxToHtml(buffer: Buffer, limits?: ZipLimits): Promise<string> {
   await checkZip(buffer, 'Word document', limits);
   const { default: mammoth } = await import('mammoth');
-  return (await mammoth.convertToHtml({ buffer }, { styleMap: STYLES, externalFileAccess: false }).catch(refuse)).value;
+  return symbolText((await mammoth.convertToHtml({ buffer }, { styleMap: STYLES, externalFileAccess: false }).catch(refuse)).value);
 }
 
 /** What a document says; with `addresses`, each block with the one that the edits take. */
@@ -27,9 +27,21 @@ export async function docxToText(buffer: Buffer, { addresses = false } = {}): Pr
   return wordLines(parts, addresses).join('\n');
 }
 
+/** Older documents say so themselves, near the beginning of their main part. */
+async function isEncrypted(bytes: Buffer): Promise<boolean> {
+  const { CFB } = await import('@e965/xlsx');
+  try {
+    const main = CFB.find(CFB.read(bytes, { type: 'buffer' }), 'WordDocument')?.content;
+    return main !== undefined && (Buffer.from(main).readUInt16LE(10) & 0x100) !== 0;
+  } catch {
+    return false; // damaged, which the reader says
+  }
+}
+
 /** With `marks`, what stands beside the text is told as well. */
 export async function docToText(bytes: Buffer, { marks = true } = {}): Promise<string> {
   checkProtection(bytes, 'Word document');
+  if (await isEncrypted(bytes)) throw new DocError('This Word document is protected by a password. Ask for a copy without one.');
   const { default: WordExtractor } = await import('word-extractor');
   const document = await new WordExtractor().extract(bytes).catch(refuse);
   const beside = {
