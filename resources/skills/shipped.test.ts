@@ -102,8 +102,8 @@ describe('tables', () => {
     );
     expect(run(table, 'convert', 'de.csv', 'euro.csv', 'euro.json')).toContain('! "Net" stays text: in euro.csv it carries a sign ("9,90 €")');
     const real = run(table, 'convert', 'real.csv', 'br.json');
-    expect([real, JSON.parse(read('br.json'))]).toEqual([expect.stringContaining('("-R$ 1.500,00")'), [{ Day: '2026-01-05', Net: '-R$ 1500.00' }]]);
-    expect((JSON.parse(read('euro.json')) as { Net: unknown }[]).map(({ Net }) => Net)).toEqual(['1200.5', '9.9', '9.90 €']);
+    expect([real, JSON.parse(read('br.json'))]).toEqual([expect.stringContaining('("-R$ 1.500,00")'), [{ Day: '2026-01-05', Net: '-R$ 1.500,00' }]]);
+    expect((JSON.parse(read('euro.json')) as { Net: unknown }[]).map(({ Net }) => Net)).toEqual(['1.200,50', '9,90', '9,90 €']);
   });
 
   test('draws what the numbers say, and refuses a chart with a gap in its data', () => {

@@ -1,7 +1,7 @@
 /** Reads tables that are plain text: CSV files, and the many exports that are such a file under another name. */
 import { numberOf } from '@agent-vantle/contract/figures';
 import type { ParseConfig } from 'papaparse';
-import { textIn } from './text-encoding';
+import { decode } from './text-encoding';
 
 const LOOKED_AT = 50_000;
 const UNCLEAR = ['.', ','] as const;
@@ -13,21 +13,32 @@ function withSoundQuotes(text: string, delimiter: string): string {
   return text.replace(cells, (all, before: string, broken?: string) => (broken === undefined ? all : `${before}"${broken.replaceAll('"', '""')}"`));
 }
 
+const isFilled = (row: string[]): boolean => row.some((cell) => cell.trim());
+
 /** "12,50" is one amount, not two cells. */
 function isAmount(line: string): boolean {
   const [, digits = ''] = /^\W*?(\d[\d.,'’\s]*\d|\d)[\s\p{Sc}%"-]*$/u.exec(line) ?? [];
   return UNCLEAR.some((decimal) => numberOf(digits, { decimal }) !== undefined);
 }
 
-export async function readDelimited(bytes: Buffer, extension = ''): Promise<{ rows: string[][]; delimiter: string }> {
+export interface DelimitedTable {
+  /** Without those in which nothing stands. */
+  rows: string[][];
+  /** Where each row stands in the file, from 1. */
+  places: number[];
+  delimiter: string;
+  encoding: string;
+}
+
+export async function readDelimited(bytes: Buffer, extension = ''): Promise<DelimitedTable> {
   const { default: papa } = await import('papaparse');
-  const all = await textIn(bytes);
+  const { text: all, encoding } = await decode(bytes);
   // Excel may write the delimiter into the first line.
   const [first = '', named] = /^sep=(.)\r?\n/i.exec(all) ?? [];
   const text = all.slice(first.length);
 
   const parse = (words: string, delimiter: string): string[][] => {
-    const options: ParseConfig<string[]> & { download?: false } = { skipEmptyLines: 'greedy', delimiter };
+    const options: ParseConfig<string[]> & { download?: false } = { delimiter };
     const { data, errors } = papa.parse<string[]>(words, options);
     return errors.some(({ type }) => type === 'Quotes') ? papa.parse<string[]>(withSoundQuotes(words, delimiter), options).data : data;
   };
@@ -37,7 +48,7 @@ export async function readDelimited(bytes: Buffer, extension = ''): Promise<{ ro
     const whole = head.length < text.length ? head.slice(0, head.lastIndexOf('\n') + 1) || head : head;
     const isDecimals = whole.split(/\r?\n/).every((line) => !line.includes(',') || isAmount(line));
     const found = [';', '\t', '|', ...(isDecimals ? [] : [','])].map((delimiter) => {
-      const widths = parse(whole, delimiter).map(({ length }) => length);
+      const widths = parse(whole, delimiter).flatMap((row) => (isFilled(row) ? row.length : []));
       const middle = widths.toSorted((a, b) => a - b)[Math.floor(widths.length / 2)] ?? 1;
       const even = middle > 1 ? widths.filter((width) => width === middle).length / widths.length : 0;
       return { delimiter, even, score: even && even + Math.min(middle, 20) / 100 };
@@ -46,5 +57,7 @@ export async function readDelimited(bytes: Buffer, extension = ''): Promise<{ ro
     return best.score > 0 ? best.delimiter : isDecimals ? ';' : ',';
   }
   const delimiter = named ?? (extension === '.tsv' ? '\t' : guess());
-  return { rows: parse(text, delimiter), delimiter };
+  const rows = parse(text, delimiter);
+  const places = rows.flatMap((row, index) => (isFilled(row) ? index + (named ? 2 : 1) : []));
+  return { rows: rows.filter(isFilled), places, delimiter, encoding };
 }

@@ -26,15 +26,24 @@ const CHECKED = 200_000;
 /** Fewer letters than these tell nothing, and what a few western ones resemble by chance isn't much more likely. */
 const [LEAST_LETTERS, LEAST, CLEARLY] = [4, 0.02, 1.25];
 
-export async function textIn(bytes: Buffer): Promise<string> {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le', 2);
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
-  if (isUtf8(bytes)) return bytes.toString('utf8').replace(/^\ufeff/, '');
+export interface DecodedText {
+  text: string;
+  encoding: string;
+}
+
+export async function decode(bytes: Buffer): Promise<DecodedText> {
+  const western = () => ({ text: windowsText(bytes), encoding: 'Windows-1252' });
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return { text: bytes.toString('utf16le', 2), encoding: 'UTF-16' };
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return { text: new TextDecoder('utf-16be').decode(bytes), encoding: 'UTF-16' };
+  if (isUtf8(bytes)) return { text: bytes.toString('utf8').replace(/^\ufeff/, ''), encoding: 'UTF-8' };
   const sample = bytes.subarray(0, CHECKED);
-  if (sample.filter((byte) => byte > 0x7f).length < LEAST_LETTERS) return windowsText(bytes);
+  if (sample.filter((byte) => byte > 0x7f).length < LEAST_LETTERS) return western();
   const { detectAll } = await import('jschardet');
   const found = detectAll(sample).map(({ encoding, confidence }) => ({ name: encoding ?? '', confidence }));
-  const western = found.find(({ name }) => WESTERN.test(name))?.confidence ?? 0;
+  const usual = found.find(({ name }) => WESTERN.test(name))?.confidence ?? 0;
   const other = found.find(({ name }) => WRITTEN[name]);
-  return other && other.confidence >= Math.max(LEAST, CLEARLY * western) ? new TextDecoder(WRITTEN[other.name]).decode(bytes) : windowsText(bytes);
+  if (!other || other.confidence < Math.max(LEAST, CLEARLY * usual)) return western();
+  return { text: new TextDecoder(WRITTEN[other.name]).decode(bytes), encoding: other.name };
 }
+
+export const textIn = async (bytes: Buffer): Promise<string> => (await decode(bytes)).text;

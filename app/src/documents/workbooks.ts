@@ -46,6 +46,13 @@ async function openXlsx(bytes: Buffer, limits?: ZipLimits): Promise<WorkbookShee
       const address = targets.get(addressOf(row, column)) ?? '';
       return address && address.replace(/^mailto:/, '') !== text ? mark('link', address) : '';
     };
+    const shown = (row: number, column: number): string => {
+      const { value, formula } = sheet.cell(row, column) ?? { value: null };
+      if (value === undefined && formula !== undefined) return written(formula);
+      if (typeof value === 'boolean') return String(value).toUpperCase();
+      const text = typeof value === 'number' ? shownNumber(value, formatAt(row, column), book.since1904) : wordsOf(value ?? null);
+      return text && seen(row, column, text).plain;
+    };
     return {
       name: sheet.name,
       hidden: /^(?:hidden|veryHidden)$/.test(sheet.node.getAttribute('state') ?? ''),
@@ -76,17 +83,11 @@ async function openXlsx(bytes: Buffer, limits?: ZipLimits): Promise<WorkbookShee
         if (formula === undefined) return marked + remark;
         return (value === undefined ? written(formula) : `${marked} (${written(formula)})`) + remark;
       },
-      shown(row, column) {
-        const { value, formula } = sheet.cell(row, column) ?? { value: null };
-        if (value === undefined && formula !== undefined) return written(formula);
-        if (typeof value === 'boolean') return String(value).toUpperCase();
-        const text = typeof value === 'number' ? shownNumber(value, formatAt(row, column), book.since1904) : wordsOf(value ?? null);
-        return text && seen(row, column, text).plain;
-      },
+      shown,
       value(row, column) {
         const { value, formula } = sheet.cell(row, column) ?? { value: null };
         if (value === undefined && formula !== undefined) return written(formula);
-        if (typeof value !== 'number') return value === null || value === undefined ? null : this.shown(row, column);
+        if (typeof value !== 'number') return value === null || value === undefined ? null : shown(row, column);
         const code = formatAt(row, column);
         return isDateFormat(code) ? dated(numberText(value, code, book.since1904)) : Number(plainNumber(value));
       },
