@@ -36,15 +36,37 @@ const isFigure = ({ text }: Words): boolean => FIGURE.test(text) && !ITEM.test(t
 const widthOf = ({ left, right }: Column): number => right - left;
 const overlap = (a: Column, b: Column): number => Math.min(a.right, b.right) - Math.max(a.left, b.left);
 
+/** The direction in which most of a page is written: pages on their side hold turned words. */
+function directionOf(pieces: readonly PlacedText[]): [along: number, up: number] {
+  const signs = new Map<string, number>();
+  for (const { str, transform } of pieces) {
+    const size = Math.hypot(transform[0]!, transform[1]!) || 1;
+    const direction = [transform[0]! / size, transform[1]! / size].map((part) => part.toFixed(2)).join();
+    signs.set(direction, (signs.get(direction) ?? 0) + str.trim().length);
+  }
+  const [[most] = ['1,0']] = [...signs].sort((a, b) => b[1] - a[1]);
+  return most.split(',').map(Number) as [number, number];
+}
+
+/** In typewriter faces a blank is as wide as a letter; answers that width in letter heights. */
+function evenLetter(pieces: readonly PlacedText[]): number {
+  const widths = pieces.flatMap(({ str, width, height }) => (str.trim().length > 2 && height ? width / str.length / height : [])).sort((a, b) => a - b);
+  const middle = widths[Math.floor(widths.length / 2)] ?? 0;
+  return widths.filter((width) => Math.abs(width - middle) < 0.01 * middle).length > 0.8 * widths.length ? middle : 0;
+}
+
 function wordsOn(pieces: readonly PlacedText[]): Words[] {
   const found: Words[] = [];
+  const [along, up] = directionOf(pieces);
+  const near = Math.max(SAME_WORDS, 1.2 * evenLetter(pieces));
   for (const [index, { str, transform, width, height }] of pieces.entries()) {
-    // Words that are turned belong to no row.
-    if (!str.trim() || Math.abs(transform[1]!) > 0.01) continue;
-    const [left, y] = [transform[4]!, transform[5]!];
+    const size = Math.hypot(transform[0]!, transform[1]!) || 1;
+    // Words that are turned against the others belong to no row.
+    if (!str.trim() || Math.abs(transform[0]! / size - along) + Math.abs(transform[1]! / size - up) > 0.02) continue;
+    const [left, y] = [transform[4]! * along + transform[5]! * up, transform[5]! * along - transform[4]! * up];
     const last = found.at(-1);
     const gap = last ? Math.max(left - last.right, last.left - left - width) : 0;
-    if (last && Math.abs(last.y - y) < SAME_LINE * last.height && (gap < SAME_WORDS * last.height || (ITEM.test(last.text) && left > last.left))) {
+    if (last && Math.abs(last.y - y) < SAME_LINE * last.height && (gap < near * last.height || (ITEM.test(last.text) && left > last.left))) {
       last.text += (gap > 0.1 * last.height || !pieces[index - 1]!.str.trim() ? ' ' : '') + str;
       last.left = Math.min(last.left, left);
       last.right = Math.max(last.right, left + width);
