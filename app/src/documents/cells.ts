@@ -20,18 +20,28 @@ export function dayText(serial: number, code = ''): string {
 /** As programs show it: 0.1 + 0.2 is 0.3. */
 export const plainNumber = (value: number): string => String(Number(value.toPrecision(15)));
 
-/** A number with what only its cell's format says of it: "120.5 €", "19%". `shown` is how the workbook displays it. */
+const WORDS = /[^\d\s.,'’()+\-−–▲△▼]+/g;
+/** Digits as amounts have them; postcodes, telephone numbers and fractions look different. */
+const AMOUNT = /^\D*?(?:[1-9]\d{0,2}(?:[.,'’ \u00a0\u202f]\d{2,3})+|0|[1-9]\d*)?(?:[.,]\d+)?\D*$/;
+
+/** A number with what only its cell's format says of it: "120.5 €", "19%", "01067". `shown` is how the workbook displays it. */
 export function figureText(value: number, shown: string): string {
-  const words = shown.replace(/[\d\s.,'’()+\-−]+/g, ' ').trim();
-  if (!shown || /\dE[+-]?\d/i.test(shown)) return plainNumber(value);
-  const digits = shown.replace(/\D/g, '');
+  const plain = plainNumber(value);
+  const seen = shown.trim();
+  if (!seen || /\dE[+-]?\d/i.test(seen)) return plain;
+  if (/^0\d+$/.test(seen)) return seen;
+  const digits = seen.replace(/\D/g, '');
+  const words = seen.match(WORDS) ?? [];
   const isShown = (amount: number) =>
-    digits !== '' && Array.from(digits, (_, places) => 10 ** -places).some((unit) => Math.abs(Number(digits) * unit - Math.abs(amount)) <= unit * 0.501);
-  if (words === '%' && isShown(value * 100)) return `${plainNumber(value * 100)}%`;
+    Array.from(digits, (_, places) => 10 ** -places).some((unit) => Math.abs(Number(digits) * unit - Math.abs(amount)) <= unit * 0.501);
+  if (words.join() === '%' && isShown(value * 100)) return `${plainNumber(value * 100)}%`;
+  // Accounts show nothing as "- €".
+  const isAmount = (AMOUNT.test(seen) && isShown(value)) || (value === 0 && /^\W*[-–]\W*$/u.test(seen));
+  const isTurned = value > 0 && /[-−(]\D*\d/.test(seen);
   // Millions may be shown as "1.3 M", and 1 as "yes".
-  if (/\s/.test(words) || !isShown(value)) return `${plainNumber(value)} (shown as "${shown.trim()}")`;
-  const isBefore = shown.search(/\d/) > shown.indexOf(words);
-  return (isBefore ? [words, plainNumber(value)] : [plainNumber(value), words]).join(' ').trim();
+  if (words.length > 1 || !isAmount || isTurned) return `${plain} (shown as "${seen}")`;
+  const [word = ''] = words;
+  return (seen.search(/\d/) > seen.indexOf(word) ? [word, plain] : [plain, word]).join(' ').trim();
 }
 
 /** A number as its cell's format displays it. */

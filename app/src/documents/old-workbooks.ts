@@ -1,12 +1,12 @@
 /** Opens the workbooks of older programs, and OpenDocument ones. */
 import type { CellObject } from '@e965/xlsx';
 import { isDateFormat } from 'numfmt';
-import { cellText, dayText, figureText, numberText, plainNumber, shownNumber } from './cells';
+import { cellText, dayText, figureText, numberText, shownNumber } from './cells';
 import { mark, signed } from './office/marks';
 import { readOds } from './office/open-document';
 import { openParts } from './office/parts';
 import { DocError } from './paths';
-import { dated, gridSheet, type WorkbookSheet } from './sheet-grid';
+import { counted, dated, gridSheet, type WorkbookSheet } from './sheet-grid';
 import { checkProtection, type ZipLimits } from './zip';
 
 export async function openOldWorkbook(bytes: Buffer): Promise<WorkbookSheet[]> {
@@ -51,7 +51,8 @@ export async function openOldWorkbook(bytes: Buffer): Promise<WorkbookSheet[]> {
         shown: (cell) => (typeof cell.v === 'number' && cell.t === 'n' ? shownNumber(cell.v, codeOf(cell), since1904) : textOf(cell)),
         value(cell) {
           if (typeof cell.v !== 'number' || cell.t !== 'n') return textOf(cell) || null;
-          return isDateFormat(codeOf(cell)) ? dated(numberText(cell.v, codeOf(cell), since1904)) : Number(plainNumber(cell.v));
+          const text = numberText(cell.v, codeOf(cell), since1904);
+          return isDateFormat(codeOf(cell)) ? dated(text) : counted(cell.v, text);
         },
       },
     );
@@ -85,7 +86,7 @@ export async function openOds(bytes: Buffer, limits?: ZipLimits): Promise<Workbo
         shown: ({ shown }) => shown,
         value({ type, value, shown }) {
           if (type === 'text') return shown || null;
-          return type === 'number' ? Number(value) : dated(READ[type](value));
+          return type === 'number' ? counted(Number(value), shown) : dated(READ[type](value));
         },
       },
     ),

@@ -25,6 +25,9 @@ export interface WorkbookSheet {
 /** A date as such; hours and times stay texts. */
 export const dated = (text: string): PlainValue => (/^\d{4}-/.test(text) ? { date: text } : text);
 
+/** A postcode that is saved as a number and shown with its zero is a text. */
+export const counted = (value: number, text: string): PlainValue => (/^0\d+$/.test(text) ? text : Number(value.toPrecision(15)));
+
 interface Grid<Cell> {
   name: string;
   hidden?: boolean;

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import excel, { type Workbook } from 'exceljs';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
-import { cellText } from './cells';
+import { cellText, numberText } from './cells';
 import { editXlsx } from './edit/workbook';
 import { isFormula, toFile } from './formulas/text';
 import { readDocument } from './read';
@@ -99,6 +99,20 @@ test.each<[formula: string, result: unknown]>([
   await createXlsx(at('calc.xlsx'), { rows: rows.map((row, index) => (index === 0 ? [...row, null, null, `=${formula}`] : row)) });
   expect((await open(at('calc.xlsx'))).worksheets[0]!.getCell('E1').result).toEqual(result);
 });
+
+test.each([
+  ['#,##0.00 "€"', 120.5, '120.5 €'],
+  ['[$EUR] #,##0.00', 5, 'EUR 5'],
+  ['_-* "-"??\\ "€"_-', 0, '0 €'],
+  ['00000', 1067, '01067'],
+  ['0.00%', 0.0825, '8.25%'],
+  ['0.0,,"M"', 1_250_000, '1250000 (shown as "1.3M")'],
+  ['0.00" H";0.00" S"', -5, '-5 S'],
+  ['"yes";;"no"', 1, '1 (shown as "yes")'],
+  ['#,##0;▲#,##0', -5000, '-5000'],
+  ['0.00E+00', 123_456, '123456'],
+  ['[hh]:mm', 38.5 / 24, '38:30'],
+])('a number in the format %s keeps what only the format says', (format, value, text) => expect(numberText(value, format)).toBe(text));
 
 test('a new workbook has its header, formats, widths and results', async () => {
   const sheets = [

@@ -12,7 +12,7 @@ import { type SheetRemarks, sheetRemarks } from './office/remarks';
 import { sheetWords } from './office/sheet-words';
 import { NS } from './office/xml';
 import { openOds, openOldWorkbook } from './old-workbooks';
-import { dated, textSheet, type WorkbookSheet } from './sheet-grid';
+import { counted, dated, textSheet, type WorkbookSheet } from './sheet-grid';
 import { textIn } from './text-encoding';
 import type { ZipLimits } from './zip';
 
@@ -89,7 +89,8 @@ async function openXlsx(bytes: Buffer, limits?: ZipLimits): Promise<WorkbookShee
         if (value === undefined && formula !== undefined) return written(formula);
         if (typeof value !== 'number') return value === null || value === undefined ? null : shown(row, column);
         const code = formatAt(row, column);
-        return isDateFormat(code) ? dated(numberText(value, code, book.since1904)) : Number(plainNumber(value));
+        const text = numberText(value, code, book.since1904);
+        return isDateFormat(code) ? dated(text) : counted(value, text);
       },
     };
   });
