@@ -33,6 +33,8 @@ const HEAD_ROWS = 3;
 /** The number of a list's item is none. */
 const ITEM = /^(?:[•◦▪▫‣·●○■□\uf0b7\uf0a7]|\d+[.)])$/;
 const isFigure = ({ text }: Words): boolean => FIGURE.test(text) && !ITEM.test(text);
+/** Dates and codes as well: more digits than letters. */
+const isCounted = ({ text }: Words): boolean => !ITEM.test(text) && (text.match(/\d/g)?.length ?? 0) >= Math.max(1, text.match(/\p{L}/gu)?.length ?? 0);
 const widthOf = ({ left, right }: Column): number => right - left;
 const overlap = (a: Column, b: Column): number => Math.min(a.right, b.right) - Math.max(a.left, b.left);
 
@@ -55,6 +57,10 @@ function evenLetter(pieces: readonly PlacedText[]): number {
   return widths.filter((width) => Math.abs(width - middle) < 0.01 * middle).length > 0.8 * widths.length ? middle : 0;
 }
 
+/** A list's item and its text, or the sign that accounts put at the far side of a cell: "$      12.50", "-      €". */
+const belongTogether = (before: string, after: string): boolean =>
+  ITEM.test(before) || (/^\p{Sc}$/u.test(before) && /^[-–(]?(?:\d|$)/.test(after.trim())) || (/^[-–]$/.test(before) && /^\p{Sc}$/u.test(after.trim()));
+
 function wordsOn(pieces: readonly PlacedText[]): Words[] {
   const found: Words[] = [];
   const [along, up] = directionOf(pieces);
@@ -66,8 +72,10 @@ function wordsOn(pieces: readonly PlacedText[]): Words[] {
     const [left, y] = [transform[4]! * along + transform[5]! * up, transform[5]! * along - transform[4]! * up];
     const last = found.at(-1);
     const gap = last ? Math.max(left - last.right, last.left - left - width) : 0;
-    if (last && Math.abs(last.y - y) < SAME_LINE * last.height && (gap < near * last.height || (ITEM.test(last.text) && left > last.left))) {
-      last.text += (gap > 0.1 * last.height || !pieces[index - 1]!.str.trim() ? ' ' : '') + str;
+    if (last && Math.abs(last.y - y) < SAME_LINE * last.height && (gap < near * last.height || (left > last.left && belongTogether(last.text, str)))) {
+      const between = gap > 0.1 * last.height || !pieces[index - 1]!.str.trim() ? ' ' : '';
+      // A sign in another font may be written after the figure that it stands before.
+      last.text = left < last.left && !isRtl(last.text + str) ? str + between + last.text : last.text + between + str;
       last.left = Math.min(last.left, left);
       last.right = Math.max(last.right, left + width);
       last.pieces.push(index);
@@ -126,7 +134,7 @@ function cellsOf(row: Words[], columns: Column[]): Cells | undefined {
   const cells: Cells = columns.map(() => undefined);
   for (const words of row.flatMap((each) => cutFigures(each, columns))) {
     const below = under(words, columns);
-    const column = isFigure(words) ? below.toSorted((a, b) => overlap(words, b) - overlap(words, a))[0] : below[0];
+    const column = /^\D?\d/.test(words.text) && isCounted(words) ? below.toSorted((a, b) => overlap(words, b) - overlap(words, a))[0] : below[0];
     const at = columns.indexOf(column!);
     const taken = cells[at];
     if (at < 0 || (taken && (isFigure(taken) || isFigure(words)))) return undefined;
@@ -160,17 +168,19 @@ function tableOf(rows: Words[][]): FoundTable | undefined {
   if (rows.length < 2 || columns.length < 2 || !placed.every((row) => row !== undefined)) return undefined;
   const cells = withHeads(placed);
   const turned = isRtl(rows.flatMap((row) => row.map(({ text }) => text)).join(' '));
+  const isCounting = (column: number) => {
+    const filled = cells.flatMap((row) => row[column] ?? []);
+    return filled.length > 1 && filled.filter(isCounted).length * 2 >= filled.length;
+  };
+  const counting = cells[0]!.flatMap((_, column) => (isCounting(column) ? column : []));
   // Clauses and years at the beginning of a line count its text.
   const first = turned ? cells[0]!.length - 1 : 0;
-  const hasFigures = cells[0]!.some((_, column) => {
-    const filled = cells.flatMap((row) => row[column] ?? []);
-    return column !== first && filled.length > 1 && filled.filter(isFigure).length * 2 >= filled.length;
-  });
+  const hasFigures = counting.some((column) => column !== first);
   const order = cells.flatMap((row) => row.flatMap((words) => words?.pieces[0] ?? []));
   const isInOrder = order.every((piece, index) => index === 0 || piece >= order[index - 1]!);
-  // With two columns a line tells by itself which of them it lacks.
+  // Of a text and a figure, a line tells by itself which one it lacks.
   const isClear =
-    cells[0]!.length < 3 ||
+    (cells[0]!.length < 3 && counting.length < 2) ||
     rows.filter((row) => row.some(({ text }) => LEADERS.test(text))).length * 2 > rows.length ||
     cells.every((row) => row.every(Boolean));
   if (!hasFigures || (isInOrder && isClear)) return undefined;
@@ -185,6 +195,13 @@ export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
   /** Rows with a single cell belong to the table only when it goes on below them. */
   let single: Words[][] = [];
   const close = () => {
+    // A figure that stands alone in the last rows still has its column there; a page's number stands farther below.
+    const columns = columnsOf(rows.filter((row) => row.length > 1));
+    const farthest = 1.5 * Math.max(0, ...rows.slice(1).map((row, index) => rows[index]![0]!.y - row[0]!.y));
+    const isNext = ([words]: Words[], index: number) => (single[index - 1] ?? rows.at(-1))![0]!.y - words!.y <= farthest;
+    const after = single.findIndex((row, index) => !isNext(row, index));
+    const near = after < 0 ? single : single.slice(0, after);
+    rows.push(...near.slice(0, near.findLastIndex(([words]) => isFigure(words!) && under(words!, columns).length === 1) + 1));
     const table = tableOf(rows);
     if (table) found.push(table);
     rows = [];
