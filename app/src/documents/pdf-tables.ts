@@ -194,9 +194,9 @@ export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
   let rows: Words[][] = [];
   /** Rows with a single cell belong to the table only when it goes on below them. */
   let single: Words[][] = [];
+  let columns: Column[] = [];
   const close = () => {
     // A figure that stands alone in the last rows still has its column there; a page's number stands farther below.
-    const columns = columnsOf(rows.filter((row) => row.length > 1));
     const farthest = 1.5 * Math.max(0, ...rows.slice(1).map((row, index) => rows[index]![0]!.y - row[0]!.y));
     const isNext = ([words]: Words[], index: number) => (single[index - 1] ?? rows.at(-1))![0]!.y - words!.y <= farthest;
     const after = single.findIndex((row, index) => !isNext(row, index));
@@ -213,19 +213,27 @@ export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
     if (row.length < 2) {
       if (rows.length > 0) single.push(row);
       // Two lines across all columns are the text that follows.
-      if (single.length > 1 && single.slice(-2).every(([words]) => under(words!, columnsOf(rows)).length > 2)) close();
+      if (single.length > 1 && single.slice(-2).every(([words]) => under(words!, columns).length > 2)) close();
       continue;
     }
     let next = [...rows, ...single, row];
     const fits = () => {
-      const columns = columnsOf(next.filter((each) => each.length > 1));
+      columns = columnsOf(next.filter((each) => each.length > 1));
       return next.every((each) => cellsOf(each, columns));
     };
+    // Most rows lie within the columns of those above.
+    const isWithin = (words: Words) => under(words, columns).length === 1 && columns.some(({ left, right }) => words.left >= left && words.right <= right);
+    if (rows.length > 0 && row.every(isWithin) && [...single, row].every((each) => cellsOf(each, columns))) {
+      rows = next;
+      single = [];
+      continue;
+    }
     // What stands above a table may look like the beginning of it.
     while (!fits() && rows.length <= HEAD_ROWS && next.length > 2) next = next.slice(1);
     if (next.length < 2 || !fits()) {
       close();
       next = [row];
+      columns = columnsOf(next);
     }
     rows = next;
     single = [];

@@ -101,7 +101,7 @@ const startsWith = (bytes: Buffer, ...signs: string[]): boolean => signs.some((s
 /** Sheets of any workbook that the tools read, and of texts that go by a workbook's name. */
 export async function openWorkbook(bytes: Buffer, extension: string, limits?: ZipLimits): Promise<WorkbookSheet[]> {
   if (startsWith(bytes, 'PK')) return bytes.includes('[Content_Types].xml') ? openXlsx(bytes, limits) : openOds(bytes, limits);
-  if (extension !== '.xls') return openXlsx(bytes, limits);
+  if (extension !== '.xls' && !startsWith(bytes, '\xd0\xcf\x11\xe0')) return openXlsx(bytes, limits);
   const head = bytes.toString('latin1', 0, 4096);
   const isText = !/[\0\x01-\x08]/.test(head) || startsWith(bytes, '\xff\xfe', '\xfe\xff');
   if (!isText || /^(?:ID;P|MIME-Version|TABLE\r?\n)|urn:schemas-microsoft-com:office:spreadsheet/.test(head)) return openOldWorkbook(bytes);
