@@ -28,7 +28,7 @@ const FIGURE = /^[-+−(]?\s?(?:\p{Sc}|[A-Z]{3}\s)?\s?[-−]?\d[\d.,:'’\s]*(?:
 const AMOUNT = /[.,:]\d\d[-)]?$/;
 /** Dots that lead from an entry to its page or price. */
 const LEADERS = /(?:\. ?){5}/;
-const YEAR = /^(?:19|20)\d\d$/;
+const YEAR = /^(?:\d\d?[./]\d\d?[./])?(?:19|20)\d\d$/;
 const HEAD_ROWS = 3;
 /** The number of a list's item is none. */
 const ITEM = /^(?:[•◦▪▫‣·●○■□\uf0b7\uf0a7]|\d+[.)])$/;
@@ -228,12 +228,16 @@ export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
       single = [];
       continue;
     }
-    // What stands above a table may look like the beginning of it.
-    while (!fits() && rows.length <= HEAD_ROWS && next.length > 2) next = next.slice(1);
-    if (next.length < 2 || !fits()) {
+    if (!fits()) {
+      // The last rows without figures may be the heads of another table.
+      const isHead = (each: Words[]) => each.every((words) => !isFigure(words) || YEAR.test(words.text));
+      const heads = rows.slice(Math.max(rows.findLastIndex((each) => !isHead(each)) + 1, rows.length - HEAD_ROWS));
+      next = [...heads, ...single, row];
+      while (!fits()) next = next.slice(1);
+      rows = rows.slice(0, Math.max(0, rows.length + single.length + 1 - next.length));
+      single = [];
       close();
-      next = [row];
-      columns = columnsOf(next);
+      columns = columnsOf(next.filter((each) => each.length > 1));
     }
     rows = next;
     single = [];
