@@ -3,11 +3,15 @@ import type { CellObject } from '@e965/xlsx';
 import { isDateFormat } from 'numfmt';
 import { cellText, dayText, figureText, numberText, shownNumber } from './cells';
 import { mark, signed } from './office/marks';
+import { type OldFont, oldFonts } from './office/old-fonts';
 import { readOds } from './office/open-document';
 import { openParts } from './office/parts';
+import { SYMBOL_FONT, symbolText } from './office/symbols';
 import { DocError } from './paths';
 import { counted, dated, gridSheet, type WorkbookSheet } from './sheet-grid';
 import { checkProtection, type ZipLimits } from './zip';
+
+const startsAsContainer = (bytes: Buffer): boolean => bytes.toString('hex', 0, 4) === 'd0cf11e0';
 
 export async function openOldWorkbook(bytes: Buffer): Promise<WorkbookSheet[]> {
   checkProtection(bytes, 'workbook');
@@ -22,17 +26,20 @@ export async function openOldWorkbook(bytes: Buffer): Promise<WorkbookSheet[]> {
       );
     }
   })();
+  const stream = startsAsContainer(bytes) ? xlsx.CFB.find(xlsx.CFB.read(bytes, { type: 'buffer' }), 'Workbook')?.content : undefined;
+  const fonts = stream ? oldFonts(Buffer.from(stream), ({ name, isStruck }) => isStruck || SYMBOL_FONT.test(name)) : [];
   const since1904 = workbook.Workbook?.WBProps?.date1904 === true;
   const codeOf = ({ z = 'General' }: CellObject): string => String(z);
-  const textOf = ({ t, v, w }: CellObject): string => (t === 'e' ? (w ?? String(v)) : cellText(v));
+  const textOf = ({ t, v, w, font }: CellObject & { font?: OldFont }): string => (t === 'e' ? (w ?? String(v)) : symbolText(cellText(v), font?.name));
   return workbook.SheetNames.map((name, index) => {
     const sheet = workbook.Sheets[name]!;
-    const rows: (CellObject | undefined)[][] = [];
+    const rows: ((CellObject & { font?: OldFont }) | undefined)[][] = [];
     for (const [address, cell] of Object.entries(sheet) as [string, CellObject][]) {
       if (address.startsWith('!') || ((cell.v ?? '') === '' && !cell.c?.length)) continue;
       const { r, c } = xlsx.utils.decode_cell(address);
       rows[r + 1] ??= [];
-      rows[r + 1]![c + 1] = cell;
+      const font = fonts[index]?.get(`${r} ${c}`);
+      rows[r + 1]![c + 1] = font ? { ...cell, font } : cell;
     }
     return gridSheet(
       {
@@ -43,7 +50,8 @@ export async function openOldWorkbook(bytes: Buffer): Promise<WorkbookSheet[]> {
       },
       {
         text(cell) {
-          const text = typeof cell.v === 'number' && cell.t === 'n' ? numberText(cell.v, codeOf(cell), since1904) : textOf(cell);
+          const plain = typeof cell.v === 'number' && cell.t === 'n' ? numberText(cell.v, codeOf(cell), since1904) : textOf(cell);
+          const text = cell.font?.isStruck && plain ? mark('struck through', plain) : plain;
           const address = cell.l?.Target ?? '';
           const link = /^(?:\w+:\/\/|mailto:)/.test(address) && address.replace(/^mailto:/, '') !== text ? mark('link', address) : '';
           return [text + link, ...(cell.c ?? []).map(({ a, t }) => mark(signed('note', a), t))].filter(Boolean).join(' ');

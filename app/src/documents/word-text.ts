@@ -1,8 +1,12 @@
 /** Opens word-processing documents to read them. */
+import type { Element } from '@xmldom/xmldom';
 import { mark } from './office/marks';
-import { openParts } from './office/parts';
+import { mathText } from './office/math';
+import { named, openParts } from './office/parts';
 import { symbolText } from './office/symbols';
 import { wordLines } from './office/word-blocks';
+import { wordMain } from './office/word-charts';
+import { NS } from './office/xml';
 import { DocError } from './paths';
 import { checkProtection, checkZip, type ZipLimits } from './zip';
 
@@ -12,8 +16,28 @@ const refuse = (): never => {
   throw new DocError('This Word document is damaged: it cannot be read.');
 };
 
-export async function docxToHtml(buffer: Buffer, limits?: ZipLimits): Promise<string> {
-  await checkZip(buffer, 'Word document', limits);
+/** The library that makes the page leaves equations out: they become words in one line. */
+async function withEquations(buffer: Buffer): Promise<Buffer> {
+  const parts = await openParts(buffer, 'Word document');
+  const main = wordMain(parts);
+  if (!main || !parts.text(main).includes('oMath')) return buffer;
+  const document = parts.xml(main);
+  for (const equation of named(document, 'oMath')) {
+    const [run, text] = ['r', 't'].map((name) => document.createElementNS(NS.w, `w:${name}`));
+    text!.textContent = mathText(equation);
+    run!.appendChild(text!);
+    // One that stands on a line of its own has a frame around it.
+    const around = equation.parentNode as Element;
+    const place = around.localName === 'oMathPara' ? around : equation;
+    place.parentNode!.insertBefore(run!, place);
+    around.removeChild(equation);
+  }
+  return Buffer.from(await parts.save());
+}
+
+export async function docxToHtml(given: Buffer, limits?: ZipLimits): Promise<string> {
+  await checkZip(given, 'Word document', limits);
+  const buffer = await withEquations(given);
   const { default: mammoth } = await import('mammoth');
   return symbolText((await mammoth.convertToHtml({ buffer }, { styleMap: STYLES, externalFileAccess: false }).catch(refuse)).value);
 }

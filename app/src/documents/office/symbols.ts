@@ -1,7 +1,7 @@
 /** Ticks, boxes and arrows that a font draws in place of letters, as the signs that every font has. */
 import { codePoint } from 'dingbat-to-unicode';
 
-const SYMBOL_FONT = /^(?:Symbol|Webdings|Wingdings(?: [23])?)$/;
+export const SYMBOL_FONT = /^(?:Symbol|Webdings|Wingdings(?: [23])?)$/;
 /** Where such fonts have their signs beside the places of the letters. */
 const BESIDE = /[\uf020-\uf0ff]/g;
 /** The boxes to tick of the usual such font; where no font is known, no other sign of it is certain. */
