@@ -26,6 +26,10 @@ const CHECKED = 200_000;
 /** Fewer letters than these tell nothing, and what a few western ones resemble by chance isn't much more likely. */
 const [LEAST_LETTERS, LEAST, CLEARLY] = [4, 0.02, 1.25];
 
+/** Greek, Cyrillic, Hebrew or Arabic letters. Many words that mix them with Latin ones are western words with accents. */
+const FOREIGN = /[\u0370-\u06ff]+/g;
+const MIXED = /[A-Za-z][\u0370-\u06ff]+|[\u0370-\u06ff]+[A-Za-z]/g;
+
 export interface DecodedText {
   text: string;
   encoding: string;
@@ -43,7 +47,9 @@ export async function decode(bytes: Buffer): Promise<DecodedText> {
   const usual = found.find(({ name }) => WESTERN.test(name))?.confidence ?? 0;
   const other = found.find(({ name }) => WRITTEN[name]);
   if (!other || other.confidence < Math.max(LEAST, CLEARLY * usual)) return western();
-  return { text: new TextDecoder(WRITTEN[other.name]).decode(bytes), encoding: other.name };
+  const text = new TextDecoder(WRITTEN[other.name]).decode(bytes);
+  const [foreign, mixed] = [FOREIGN, MIXED].map((words) => text.slice(0, CHECKED).match(words)?.length ?? 0);
+  return mixed! * 4 > foreign! ? western() : { text, encoding: other.name };
 }
 
 export const textIn = async (bytes: Buffer): Promise<string> => (await decode(bytes)).text;
