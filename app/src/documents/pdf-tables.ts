@@ -183,7 +183,8 @@ function tableOf(rows: Words[][]): FoundTable | undefined {
     (cells[0]!.length < 3 && counting.length < 2) ||
     rows.filter((row) => row.some(({ text }) => LEADERS.test(text))).length * 2 > rows.length ||
     cells.every((row) => row.every(Boolean));
-  if (!hasFigures || (isInOrder && isClear)) return undefined;
+  // Two lines in another order are as often the labels of a chart.
+  if (!hasFigures || ((isInOrder || rows.length < 3) && isClear)) return undefined;
   const lines = cells.map((row) => `| ${(turned ? row.toReversed() : row).map((words) => words?.text ?? '').join(' | ')} |`);
   return { pieces: new Set(rows.flatMap((row) => row.flatMap(({ pieces }) => pieces))), text: lines.join('\n') };
 }
