@@ -19,17 +19,19 @@ function isGrouped(digits: string): boolean {
 
 /** The value of digits when this sign stands before their decimals; "12,50" has none with a point, and "01067" is a code. */
 function valueWith(digits: string, decimal: DecimalSign): number | undefined {
-  const [, whole = digits, decimals = ''] = new RegExp(`^(.*)[${decimal}](\\d+)$`).exec(digits) ?? [];
-  return whole.includes(decimal) || !(/^(?:0|[1-9]\d*)?$/.test(whole) || isGrouped(whole)) ? undefined : Number(`${whole.replace(/\D/g, '')}.${decimals}`);
+  const at = digits.lastIndexOf(decimal);
+  const [whole, decimals] = at < 0 ? [digits, ''] : [digits.slice(0, at), digits.slice(at + 1)];
+  if (whole.includes(decimal) || /\D/.test(decimals) || !(/^(?:0|[1-9]\d*)?$/.test(whole) || isGrouped(whole))) return undefined;
+  return Number(`${whole.replace(/\D/g, '')}.${decimals}`);
 }
 
 /** Digits with nothing but the signs between them: "1.234,50", "1'200", "12,34,567". "24.000" is a thousand times as much in German as in English. */
 export function numberOf(digits: string, { decimal }: Habits = {}): number | undefined {
   // A computer's number holds no more than 15 digits for certain.
   if (!/\d$/.test(digits) || digits.replace(/\D/g, '').length > 15) return undefined;
-  const signs: DecimalSign[] = decimal ? [decimal] : ['.', ','];
-  const [value, ...others] = new Set(signs.map((sign) => valueWith(digits, sign)).filter((found) => found !== undefined));
-  return others.length > 0 ? undefined : value;
+  if (decimal) return valueWith(digits, decimal);
+  const [point, comma] = [valueWith(digits, '.'), valueWith(digits, ',')];
+  return point === undefined || comma === undefined || point === comma ? (point ?? comma) : undefined;
 }
 
 const DATE = /^(\d{1,4})([-./])(\d{1,2})\2(\d{1,4})(?:(?:T|,? +)(\d{1,2}):(\d{2})(?::(\d{2})(?:\.0+)?)?(?: ?([ap])\.?m\.?)?)?$/i;
@@ -40,19 +42,21 @@ export function dateOf(text: string, { order }: Habits = {}): string | undefined
   if (!first) return undefined;
   // With points between them the day comes first everywhere.
   const orders: DayOrder[] = first.length === 4 ? ['ymd'] : sign === '.' ? ['dmy'] : ['dmy', 'mdy'];
-  const days = orders.flatMap((each) => {
+  let date: string | undefined;
+  for (const each of orders) {
+    if (order && order !== each) continue;
     const [year, month, day] = each === 'ymd' ? [first, second, third] : each === 'dmy' ? [third, second, first] : [third, first, second];
-    const written = `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
-    const found = new Date(`${written}T00:00Z`);
+    const found = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day)));
     // A thirtieth of February would become the second of March.
-    const isDay = year.length === 4 && !Number.isNaN(found.getTime()) && found.toISOString().startsWith(written);
-    return isDay && (!order || order === each) ? written : [];
-  });
-  if (new Set(days).size !== 1) return undefined;
-  if (hour === undefined) return days[0];
+    if (year.length !== 4 || found.getUTCMonth() !== Number(month) - 1 || found.getUTCDate() !== Number(day)) continue;
+    const written = `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
+    if (date && date !== written) return undefined;
+    date = written;
+  }
+  if (!date || hour === undefined) return date;
   if (Number(hour) > (half ? 12 : 23) || (half && hour === '0') || Number(minute) > 59 || Number(seconds ?? 0) > 59) return undefined;
   const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
-  return `${days[0]} ${String(hours).padStart(2, '0')}:${minute}${seconds && seconds !== '00' ? `:${seconds}` : ''}`;
+  return `${date} ${String(hours).padStart(2, '0')}:${minute}${seconds && seconds !== '00' ? `:${seconds}` : ''}`;
 }
 
 /** Whether numbers can be written again from their values. Item numbers can't: "1.2" stands beside "1.20". */
