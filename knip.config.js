@@ -34,6 +34,7 @@ export default {
         'src/servers/{*/main,web/page-program}.ts',
         'src/documents/server/main.ts',
         'src/main/skills/pdf-library.mjs',
+        'src/documents/tables-library.ts',
         'src/renderer/page-scripts/*.ts',
         'src/renderer/preview/{main,bridge,inspector}.ts',
         'src/renderer/preview/preview.css',

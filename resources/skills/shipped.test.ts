@@ -102,8 +102,36 @@ describe('tables', () => {
     );
     expect(run(table, 'convert', 'de.csv', 'euro.csv', 'euro.json')).toContain('! "Net" stays text: in euro.csv it carries a sign ("9,90 €")');
     const real = run(table, 'convert', 'real.csv', 'br.json');
-    expect([real, JSON.parse(read('br.json'))]).toEqual([expect.stringContaining('("-R$ 1.500,00")'), [{ Day: '2026-01-05', Net: '-R$ 1500.00' }]]);
-    expect((JSON.parse(read('euro.json')) as { Net: unknown }[]).map(({ Net }) => Net)).toEqual(['1200.5', '9.9', '9.90 €']);
+    expect([real, JSON.parse(read('br.json'))]).toEqual([expect.stringContaining('("-R$ 1.500,00")'), [{ Day: '2026-01-05', Net: '-R$ 1.500,00' }]]);
+    expect((JSON.parse(read('euro.json')) as { Net: unknown }[]).map(({ Net }) => Net)).toEqual(['1.200,50', '9,90', '9,90 €']);
+  });
+
+  test('leaves a text as it stands where it can be read in two ways, and everything from CSV to CSV', () => {
+    const rows = [
+      'Item;Price;Phone;When;Note',
+      '1.2;12,50;612 345 678;1/15/2026 2:30 PM;5',
+      '1.20;9,90;612 345 679;1/16/2026 9:00 AM;from 1.3.2024, 4 months free',
+      '1.3;8,00;612 345 680;1/17/2026 9:00 AM;7',
+      '1.4;7,00;612 345 681;1/18/2026 9:00 AM;8',
+    ];
+    const { run, read } = project({ 'a.csv': `Prices 2026;;;;\n${rows.join('\n')}\n` });
+    run(table, 'convert', 'a.csv', 'a.xlsx');
+    for (const from of ['a.csv', 'a.xlsx']) {
+      run(table, 'convert', from, `${from}.json`);
+      expect((JSON.parse(read(`${from}.json`)) as unknown[]).slice(0, 2)).toEqual([
+        { Item: '1.2', Price: 12.5, Phone: '612 345 678', When: '2026-01-15 14:30', Note: '5' },
+        { Item: '1.20', Price: 9.9, Phone: '612 345 679', When: '2026-01-16 09:00', Note: 'from 1.3.2024, 4 months free' },
+      ]);
+    }
+    run(table, 'convert', 'a.csv', 'b.tsv');
+    expect(read('b.tsv').trimEnd().split('\r\n').slice(1)).toEqual(rows.map((row) => row.replaceAll(';', '\t')));
+  });
+
+  test('contacts keep every column', () => {
+    const { run, read } = project({ 'a.csv': 'name,E-mail,Mobile,Shoe size\nAna,a@b.example,+49 171 555,38\n' });
+    run(table, 'convert', 'a.csv', 'a.vcf');
+    run(table, 'convert', 'a.vcf', 'b.csv');
+    expect(read('b.csv').split('\r\n').slice(0, 2)).toEqual(['\ufeffname,email,mobile,note', 'Ana,a@b.example,+49 171 555,Shoe size: 38']);
   });
 
   test('draws what the numbers say, and refuses a chart with a gap in its data', () => {

@@ -1,7 +1,7 @@
 /** The cells of a workbook as text. */
 import type { Cell } from 'exceljs';
-import { format, getFormatInfo } from 'numfmt';
-import { fromSerial, toSerial } from './formulas/functions';
+import { format, getFormatInfo, isDateFormat } from 'numfmt';
+import { DAYS_TO_1904, fromSerial, toSerial } from './formulas/functions';
 import { fromFile } from './formulas/text';
 
 /** The same everywhere, whatever the format: 2026-01-31, 2026-01-31 08:30, 08:30. Hours that are added up go past a day. */
@@ -15,6 +15,49 @@ export function dayText(serial: number, code = ''): string {
   const seconds = Math.round(Math.abs(serial) * 86_400) % (/\[(?:h+|m+|s+)\]/i.test(code) ? Number.POSITIVE_INFINITY : 86_400);
   const [hours, minutes, rest] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60].map((part) => String(part).padStart(2, '0'));
   return `${serial < 0 ? '-' : ''}${hours}:${minutes}${rest === '00' ? '' : `:${rest}`}`;
+}
+
+/** As programs show it: 0.1 + 0.2 is 0.3. */
+export const plainNumber = (value: number): string => String(Number(value.toPrecision(15)));
+
+const WORDS = /[^\d\s.,'’()+\-−–▲△▼]+/g;
+/** Digits as amounts have them; postcodes, telephone numbers and fractions look different. */
+const AMOUNT = /^\D*?(?:[1-9]\d{0,2}(?:[.,'’ \u00a0\u202f]\d{2,3})+|0|[1-9]\d*)?(?:[.,]\d+)?\D*$/;
+
+/** A number with what only its cell's format says of it: "120.5 €", "19%", "01067". `shown` is how the workbook displays it. */
+export function figureText(value: number, shown: string): string {
+  const plain = plainNumber(value);
+  const seen = shown.trim();
+  if (!seen || /\dE[+-]?\d/i.test(seen)) return plain;
+  if (/^0\d+$/.test(seen)) return seen;
+  const digits = seen.replace(/\D/g, '');
+  const words = seen.match(WORDS) ?? [];
+  const isShown = (amount: number) =>
+    Array.from(digits, (_, places) => 10 ** -places).some((unit) => Math.abs(Number(digits) * unit - Math.abs(amount)) <= unit * 0.501);
+  if (words.join() === '%' && isShown(value * 100)) return `${plainNumber(value * 100)}%`;
+  // Accounts show nothing as "- €".
+  const isAmount = (AMOUNT.test(seen) && isShown(value)) || (value === 0 && /^\W*[-–]\W*$/u.test(seen));
+  const isTurned = value > 0 && /[-−(]\D*\d/.test(seen);
+  // Millions may be shown as "1.3 M", and 1 as "yes".
+  if (words.length > 1 || !isAmount || isTurned) return `${plain} (shown as "${seen}")`;
+  const [word = ''] = words;
+  return (seen.search(/\d/) > seen.indexOf(word) ? [word, plain] : [plain, word]).join(' ').trim();
+}
+
+/** A number as its cell's format displays it. */
+export function shownNumber(value: number, code: string, since1904 = false): string {
+  const { type } = getFormatInfo(code);
+  try {
+    return format(code, isDateFormat(code) && type !== 'time' && since1904 ? value + DAYS_TO_1904 : value);
+  } catch {
+    return plainNumber(value); // a format that no program can read
+  }
+}
+
+/** A cell's number as it reads the same everywhere: dates and times as such, amounts with their currency. */
+export function numberText(value: number, code: string, since1904 = false): string {
+  if (!isDateFormat(code)) return figureText(value, shownNumber(value, code));
+  return dayText(since1904 && value >= 1 && getFormatInfo(code).type !== 'time' ? value + DAYS_TO_1904 : value, code);
 }
 
 export function cellText(value: unknown): string {

@@ -1,6 +1,6 @@
 /** The text of a document that the person attached, extracted once. */
 import { extname } from 'node:path';
-import { pageText, withPdf } from './pdf-text';
+import { type PageText, pageTexts, readPage, withPdf } from './pdf-text';
 import { docToText, docxToText } from './word-text';
 
 export const MAX_BYTES = 20 * 1024 * 1024;
@@ -12,17 +12,19 @@ const TOO_LONG = 'This document is too long. Attach a smaller section.';
 const pdfText = (bytes: Uint8Array): Promise<string> =>
   withPdf(bytes, async (pdf) => {
     if (pdf.numPages > MAX_PAGES) throw new Error(`Attach a PDF with ${MAX_PAGES} pages or fewer, or split it into sections.`);
-    const pages: string[] = [];
+    const pages: PageText[] = [];
     let length = 0;
-    for (let page = 1; page <= pdf.numPages; page++) {
-      const text = await pageText(pdf, page);
-      length += text.length;
+    for (let number = 1; number <= pdf.numPages; number++) {
+      const page = await readPage(pdf, number);
+      length += page.words.length;
       if (length > MAX_CHARS) throw new Error(TOO_LONG);
-      pages.push(text);
+      pages.push(page);
     }
-    if (!pages.some((text) => text.trim()))
+    if (!pages.some(({ words }) => words.trim()))
       throw new Error('This PDF contains no readable text. Run OCR first, or attach page images with a vision-capable model.');
-    return pages.map((text, index) => `[Page ${index + 1}]\n${text}`).join('\n\n');
+    return pageTexts(pages)
+      .map((text, index) => `[Page ${index + 1}]\n${text}`)
+      .join('\n\n');
   });
 
 function utf8Text(bytes: Uint8Array): string {

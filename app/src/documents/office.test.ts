@@ -181,6 +181,23 @@ test('a section keeps its pages when its last paragraph goes or gets a neighbour
   expect(await holder({ op: 'insert', after: 'Wide', markdown: 'More\n\nLast' })).toEqual(['Last']);
 });
 
+test('what is struck through, ticked or an equation reads as such', async () => {
+  await createDocx(at('looks.docx'), { text: 'PLACE' });
+  const run = (look: string, text: string) => `<w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const math = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
+  const words = [
+    run('<w:strike/>', '100 EUR'),
+    run('', ' 120 EUR '),
+    '<w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>',
+    run('', ' yes '),
+    run('<w:rFonts w:ascii="Wingdings"/>', '\uf0a8'),
+    run('', ' no '),
+    `<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:f><m:num>${math('a+b')}</m:num><m:den>${math('2')}</m:den></m:f><m:sSup><m:e>${math('h')}</m:e><m:sup>${math('2')}</m:sup></m:sSup></m:oMath>`,
+  ];
+  await patch(at('looks.docx'), { 'word/document.xml': (xml) => xml.replace(/<w:r>(?:(?!<w:r>).)*PLACE.*?<\/w:r>/s, words.join('')) });
+  expect(await readDocument(at('looks.docx'))).toContain('⟦struck through: 100 EUR⟧ 120 EUR ☑ yes ☐ no ((a+b)/2) h^2');
+});
+
 test('new items of a list are numbered with it', async () => {
   await createDocx(at('list.docx'), { markdown: '1. one\n2. two' });
   await editDocx(at('list.docx'), at('list2.docx'), [

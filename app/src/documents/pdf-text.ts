@@ -5,9 +5,13 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { inReadingOrder, MIRRORED, type PlacedText } from '@agent-vantle/contract/pdf-order';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
+import { mark } from './office/marks';
+import { symbolText } from './office/symbols';
 import { DocError } from './paths';
 import { swappedWords } from './pdf-ligatures';
+import { pictureShare } from './pdf-pictures';
 import { pdfRemarks } from './pdf-remarks';
+import { tablesOn } from './pdf-tables';
 
 type Extractor = typeof import('pdfjs-dist');
 
@@ -56,6 +60,11 @@ export async function withPdf<Result>(bytes: Uint8Array, work: (pdf: PDFDocument
 /** The shapes that Arabic letters take in a word, which the library leaves as they are. */
 const ARABIC_SHAPES = /[\ufe70-\ufefc]+/g;
 
+/** Chinese characters as parts of others, which some fonts name in place of the characters themselves. */
+const RADICALS = /[\u2f00-\u2fd5]/g;
+/** A page with fewer signs, most of it a picture, was scanned. */
+const [FEW_SIGNS, MOST] = [100, 0.5];
+
 const isBlank = ({ str }: PlacedText): boolean => str.trim() === '';
 /** What stands between two pieces of a page; blanks are pieces of their own, wide ones where a table has its next cell. */
 function between(last: PlacedText, next: PlacedText | undefined): string {
@@ -67,8 +76,29 @@ function between(last: PlacedText, next: PlacedText | undefined): string {
 const written = (piece: PlacedText, last?: PlacedText): string =>
   isBlank(piece) && piece.str ? (piece.width > 0.8 * (last?.height || 12) ? '   ' : ' ') : piece.str;
 
-/** A page's words as they follow each other, then what was filled in, remarked and linked on it. */
-export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<string> {
+function wordsOf(pieces: PlacedText[]): string {
+  const tables = tablesOn(pieces);
+  let inside: (typeof tables)[number] | undefined;
+  const told = new Set<typeof inside>();
+  let text = '';
+  for (const [index, piece] of pieces.entries()) {
+    const table = isBlank(piece) ? inside : tables.find((each) => each.pieces.has(index));
+    if (table && !told.has(table)) text += `${text && !text.endsWith('\n') ? '\n' : ''}${table.text}\n`;
+    else if (!table) text += written(piece, pieces[index - 1]) + between(piece, pieces[index + 1]);
+    told.add(table);
+    inside = table;
+  }
+  return text;
+}
+
+export interface PageText {
+  /** As they follow each other; none on a scanned page. */
+  words: string;
+  /** What was filled in, remarked and linked on it. */
+  remarks: string[];
+}
+
+export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<PageText> {
   const page = await pdf.getPage(number);
   const annotations = await page.getAnnotations();
   // Some fonts name a joined pair of Arabic letters by one sign, which must be turned around with its line before it is two.
@@ -79,17 +109,28 @@ export async function pageText(pdf: PDFDocumentProxy, number: number): Promise<s
     items.flatMap((item) => ('str' in item && item.dir === 'rtl' ? [item.str] : [])),
     OPS.showText,
   );
-  page.cleanup();
   const texts = items.flatMap((item) => {
     if (!('str' in item)) return [];
     const own = item.dir === 'rtl' && swapped.size > 0 ? item.str.replace(/[\p{L}\p{M}]+/gu, (word: string) => swapped.get(word) ?? word) : item.str;
-    const str: string = normalizeUnicode(own).replace(ARABIC_SHAPES, (shapes: string) => shapes.normalize('NFKC'));
+    const str: string = symbolText(normalizeUnicode(own))
+      .replace(ARABIC_SHAPES, (shapes: string) => shapes.normalize('NFKC'))
+      .replace(RADICALS, (part: string) => part.normalize('NFKC'));
     // Some files hold brackets as they look; once the library has turned a piece around, those close before they open.
     const isTurned = item.dir === 'rtl' && /^[^([{]*[)\]}].*[([{]/.test(str);
     return [{ ...item, str: isTurned ? Array.from(str, (sign) => MIRRORED[sign] ?? sign).join('') : str }];
   });
   const pieces = inReadingOrder(texts);
-  const words = pieces.map((piece, index) => written(piece, pieces[index - 1]) + between(piece, pieces[index + 1])).join('');
+  const words = wordsOf(pieces);
   const remarks = pdfRemarks(annotations, words);
-  return remarks.length > 0 ? `${words.trimEnd()}\n${remarks.join('\n')}` : words;
+  const signs = words.replace(/\s/g, '').length;
+  if (signs > 0 && signs < FEW_SIGNS && (await pictureShare(page, OPS)) > MOST) remarks.push(mark('a picture covers this page; words in it need OCR'));
+  page.cleanup();
+  return { words, remarks };
+}
+
+/** Pages as texts; one without words says so, unless none has any. */
+export function pageTexts(pages: PageText[]): string[] {
+  const isSilent = ({ words }: PageText) => words.trim() === '';
+  const note = pages.every(isSilent) ? [] : [mark('no selectable text: the page is empty, or a scanned image that needs OCR')];
+  return pages.map((page) => [page.words.trimEnd(), ...(isSilent(page) ? note : []), ...page.remarks].filter(Boolean).join('\n'));
 }

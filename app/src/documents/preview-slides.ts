@@ -4,7 +4,8 @@ import type { PreviewSlide } from '@agent-vantle/contract';
 import { DOMParser, type Document, type Element } from '@xmldom/xmldom';
 import JSZip, { type JSZipObject } from 'jszip';
 import { imageInfo } from './images';
-import { declaredSize, TooLarge, unpack } from './zip';
+import { mathText } from './office/math';
+import { checkProtection, declaredSize, TooLarge, unpack } from './zip';
 
 const MB = 1024 * 1024;
 export const LIMITS = {
@@ -74,6 +75,7 @@ async function open(data: Uint8Array): Promise<JSZip> {
 }
 
 export async function presentationPreview(data: Uint8Array): Promise<PresentationPreview> {
+  checkProtection(data, 'presentation');
   const zip = await open(data);
   const parts = new Map<string, Buffer>();
   let [expanded, texts, pictures] = [0, 0, 0];
@@ -113,9 +115,11 @@ export async function presentationPreview(data: Uint8Array): Promise<Presentatio
   }
 
   function textBlock(paragraph: Element): SlideBlock[] {
-    const text = Array.from(paragraph.getElementsByTagName('*'), (node) =>
-      node.localName === 't' ? (node.textContent ?? '') : node.localName === 'br' ? '\n' : '',
-    ).join('');
+    const text = Array.from(paragraph.getElementsByTagName('*'), (node) => {
+      if (node.localName === 'oMath') return mathText(node);
+      if (node.localName === 'br') return '\n';
+      return node.localName === 't' && !node.namespaceURI?.endsWith('/math') ? (node.textContent ?? '') : '';
+    }).join('');
     texts += text.length;
     if (texts > LIMITS.text) refuse();
     const rtl = all(paragraph, 'pPr').some((node) => ['1', 'true'].includes(attribute(node, 'rtl') ?? ''));

@@ -2,10 +2,11 @@
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname } from 'node:path';
 import type { PreviewContent, PreviewSheet } from '@agent-vantle/contract';
+import { readDelimited } from './delimited';
 import { kindOf } from './preview-kinds';
 import { presentationPreview } from './preview-slides';
 import { docToText, docxToHtml } from './word-text';
-import { openWorkbook, readDelimited, readOldWorkbook } from './workbooks';
+import { openWorkbook } from './workbooks';
 import type { ZipLimits } from './zip';
 
 const MB = 1024 * 1024;
@@ -24,18 +25,14 @@ const capped = (name: string, rows: unknown[][]): PreviewSheet => ({
 async function sheetsOf(path: string, bytes: Buffer): Promise<PreviewSheet[]> {
   const extension = extname(path).toLowerCase();
   if (extension === '.csv' || extension === '.tsv') return [capped(basename(path), (await readDelimited(bytes, extension)).rows)];
-  if (extension === '.xls' || extension === '.ods') {
-    const sheets = await readOldWorkbook(bytes, { shown: true, limits: LIMITS });
-    return sheets.map(({ name, rows }) => capped(name, rows));
-  }
-  return (await openWorkbook(bytes, LIMITS)).map(({ name, rtl, rowCount, columnCount, shown }) => ({
+  return (await openWorkbook(bytes, extension, LIMITS)).map(({ name, rtl, rowCount, columnCount, shown }) => ({
     name,
     totalRows: rowCount,
     totalColumns: columnCount,
     rows: Array.from({ length: Math.min(rowCount, ROWS) }, (_, row) =>
       Array.from({ length: Math.min(columnCount, COLS) }, (_, column) => shown(row + 1, column + 1)),
     ),
-    rtl,
+    ...(rtl !== undefined && { rtl }),
   }));
 }
 
@@ -49,7 +46,9 @@ export async function documentPreview(path: string): Promise<PreviewContent | un
     case 'pdf':
       return { kind, data: new Uint8Array(bytes) };
     case 'html':
-      return extname(path).toLowerCase() === '.doc' ? { kind: 'text', text: await docToText(bytes) } : { kind, html: await docxToHtml(bytes, LIMITS) };
+      return extname(path).toLowerCase() === '.doc'
+        ? { kind: 'text', text: await docToText(bytes, { marks: false }) }
+        : { kind, html: await docxToHtml(bytes, LIMITS) };
     case 'slides': {
       const { slides, limitation } = await presentationPreview(bytes);
       return { kind, slides, limitation };

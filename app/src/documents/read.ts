@@ -1,14 +1,15 @@
 /** Reads any document as text for the agent, one window at a time. */
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname } from 'node:path';
-import { cellText } from './cells';
+import { readDelimited } from './delimited';
 import { contentLines, openPptx, PRESENTATION, slideText } from './office/presentation';
 import { slideRemarks } from './office/remarks';
 import { DocError } from './paths';
-import { pageText, withPdf } from './pdf-text';
+import { type PageText, pageTexts, readPage, withPdf } from './pdf-text';
+import type { WorkbookSheet } from './sheet-grid';
 import { textIn } from './text-encoding';
 import { docToText, docxToText } from './word-text';
-import { openWorkbook, readDelimited, readOldWorkbook } from './workbooks';
+import { openWorkbook } from './workbooks';
 
 const MB = 1024 * 1024;
 const MAX_FILE = 60 * MB;
@@ -47,13 +48,11 @@ async function readPdf(bytes: Buffer, options: ReadOptions): Promise<string> {
   return withPdf(bytes, async (pdf) => {
     const range = windowOf(pdf.numPages, options, 'page');
     const lines = [`PDF, ${pdf.numPages} page(s). ${range.note}`];
-    let found = range.start > range.end;
-    for (const page of numbered(range)) {
-      const text = (await pageText(pdf, page)).replace(/[ \t]+\n/g, '\n').trim();
-      found ||= text !== '';
-      lines.push('', `[Page ${page}]`, text);
-    }
-    if (!found) lines.push('', 'These pages have no selectable text (probably scanned images); OCR is needed to read them.');
+    const pages: PageText[] = [];
+    for (const page of numbered(range)) pages.push(await readPage(pdf, page));
+    for (const [index, text] of pageTexts(pages).entries()) lines.push('', `[Page ${range.start + index}]`, text.replace(/[ \t]+\n/g, '\n').trim());
+    if (pages.length > 0 && pages.every(({ words }) => !words.trim()))
+      lines.push('', 'These pages have no selectable text (probably scanned images); OCR is needed to read them.');
     return lines.join('\n');
   });
 }
@@ -78,28 +77,31 @@ function pickSheet<Sheet extends { name: string }>(sheets: Sheet[], wanted: unkn
   return sheet;
 }
 
-async function readXlsx(bytes: Buffer, options: ReadOptions): Promise<string> {
-  const worksheets = await openWorkbook(bytes);
-  if (worksheets.length === 0) return 'Workbook with no sheets.';
-  const sheet = pickSheet(worksheets, options.sheet);
-  const sizes = worksheets.map(
-    ({ name, filledRows, columnCount, hidden }) => `"${name}" (${filledRows} rows x ${columnCount} columns${hidden ? ', hidden' : ''})`,
-  );
-  const row = (number: number) => Array.from({ length: sheet.columnCount }, (_, column) => sheet.text(number, column + 1));
+const rowsOf = ({ name, rowCount, columnCount, text, hides }: WorkbookSheet): ReadSheet => ({
+  name,
+  total: rowCount,
+  row: (number) => Array.from({ length: columnCount }, (_, column) => text(number, column + 1)),
+  hides,
+});
+
+async function readXlsx(bytes: Buffer, extension: string, options: ReadOptions): Promise<string> {
+  const sheets = await openWorkbook(bytes, extension);
+  if (sheets.length === 0) return 'Workbook with no sheets.';
+  const sheet = pickSheet(sheets, options.sheet);
+  const sizes = sheets.map(({ name, filledRows, columnCount, hidden }) => `"${name}" (${filledRows} rows x ${columnCount} columns${hidden ? ', hidden' : ''})`);
   return [
-    `Excel workbook, ${worksheets.length} sheet(s): ${sizes.join(', ')}. Row 1 is usually the header; formula cells show "value (=formula)", or just the formula when no value was saved.`,
+    `Excel workbook, ${sheets.length} sheet(s): ${sizes.join(', ')}. Row 1 is usually the header; formula cells show "value (=formula)", or just the formula when no value was saved.`,
     '',
     ...sheet.remarks(),
-    sheetBlock({ name: sheet.name, total: sheet.rowCount, row, hides: sheet.hides }, options),
+    sheetBlock(rowsOf(sheet), options),
   ].join('\n');
 }
 
-async function readXls(kind: string, bytes: Buffer, options: ReadOptions): Promise<string> {
-  const sheets = await readOldWorkbook(bytes);
-  const { name, rows, hides } = pickSheet(sheets, options.sheet);
+async function readXls(kind: string, bytes: Buffer, extension: string, options: ReadOptions): Promise<string> {
+  const sheets = await openWorkbook(bytes, extension);
   const names = sheets.map((sheet) => `"${sheet.name}"${sheet.hidden ? ' (hidden)' : ''}`).join(', ');
-  const block = sheetBlock({ name, total: rows.length, row: (number) => rows[number - 1]!.map(cellText), hides }, options);
-  return `${kind}, sheets: ${names}.\n\n${block}`;
+  const sheet = pickSheet(sheets, options.sheet);
+  return [`${kind}, sheets: ${names}.`, '', ...sheet.remarks(), sheetBlock(rowsOf(sheet), options)].join('\n');
 }
 
 async function readCsv(bytes: Buffer, file: string, options: ReadOptions): Promise<string> {
@@ -115,7 +117,7 @@ async function readPptx(bytes: Buffer, options: ReadOptions): Promise<string> {
   const lines = [`PowerPoint, ${slides.length} slide(s). ${range.note}`];
   for (const number of numbered(range)) {
     const slide = slides[number - 1]!;
-    const { title, contents, notes } = slideText(deck, slide);
+    const { title, contents, notes } = slideText(deck, slide, { marked: true });
     const isHidden = /^(?:0|false)$/.test(deck.parts.xml(slide.part).documentElement!.getAttribute('show') ?? '');
     lines.push('', `[Slide ${number}${isHidden ? ', hidden' : ''}]${title && ` ${title}`}`, ...contentLines(contents));
     if (notes) lines.push(`Notes: ${notes}`);
@@ -124,10 +126,10 @@ async function readPptx(bytes: Buffer, options: ReadOptions): Promise<string> {
   return lines.join('\n');
 }
 
-function readText(bytes: Buffer, file: string, options: ReadOptions): string {
+async function readText(bytes: Buffer, file: string, options: ReadOptions): Promise<string> {
   if (!TEXT.has(extname(file).toLowerCase()) && bytes.subarray(0, CHECKED_HEAD).includes(0))
     throw new DocError(`${basename(file)} is not a document these tools can read (PDF, DOCX, DOC, XLSX, XLS, CSV, PPTX or text).`);
-  return readChars('Text file', textIn(bytes), options);
+  return readChars('Text file', await textIn(bytes), options);
 }
 
 async function read(file: string, bytes: Buffer, options: ReadOptions): Promise<string> {
@@ -136,20 +138,21 @@ async function read(file: string, bytes: Buffer, options: ReadOptions): Promise<
     throw new DocError(
       `${basename(file)} is Rich Text, which these tools can't read. Any word processor saves it as .docx; on a Mac, so does "textutil -convert docx".`,
     );
-  switch (extname(file).toLowerCase()) {
+  const extension = extname(file).toLowerCase();
+  switch (extension) {
     case '.pdf':
       return readPdf(bytes, options);
     case '.docx':
-      return readChars('Word document', await docxToText(bytes), options);
+      return readChars('Word document', await docxToText(bytes, { addresses: true }), options);
     case '.doc':
       return readChars('Word 97-2003 document', await docToText(bytes), options);
     case '.xlsx':
     case '.xlsm':
-      return readXlsx(bytes, options);
+      return readXlsx(bytes, extension, options);
     case '.xls':
-      return readXls('Excel 97-2003 workbook', bytes, options);
+      return readXls('Excel 97-2003 workbook', bytes, extension, options);
     case '.ods':
-      return readXls('OpenDocument workbook', bytes, options);
+      return readXls('OpenDocument workbook', bytes, extension, options);
     case '.csv':
     case '.tsv':
       return readCsv(bytes, file, options);

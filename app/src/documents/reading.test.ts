@@ -8,7 +8,7 @@ import { extract } from './extract-text';
 import { faceOf, fontBytes } from './fonts';
 import { imageInfo } from './images';
 import { createPdf } from './pdf';
-import { pageText, withPdf } from './pdf-text';
+import { readPage, withPdf } from './pdf-text';
 import { readyPhoto } from './photos';
 import { documentPreview } from './preview';
 import { presentationPreview } from './preview-slides';
@@ -40,6 +40,98 @@ test('tables keep a row on its line', async () => {
   await createXlsx(at('t.xlsx'), { sheets: [{ name: 'One', rows: [['a', { date: '2026-01-31' }]] }] });
   expect(await readDocument(at('t.xlsx'), { sheet: 'One' })).toContain('1: | a | 2026-01-31 |');
   await expect(readDocument(at('t.xlsx'), { sheet: 'two' })).rejects.toThrow('No sheet named "two". Sheets: One');
+});
+
+const linesOf = async (file: string) => (await readDocument(file)).split('\n').filter((line) => /^\d+: /.test(line));
+
+test.each<[string, string | Buffer, string[]]>([
+  ['tabs.xls', 'Betrag\tPLZ\n12.500,00\t01067\n', ['1: | Betrag | PLZ |', '2: | 12.500,00 | 01067 |']],
+  [
+    'page.xls',
+    '<html><table><tr><th rowspan=2>A<th>05/03/2026</tr><tr><td>12,50&nbsp;&euro;<td>1.20</table></html>',
+    ['1: | A | 05/03/2026 |  |', '2: |  | 12,50 € | 1.20 |'],
+  ],
+  ['burger.csv', 'item,price\n"Big" burger,5\n"a,b",2\n', ['1: | item | price |', '2: | "Big" burger | 5 |', '3: | a,b | 2 |']],
+  ['one.csv', 'Betrag\n12,50\n13,20\n', ['1: | Betrag |', '2: | 12,50 |', '3: | 13,20 |']],
+  ['excel.csv', 'sep=;\r\na;1,5\r\n', ['1: | a | 1,5 |']],
+  // "Дата;Сумма / Аренда офиса;5" and "品名,価格 / りんご,120" as Windows programs write them there.
+  ['ru.csv', Buffer.from('c4e0f2e03bd1f3ecece00ac0f0e5ede4e020eef4e8f1e03b350a', 'hex'), ['1: | Дата | Сумма |', '2: | Аренда офиса | 5 |']],
+  ['ja.csv', Buffer.from('956996bc2c89bf8a690a82e882f182b22c3132300a', 'hex'), ['1: | 品名 | 価格 |', '2: | りんご | 120 |']],
+])('%s reads as it stands', async (name, content, lines) => expect(await linesOf(put(name, content))).toEqual(lines));
+
+test('older workbooks keep the words in cells meant for dates, their addresses and links, as the preview does', async () => {
+  const { default: xlsx } = await import('@e965/xlsx');
+  const sheet = xlsx.utils.sheet_add_aoa(
+    {},
+    [
+      ['Paid on', 'Hours'],
+      [46_027, 1.6875],
+      ['sick', null],
+    ],
+    { origin: 'B2' },
+  );
+  for (const address of ['B2', 'B3', 'B4']) sheet[address].z = 'yyyy-mm-dd';
+  sheet.C3.z = '[h]:mm';
+  const book = xlsx.utils.book_new();
+  xlsx.utils.book_append_sheet(book, sheet, 'Pay');
+  const file = put('pay.xls', xlsx.write(book, { type: 'buffer', bookType: 'xls' }));
+  expect(await linesOf(file)).toEqual(['1: |  |  |  |', '2: |  | Paid on | Hours |', '3: |  | 2026-01-05 | 40:30 |', '4: |  | sick |  |']);
+  expect(await documentPreview(file)).toMatchObject({
+    sheets: [
+      {
+        rows: [
+          ['', '', ''],
+          ['', 'Paid on', 'Hours'],
+          ['', '2026-01-05', '40:30'],
+          ['', 'sick', ''],
+        ],
+      },
+    ],
+  });
+});
+
+test('protected files are called protected', async () => {
+  const locked = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.from('EncryptedPackage', 'utf16le')]);
+  for (const name of ['a.docx', 'a.xlsx', 'a.pptx']) {
+    await expect(readDocument(put(name, locked))).rejects.toThrow('is protected by a password.');
+    await expect(documentPreview(at(name))).rejects.toThrow('is protected by a password.');
+  }
+});
+
+/** A PDF with these words at their places, and with a picture over each page of `scans`. */
+async function placed(words: [text: string, x: number, y: number][], scans = 0): Promise<Buffer> {
+  const doc = new PDFDocument({ margin: 0 });
+  for (const [text, x, y] of words) doc.text(text, x, y, { lineBreak: false });
+  for (let page = 0; page < scans; page++) doc.addPage().image(PICTURE, 0, 0, { width: doc.page.width, height: doc.page.height });
+  const { collected } = await import('./pdf');
+  return Buffer.from(await collected(doc));
+}
+
+test('an empty cell of a table in a PDF stays visible', async () => {
+  const rows = [
+    ['Day', 'Text', 'Debit', 'Credit'],
+    ['1 May', 'Rent', '800.00', ''],
+    ['2 May', 'Salary', '', '1,900.00'],
+    ['3 May', 'Refund', '', '12.50'],
+  ];
+  const words = rows.flatMap((row, line) =>
+    row.flatMap((text, column): [string, number, number][] => (text ? [[text, 50 + column * 110, 100 + line * 20]] : [])),
+  );
+  const table = rows.map((row) => `| ${row.join(' | ')} |`).join('\n');
+  expect(await readDocument(put('statement.pdf', await placed(words)))).toContain(table);
+  // Some programs write a table column by column.
+  const byColumn = words.toSorted((a, b) => a[1] - b[1]);
+  expect(await readDocument(put('columns.pdf', await placed(byColumn)))).toContain(table);
+});
+
+test('a scanned page among others is told from a read one, also with a stamp or a link on it', async () => {
+  const mixed = await readDocument(put('mixed.pdf', await placed([['Cover', 50, 50]], 1)));
+  expect(mixed).toMatch(/Cover\n\n\[Page 2\]\n⟦no selectable text: .* OCR⟧$/);
+  const doc = new PDFDocument();
+  doc.image(PICTURE, 0, 0, { width: doc.page.width, height: doc.page.height }).link(0, 0, 9, 9, 'https://example.com/');
+  const { collected } = await import('./pdf');
+  const scan = await readDocument(put('scan.pdf', Buffer.from(await collected(doc))));
+  expect(scan).toMatch(/⟦link: https:\/\/example.com\/⟧\n\nThese pages have no selectable text/);
 });
 
 test('files that are no documents, too large or damaged are refused', async () => {
@@ -100,7 +192,7 @@ test('no text of a long table row is lost, and words are cut only when nothing e
     ],
   });
   await withPdf(readFileSync(at('row.pdf')), async (pdf) => {
-    const pages = await Promise.all(Array.from({ length: pdf.numPages }, (_, page) => pageText(pdf, page + 1)));
+    const pages = await Promise.all(Array.from({ length: pdf.numPages }, async (_, page) => (await readPage(pdf, page + 1)).words));
     const found = pages.join(' ');
     expect(words.filter((word) => !new RegExp(`\\b${word}\\b`).test(found))).toEqual([]);
     expect(pages.filter((text) => text.includes('Head'))).toHaveLength(pdf.numPages);
@@ -191,7 +283,7 @@ test('a photo taken upright stands upright', () => {
 
 test('attached documents give their text or say why not', async () => {
   await createDocx(at('a.docx'), { markdown: '# One\n\ntwo' });
-  expect(await extract('a.docx', readFileSync(at('a.docx')))).toMatch(/^\[\S+\] # One\n\[\S+\] two$/);
+  expect(await extract('a.docx', readFileSync(at('a.docx')))).toBe('# One\ntwo');
   await createPdf(at('b.pdf'), { text: 'Hello' });
   expect(await extract('B.PDF', readFileSync(at('b.pdf')))).toBe('[Page 1]\nHello');
   const blank = new PDFDocument({ bufferPages: true });

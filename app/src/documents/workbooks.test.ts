@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import excel, { type Workbook } from 'exceljs';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
-import { cellText } from './cells';
+import { cellText, numberText } from './cells';
 import { editXlsx } from './edit/workbook';
 import { isFormula, toFile } from './formulas/text';
 import { readDocument } from './read';
@@ -100,6 +100,20 @@ test.each<[formula: string, result: unknown]>([
   expect((await open(at('calc.xlsx'))).worksheets[0]!.getCell('E1').result).toEqual(result);
 });
 
+test.each([
+  ['#,##0.00 "€"', 120.5, '120.5 €'],
+  ['[$EUR] #,##0.00', 5, 'EUR 5'],
+  ['_-* "-"??\\ "€"_-', 0, '0 €'],
+  ['00000', 1067, '01067'],
+  ['0.00%', 0.0825, '8.25%'],
+  ['0.0,,"M"', 1_250_000, '1250000 (shown as "1.3M")'],
+  ['0.00" H";0.00" S"', -5, '-5 S'],
+  ['"yes";;"no"', 1, '1 (shown as "yes")'],
+  ['#,##0;▲#,##0', -5000, '-5000'],
+  ['0.00E+00', 123_456, '123456'],
+  ['[hh]:mm', 38.5 / 24, '38:30'],
+])('a number in the format %s keeps what only the format says', (format, value, text) => expect(numberText(value, format)).toBe(text));
+
 test('a new workbook has its header, formats, widths and results', async () => {
   const sheets = [
     {
@@ -125,7 +139,7 @@ test('a new workbook has its header, formats, widths and results', async () => {
     12,
     255,
   ]);
-  expect(await rowsOf(at('new.xlsx'))).toContain('3: | Total | 12000 (=SUM(B2:B2)) |');
+  expect(await rowsOf(at('new.xlsx'))).toContain('3: | Total | 12000 € (=SUM(B2:B2)) |');
   await expect(createXlsx(at('no.xlsx'), { sheets: [{ name: 'A', rows: [[1], 2] }] })).rejects.toThrow('Row 2 of "A" must be an array.');
   await expect(createXlsx(at('no.xlsx'), { sheets: [{ rows: [[1]], numberFormats: { 'B2:C': '0' } }] })).rejects.toThrow('"B2:C" is no range');
   await expect(createXlsx(at('no.xlsx'), { rows: Array(100_001).fill([]) })).rejects.toThrow('Keep a sheet to 100 000 rows or fewer per call.');

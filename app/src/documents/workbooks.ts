@@ -1,53 +1,57 @@
-/** Opens workbooks and tables of every kind that the tools read. */
-import type { CellObject } from '@e965/xlsx';
-import { format, isDateFormat } from 'numfmt';
-import { cellText, dayText } from './cells';
+/** Opens workbooks and tables of every kind. What a file is, its first bytes say: many exports that are called .xls are something else. */
+import { isDateFormat } from 'numfmt';
+import { numberText, plainNumber, shownNumber } from './cells';
+import { readDelimited } from './delimited';
 import { addressOf, columnLetters } from './edit/sheet-xml';
-import { DAYS_TO_1904 } from './formulas/functions';
 import { fromFile } from './formulas/text';
 import { FormulaError, type Scalar } from './formulas/values';
-import { mark, signed } from './office/marks';
-import { hiddenInOds } from './office/ods-hidden';
+import { htmlTables } from './html-tables';
+import { mark } from './office/marks';
 import { named } from './office/parts';
 import { type SheetRemarks, sheetRemarks } from './office/remarks';
+import { sheetWords } from './office/sheet-words';
+import { NS } from './office/xml';
+import { openOds, openOldWorkbook } from './old-workbooks';
+import { counted, dated, textSheet, type WorkbookSheet } from './sheet-grid';
 import { textIn } from './text-encoding';
-import { checkZip, type ZipLimits } from './zip';
+import type { ZipLimits } from './zip';
 
-export interface WorkbookSheet {
-  name: string;
-  rtl: boolean;
-  rowCount: number;
-  columnCount: number;
-  /** Rows in which something stands. */
-  filledRows: number;
-  hidden: boolean;
-  /** What lies over the cells, and which columns are hidden. */
-  remarks(): string[];
-  hides(row: number): boolean;
-  /** A cell with its formula and notes, and with dates that read the same everywhere. */
-  text(row: number, column: number): string;
-  /** A cell as the workbook displays it. */
-  shown(row: number, column: number): string;
-}
-
-export async function openWorkbook(bytes: Buffer, limits?: ZipLimits): Promise<WorkbookSheet[]> {
+async function openXlsx(bytes: Buffer, limits?: ZipLimits): Promise<WorkbookSheet[]> {
   const { openBook } = await import('./edit/book');
   const book = await openBook(bytes, limits);
   if (book.hasUncertain()) book.calculate();
+  const words = sheetWords(book.parts, book.main);
   return book.sheets().map((sheet) => {
     const { lastRow, lastColumn, rows } = sheet.xml.filled();
     const wordsOf = (value: Scalar): string => {
       if (value instanceof FormulaError) return value.code;
-      // As programs show it: 0.1 + 0.2 is 0.3.
-      return String(typeof value === 'number' ? Number(value.toPrecision(15)) : (value ?? ''));
+      return typeof value === 'number' ? plainNumber(value) : String(value ?? '');
     };
     const formatAt = (row: number, column: number) => book.styles.formatOf(sheet.xml.styleAt(row, column));
-    const days = (value: number) => value + (book.since1904 ? DAYS_TO_1904 : 0);
     const written = (formula: string) => `=${fromFile(formula)}`;
+    const seen = (row: number, column: number, text: string) => words(sheet.xml.xmlAt(row, column), sheet.xml.styleAt(row, column), text);
     let found: SheetRemarks | undefined;
     const remarks = (): SheetRemarks => {
       found ??= sheetRemarks(book.parts, book.main, sheet.part);
       return found;
+    };
+    let targets: Map<string, string> | undefined;
+    /** Where a cell leads to, unless it says so itself. */
+    const link = (row: number, column: number, text: string): string => {
+      if (!targets) {
+        const links = new Map(book.parts.links(sheet.part).map(({ id, external, node }) => [id, external ? (node.getAttribute('Target') ?? '') : '']));
+        const cells = named(sheet.xml.around, 'hyperlink');
+        targets = new Map(cells.map((node) => [node.getAttribute('ref')?.split(':')[0] ?? '', links.get(node.getAttributeNS(NS.r, 'id') ?? '') ?? '']));
+      }
+      const address = targets.get(addressOf(row, column)) ?? '';
+      return address && address.replace(/^mailto:/, '') !== text ? mark('link', address) : '';
+    };
+    const shown = (row: number, column: number): string => {
+      const { value, formula } = sheet.cell(row, column) ?? { value: null };
+      if (value === undefined && formula !== undefined) return written(formula);
+      if (typeof value === 'boolean') return String(value).toUpperCase();
+      const text = typeof value === 'number' ? shownNumber(value, formatAt(row, column), book.since1904) : wordsOf(value ?? null);
+      return text && seen(row, column, text).plain;
     };
     return {
       name: sheet.name,
@@ -73,64 +77,35 @@ export async function openWorkbook(bytes: Buffer, limits?: ZipLimits): Promise<W
       filledRows: rows,
       text(row, column) {
         const { value, formula } = sheet.cell(row, column) ?? { value: null };
-        const isDate = typeof value === 'number' && isDateFormat(formatAt(row, column));
-        const text = isDate ? dayText(value < 1 ? value : days(value), formatAt(row, column)) : wordsOf(value ?? null);
+        const text = typeof value === 'number' ? numberText(value, formatAt(row, column), book.since1904) : wordsOf(value ?? null);
         const remark = remarks().cells.get(addressOf(row, column)) ?? '';
-        if (formula === undefined) return text + remark;
-        return (value === undefined ? written(formula) : `${text} (${written(formula)})`) + remark;
+        const marked = text && seen(row, column, text).marked + link(row, column, text);
+        if (formula === undefined) return marked + remark;
+        return (value === undefined ? written(formula) : `${marked} (${written(formula)})`) + remark;
       },
-      shown(row, column) {
+      shown,
+      value(row, column) {
         const { value, formula } = sheet.cell(row, column) ?? { value: null };
         if (value === undefined && formula !== undefined) return written(formula);
-        if (typeof value !== 'number') return typeof value === 'boolean' ? String(value).toUpperCase() : wordsOf(value ?? null);
+        if (typeof value !== 'number') return value === null || value === undefined ? null : shown(row, column);
         const code = formatAt(row, column);
-        try {
-          return format(code, isDateFormat(code) ? days(value) : value);
-        } catch {
-          return wordsOf(value); // a format that no program can read
-        }
+        const text = numberText(value, code, book.since1904);
+        return isDateFormat(code) ? dated(text) : counted(value, text);
       },
     };
   });
 }
 
-export interface OldSheet {
-  name: string;
-  rows: unknown[][];
-  hidden: boolean;
-  hides(row: number): boolean;
-}
+const startsWith = (bytes: Buffer, ...signs: string[]): boolean => signs.some((sign) => bytes.toString('latin1', 0, sign.length) === sign);
 
-/** Sheets of older and OpenDocument workbooks; `shown` gives the cells as the workbook displays them. */
-export async function readOldWorkbook(bytes: Buffer, { shown = false, limits }: { shown?: boolean; limits?: ZipLimits } = {}): Promise<OldSheet[]> {
-  const zipped = bytes.subarray(0, 2).toString('latin1') === 'PK';
-  if (zipped) await checkZip(bytes, 'workbook', limits);
-  const { default: xlsx } = await import('@e965/xlsx');
-  const workbook = xlsx.read(bytes, { type: 'buffer', cellNF: true, cellStyles: true });
-  const unseen = zipped && !shown ? await hiddenInOds(bytes) : [];
-  const since = workbook.Workbook?.WBProps?.date1904 ? DAYS_TO_1904 : 0;
-  return workbook.SheetNames.map((name, index) => {
-    const sheet = workbook.Sheets[name]!;
-    for (const cell of shown ? [] : (Object.values(sheet) as CellObject[]))
-      if (cell?.t === 'n' && cell.z && isDateFormat(String(cell.z)))
-        Object.assign(cell, { t: 's', z: undefined, v: dayText((cell.v as number) + (Number(cell.v) < 1 ? 0 : since), String(cell.z)) });
-    const rows: unknown[][] = xlsx.utils.sheet_to_json(sheet, { header: 1, defval: '', raw: !shown, blankrows: true });
-    for (const [address, cell] of shown ? [] : (Object.entries(sheet) as [string, CellObject][])) {
-      const notes = address.startsWith('!') ? [] : (cell.c ?? []);
-      const { r, c } = notes.length > 0 ? xlsx.utils.decode_cell(address) : { r: 0, c: 0 };
-      if (notes.length > 0) while (rows.length <= r) rows.push([]);
-      for (const { a, t } of notes) rows[r]![c] = `${cellText(rows[r]![c])} ${mark(signed('note', a), t)}`;
-    }
-    const hidden = Boolean(workbook.Workbook?.Sheets?.[index]?.Hidden) || unseen[index]?.sheet === true;
-    return { name, rows, hidden, hides: (row) => sheet['!rows']?.[row - 1]?.hidden === true || unseen[index]?.rows.has(row) === true };
-  });
-}
-
-export async function readDelimited(bytes: Buffer, extension: string): Promise<{ rows: string[][]; delimiter: string }> {
-  const { default: papa } = await import('papaparse');
-  const { data, meta } = papa.parse<string[]>(textIn(bytes), {
-    skipEmptyLines: 'greedy',
-    ...(extension === '.tsv' && { delimiter: '\t' }),
-  });
-  return { rows: data, delimiter: meta.delimiter };
+/** Sheets of any workbook that the tools read, and of texts that go by a workbook's name. */
+export async function openWorkbook(bytes: Buffer, extension: string, limits?: ZipLimits): Promise<WorkbookSheet[]> {
+  if (startsWith(bytes, 'PK')) return bytes.includes('[Content_Types].xml') ? openXlsx(bytes, limits) : openOds(bytes, limits);
+  if (extension !== '.xls' && !startsWith(bytes, '\xd0\xcf\x11\xe0')) return openXlsx(bytes, limits);
+  const head = bytes.toString('latin1', 0, 4096);
+  const isText = !/[\0\x01-\x08]/.test(head) || startsWith(bytes, '\xff\xfe', '\xfe\xff');
+  if (!isText || /^(?:ID;P|MIME-Version|TABLE\r?\n)|urn:schemas-microsoft-com:office:spreadsheet/.test(head)) return openOldWorkbook(bytes);
+  const text = await textIn(bytes);
+  if (/<(?:table|html)[\s>]/i.test(text)) return htmlTables(text).map((rows, index) => textSheet(`Table ${index + 1}`, rows));
+  return [textSheet('Text', (await readDelimited(bytes)).rows)];
 }

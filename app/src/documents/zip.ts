@@ -40,8 +40,16 @@ export function unpack(entry: JSZipObject, limit: number): Promise<Buffer> {
   });
 }
 
+/** Office programs put a protected document into a container of the older kind. */
+export function checkProtection(data: Uint8Array, label: string): void {
+  const bytes = Buffer.from(data.buffer, data.byteOffset, data.byteLength);
+  if (bytes.toString('hex', 0, 4) === 'd0cf11e0' && bytes.includes(Buffer.from('EncryptedPackage', 'utf16le')))
+    throw new DocError(`This ${label} is protected by a password. Ask for a copy without one.`);
+}
+
 export async function loadZip(data: Uint8Array, label = 'document', limits: ZipLimits = LIMITS): Promise<JSZip> {
   if (data.length > limits.archive) throw new DocError(`This ${label} is larger than ${limits.archive / MB} MB.`);
+  checkProtection(data, label);
   let zip: JSZip;
   try {
     zip = await JSZip.loadAsync(data);

@@ -274,6 +274,11 @@ export function openSheet(given: string, sharedStrings: () => string[]) {
         rows.findLastIndex((row) => row && cellsOf(row).some((cell) => cell && isFilled(savedIn(cell)) && savedIn(cell).value !== '')),
       ),
     hides: (row: number): boolean => isOn(attribute(rows[row]?.attributes ?? '', 'hidden')),
+    /** The cell as it stands in the file. */
+    xmlAt(row: number, column: number): string {
+      const entry = rows[row];
+      return (entry && cellsOf(entry)[column]?.xml) ?? '';
+    },
     cell(row: number, column: number): SavedCell | undefined {
       const entry = rows[row];
       const cell = entry && cellsOf(entry)[column];

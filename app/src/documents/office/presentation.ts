@@ -1,8 +1,11 @@
 /** The slides of a presentation in the order they are shown, and what stands on them. */
 import type { Document, Element } from '@xmldom/xmldom';
 import { type ChartData, chartLines, readChart } from './charts';
+import { mark } from './marks';
+import { mathText } from './math';
 import { REL } from './package';
 import { named, openParts, type Parts } from './parts';
+import { symbolText } from './symbols';
 import { children, els, NS } from './xml';
 
 export const PRESENTATION = 'ppt/presentation.xml';
@@ -80,33 +83,54 @@ function placeholder(shape: Element): string | undefined {
   return holder && (holder.getAttribute('type') || 'body');
 }
 
-/** A paragraph's text; a line break inside it is one here, too. */
-const paragraphText = (paragraph: Element): string =>
-  Array.from(paragraph.getElementsByTagNameNS(NS.a, '*'), ({ localName, textContent }) =>
-    localName === 't' ? textContent : localName === 'br' ? '\n' : '',
-  ).join('');
+/** Where links lead to by their ids. With them, a text is told with what its looks say: struck through, linked, ticked. */
+type Links = Map<string, string>;
 
-const linesOf = (shape: Element | Document): string[] =>
+function runText(element: Element, links: Links): string {
+  const look = children(element.parentNode!).find(({ localName }) => localName === 'rPr');
+  const font = look && (els(look, 'a', 'sym')[0] ?? els(look, 'a', 'latin')[0])?.getAttribute('typeface');
+  const text = symbolText(element.textContent ?? '', font ?? '');
+  const address = links.get((look && els(look, 'a', 'hlinkClick')[0]?.getAttributeNS(NS.r, 'id')) ?? '') ?? '';
+  const struck = /^(?:sng|dbl)Strike$/.test(look?.getAttribute('strike') ?? '') && text.trim() ? mark('struck through', text) : text;
+  return address && address.replace(/^mailto:/, '') !== text ? struck + mark('link', address) : struck;
+}
+
+/** A paragraph's text; a line break inside it is one here, too. */
+const paragraphText = (paragraph: Element, links?: Links): string =>
+  Array.from(paragraph.getElementsByTagName('*'), (element) => {
+    const { localName, namespaceURI, textContent } = element;
+    if (localName === 'oMath') return links ? mathText(element) : '';
+    if (namespaceURI !== NS.a) return '';
+    return localName === 't' ? (links ? runText(element, links) : textContent) : localName === 'br' ? '\n' : '';
+  }).join('');
+
+const linesOf = (shape: Element | Document, links?: Links): string[] =>
   els(shape, 'a', 'p')
-    .flatMap((paragraph) => paragraphText(paragraph).split('\n'))
+    .flatMap((paragraph) => paragraphText(paragraph, links).split('\n'))
     .filter((line) => line.trim());
 
-export const cellText = (cell: Element): string => linesOf(cell).join(' ');
+export const cellText = (cell: Element, links?: Links): string => linesOf(cell, links).join(' ');
 
 function notesOf(parts: Parts, slide: string): string {
   const notes = parts.links(slide).find(({ type, target }) => type === REL.notes && target && parts.has(target));
   if (!notes) return '';
   const shapes = els(parts.xml(notes.target!), 'p', 'sp').filter((shape) => placeholder(shape) === 'body');
   return shapes
-    .map((shape) => els(shape, 'a', 'p').map(paragraphText).join('\n'))
+    .map((shape) =>
+      els(shape, 'a', 'p')
+        .map((paragraph) => paragraphText(paragraph))
+        .join('\n'),
+    )
     .join('\n')
     .trim();
 }
 
-export function slideText({ parts }: Presentation, { part }: SlideReference): SlideText {
+/** With `marked`, also what the looks of the words say. */
+export function slideText({ parts }: Presentation, { part }: SlideReference, { marked = false } = {}): SlideText {
   const slide = parts.xml(part);
+  const links = marked ? new Map(parts.links(part).map(({ id, external, node }) => [id, external ? (node.getAttribute('Target') ?? '') : ''])) : undefined;
   const shapes = shapesOf(slide);
-  const texts = shapes.filter(({ localName }) => localName === 'sp').map((shape) => ({ shape, lines: linesOf(shape) }));
+  const texts = shapes.filter(({ localName }) => localName === 'sp').map((shape) => ({ shape, lines: linesOf(shape, links) }));
   const headline = texts.find(({ shape, lines }) => lines.length > 0 && ['title', 'ctrTitle'].includes(placeholder(shape) ?? ''));
   const [topmost] = texts
     .map((text) => ({ ...text, y: Number(els(text.shape, 'a', 'off')[0]?.getAttribute('y') ?? Number.NaN) }))
@@ -119,11 +143,12 @@ export function slideText({ parts }: Presentation, { part }: SlideReference): Sl
     if (shape.localName === 'sp') return [{ kind: 'text', lines: texts.find((text) => text.shape === shape)!.lines }];
     if (shape.localName !== 'graphicFrame') return [];
     const tables = els(shape, 'a', 'tbl');
-    if (tables.length > 0) return tables.map((table) => ({ kind: 'table', rows: els(table, 'a', 'tr').map((row) => els(row, 'a', 'tc').map(cellText)) }));
+    if (tables.length > 0)
+      return tables.map((table) => ({ kind: 'table', rows: els(table, 'a', 'tr').map((row) => els(row, 'a', 'tc').map((cell) => cellText(cell, links))) }));
     const chart = partBehind(parts, part, named(shape, 'chart')[0], 'id');
     if (chart) return [{ kind: 'chart', chart: readChart(parts.xml(chart)) }];
     const diagram = partBehind(parts, part, named(shape, 'relIds')[0], 'dm');
-    return diagram ? [{ kind: 'text', lines: linesOf(parts.xml(diagram)) }] : [];
+    return diagram ? [{ kind: 'text', lines: linesOf(parts.xml(diagram), links) }] : [];
   });
   return { title: title?.lines.join(' ') ?? '', contents, notes: notesOf(parts, part) };
 }

@@ -7,7 +7,7 @@ import { mark, signed } from './marks';
 import type { Parts } from './parts';
 import { wordCharts, wordMain } from './word-charts';
 import { wordTexts } from './word-paragraphs';
-import { childOf, isWord, type ListPlaceInFile, openWordStyles } from './word-styles';
+import { childOf, isWord, type ListPlaceInFile, openWordStyles, settingOf } from './word-styles';
 import { children, els, NS } from './xml';
 
 export interface WordBlock {
@@ -65,7 +65,13 @@ export function wordBlocks(parts: Parts, main: string): WordBlock[] {
     const block: WordBlock = { address: '', kind: 'table', element, text: '', isContents: false };
     blocks.push(block);
     const lines = rowsOf(element).map((row) => {
-      const texts = cellsOf(row).map((cell) => visit(cell, 'cell').filter(Boolean).join(' ').replaceAll('\n', ' '));
+      const cells = cellsOf(row);
+      const texts = cells.map((cell) => {
+        const span = Number(settingOf(childOf(cell, 'tcPr'), 'gridSpan') ?? 1);
+        // Else a sum behind it would seem to stand in an earlier column.
+        const wide = span > 1 && cell !== cells.at(-1) ? mark(`over ${span} columns`) : '';
+        return [...visit(cell, 'cell').filter(Boolean), wide].filter(Boolean).join(' ').replaceAll('\n', ' ');
+      });
       const change = children(childOf(row, 'trPr') ?? row).find((child) => isWord(child, 'ins') || isWord(child, 'del'));
       const kind = change && signed(isWord(change, 'ins') ? 'row inserted' : 'row deleted', change.getAttributeNS(NS.w, 'author'));
       return `${kind ? `${mark(kind)} ` : ''}| ${texts.join(' | ')} |`;
@@ -97,11 +103,11 @@ export function wordBlocks(parts: Parts, main: string): WordBlock[] {
 }
 
 /** All that a Word document says, for the agent. */
-export function wordLines(parts: Parts): string[] {
+export function wordLines(parts: Parts, addresses: boolean): string[] {
   const main = wordMain(parts);
   if (!main || els(parts.xml(main), 'w', 'body').length === 0) throw new DocError('This is not a Word document.');
   const lines = wordBlocks(parts, main).flatMap(({ address, shown, isContents }) =>
-    shown === undefined ? [] : `[${isContents ? 'contents' : address}] ${shown}`,
+    shown === undefined ? [] : `${addresses ? `[${isContents ? 'contents' : address}] ` : ''}${shown}`,
   );
   const edges = ['header', 'footer'].flatMap((kind) =>
     parts.linked(main, kind).map((part) => {

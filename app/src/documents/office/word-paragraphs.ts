@@ -1,9 +1,10 @@
 /** The words of a Word document's paragraphs, with all that stands beside them: comments, tracked changes, notes, links, fields. */
 
 import type { Element } from '@xmldom/xmldom';
-import { hex } from 'dingbat-to-unicode';
 import { mark, signed } from './marks';
+import { mathText } from './math';
 import { named, type Parts } from './parts';
+import { symbolText } from './symbols';
 import { wordCharts } from './word-charts';
 import { childOf, isWord, settingOf } from './word-styles';
 import { children, els, NS, textOf } from './xml';
@@ -49,6 +50,9 @@ export function wordTexts(parts: Parts, main: string) {
   const states = new Map((replies ? named(replies, 'commentEx') : []).map((node) => [newer(node, 'paraId'), node]));
   const links = new Map(parts.links(main).map((link) => [link.id, link]));
   const charts = wordCharts(parts);
+  const isStruck = (look: Element | undefined): boolean => ['strike', 'dstrike'].some((name) => isOn(childOf(look, name)));
+  const styles = partOf('styles');
+  const struck = new Set((styles ? els(styles, 'w', 'style') : []).flatMap((style) => (isStruck(childOf(style, 'rPr')) ? attribute(style, 'styleId') : [])));
   const numbers = { footnote: 0, endnote: 0, comment: 0 };
   const fields: { code: string; shows: boolean }[] = [];
   const anchors = new Map<string, string>();
@@ -96,8 +100,10 @@ export function wordTexts(parts: Parts, main: string) {
     const pieces: Piece[] = [];
     const boxes: Element[] = [];
     let isContents = false;
+    let font = '';
 
-    function say(text: string, around: string): void {
+    function say(given: string, around: string): void {
+      const text = symbolText(given, font);
       if (!fields.every(({ shows }) => shows)) return;
       isContents ||= text.trim() !== '' && fields.some(({ code }) => /^\s*TOC\b/.test(code));
       const isPlain = !GONE.test(around);
@@ -120,6 +126,13 @@ export function wordTexts(parts: Parts, main: string) {
     function leadsTo(code = ''): void {
       link(/^\s*HYPERLINK\s+"([^"]+)"/.exec(code)?.[1]);
     }
+    function run(node: Element, around: string): void {
+      const look = childOf(node, 'rPr');
+      const isGone = childOf(look, 'strike') ? isStruck(look) : isStruck(look) || struck.has(settingOf(look, 'rStyle') ?? '');
+      font = childOf(look, 'rFonts') ? attribute(childOf(look, 'rFonts')!, 'ascii') : '';
+      walk(node, isOn(childOf(look, 'vanish')) ? 'hidden text' : around || (isGone ? 'struck through' : ''));
+      font = '';
+    }
     function walk(parent: Element, around = ''): void {
       for (const node of children(parent)) {
         const name = node.localName!;
@@ -130,7 +143,8 @@ export function wordTexts(parts: Parts, main: string) {
         else if (name === 'tab' || name === 'ptab') say('\t', around);
         else if ((name === 'br' && !['page', 'column'].includes(attribute(node, 'type'))) || name === 'cr') say('\n', around);
         else if (name === 'noBreakHyphen') say('-', around);
-        else if (name === 'sym') say(hex(attribute(node, 'font'), attribute(node, 'char'))?.string ?? '', around);
+        else if (name === 'sym') say(symbolText(String.fromCodePoint(Number.parseInt(attribute(node, 'char'), 16) || 0x20), attribute(node, 'font')), around);
+        else if (name === 'oMath') say(mathText(node), around);
         else if (name === 'fldChar') field(node);
         else if (name === 'instrText' && fields.length > 0) fields.at(-1)!.code += node.textContent;
         else if (name === 'fldSimple') {
@@ -155,7 +169,7 @@ export function wordTexts(parts: Parts, main: string) {
           const isEmpty = isOn(childOf(childOf(node, 'sdtPr'), 'showingPlcHdr'));
           const content = childOf(node, 'sdtContent');
           if (content) walk(content, isEmpty ? 'still to fill in' : around);
-        } else if (isWord(node, 'r')) walk(node, isOn(childOf(childOf(node, 'rPr'), 'vanish')) ? 'hidden text' : around);
+        } else if (isWord(node, 'r')) run(node, around);
         else if (!['pPr', 'rPr', 'rt', 'sdtPr'].includes(name)) walk(node, around);
       }
     }

@@ -1,5 +1,6 @@
 // Writes the list of the skills that ship, with their digests: the application trusts only what stands in it.
 import { copyFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -8,6 +9,7 @@ const repository = fileURLToPath(new URL('../../../..', import.meta.url));
 const SKILLS = 'resources/skills';
 const MANIFEST = 'app/build/main/builtin-skills-manifest.json';
 const PDF = 'resources/skills/pdf-files/scripts/build';
+const TABLES = 'resources/skills/data-analysis/scripts/build';
 const PDF_FONTS = { latin: '@expo-google-fonts/arimo/400Regular/Arimo_400Regular.ttf', arabic: '@expo-google-fonts/almarai/400Regular/Almarai_400Regular.ttf' };
 
 /** A skill is copied to where there are no packages, so its script has its library beside it. */
@@ -28,6 +30,27 @@ async function buildPdfLibrary(root) {
   for (const [name, font] of Object.entries(PDF_FONTS)) copyFileSync(resolve(font), join(root, PDF, `${name}.ttf`));
 }
 
+/** The scripts for tables read them with the reader of the document tools. */
+async function buildTableReader(root) {
+  const { build } = await import('esbuild');
+  await rm(join(root, TABLES), { recursive: true, force: true });
+  await build({
+    entryPoints: { tables: fileURLToPath(new URL('../../documents/tables-library.ts', import.meta.url)) },
+    outdir: join(root, TABLES),
+    outExtension: { '.js': '.mjs' },
+    chunkNames: 'tables-[hash]',
+    bundle: true,
+    splitting: true,
+    minify: true,
+    format: 'esm',
+    platform: 'node',
+    target: 'node20',
+    // Some libraries of the older kind ask for Node's own parts.
+    banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
+    logLevel: 'error',
+  });
+}
+
 const shipped = (root) =>
   existsSync(join(root, SKILLS))
     ? readdirSync(join(root, SKILLS))
@@ -36,12 +59,12 @@ const shipped = (root) =>
     : [];
 
 export default {
-  inputs: ['app/src/main/skills', ...(shipped(repository).length > 0 ? [SKILLS] : [])],
-  outputs: shipped(repository).length > 0 ? [MANIFEST, `${PDF}/library.mjs`] : [],
+  inputs: ['app/src/main/skills', 'app/src/documents', 'packages/contract/src', ...(shipped(repository).length > 0 ? [SKILLS] : [])],
+  outputs: shipped(repository).length > 0 ? [MANIFEST, `${PDF}/library.mjs`, `${TABLES}/tables.mjs`] : [],
   async run({ root }) {
     const ids = shipped(root);
     if (ids.length === 0) return;
-    await buildPdfLibrary(root);
+    await Promise.all([buildPdfLibrary(root), buildTableReader(root)]);
     const { tsImport } = await import('tsx/esm/api');
     const { inspectBuiltin, parseManifest } = await tsImport('./builtin.ts', import.meta.url);
     const items = ids.map((id) => {

@@ -58,8 +58,11 @@ function numberFormat({ unit = '', locale = 'en' }, values) {
   const decimals = values.every(Number.isInteger) || most >= 1000 ? 0 : most >= 10 ? 1 : 2;
   const short = most >= 10_000_000 ? { notation: 'compact', maximumSignificantDigits: 3 } : { maximumFractionDigits: decimals, useGrouping: 'always' };
   const format = new Intl.NumberFormat(locale, short);
+  // Beside large values small ones need digits of their own, or 0.004 would read "0".
+  const exact = new Intl.NumberFormat(locale, { maximumSignificantDigits: 3, useGrouping: 'always' });
+  const isLost = (value) => !short.notation && Math.abs(Number(value.toFixed(decimals)) - value) > Math.abs(value) / 100;
   return (value) => {
-    const number = format.format(Math.abs(value));
+    const number = (isLost(value) ? exact : format).format(Math.abs(value));
     const amount = unit ? (/^[$£¥₹]$/.test(unit) ? unit + number : `${number}\u00a0${unit}`) : number;
     return value < 0 ? `−${amount}` : amount;
   };

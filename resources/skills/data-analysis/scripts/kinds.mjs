@@ -1,94 +1,70 @@
 // Finds out what the cells of a column are: numbers, dates or texts, and how they are written.
+// A cell is a text, a number, { date } or null; only workbooks and JSON files know the second and third.
+import { dateOf, numberOf, readsBack } from './build/tables.mjs';
 
-/** Digits with a point or comma for decimals, or grouped: "1,234.50", "1.234,50", "1 234,5", "1'234.50", "12,34,567", "(12)", "€ 5", "12 %". */
-const NUMBER =
-  /^\(?[-+−]?\s*(?:\p{L}{0,3}\p{Sc}|\p{L}{2,3}\.?\s)?\s*[-−]?(?:\d{1,3}(?:[.,' \u00a0\u202f’]\d{3})+|\d{1,2}(?:,\d\d)+,\d{3}|\d+)?(?:[.,]\d+)?\s*(?:\p{Sc}|%|[A-Z]{3}|(?<=\s)\p{L}{1,3}\.?)?-?\)?$/u;
-const DIGITS = /\d(?:[\d.,' \u00a0\u202f’]*\d)?|[.,]\d+/;
-
+/** Digits with their sign, currency or unit: "1.234,50", "(12)", "€ 5", "12 %", "-R$ 1.500,00", "5-". */
+const FIGURE =
+  /^(\(?[-+−]?)\s*(?:\p{L}{0,3}\p{Sc}|\p{L}{2,3}\.?\s)?\s*([-−]?)\s*(\d(?:[\d.,'’ \u00a0\u202f]*\d)?|[.,]\d+)\s*(?:\p{Sc}|%|[A-Z]{3}|(?<=\s)\p{L}{1,3}\.?)?(-?)\)?$/u;
 /** Without its currency or percent sign a number would mean something else. */
 const SIGNED = /[%\p{Sc}\p{L}]/u;
+const CODE = /^\+?0\d[\d ]*$|^\d{16,}$/;
+/** Grouped by plain blanks, an amount looks like a telephone number. */
+const PHONE = /^\+.*\d \d|^\d{1,3}(?: \d{3}){2,}$/;
+const SHORT_YEAR = /^\d{1,2}([-./])\d{1,2}\1\d{2}$/;
+const SIGNS = ['.', ','];
+const ORDERS = ['ymd', 'dmy', 'mdy'];
 
-const CODE = /^\+?0\d|^\d{16,}$/;
+export const textOf = (cell) => (cell === null ? '' : String(cell.date ?? cell));
+const digitsOf = (text) => FIGURE.exec(text.trim())?.[3] ?? '';
 
-/** The decimal sign that a number leaves no doubt about. */
-function signOf(value) {
-  const [digits] = DIGITS.exec(value);
-  const signs = digits.replace(/[^.,]/g, '');
-  const last = signs.at(-1);
-  if (!last) return null;
-  if (new Set(signs).size === 2) return last;
-  if (signs.length > 1) return last === ',' ? '.' : ',';
-  const [before, after] = digits.split(last);
-  // "0.125" and "1234.567" have no thousands to group.
-  return after.length !== 3 || /^0?$|\d{4}/.test(before) || /\D/.test(before) ? last : null;
+/** The number in a cell, when its column writes decimals with this sign. */
+export function toNumber(cell, decimal) {
+  if (typeof cell === 'number') return cell;
+  const [, before = '', minus, digits = '', after] = FIGURE.exec(cell.trim()) ?? [];
+  const amount = numberOf(digits, { decimal });
+  return amount !== undefined && (/[-−(]/.test(before) || minus || after) ? -amount : amount;
+}
+export const toDate = (cell, order) => cell.date ?? dateOf(cell.trim(), { order });
+
+const isNumber = (cell) => typeof cell === 'number' || (typeof cell === 'string' && SIGNS.some((sign) => toNumber(cell, sign) !== undefined));
+const isDate = (cell) => cell.date !== undefined || (typeof cell === 'string' && ORDERS.some((order) => toDate(cell, order) !== undefined));
+
+function numberKind(cells, odd, known) {
+  const texts = cells.filter((cell) => typeof cell === 'string');
+  const signs = SIGNS.filter((sign) => texts.every((text) => toNumber(text, sign) !== undefined));
+  if (signs.length === 0) return { kind: 'text', odd: [], both: SIGNS.map((sign) => texts.find((text) => toNumber(text, sign) === undefined)) };
+  const isOpen = signs.length > 1 && texts.some((text) => toNumber(text, '.') !== toNumber(text, ','));
+  const decimal = isOpen ? known : signs.length === 1 ? signs[0] : undefined;
+  const digits = texts.map(digitsOf);
+  return {
+    kind: 'number',
+    decimal,
+    odd,
+    unsure: isOpen && !known,
+    uneven: !readsBack(digits, decimal ?? '.') && [...digits].sort((a, b) => a.length - b.length),
+    phone: texts.find((text) => PHONE.test(text.trim())),
+  };
 }
 
-/** The decimal signs that a column writes: none when every cell leaves it open, two when it contradicts itself. */
-export const decimalSigns = (values) => [...new Set(values.map(signOf).filter(Boolean))];
-
-/** The same text with a point for decimals and no groups: "1.200,50 €" becomes "1200.50 €". */
-export const withPoint = (value, decimal) =>
-  value.replace(DIGITS, (digits) => (decimal === ',' ? digits.replaceAll('.', '').replace(',', '.') : digits.replaceAll(',', '')).replace(/[^\d.]/g, ''));
-
-export function toNumber(value, decimal) {
-  const amount = Number(DIGITS.exec(withPoint(value, decimal))[0]);
-  return /^\(.*\)$|[-−]\s*[\D]*\d|\d-$/.test(value.trim()) ? -amount : amount;
-}
-
-const DATE = /^(\d{1,4})([-./])(\d{1,2})\2(\d{1,4})(?:[T ,]+(\d{1,2}:\d{2}(?::\d{2})?).*)?$/;
-
-/** The orders of day, month and year that fit every value. */
-export function dateOrders(values) {
-  const orders = new Set(['ymd', 'dmy', 'mdy']);
-  for (const value of values) {
-    const found = DATE.exec(value);
-    if (!found) return [];
-    const [first, second, third] = [found[1], found[3], found[4]];
-    if (first.length === 4) {
-      for (const order of ['dmy', 'mdy']) orders.delete(order);
-      if (second > 12) return [];
-    } else {
-      orders.delete('ymd');
-      if (first > 12) orders.delete('mdy');
-      if (second > 12) orders.delete('dmy');
-      // With points between them the day comes first everywhere.
-      if (found[2] === '.') orders.delete('mdy');
-      if (third.length === 1 || third.length === 3) return [];
-    }
-  }
-  return [...orders];
-}
-
-export function toDate(value, order) {
-  const [, first, , second, third, time] = DATE.exec(value);
-  const [year, month, day] = order === 'ymd' ? [first, second, third] : order === 'dmy' ? [third, second, first] : [third, first, second];
-  const full = year.length === 2 ? `${year > 50 ? 19 : 20}${year}` : year;
-  return `${full}-${month.padStart(2, '0')}-${day.padStart(2, '0')}${time ? ` ${time.padStart(5, '0')}` : ''}`;
-}
-
-/** What a column holds. `odd` are the positions of the few cells that don't fit the rest; `decimal` is the sign that its file is known to write. */
-export function kindOf(cells, decimal) {
-  const filled = cells.map((cell, index) => ({ cell: cell.trim(), index })).filter(({ cell }) => cell !== '');
+/** What a column holds. `odd` are the positions of the few cells that don't fit the rest; `known` is the decimal sign of the file's other columns. */
+export function kindOf(cells, known) {
+  const filled = cells.map((cell, index) => ({ cell, index })).filter(({ cell }) => textOf(cell).trim() !== '');
   const values = filled.map(({ cell }) => cell);
   if (values.length === 0) return { kind: 'empty', odd: [] };
-  const isDate = (value) => DATE.test(value);
-  const isNumber = (value) => /\d/.test(value) && NUMBER.test(value) && !isDate(value);
   // One or a tenth may be off: a note, a dash for nothing, the word "Total".
   const most = (test) => values.filter((value) => !test(value)).length <= Math.max(values.length > 3 ? 1 : 0, values.length / 10);
   const odd = (test) => filled.filter(({ cell }) => !test(cell)).map(({ index }) => index);
   if (most(isDate)) {
-    const orders = dateOrders(values.filter(isDate));
-    if (orders.length > 0) return { kind: 'date', order: orders[0], unsure: orders.length > 1, odd: odd(isDate) };
+    const dates = values.filter(isDate);
+    const orders = ORDERS.filter((order) => dates.every((cell) => toDate(cell, order) !== undefined));
+    const isOpen = orders.length > 1 && dates.some((cell) => toDate(cell, orders[0]) !== toDate(cell, orders[1]));
+    if (orders.length > 0) return { kind: 'date', order: orders[0], unsure: isOpen, odd: odd(isDate) };
   }
-  if (most(isNumber)) {
-    const numbers = values.filter(isNumber);
-    if (numbers.some((value) => CODE.test(value) && !/[.,]/.test(value))) return { kind: 'code', odd: [] };
-    const signs = decimalSigns(numbers);
-    if (signs.length > 1) return { kind: 'text', odd: [], both: signs.map((sign) => numbers.find((value) => signOf(value) === sign)) };
-    const unsure = signs.length === 0 && !decimal && numbers.some((value) => /[.,]/.test(value));
-    return { kind: 'number', decimal: signs[0] ?? decimal, unsure, odd: odd(isNumber) };
-  }
-  return { kind: 'text', odd: [] };
+  const isShort = (cell) => typeof cell === 'string' && SHORT_YEAR.test(cell.trim());
+  if (most(isShort)) return { kind: 'text', odd: [], short: values.find(isShort) };
+  const isCode = (cell) => typeof cell === 'string' && CODE.test(cell.trim());
+  if (values.some(isCode) && most((cell) => isCode(cell) || isNumber(cell))) return { kind: 'code', odd: [] };
+  return most(isNumber) ? numberKind(values.filter(isNumber), odd(isNumber), known) : { kind: 'text', odd: [] };
 }
 
 /** What each column of a file holds. Where a column alone doesn't tell its decimal sign, the others of the file do. */
@@ -100,20 +76,21 @@ export function kindsOf({ columns, rows }) {
 }
 
 /** Why a column of numbers or dates can't be taken as such, as it would be wrong to add it up. */
-export function doubtOf({ kind, both, unsure, odd }, cells) {
-  if (both) return `writes decimals in two ways (${both.map((value) => `"${value}"`).join(' and ')})`;
+export function doubtOf({ kind, both, unsure, uneven, phone, short, odd }, cells) {
+  const quoted = (texts) => texts.map((text) => `"${text}"`).join(' and ');
+  if (both) return `writes decimals in two ways (${quoted(both)})`;
   if (unsure) return kind === 'date' ? 'leaves open whether day or month comes first' : 'leaves open whether "1,234" is a thousand or a decimal';
-  const signed = kind === 'number' && cells.find((cell) => SIGNED.test(cell));
-  if (signed) return `carries a sign ("${signed.trim()}")`;
-  return odd.length > 0 ? `also holds "${cells[odd[0]].trim()}"` : '';
+  if (phone) return `may hold telephone numbers ("${phone.trim()}")`;
+  if (uneven) return `writes decimals unevenly, as item numbers do (${quoted([uneven[0], uneven.at(-1)])})`;
+  if (short) return `leaves the century of its years open ("${short.trim()}")`;
+  if (odd.length > 0) return `also holds "${textOf(cells[odd[0]]).trim()}"`;
+  const signed = kind === 'number' && cells.find((cell) => typeof cell === 'string' && SIGNED.test(cell));
+  return signed ? `carries a sign ("${signed.trim()}")` : '';
 }
 
-/** Numbers and dates as such, in columns that hold nothing else; codes with leading zeros stay texts. A number with its currency gets a point for decimals. */
-export function typed(cell, { kind, decimal, order, unsure, odd }) {
-  const text = cell.trim();
-  if (text === '') return null;
-  if (kind === 'number' && !unsure && /\d/.test(text)) {
-    return odd.length > 0 || SIGNED.test(text) ? withPoint(cell, decimal) : toNumber(text, decimal);
-  }
-  return kind === 'date' && !unsure && odd.length === 0 ? { date: toDate(text, order) } : cell;
+/** A cell of a column without doubt, as a number or date where it holds such. */
+export function typed(cell, { kind, decimal, order }) {
+  if (textOf(cell).trim() === '') return null;
+  if (kind === 'number') return toNumber(cell, decimal);
+  return kind === 'date' ? { date: toDate(cell, order) } : cell;
 }

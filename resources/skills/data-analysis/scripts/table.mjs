@@ -2,9 +2,9 @@
 // Looks into tables and converts them.
 //   node table.mjs look FILE [--sheet NAME]               what each column holds, and the traps in it
 //   node table.mjs convert FILE... OUT [--sheet NAME]     several files are put below each other, by column names
-// Reads .csv .tsv .json .jsonl .xlsx .vcf; writes those and .md.
+// Reads .csv .tsv .xlsx .xls .ods .json .jsonl .vcf; writes .csv .tsv .xlsx .json .jsonl .vcf .md.
 import { basename } from 'node:path';
-import { doubtOf, kindsOf, toDate, toNumber, typed } from './kinds.mjs';
+import { doubtOf, kindsOf, textOf, toDate, toNumber, typed } from './kinds.mjs';
 import { readTable, TableError } from './reading.mjs';
 import { writeTable } from './writing.mjs';
 
@@ -16,7 +16,7 @@ const round = (value) => String(Number(value.toPrecision(12)));
 const places = (lines) => `row${lines.length > 1 ? 's' : ''} ${lines.slice(0, 8).join(', ')}${lines.length > 8 ? ', …' : ''}`;
 
 function numbersOf(cells, { decimal, odd, unsure }) {
-  const values = cells.flatMap((cell, index) => (cell.trim() && !odd.includes(index) ? [toNumber(cell, decimal)] : []));
+  const values = cells.flatMap((cell, index) => (textOf(cell).trim() && !odd.includes(index) ? [toNumber(cell, decimal ?? '.')] : []));
   const sorted = [...values].sort((a, b) => a - b);
   const at = (part) => sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * part))];
   const sum = values.reduce((total, value) => total + value, 0);
@@ -55,14 +55,15 @@ function textsOf(values) {
 }
 
 function describe(cells, lines, found) {
-  const values = cells.map((cell) => cell.trim()).filter(Boolean);
+  const texts = cells.map(textOf);
+  const values = texts.map((text) => text.trim()).filter(Boolean);
   const facts = {
     empty: () => ['empty'],
     code: () => [`code with leading zeros or more digits than a number holds: treat as text. ${shown(values, 3)}`],
     number: () => numbersOf(cells, found),
-    text: () => textsOf(cells.filter((cell) => cell.trim())),
+    text: () => textsOf(texts.filter((text) => text.trim())),
     date: () => {
-      const dates = cells.flatMap((cell, index) => (cell.trim() && !found.odd.includes(index) ? [toDate(cell.trim(), found.order)] : [])).sort();
+      const dates = cells.flatMap((cell, index) => (texts[index].trim() && !found.odd.includes(index) ? [toDate(cell, found.order)] : [])).sort();
       return [
         `date, written ${shown(values, 1)}; ${dates[0]} to ${dates.at(-1)}`,
         ...(found.unsure ? ['! day and month can be told apart in no row: find out which comes first'] : []),
@@ -70,18 +71,21 @@ function describe(cells, lines, found) {
     },
   }[found.kind]();
   if (found.odd.length > 0)
-    facts.push(`! not a ${found.kind} in ${places(found.odd.map((index) => lines[index]))}: ${shown(found.odd.map((index) => cells[index]))}`);
-  if (found.both) facts.push(`! ${doubtOf(found, cells)}: settle it before any sum`);
+    facts.push(`! not a ${found.kind} in ${places(found.odd.map((index) => lines[index]))}: ${shown(found.odd.map((index) => texts[index]))}`);
+  if (found.both || found.phone || found.uneven || found.short) facts.push(`! ${doubtOf(found, cells)}: settle it before any sum`);
   const missing = cells.length - values.length;
   if (missing > 0 && found.kind !== 'empty') facts.push(`${missing} empty (${Math.round((missing / cells.length) * 100)} %)`);
   return facts;
 }
 
-function look(file, options) {
-  const table = readTable(file, options);
+/** What stands above the header, which has no column. */
+const leftOut = ({ above = [] }) => (above.length > 0 ? `; above the header, left out: ${above.join(' / ')}` : '');
+
+async function look(file, options) {
+  const table = await readTable(file, options);
   const { columns, rows, lines, about } = table;
   const kinds = kindsOf(table);
-  console.log(`${basename(file)}: ${rows.length} rows, ${columns.length} columns; ${about}`);
+  console.log(`${basename(file)}: ${rows.length} rows, ${columns.length} columns; ${about}${leftOut(table)}`);
   columns.forEach((column, index) => {
     console.log(`\n${column}`);
     for (const fact of describe(
@@ -101,38 +105,51 @@ function look(file, options) {
   if (twice.length > 0) console.log(`\n! ${twice.length} row(s) repeat an earlier one completely: ${places(twice)}`);
 }
 
-function convert(files, options) {
+/** Whether all files write a column alike, so that its texts can stand below each other as they are. */
+const areAlike = (parts) => ['kind', 'decimal', 'order'].every((fact) => new Set(parts.flatMap((part) => part[fact] ?? [])).size <= 1);
+
+async function convert(files, options) {
   const target = files.pop();
-  const tables = files.map((file) => {
-    const table = readTable(file, options);
-    return { file: basename(file), ...table, kinds: kindsOf(table) };
-  });
+  const tables = [];
+  for (const file of files) {
+    const table = await readTable(file, options);
+    tables.push({ file: basename(file), ...table, kinds: kindsOf(table) });
+  }
+  const isText = /\.(?:csv|tsv|md|vcf)$/i.test(target);
+  // One table as a text of another kind: nothing in it changes, not even what stands above its header.
+  if (tables.length === 1 && tables[0].all && /\.[ct]sv$/i.test(target)) {
+    const [{ file, all, about }] = tables;
+    writeTable(target, { columns: all[0], rows: all.slice(1) });
+    console.log(`${file}: ${all.length} lines (${about})\n${target}: the same lines, each cell as it stood`);
+    return;
+  }
   const columns = [...new Set(tables.flatMap((table) => table.columns))];
   const several = tables.length > 1;
   const notes = [];
   /** A column is a number or date in all files or in none: in half of them a sum would be wrong without a word. */
   const values = columns.map((column) => {
-    const parts = tables.flatMap(({ file, columns, rows, kinds }) => {
-      const at = columns.indexOf(column);
-      if (at < 0) return [{ cells: rows.map(() => null) }];
-      const cells = rows.map((row) => row[at]);
-      const doubt = doubtOf(kinds[at], cells);
-      if (doubt) notes.push(`! "${column}" stays text: in ${file} it ${doubt}`);
-      return [{ kind: kinds[at].kind, doubt, cells: cells.map((cell) => typed(cell, kinds[at])) }];
+    const parts = tables.map(({ file, columns: own, rows, kinds }) => {
+      const at = own.indexOf(column);
+      const cells = rows.map((row) => (at < 0 ? null : row[at]));
+      const found = kinds[at] ?? { kind: 'empty', odd: [] };
+      return { ...found, kind: found.kind === 'empty' ? undefined : found.kind, doubt: doubtOf(found, cells), file, cells };
     });
-    const kinds = new Set(parts.flatMap(({ kind }) => (kind && kind !== 'empty' ? [kind] : [])));
-    const isText = kinds.size > 1 || parts.some(({ doubt }) => doubt);
-    if (kinds.size > 1 && !parts.some(({ doubt }) => doubt))
-      notes.push(`! "${column}" stays text: it holds ${[...kinds].join('s in one file and ')}s in another`);
-    const all = parts.flatMap(({ cells }) => cells);
-    return isText ? all.map((value) => (value === null ? null : String(value.date ?? value))) : all;
+    if (isText && areAlike(parts)) return parts.flatMap(({ cells }) => cells.map(textOf));
+    const kinds = [...new Set(parts.flatMap(({ kind }) => kind ?? []))];
+    const doubts = parts.filter(({ doubt }) => doubt);
+    for (const { file, doubt } of doubts) notes.push(`! "${column}" stays text: in ${file} it ${doubt}`);
+    if (kinds.length > 1 && doubts.length === 0) notes.push(`! "${column}" stays text: it holds ${kinds.join('s in one file and ')}s in another`);
+    if (kinds.length > 1 || doubts.length > 0) return parts.flatMap(({ cells }) => cells.map((cell) => (cell === null ? null : textOf(cell))));
+    return parts.flatMap((part) => part.cells.map((cell) => typed(cell, part)));
   });
   const from = tables.flatMap(({ file, rows }) => rows.map(() => file));
   const rows = from.map((file, row) => [...values.map((column) => column[row]), ...(several ? [file] : [])]);
   writeTable(target, { columns: several ? [...columns, 'from file'] : columns, rows });
   for (const table of tables) {
     const missing = columns.filter((column) => !table.columns.includes(column));
-    console.log(`${table.file}: ${table.rows.length} rows (${table.about})${missing.length > 0 ? `; has no column ${shown(missing, 9)}` : ''}`);
+    console.log(
+      `${table.file}: ${table.rows.length} rows (${table.about}${leftOut(table)})${missing.length > 0 ? `; has no column ${shown(missing, 9)}` : ''}`,
+    );
   }
   for (const note of notes) console.log(note);
   console.log(`${target}: ${rows.length} rows, ${columns.length} columns`);
@@ -142,8 +159,8 @@ try {
   const [command, ...given] = process.argv.slice(2);
   const at = given.indexOf('--sheet');
   const options = at < 0 ? {} : { sheet: given.splice(at, 2)[1] };
-  if (command === 'look' && given.length === 1) look(given[0], options);
-  else if (command === 'convert' && given.length > 1) convert(given, options);
+  if (command === 'look' && given.length === 1) await look(given[0], options);
+  else if (command === 'convert' && given.length > 1) await convert(given, options);
   else throw new TableError('Usage: table.mjs look FILE | table.mjs convert FILE... OUT   [--sheet NAME]');
 } catch (error) {
   if (!(error instanceof TableError) && !(error instanceof SyntaxError) && !error.code) throw error;

@@ -2,6 +2,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, extname } from 'node:path';
 import { deflateRawSync } from 'node:zlib';
+import { textOf } from './kinds.mjs';
 import { TableError } from './reading.mjs';
 
 const delimited = (table, delimiter) => {
@@ -9,8 +10,7 @@ const delimited = (table, delimiter) => {
   return [table.columns, ...table.rows].map((row) => row.map(cell).join(delimiter)).join('\r\n');
 };
 
-const textOf = (value) => String(value?.date ?? value ?? '');
-const withTexts = ({ columns, rows }) => ({ columns, rows: rows.map((row) => row.map(textOf)) });
+const withTexts = ({ columns, rows }) => ({ columns: columns.map(textOf), rows: rows.map((row) => row.map(textOf)) });
 const asRecords = ({ columns, rows }) => rows.map((row) => Object.fromEntries(row.map((value, index) => [columns[index], value?.date ?? value])));
 
 const escapeXml = (text) =>
@@ -105,18 +105,37 @@ function excel(table) {
   });
 }
 
-const CONTACT = { name: 'FN', phone: 'TEL', email: 'EMAIL', company: 'ORG', title: 'TITLE', birthday: 'BDAY', note: 'NOTE', website: 'URL', address: 'ADR' };
+/** The names of columns, without blanks and hyphens, that a contact has a field for. */
+const CONTACT = [
+  [/^(?:full|display)?name$/, 'FN'],
+  [/^(?:mobile|cell|handy|mobil)(?:phone|number)?$/, 'TEL;TYPE=CELL'],
+  [/^(?:tele)?fax(?:number)?$/, 'TEL;TYPE=FAX'],
+  [/^(?:tele(?:ph|f)on[eo]?|phone|tel)(?:number)?$/, 'TEL'],
+  [/^e?mail(?:address)?$/, 'EMAIL'],
+  [/^(?:company|organi[sz]ation)$/, 'ORG'],
+  [/^title$/, 'TITLE'],
+  [/^birthday$/, 'BDAY'],
+  [/^notes?$/, 'NOTE'],
+  [/^(?:website|url)$/, 'URL'],
+  [/^address$/, 'ADR'],
+];
 
 function contacts({ columns, rows }) {
-  const fields = columns.map((column) => CONTACT[column.toLowerCase().replace(/ \d+$/, '')]);
-  if (!fields.includes('FN'))
-    throw new TableError(`Contacts need a column "name". Columns that are kept: ${Object.keys(CONTACT).join(', ')}, also numbered ("phone 2").`);
+  const fields = columns.map((column, index) => {
+    const name = column.toLowerCase().replace(/[\s.\-_]|\(?\d+\)?$/g, '');
+    const filled = rows.map((row) => row[index]).filter(Boolean);
+    return CONTACT.find(([pattern]) => pattern.test(name))?.[1] ?? (filled.length > 0 && filled.every((text) => /^\S+@\S+$/.test(text)) ? 'EMAIL' : undefined);
+  });
+  if (!fields.includes('FN')) throw new TableError('Contacts need a column "name".');
   const value = (text) => text.replace(/[\\,;]/g, '\\$&').replace(/\r?\n/g, '\\n');
   return rows
     .map((row) => {
       const lines = row.flatMap((text, index) =>
-        fields[index] && text ? [`${fields[index]}:${fields[index] === 'ADR' ? `;;${value(text)};;;;` : value(text)}`] : [],
+        fields[index] && fields[index] !== 'NOTE' && text ? [`${fields[index]}:${fields[index] === 'ADR' ? `;;${value(text)};;;;` : value(text)}`] : [],
       );
+      // What a contact has no field for goes into its note.
+      const notes = row.flatMap((text, index) => (!text ? [] : fields[index] === 'NOTE' ? [text] : fields[index] ? [] : [`${columns[index]}: ${text}`]));
+      if (notes.length > 0) lines.push(`NOTE:${value(notes.join('\n'))}`);
       return ['BEGIN:VCARD', 'VERSION:3.0', ...lines, `N:;${value(row[fields.indexOf('FN')])};;;`, 'END:VCARD'].join('\r\n');
     })
     .join('\r\n');

@@ -3,6 +3,8 @@
  * can't choose them.
  */
 
+import { type Habits, numberOf } from '@agent-vantle/contract/figures';
+
 export type SourceType = 'official' | 'vendor' | 'secondary' | 'none';
 export type ClaimLabel = 'FACT' | 'ESTIMATE' | 'INFERENCE';
 
@@ -85,32 +87,15 @@ const SIGN = String.raw`US\$|[$€£¥₹]|QR|ر\.ق|DA|د\.ج|[A-Z]{3}`;
 /** One number and nothing else that could change it: a range or "over 5" has to stay a text. */
 const AMOUNT = new RegExp(String.raw`^(?:(${SIGN})\s?)?([-−]?)(\d(?:[\d.,'’\s]*\d)?)(?:[.,][-–—])?\s?([Mm]illion|[mM]|[Bb]illion|[Bb]n)?\s?(${SIGN}|%)?$`);
 const CURRENCIES = new Set(Intl.supportedValuesOf('currency'));
-/** Thousands in groups, as in 1,234,567 or the Indian 12,34,567. */
-function isGrouped(digits: string): boolean {
-  const [first = '', ...groups] = digits.split(/\D/);
-  const middle = groups.slice(0, -1);
-  const isEven = middle.every(({ length }) => length === middle[0]?.length && (length === 2 || length === 3));
-  return groups.at(-1)?.length === 3 && first.length <= 3 && isEven && new Set(digits.match(/\D/g)).size === 1;
-}
 
-function decimalOf(language: string): string | undefined {
+/** How numbers are written in the language of a source. */
+function habitsOf(language: string): Habits {
   try {
-    return language ? new Intl.NumberFormat(language).formatToParts(0.5).find(({ type }) => type === 'decimal')?.value : undefined;
+    const sign = language ? new Intl.NumberFormat(language).formatToParts(0.5).find(({ type }) => type === 'decimal')?.value : undefined;
+    return sign === '.' || sign === ',' ? { decimal: sign } : {};
   } catch {
-    return undefined; // no language that this computer knows
+    return {}; // no language that this computer knows
   }
-}
-
-/** "24.000" is a thousand times as much in German as in English; nothing is answered where neither its signs nor the language tell. */
-function numberIn(digits: string, language: string): number | undefined {
-  const [, whole = digits, sign = '', decimals = ''] = /^(.*)([.,])(\d+)$/.exec(digits) ?? [];
-  const groups = isGrouped(digits);
-  const hasDecimals = sign !== '' && !whole.includes(sign) && (/^\d+$/.test(whole) || isGrouped(whole));
-  // "0.125" has no thousands to group.
-  const isEither = groups && hasDecimals && whole !== '0';
-  const decimal = isEither ? decimalOf(language) : sign;
-  if (decimal === undefined || !(groups || hasDecimals || /^\d+$/.test(digits))) return undefined;
-  return hasDecimals && decimal === sign ? Number(`${whole.replace(/\D/g, '')}.${decimals}`) : Number(digits.replace(/\D/g, ''));
 }
 
 export function toDecimal(raw: unknown, language = ''): { value: string | null; currency: string } {
@@ -119,7 +104,7 @@ export function toDecimal(raw: unknown, language = ''): { value: string | null; 
   const code = [before, after].find((sign) => /^[A-Z]{3}$/.test(sign));
   const isCode = code === undefined || CURRENCIES.has(code);
   const currency = SIGNS.find(([sign]) => sign.test(text))?.[1] ?? (isCode ? code : undefined) ?? '';
-  const number = digits ? numberIn(digits, language) : undefined;
+  const number = numberOf(digits, habitsOf(language)) ?? numberOf(digits);
   const isEnglish = !language || /^en\b/i.test(language);
   // "1.85 m" is a length, and a German "Billion" a thousand times as much.
   const isUnclear = !isCode || (/^m$/i.test(times) && !currency) || (/^b/i.test(times) && !isEnglish);

@@ -1,0 +1,67 @@
+/** One sheet of a workbook, whatever its format. */
+
+/** A cell as one computes with it. */
+export type PlainValue = string | number | { date: string } | null;
+
+/** Rows and columns count from 1. */
+export interface WorkbookSheet {
+  name: string;
+  rtl?: boolean;
+  rowCount: number;
+  columnCount: number;
+  /** Rows in which something stands. */
+  filledRows: number;
+  hidden: boolean;
+  /** What lies over the cells, and which columns are hidden. */
+  remarks(): string[];
+  hides(row: number): boolean;
+  /** A cell with its formula and notes, and with dates that read the same everywhere. */
+  text(row: number, column: number): string;
+  /** A cell as the workbook displays it. */
+  shown(row: number, column: number): string;
+  value(row: number, column: number): PlainValue;
+}
+
+/** A date as such; hours and times stay texts. */
+export const dated = (text: string): PlainValue => (/^\d{4}-/.test(text) ? { date: text } : text);
+
+/** A postcode that is saved as a number and shown with its zero is a text. */
+export const counted = (value: number, text: string): PlainValue => (/^0\d+$/.test(text) ? text : Number(value.toPrecision(15)));
+
+interface Grid<Cell> {
+  name: string;
+  hidden?: boolean;
+  hides?: (row: number) => boolean;
+  rows: (Cell | undefined)[][];
+}
+interface Faces<Cell> {
+  text: (cell: Cell) => string;
+  shown: (cell: Cell) => string;
+  value: (cell: Cell) => PlainValue;
+}
+
+/** A sheet that was read whole. */
+export function gridSheet<Cell>({ name, hidden = false, hides = () => false, rows }: Grid<Cell>, faces: Faces<Cell>): WorkbookSheet {
+  const at =
+    <Face>(face: (cell: Cell) => Face, none: Face) =>
+    (row: number, column: number): Face => {
+      const cell = rows[row]?.[column];
+      return cell === undefined ? none : face(cell);
+    };
+  return {
+    name,
+    hidden,
+    hides,
+    remarks: () => [],
+    rowCount: Math.max(0, rows.length - 1),
+    columnCount: rows.reduce((most, row) => Math.max(most, row.length - 1), 0),
+    filledRows: rows.filter((row) => row.some((cell) => cell !== undefined)).length,
+    text: at(faces.text, ''),
+    shown: at(faces.shown, ''),
+    value: at(faces.value, null),
+  };
+}
+
+/** Texts stay as they stand: nothing in them tells for certain in which country they were written. */
+export const textSheet = (name: string, rows: string[][]): WorkbookSheet =>
+  gridSheet({ name, rows: [[], ...rows.map((row) => ['', ...row])] }, { text: String, shown: String, value: (text) => text || null });
