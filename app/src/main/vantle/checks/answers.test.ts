@@ -103,6 +103,15 @@ describe('while the agent is asked', () => {
     ['it says that all is well', [{ text: 'STANDS' }], [FALSE]],
     ['it looks first', [shell('ls'), { text: 'STANDS' }], [FALSE, STEP]],
     ['it works first', [{ text: 'Oh!', ...shell('echo %PDF > new.pdf') }, { text: 'I made it.\nCORRECTED: It is in new.pdf.' }], [STEP, 'It is in new.pdf.']],
+    [
+      'the chat is summarised meanwhile: it still has the answer before it',
+      [
+        { ...shell('ls'), usage: { prompt: 2_000_000, cached: 0, output: 50 } },
+        { text: 'A summary' },
+        ({ messages }) => ({ text: JSON.stringify(messages).includes(FALSE) ? 'CORRECTED\nIt was not sent.' : 'Which answer?' }),
+      ],
+      [STEP, 'compaction', 'It was not sent.'],
+    ],
     ['its answer comes in two pieces', [{ text: 'CORRECTED\nIt is ', finish: 'length' }, { text: 'not sent.' }], ['It is ', 'not sent.']],
     ['it only says that all is well', [{ text: 'Yes, everything is done.' }], [FALSE, 'Yes, everything is done.']],
     ['it looks first, and only says so', [shell('ls'), { text: 'STANDS, all is fine' }], [FALSE, STEP, 'STANDS, all is fine']],
