@@ -326,7 +326,10 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
 
   function target(id: string, messageID: string) {
     get(id);
-    if (!store.log(id).messages.some(({ id, type }) => id === messageID && (type === 'user' || type === 'undone'))) throw gone('message');
+    const log = store.log(id);
+    // What still waits after an orderly stop came last: an undo takes it along.
+    if (!workers.has(id)) for (const { message } of log.waiting) log.take(message.id);
+    if (!log.messages.some(({ id, type }) => id === messageID && (type === 'user' || type === 'undone'))) throw gone('message');
   }
 
   // What the end of the last engine left of an undo: it counts if the chat had noted it.
