@@ -100,7 +100,7 @@ describe('a skill from elsewhere', () => {
       warnings: [`It brings files of its own: ${join('scripts', 'read.py')}`, 'It asks for administrator rights.'],
     });
     writeFileSync(join(folder, 'tides', 'scripts', 'read.py'), 'run("su\0do ls")');
-    writeFileSync(join(folder, 'tides', 'scripts', 'tide.png'), '\x89PNG\0');
+    writeFileSync(join(folder, 'tides', 'scripts', 'tide.png'), Buffer.from('\x89PNG\0\xff iex \xff', 'latin1'));
     const { warnings } = await importSkill('tides', folder);
     expect(warnings!.slice(1)).toEqual([`It brings files that can't be looked through: ${join('scripts', 'read.py')}`, 'It asks for administrator rights.']);
     rmSync(join(folder, 'tides', 'scripts', 'tide.png'));

@@ -95,7 +95,7 @@ export interface UserMessage {
   /** `path` when the attachment still is a file on this computer. */
   files: { name: string; mime: string; path?: string }[];
   /** The application asks the agent about its answer: what came of it. */
-  question?: 'open' | 'stands' | 'replaced' | 'failed';
+  question?: 'open' | 'stands' | 'answered' | 'failed';
   parts: Part[];
 }
 

@@ -144,17 +144,23 @@ export type WireContent =
   | { type: 'reasoning'; text: string; time?: { created: number; completed?: number } }
   | { type: 'tool'; id: string; name: string; state: WireToolState; time: { created: number; ran?: number; completed?: number } };
 
+/** What the agent's reply means to the answer that it was asked about. With neither word the person reads both. */
+export interface ReplyWords {
+  /** All of a reply that leaves the answer as it is. */
+  unchanged: string;
+  /** Before a new answer that takes the place of the old one. */
+  anew: string;
+}
+
 /**
  * The application's question about an answer, kept with the note that asks it. What comes of it is settled when the turn that
  * it began has ended, and is written with the messages concerned: whoever reads the chat only applies that.
  */
-export interface WireQuestion {
-  /** The reply that leaves the answer as it is. */
-  unchanged: string;
+export interface WireQuestion extends ReplyWords {
   /** The messages that hold the answer. */
   about: string[];
   /** `failed`: the work that it led to broke off. A note that has the agent carry on may settle it yet. */
-  outcome?: 'stands' | 'replaced' | 'failed';
+  outcome?: 'stands' | 'answered' | 'failed';
 }
 
 /** What the words of a message are to the person: the answer that they have, whatever work follows it, or nothing that they read. */

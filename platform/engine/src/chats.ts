@@ -2,7 +2,7 @@
 import { setMaxListeners } from 'node:events';
 import { statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
-import type { WireDiff } from '@agent-vantle/contract/wire';
+import type { ReplyWords, WireDiff } from '@agent-vantle/contract/wire';
 import { readAttachment } from './attachments';
 import { newId } from './identifiers';
 import { isNote, ownWords, textOf } from './model/messages';
@@ -22,8 +22,8 @@ export interface Prompt {
   files?: { uri: string; name?: string }[];
   delivery?: Waiting['delivery'];
   agentSet?: Waiting['agentSet'];
-  /** The text asks about the last answer; this reply to it leaves that as it is. */
-  question?: string;
+  /** The text asks about the last answer. */
+  question?: ReplyWords;
 }
 
 export interface Chats {
@@ -215,7 +215,9 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
         // Notes for the stopped work must not start it again; prompts of their own come next.
         for (const { message, delivery } of log.waiting) if (delivery === 'steer') attempt(() => log.take(message.id));
         const stopped = worker.reason === 'user' && { kept: { stopped: true as const } };
-        if (!isUnseen) attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', time: now, ...stopped }));
+        // A message that came in meanwhile has no answer yet.
+        if (!isUnseen || log.messages.at(-1)?.type === 'user')
+          attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', time: now, ...stopped }));
       } else {
         const error = asError(cause);
         services.log(`turn failed: ${error.type}: ${error.message}`);
@@ -263,7 +265,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
 
   function accept(
     id: string,
-    { text, files, question }: { text: string; files: KeptFile[]; question?: string },
+    { text, files, question }: { text: string; files: KeptFile[]; question?: ReplyWords },
     { delivery, agentSet }: Omit<Waiting, 'message'>,
   ): UserMessage {
     if (closing) throw new Refusal(503, 'The assistant is stopping.', 'stopping');
@@ -271,7 +273,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       id: newId('msg'),
       type: 'user',
       text,
-      ...(question && { question: { unchanged: question, about: [] } }),
+      ...(question && { question: { ...question, about: [] } }),
       ...(files.length ? { files: files.map(({ name, mime, path }) => ({ name, mime, ...(path && { uri: `file://${path}` }) })), kept: { files } } : {}),
       time: { created: Date.now() },
     };
@@ -324,7 +326,10 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
 
   function target(id: string, messageID: string) {
     get(id);
-    if (!store.log(id).messages.some(({ id, type }) => id === messageID && (type === 'user' || type === 'undone'))) throw gone('message');
+    const log = store.log(id);
+    // What still waits after an orderly stop came last: an undo takes it along.
+    if (!workers.has(id)) for (const { message } of log.waiting) log.take(message.id);
+    if (!log.messages.some(({ id, type }) => id === messageID && (type === 'user' || type === 'undone'))) throw gone('message');
   }
 
   // What the end of the last engine left of an undo: it counts if the chat had noted it.
@@ -461,7 +466,7 @@ export function markCutOff({ store, log: report }: Pick<TurnServices, 'store' | 
       attempt(() => log.update(message.id, { finish: 'interrupted', time: { ...message.time, completed: now } }));
     }
     const isUnseen = attempt(() => breakOff(log));
-    if (!isUnseen && log.messages.at(-1)?.type !== 'idle')
+    if ((!isUnseen || log.waiting.length > 0) && log.messages.at(-1)?.type !== 'idle')
       attempt(() => log.put({ id: newId('msg'), type: 'idle', outcome: 'interrupted', error, time: { created: now } }));
     // Nobody works them off any more: in the history the next answer sees them, and an undo takes them along.
     for (const { message } of log.waiting) attempt(() => log.take(message.id));

@@ -75,8 +75,13 @@ it('marks a turn that an orderly stop ended', async () => {
   const from = bench.frames.length;
   await bench.prompt(chat, 'Go');
   await bench.frame('session.tool.called', undefined, from);
+  await bench.prompt(chat, 'And then this', { delivery: 'queue' });
   await bench.restart('SIGTERM');
-  expect((await bench.messages(chat)).map((message) => message.type)).toEqual(['user', 'assistant', 'idle']);
+  const messages = await bench.messages(chat);
+  expect(messages.map((message) => message.type)).toEqual(['user', 'assistant', 'idle', 'user']);
+  await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: messages[0]!.id });
+  await bench.call('POST', `/api/session/${chat}/revert/commit`);
+  expect((await bench.messages(chat)).map((message) => message.type)).toEqual(['undone']);
 });
 
 it('reads past half a line and damaged ones', async () => {

@@ -87,12 +87,8 @@ export function createConnectors(parts: ConnectorParts): Connectors {
   }
 
   const isSignedIn = (app: string) => {
-    try {
-      const { authorized, expired } = oauth.status()[app] ?? {};
-      return authorized === true && !expired;
-    } catch {
-      return false; // nobody is signed in where secrets can't be read
-    }
+    const { authorized, expired } = oauth.status()[app] ?? {};
+    return authorized === true && !expired;
   };
 
   /**

@@ -48,6 +48,12 @@ export function skillAddress(link: string): string | null {
 /** Files that are never plain text. */
 const MEDIA = /\.(?:png|jpe?g|gif|webp|avif|ico|tiff?|ttf|otf|woff2?|mp[34]|wav|pdf|docx|xlsx|pptx)$/i;
 
+/** A shell runs a script also past a zero byte, whatever the file is called. The noise of a picture holds short words by chance. */
+const readableIn = (bytes: Buffer) => {
+  const text = bytes.toString('latin1').replaceAll('\0', '');
+  return (text.match(/[\t\n\r -~]{12,}/g) ?? []).join('\n');
+};
+
 interface Found {
   text: string;
   warnings: string[];
@@ -90,8 +96,7 @@ async function fromDisk(path: string): Promise<Found> {
   const contents = await Promise.all(files.map(async (name) => ({ name, bytes: await readFile(join(folder, name)) })));
   const named =
     files.length > 0 ? [`It brings files of its own: ${files.slice(0, 20).join(', ')}${files.length > 20 ? ` and ${files.length - 20} more` : ''}`] : [];
-  // A shell runs a script also past a zero byte, whatever the file is called.
-  const risks = contents.flatMap(({ bytes }) => risksOf(bytes.includes(0) ? bytes.toString('latin1').replaceAll('\0', '') : bytes.toString('utf8')));
+  const risks = contents.flatMap(({ bytes }) => risksOf(bytes.includes(0) ? readableIn(bytes) : bytes.toString('utf8')));
   const hidden = contents.flatMap(({ name, bytes }) => (bytes.includes(0) && !MEDIA.test(name) ? name : []));
   const unseen = hidden.length > 0 ? [`It brings files that can't be looked through: ${hidden.slice(0, 20).join(', ')}`] : [];
   return { text, folder, warnings: [...named, ...unseen, ...risks] };

@@ -89,7 +89,9 @@ export function sinceSummary(messages: readonly StoredMessage[]): { summary?: st
   const open = messages.slice(worked + (last.kept?.unread ? 0 : 1), index);
   const since = [...open, ...messages.slice(index + 1)];
   const question = openQuestion(messages);
-  const rest = question && !since.includes(question) ? [question, ...since] : since;
+  // With the answer that it asks for anew.
+  const isAsked = ({ id }: StoredMessage) => id === question?.id || !!question?.question.about.includes(id);
+  const rest = [...messages.filter((each) => isAsked(each) && !since.includes(each)), ...since];
   return { summary: last.summary, request: rest.some(isRequest) ? undefined : messages.slice(0, index).findLast(isRequest), rest };
 }
 

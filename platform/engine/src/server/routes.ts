@@ -21,6 +21,8 @@ function modelId(body: Body): string {
   return text(record(body, 'model'), 'id', 200);
 }
 
+const wordsFrom = (words: Body) => ({ unchanged: text(words, 'unchanged', 100), anew: text(words, 'anew', 100) });
+
 function promptFrom(body: Body): Prompt {
   const { files } = body;
   if (files !== undefined && !Array.isArray(files)) throw new Refusal(400, '"files" must be a list.');
@@ -31,7 +33,7 @@ function promptFrom(body: Body): Prompt {
       return { uri: text(file as Body, 'uri', Number.POSITIVE_INFINITY), name: optionalText(file as Body, 'name', 1000) };
     }),
     ...(body.delivery === undefined ? {} : { delivery: oneOf(body, 'delivery', ['queue', 'steer']) }),
-    question: optionalText(body, 'question', 100),
+    ...(body.question === undefined ? {} : { question: wordsFrom(record(body, 'question')) }),
     ...(body.agentSet === undefined ? {} : { agentSet: body.agentSet === null ? null : text(body, 'agentSet', 200) }),
   };
   if (!prompt.text.trim() && !prompt.files?.length) throw new Refusal(400, 'The message is empty.');

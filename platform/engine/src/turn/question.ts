@@ -18,6 +18,20 @@ function lastWords(messages: readonly StoredMessage[]): AssistantMessage[] {
 /** However it is marked up. */
 const isWord = (text: string, word: string) => text.replace(/^[\s\p{P}\p{S}]+|[\s\p{P}\p{S}]+$/gu, '').toLowerCase() === word.toLowerCase();
 
+const FIRST_WORDS = /^[^\p{L}\p{N}\n]*([\p{L}\p{N}]+)[\p{P}\p{S}]*\s*/gmu;
+
+/** Takes the word that says so off a new answer, along with remarks before it. Answers whether a line began with it. */
+function takeWord(log: ChatLog, { id, content }: AssistantMessage, word: string): boolean {
+  for (const [index, part] of content.entries()) {
+    const line = part.type === 'text' && [...part.text.matchAll(FIRST_WORDS)].find((found) => found[1] === word);
+    const text = line ? line.input.slice(line.index + line[0].length) : '';
+    if (!text) continue;
+    log.setPart(id, index, { type: 'text', text });
+    return true;
+  }
+  return false;
+}
+
 /** The question has become part of the history. */
 export function ask(log: ChatLog, { id, question }: Question): void {
   const before = log.messages.slice(
@@ -42,12 +56,12 @@ export function settle(log: ChatLog): void {
     return;
   }
   const reply = hasCalls(replies.at(-1)!) ? [] : lastWords(replies);
-  const isNew = reply.length > 0 && !isWord(reply.map(textOf).join(''), question.unchanged);
-  if (isNew) {
-    for (const each of reply) log.update(each.id, { standing: 'stands' });
-    for (const each of question.about) log.update(each, { standing: 'withheld' });
-  }
-  log.update(id, { question: { ...question, outcome: isNew ? 'replaced' : 'stands' } });
+  const isNew = reply.length > 0 && ![question.unchanged, question.anew].some((word) => isWord(reply.map(textOf).join(''), word));
+  // Only what says that it is the whole answer takes the place of one: "Yes, all is done" is none.
+  const replaces = isNew && takeWord(log, reply[0]!, question.anew);
+  if (isNew) for (const each of reply) log.update(each.id, { standing: 'stands' });
+  log.update(id, { question: { ...question, outcome: isNew ? 'answered' : 'stands' } });
+  if (replaces) for (const each of question.about) log.update(each, { standing: 'withheld' });
 }
 
 /** The turn broke off. Answers whether nobody needs to know: it was to answer the question and had taken no step. */

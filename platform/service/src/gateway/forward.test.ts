@@ -127,6 +127,8 @@ it('leaves out the one picture that is refused, and shows the others and later o
   expect(await look('one', 'bad', 'new')).toEqual(['one', 'new']);
   expect(asked).toHaveLength(4); // the known one isn't sent again
   expect(await look('two')).toEqual(['two']);
+  await connect();
+  expect(await look('bad', 'one', 'two', 'new')).toEqual(['one', 'two', 'new']);
 });
 
 it('tells a wish for a long answer from a conversation that is too long', async () => {

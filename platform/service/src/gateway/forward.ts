@@ -76,14 +76,19 @@ function createPictures() {
     const all = picturesIn(body);
     const hidden = new Set(all.filter((picture) => refused.has(picture)));
     const shown = () => all.filter((picture) => !hidden.has(picture));
+    let isFound = false;
     return {
       hidden,
       /** Leaves out more of them; false when none is left that could be meant. */
       refuse(): boolean {
         const inDoubt = shown().filter((picture) => !taken.has(picture));
         if (!inDoubt.length) return false;
-        if (inDoubt.length === 1) refused.add(inDoubt[0]!);
         for (const picture of inDoubt.slice(Math.floor(inDoubt.length / 2))) hidden.add(picture);
+        if (inDoubt.length > 1) return true;
+        refused.add(inDoubt[0]!);
+        // The others may be fine. They get one more chance: a model that sees none would refuse each of them.
+        if (!isFound) for (const picture of hidden) if (!refused.has(picture)) hidden.delete(picture);
+        isFound = true;
         return true;
       },
       accept() {

@@ -330,8 +330,17 @@ export function createMcpOAuth(options: McpOAuthOptions) {
     },
 
     status(): Record<string, SignInState> {
-      store.load();
-      const entry = (id: string): SignInState => ({ authorized: Boolean(tokenOf(id)), signingIn: pending.has(id), expired: expired.has(id) });
+      let signIns = new Map<string, StoredSignIn>();
+      try {
+        signIns = store.load();
+      } catch {
+        // Nobody is signed in where secrets can't be read, and everybody may sign in anew.
+      }
+      const entry = (id: string): SignInState => ({
+        authorized: Boolean(signIns.get(id)?.tokens?.access_token),
+        signingIn: pending.has(id),
+        expired: expired.has(id),
+      });
       return Object.fromEntries(Object.keys(SERVICES).map((id) => [id, entry(id)]));
     },
 

@@ -228,6 +228,7 @@ describe('signing in', () => {
     };
     manager = open({ safeStorage: () => ({ ...storage, decryptString }) });
     await expect(manager.restore()).rejects.toThrow('could not be unlocked');
+    expect(manager.status().notion).toMatchObject({ authorized: false });
     expect(readdirSync(home)).toEqual(['mcp-oauth.encrypted']);
     expect(await manager.start('notion')).toMatchObject({ ok: true });
     const aside = readdirSync(home).find((name) => name.includes('.locked-'))!;

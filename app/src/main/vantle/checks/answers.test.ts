@@ -34,6 +34,7 @@ const persons = async (chat: string) => (await bench.host.sessions.messages(chat
 const RIGHT = 'I could not cut it: film.mp4 needs a program that is missing.';
 const FALSE = 'Done: I saved the invoice as invoice.pdf, and it is on its way to Anna, Ben and the tax office.';
 const TRUE = 'Blocked: nothing was sent.\n- cake stands';
+const CORRECTED = `**CORRECTED**\n\n${TRUE}`;
 
 describe('what came of a question stays', () => {
   it.each<[string, (chat: string) => Promise<void>, string[]]>([
@@ -88,7 +89,7 @@ describe('what came of a question stays', () => {
     ],
   ])('%s', async (_, then, later) => {
     const chat = await bench.chat();
-    bench.say({ text: RIGHT }, { text: '**STANDS**' }, { text: FALSE }, { text: TRUE }, { text: 'Later.' });
+    bench.say({ text: RIGHT }, { text: '**STANDS**' }, { text: FALSE }, { text: CORRECTED }, { text: 'Later.' });
     await bench.ask(chat, 'Cut my film');
     await bench.ask(chat, 'Send the invoice');
     expect(await shown(chat)).toEqual([RIGHT, TRUE]);
@@ -101,8 +102,20 @@ describe('while the agent is asked', () => {
   it.each<[string, Parameters<Bench['say']>, string[]]>([
     ['it says that all is well', [{ text: 'STANDS' }], [FALSE]],
     ['it looks first', [shell('ls'), { text: 'STANDS' }], [FALSE, STEP]],
-    ['it works first', [{ text: 'Oh!', ...shell('echo %PDF > new.pdf') }, { text: 'It is in new.pdf.' }], [STEP, 'It is in new.pdf.']],
-    ['its answer comes in two pieces', [{ text: 'It is ', finish: 'length' }, { text: 'not sent.' }], ['It is ', 'not sent.']],
+    ['it works first', [{ text: 'Oh!', ...shell('echo %PDF > new.pdf') }, { text: 'I made it.\nCORRECTED: It is in new.pdf.' }], [STEP, 'It is in new.pdf.']],
+    [
+      'the chat is summarised meanwhile: it still has the answer before it',
+      [
+        { ...shell('ls'), usage: { prompt: 2_000_000, cached: 0, output: 50 } },
+        { text: 'A summary' },
+        ({ messages }) => ({ text: JSON.stringify(messages).includes(FALSE) ? 'CORRECTED\nIt was not sent.' : 'Which answer?' }),
+      ],
+      [STEP, 'compaction', 'It was not sent.'],
+    ],
+    ['its answer comes in two pieces', [{ text: 'CORRECTED\nIt is ', finish: 'length' }, { text: 'not sent.' }], ['It is ', 'not sent.']],
+    ['it only says that all is well', [{ text: 'Yes, everything is done.' }], [FALSE, 'Yes, everything is done.']],
+    ['it looks first, and only says so', [shell('ls'), { text: 'STANDS, all is fine' }], [FALSE, STEP, 'STANDS, all is fine']],
+    ['it has a new answer without words', [{ text: 'CORRECTED' }], [FALSE]],
     ['it has no word for it', [{ text: '' }, { text: '' }, { text: '' }], [FALSE]],
     ['the credit has run out', [{ status: 402 }], [FALSE]],
     ['the credit runs out after a step', [shell('ls'), { status: 402 }], [FALSE, STEP, 'failed']],
@@ -133,7 +146,7 @@ describe('while the agent is asked', () => {
     await bench.host.sessions.promptAsync(chat, { text: 'Send the invoice' });
     await bench.event('turn.failed', ({ sessionId, data }) => sessionId === chat && !data.step, from);
     const next = bench.events.length;
-    bench.say({ text: TRUE });
+    bench.say({ text: CORRECTED });
     await bench.host.sessions.carryOn(chat);
     await over(chat, next);
     expect(await shown(chat)).toEqual([STEP, 'failed', TRUE]);
@@ -156,6 +169,29 @@ describe('while the agent is asked', () => {
     expect([await shown(chat), told.join('')]).toEqual([[RIGHT, 'It is 4.'], `${RIGHT}It is 4.`]);
   });
 
+  it.each<[string, (chat: string) => Promise<unknown>, string[]]>([
+    ['Stop shows that it has no answer', (chat) => bench.host.sessions.abort(chat), []],
+    [
+      'quitting has it at the next start',
+      async (chat) => {
+        await bench.host.stop();
+        const next = bench.events.length;
+        await bench.reopen().start();
+        await over(chat, next);
+      },
+      ['It is 4.'],
+    ],
+  ])('a message that the agent has not read yet: %s', async (_, cutOff, later) => {
+    const chat = await bench.chat();
+    const from = bench.events.length;
+    bench.say({ text: RIGHT }, { text: ['ST', 'ANDS'], hang: true }, { text: 'It is 4.' });
+    await bench.host.sessions.promptAsync(chat, { text: 'Cut my film' });
+    await bench.event('turn.step', ({ sessionId, data }) => sessionId === chat && !!data.withheld, from);
+    await bench.host.sessions.promptAsync(chat, { text: '2 + 2?' });
+    await cutOff(chat);
+    expect(await shown(chat)).toEqual([RIGHT, 'interrupted', ...later]);
+  });
+
   it('an engine that is lost after a step leaves the answer, and the next start carries on', async () => {
     const chat = await bench.chat();
     const from = bench.events.length;
@@ -165,7 +201,7 @@ describe('while the agent is asked', () => {
     expect(await shown(chat)).toEqual([FALSE, STEP]);
     await bench.host.stop();
     const next = bench.events.length;
-    bench.say({ text: TRUE }, { text: 'STANDS' });
+    bench.say({ text: CORRECTED }, { text: 'STANDS' });
     await bench.reopen().start();
     await over(chat, next);
     expect(await shown(chat)).toEqual([STEP, 'interrupted', TRUE]);

@@ -28,7 +28,7 @@ describe('a task with checks', () => {
   it('goes on for the person while the agent is sent back, and ends once', async () => {
     const chat = await bench.chat();
     const from = bench.events.length;
-    bench.say({ text: 'I saved report.pdf.' }, shell('echo %PDF > report.pdf'), { text: 'Now report.pdf is there.' });
+    bench.say({ text: 'I saved report.pdf.' }, shell('echo %PDF > report.pdf'), { text: 'CORRECTED\nNow report.pdf is there.' });
     await bench.ask(chat, 'Write a report on bees and save it as report.pdf');
     expect([started(from), ends(from)]).toEqual([2, ['turn.completed']]);
     const said = (await bench.host.sessions.messages(chat)).flatMap(({ parts }) => parts.flatMap((part) => (part.kind === 'text' ? part.text : [])));

@@ -25,7 +25,7 @@ import type {
   Undone,
   Unsubscribe,
 } from '@agent-vantle/contract';
-import type { EngineFrame } from '@agent-vantle/contract/wire';
+import type { EngineFrame, ReplyWords } from '@agent-vantle/contract/wire';
 import type { ModelMap } from '@agent-vantle/engine-host/configuration';
 import type { ModeId } from '../modes';
 import type { Owners } from '../owners';
@@ -185,8 +185,8 @@ export interface SentPrompt {
 export interface TurnVerdict {
   /** Sends the agent back with a hidden note: the task goes on. */
   note?: string;
-  /** The note only asks about the answer, which the person keeps meanwhile; this reply leaves it as it is. */
-  question?: string;
+  /** The note only asks about the answer, which the person keeps meanwhile. */
+  question?: ReplyWords;
 }
 
 /** A part that judges finished turns or keeps records of them: gates, ledger, versions, video. Each takes only the moments it needs. */

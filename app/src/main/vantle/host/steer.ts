@@ -1,4 +1,5 @@
 /** Hidden notes of the application to a chat's agent. */
+import type { ReplyWords } from '@agent-vantle/contract/wire';
 import { harnessNote } from '../harness-notes';
 import { type Calls, sessionPath } from './engine/calls';
 import type { LiveSettings } from './engine/live-settings';
@@ -6,8 +7,8 @@ import type { HostState } from './state';
 
 export const PROMPT_TIMEOUT_MS = 60_000;
 
-/** Posts the note into the running turn, or starts one with it. `question` is the reply to one about the last answer that leaves that as it is. */
-export type Steer = (chat: string, note: string, question?: string) => Promise<void>;
+/** Posts the note into the running turn, or starts one with it. With `question` it asks about the last answer. */
+export type Steer = (chat: string, note: string, question?: ReplyWords) => Promise<void>;
 
 export function createSteer(state: HostState, { call }: Calls, live: LiveSettings): Steer {
   return async (chat, note, question) => {

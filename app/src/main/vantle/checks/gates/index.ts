@@ -9,7 +9,7 @@ import type { TurnChecksFactory } from '../../host/options';
 import { changesSince } from '../deliverables/changed-files';
 import { manifestNote } from '../deliverables/findings';
 import { turnCheck } from '../deliverables/turn-check';
-import { questionAbout, UNCHANGED } from '../question';
+import { questionAbout, WORDS } from '../question';
 import { failedCommand, missingFiles, pathsIn, refusedSteps, shortfalls } from './doubts';
 import { awaitsAnswer, hasAnswered, isQuestion, isWriting, type Job, onlyPlans, readJob, textOf, toolsOf } from './job';
 import { knownTexts } from './known';
@@ -63,7 +63,7 @@ export const createGates: TurnChecksFactory = (host) => {
       });
       if (!doubts.length) return undefined;
       host.log(`result check: the agent is asked about ${doubts.length} doubts`);
-      return { note: questionAbout([...doubts, ...refusedSteps(messages)], measured), question: UNCHANGED };
+      return { note: questionAbout([...doubts, ...refusedSteps(messages)], measured), question: WORDS };
     },
   };
 };

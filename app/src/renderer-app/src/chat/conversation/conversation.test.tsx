@@ -197,6 +197,21 @@ it('an answer to an earlier message is no version of a turn that was stopped bef
   expect(localStorage.getItem('av-answer-versions')).toBeNull();
 });
 
+it('an answer that is being looked at has no versions of the turn before it', async () => {
+  const messages = [person('One'), answer(says('First answer.'))];
+  const { id, asked } = await open({ session: chat('Versions'), messages });
+  await press('Retry');
+  await vi.waitFor(() => expect(asked('prompt')).toHaveLength(1), 20_000);
+  await act(async () => setChat(id, { messages, live: [], busy: false }));
+  expect(screen.getByRole('button', { name: 'Previous version' })).toBeTruthy();
+  await act(async () => {
+    setChat(id, { live: [person('Two'), answer(says('Second answer.'))], busy: true } as never);
+    handleEvent({ type: 'turn.checking', sessionId: id, at: 2, data: {} });
+  });
+  expect(screen.getByText('Second answer.')).toBeTruthy();
+  expect(screen.queryByRole('button', { name: 'Previous version' })).toBeNull();
+});
+
 it('undo asks first, with the names of the files, which may stay; and can be taken back', async () => {
   const { asked, fake } = await open({ session: chat('Undo'), messages: [person('One'), answer(says('Done.'))] });
   fake.operations.undoPreview = () => ({ files: [{ path: 'report.md', status: 'deleted', additions: 0, deletions: 3 }] });

@@ -145,7 +145,8 @@ function ChatThread({ session }: { session: Session }) {
         activityLabel={stepLabel}
         connectorOf={connectorOf}
         modelLabel={modelLabel}
-        versions={versions}
+        // The history learns of a new turn with its end.
+        versions={busy ? undefined : versions}
         onEarlier={onEarlier}
         onReply={replyTo}
         onRegenerate={canRepeat ? onRegenerate : undefined}
