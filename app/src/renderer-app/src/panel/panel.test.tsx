@@ -298,6 +298,26 @@ describe('a long command', () => {
 });
 
 describe('a terminal', () => {
+  it('that could not start in one folder is not said to fail in the next, and tries again in the first', async () => {
+    vi.doMock('./terminal-screen', () => ({
+      LEAVE_KEY: '',
+      createScreen: () => ({ write: vi.fn(), size: () => ({ cols: 80, rows: 24 }), focus: vi.fn(), onText: vi.fn(), onSize: vi.fn(), dispose: vi.fn() }),
+    }));
+    const { TerminalPanel } = await import('./terminal-panel');
+    fake.operations.ptyCreate = ({ directory }) => {
+      if (directory === '/gone') throw new Error('That folder is gone.');
+      return { id: directory };
+    };
+    fake.operations.ptyClose = () => true;
+    setState({ folder: '/gone', activeId: null });
+    await act(async () => void render(<TerminalPanel />));
+    expect(screen.getByRole('alert').textContent).toBe('That folder is gone.');
+    await act(async () => setState({ folder: '/p' }));
+    expect(screen.queryByRole('alert')).toBeNull();
+    await act(async () => setState({ folder: '/gone' }));
+    expect(asked('ptyCreate').map(([{ directory }]) => directory)).toEqual(['/gone', '/p', '/gone']);
+  });
+
   function start() {
     let push: (push: PtyPush) => void = () => {};
     let created: (terminal: { id: string }) => void = () => {};
