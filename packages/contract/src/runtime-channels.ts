@@ -23,6 +23,9 @@ import type {
 } from './records';
 import type { SettingsDamage } from './settings-file';
 
+/** In characters, of one text in the answer to a question. */
+export const LONGEST_ANSWER = 2000;
+
 export interface AttachedFile {
   path: string;
   name: string;
@@ -172,7 +175,7 @@ export const ENGINE_CHANNELS = {
     id,
     id,
     listOf(
-      listOf((item) => String(item ?? '').slice(0, 2000), 20),
+      listOf((item) => String(item ?? '').slice(0, LONGEST_ANSWER), 20),
       10,
     ),
   ]),
