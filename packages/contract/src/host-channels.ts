@@ -179,7 +179,9 @@ export interface RenderPayload {
 }
 
 type Servers = Record<string, unknown>;
-type SkillInstall = Outcome<{ name: string }> & { exists?: boolean };
+/** `kept`: the folder that holds what was replaced or removed. */
+type Kept = { kept?: string };
+type SkillInstall = Outcome<{ name: string } & Kept> & { exists?: boolean };
 type Prefs = { hideThinking?: boolean; notifications?: boolean; updateCheck?: 'prompt' | 'never' };
 type Rectangle = { x: number; y: number; width: number; height: number };
 
@@ -284,7 +286,7 @@ export const HOST_CHANNELS = {
   'skill:discard': asked<(path: string) => Outcome>()('skillDiscard', [path], { ok: false }),
   'skills:list': asked<() => SkillRow[]>()('skillsList', [], []),
   'skills:setEnabled': asked<(name: string, enabled: boolean) => Outcome>()('skillsSetEnabled', [id, flag], { ok: false }),
-  'skills:remove': asked<(name: string) => Outcome>()('skillsRemove', [id], { ok: false }),
+  'skills:remove': asked<(name: string) => Outcome<Kept>>()('skillsRemove', [id], { ok: false }),
   'skills:update': asked<(name: string) => Outcome>()('skillsUpdate', [id], { ok: false }),
   'skills:openFolder': asked<(name: string) => Outcome>()('skillsOpenFolder', [id], { ok: false }),
   'skills:installPickFolder': asked<() => SkillInstall>()('skillsInstallPickFolder', [], { ok: false }),

@@ -315,7 +315,7 @@ describe('a terminal', () => {
     await act(async () => setState({ folder: '/p' }));
     expect(screen.queryByRole('alert')).toBeNull();
     await act(async () => setState({ folder: '/gone' }));
-    expect(asked('ptyCreate').map(([{ directory }]) => directory)).toEqual(['/gone', '/p', '/gone']);
+    expect(asked('ptyCreate')).toMatchObject(['/gone', '/p', '/gone'].map((directory) => [{ directory }]));
   });
 
   function start() {

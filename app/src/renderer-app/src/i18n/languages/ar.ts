@@ -617,6 +617,10 @@ export default {
   'Signed in as': 'مسجّل الدخول باسم',
   'Skill installed.': 'ثُبّتت المهارة.',
   'Skill removed.': 'أُزيلت المهارة.',
+  'A copy is kept in {folder}.': 'توجد نسخة محفوظة في {folder}.',
+  'A copy of the earlier one is kept in {folder}.': 'نسخة من السابقة محفوظة في {folder}.',
+  'Remove the skill {name}?': 'إزالة المهارة {name}؟',
+  'The agent can no longer use it. You are told where a copy is kept.': 'لن يتمكن الوكيل من استخدامها بعد ذلك. وسيُعرض لك مكان حفظ نسخة منها.',
   Skills: 'المهارات',
   'Skills teach the agent how to do specific kinds of work. They live in a folder on this computer.':
     'تعلّم المهارات الوكيل كيف ينجز أنواعًا محددة من العمل. تُحفظ في مجلد على هذا الكمبيوتر.',

@@ -639,6 +639,11 @@ const de: Catalog = {
   'Signed in as': 'Angemeldet als',
   'Skill installed.': 'Skill installiert.',
   'Skill removed.': 'Skill entfernt.',
+  'A copy is kept in {folder}.': 'Eine Kopie liegt in {folder}.',
+  'A copy of the earlier one is kept in {folder}.': 'Eine Kopie des bisherigen Skills liegt in {folder}.',
+  'Remove the skill {name}?': 'Skill {name} entfernen?',
+  'The agent can no longer use it. You are told where a copy is kept.':
+    'Der Agent kann ihn danach nicht mehr verwenden. Wo eine Kopie bleibt, wird dir gesagt.',
   Skills: 'Skills',
   'Skills teach the agent how to do specific kinds of work. They live in a folder on this computer.':
     'Skills bringen dem Agenten bei, wie er bestimmte Arbeiten erledigt. Sie liegen in einem Ordner auf diesem Computer.',

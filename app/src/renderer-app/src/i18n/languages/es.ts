@@ -631,6 +631,10 @@ const es: Catalog = {
   'Signed in as': 'Sesión iniciada como',
   'Skill installed.': 'Habilidad instalada.',
   'Skill removed.': 'Habilidad eliminada.',
+  'A copy is kept in {folder}.': 'Se conserva una copia en {folder}.',
+  'A copy of the earlier one is kept in {folder}.': 'Se conserva una copia de la anterior en {folder}.',
+  'Remove the skill {name}?': '¿Quitar la habilidad {name}?',
+  'The agent can no longer use it. You are told where a copy is kept.': 'El agente ya no podrá usarla. Te diremos dónde queda una copia.',
   Skills: 'Habilidades',
   'Skills teach the agent how to do specific kinds of work. They live in a folder on this computer.':
     'Las habilidades enseñan al agente a hacer trabajos concretos. Están en una carpeta de este ordenador.',

@@ -629,6 +629,10 @@ const fr: Catalog = {
   'Signed in as': 'Connecté en tant que',
   'Skill installed.': 'Compétence installée.',
   'Skill removed.': 'Compétence supprimée.',
+  'A copy is kept in {folder}.': 'Une copie est conservée dans {folder}.',
+  'A copy of the earlier one is kept in {folder}.': 'Une copie de la précédente est conservée dans {folder}.',
+  'Remove the skill {name}?': 'Supprimer la compétence {name} ?',
+  'The agent can no longer use it. You are told where a copy is kept.': 'L’agent ne pourra plus l’utiliser. L’emplacement d’une copie vous sera indiqué.',
   Skills: 'Compétences',
   'Skills teach the agent how to do specific kinds of work. They live in a folder on this computer.':
     'Les compétences apprennent à l’agent à faire certains types de travaux. Elles se trouvent dans un dossier de cet ordinateur.',

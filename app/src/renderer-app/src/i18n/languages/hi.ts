@@ -620,6 +620,10 @@ const hi: Catalog = {
   'Signed in as': 'साइन इन खाता',
   'Skill installed.': 'कौशल इंस्टॉल हो गया।',
   'Skill removed.': 'कौशल हटा दिया गया।',
+  'A copy is kept in {folder}.': 'एक प्रति {folder} में रखी है।',
+  'A copy of the earlier one is kept in {folder}.': 'पिछले कौशल की एक प्रति {folder} में रखी है।',
+  'Remove the skill {name}?': 'कौशल {name} हटाएँ?',
+  'The agent can no longer use it. You are told where a copy is kept.': 'एजेंट फिर इसका उपयोग नहीं कर पाएगा। इसकी प्रति कहाँ रखी है, यह आपको बताया जाएगा।',
   Skills: 'कौशल',
   'Skills teach the agent how to do specific kinds of work. They live in a folder on this computer.':
     'कौशल एजेंट को खास तरह के काम करना सिखाते हैं। वे इस कंप्यूटर के एक फ़ोल्डर में रहते हैं।',

@@ -625,6 +625,10 @@ const ja: Catalog = {
   'Signed in as': 'サインイン中のアカウント',
   'Skill installed.': 'スキルをインストールしました。',
   'Skill removed.': 'スキルを削除しました。',
+  'A copy is kept in {folder}.': 'コピーは {folder} に保存されています。',
+  'A copy of the earlier one is kept in {folder}.': '以前のスキルのコピーは {folder} に保存されています。',
+  'Remove the skill {name}?': 'スキル {name} を削除しますか？',
+  'The agent can no longer use it. You are told where a copy is kept.': 'エージェントはこのスキルを使えなくなります。コピーの保存場所は削除後に表示されます。',
   Skills: 'スキル',
   'Skills teach the agent how to do specific kinds of work. They live in a folder on this computer.':
     'スキルは、特定の作業のやり方をエージェントに教えるものです。このコンピューターのフォルダーに保存されます。',

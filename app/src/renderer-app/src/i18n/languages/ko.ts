@@ -621,6 +621,11 @@ const ko: Catalog = {
   'Signed in as': '로그인한 계정',
   'Skill installed.': '스킬을 설치했습니다.',
   'Skill removed.': '스킬을 제거했습니다.',
+  'A copy is kept in {folder}.': '사본은 {folder}에 보관됩니다.',
+  'A copy of the earlier one is kept in {folder}.': '이전 스킬의 사본은 {folder}에 보관됩니다.',
+  'Remove the skill {name}?': '{name} 스킬을 제거할까요?',
+  'The agent can no longer use it. You are told where a copy is kept.':
+    '에이전트가 더 이상 이 스킬을 쓸 수 없습니다. 사본을 보관한 위치는 제거한 뒤 알려 드립니다.',
   Skills: '스킬',
   'Skills teach the agent how to do specific kinds of work. They live in a folder on this computer.':
     '스킬은 에이전트에게 특정한 작업 방법을 가르칩니다. 이 컴퓨터의 폴더에 저장됩니다.',

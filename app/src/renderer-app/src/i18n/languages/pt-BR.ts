@@ -628,6 +628,10 @@ const ptBR: Catalog = {
   'Signed in as': 'Você entrou como',
   'Skill installed.': 'Habilidade instalada.',
   'Skill removed.': 'Habilidade removida.',
+  'A copy is kept in {folder}.': 'Uma cópia fica guardada em {folder}.',
+  'A copy of the earlier one is kept in {folder}.': 'Uma cópia da anterior fica guardada em {folder}.',
+  'Remove the skill {name}?': 'Remover a habilidade {name}?',
+  'The agent can no longer use it. You are told where a copy is kept.': 'O agente não poderá mais usá-la. Você verá onde fica guardada uma cópia.',
   Skills: 'Habilidades',
   'Skills teach the agent how to do specific kinds of work. They live in a folder on this computer.':
     'As habilidades ensinam o agente a fazer trabalhos específicos. Elas ficam em uma pasta neste computador.',

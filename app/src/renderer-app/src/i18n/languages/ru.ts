@@ -633,6 +633,10 @@ const ru: Catalog = {
   'Signed in as': 'Вы вошли как',
   'Skill installed.': 'Навык установлен.',
   'Skill removed.': 'Навык удалён.',
+  'A copy is kept in {folder}.': 'Копия хранится в {folder}.',
+  'A copy of the earlier one is kept in {folder}.': 'Копия прежнего навыка хранится в {folder}.',
+  'Remove the skill {name}?': 'Удалить навык {name}?',
+  'The agent can no longer use it. You are told where a copy is kept.': 'Агент больше не сможет его использовать. Мы покажем, где хранится копия.',
   Skills: 'Навыки',
   'Skills teach the agent how to do specific kinds of work. They live in a folder on this computer.':
     'Навыки учат агента выполнять определённые виды работы. Они хранятся в папке на этом компьютере.',

@@ -626,6 +626,10 @@ const tr: Catalog = {
   'Signed in as': 'Oturum açan hesap',
   'Skill installed.': 'Beceri yüklendi.',
   'Skill removed.': 'Beceri kaldırıldı.',
+  'A copy is kept in {folder}.': 'Bir kopyası {folder} içinde saklanıyor.',
+  'A copy of the earlier one is kept in {folder}.': 'Önceki becerinin bir kopyası {folder} içinde saklanıyor.',
+  'Remove the skill {name}?': '{name} becerisi kaldırılsın mı?',
+  'The agent can no longer use it. You are told where a copy is kept.': 'Ajan bundan sonra onu kullanamaz. Kopyanın nerede saklandığı size gösterilir.',
   Skills: 'Beceriler',
   'Skills teach the agent how to do specific kinds of work. They live in a folder on this computer.':
     'Beceriler, ajana belirli işlerin nasıl yapıldığını öğretir. Bu bilgisayardaki bir klasörde dururlar.',

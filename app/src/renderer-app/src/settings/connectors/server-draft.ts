@@ -23,7 +23,12 @@ const QUOTED = /"((?:\\"|[^"])*)"|'([^']*)'/g;
 function quoted(part: string): string {
   if (part !== '' && !/[\s"']/.test(part)) return part;
   // In single quotes everything is itself, but for their own sign.
-  return /"|\\$/.test(part) ? part.split("'").map((piece) => `'${piece}'`).join(`"'"`) : `"${part}"`;
+  return /"|\\$/.test(part)
+    ? part
+        .split("'")
+        .map((piece) => `'${piece}'`)
+        .join(`"'"`)
+    : `"${part}"`;
 }
 
 export const commandLine = ({ command = '', args = [] }: McpServerConfig): string => [command, ...args].map(quoted).join(' ');
