@@ -416,6 +416,7 @@ export default {
   'Checked the image allowance': 'تحقّق من رصيد الصور',
   Checking: 'جارٍ التحقق',
   'Checking for updates': 'جارٍ التحقق من وجود تحديثات',
+  'Going through the files…': 'جارٍ المرور على الملفات…',
   'Checking the result…': 'جارٍ التحقق من النتيجة…',
   'Checking your allowance': 'جارٍ التحقق من رصيدك',
   'Choose a project folder': 'اختر مجلد مشروع',

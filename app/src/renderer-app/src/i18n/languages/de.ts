@@ -434,6 +434,7 @@ const de: Catalog = {
   'Checked the image allowance': 'Bildkontingent geprüft',
   Checking: 'Wird geprüft',
   'Checking for updates': 'Updates werden gesucht',
+  'Going through the files…': 'Dateien werden durchgegangen…',
   'Checking the result…': 'Ergebnis wird geprüft…',
   'Checking your allowance': 'Dein Kontingent wird geprüft',
   'Choose a project folder': 'Projektordner wählen',

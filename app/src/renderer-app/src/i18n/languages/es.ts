@@ -429,6 +429,7 @@ const es: Catalog = {
   'Checked the image allowance': 'Ha consultado la asignación de imágenes',
   Checking: 'Comprobando',
   'Checking for updates': 'Buscando actualizaciones',
+  'Going through the files…': 'Revisando los archivos…',
   'Checking the result…': 'Comprobando el resultado…',
   'Checking your allowance': 'Comprobando tu asignación',
   'Choose a project folder': 'Elegir una carpeta de proyecto',

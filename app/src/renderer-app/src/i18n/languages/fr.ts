@@ -427,6 +427,7 @@ const fr: Catalog = {
   'Checked the image allowance': 'A vérifié le quota d’images',
   Checking: 'Vérification',
   'Checking for updates': 'Recherche de mises à jour',
+  'Going through the files…': 'Parcours des fichiers…',
   'Checking the result…': 'Vérification du résultat…',
   'Checking your allowance': 'Vérification de votre quota',
   'Choose a project folder': 'Choisir un dossier de projet',

@@ -419,6 +419,7 @@ const hi: Catalog = {
   'Checked the image allowance': 'इमेज का कोटा देखा',
   Checking: 'जाँच हो रही है',
   'Checking for updates': 'अपडेट देखे जा रहे हैं',
+  'Going through the files…': 'फ़ाइलें देखी जा रही हैं…',
   'Checking the result…': 'नतीजे की जाँच हो रही है…',
   'Checking your allowance': 'आपका कोटा देखा जा रहा है',
   'Choose a project folder': 'प्रोजेक्ट का फ़ोल्डर चुनें',

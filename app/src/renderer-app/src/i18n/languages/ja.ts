@@ -423,6 +423,7 @@ const ja: Catalog = {
   'Checked the image allowance': '画像の利用枠を確認しました',
   Checking: '確認中',
   'Checking for updates': '更新を確認中',
+  'Going through the files…': 'ファイルを処理中…',
   'Checking the result…': '結果を確認中…',
   'Checking your allowance': '利用枠を確認中',
   'Choose a project folder': 'プロジェクトフォルダーを選択',

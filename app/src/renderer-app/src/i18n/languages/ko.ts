@@ -419,6 +419,7 @@ const ko: Catalog = {
   'Checked the image allowance': '이미지 제공량을 확인함',
   Checking: '확인 중',
   'Checking for updates': '업데이트 확인 중',
+  'Going through the files…': '파일 처리 중…',
   'Checking the result…': '결과 확인 중…',
   'Checking your allowance': '제공량 확인 중',
   'Choose a project folder': '프로젝트 폴더 선택',

@@ -426,6 +426,7 @@ const ptBR: Catalog = {
   'Checked the image allowance': 'Consultou a cota de imagens',
   Checking: 'Verificando',
   'Checking for updates': 'Buscando atualizações',
+  'Going through the files…': 'Percorrendo os arquivos…',
   'Checking the result…': 'Verificando o resultado…',
   'Checking your allowance': 'Verificando sua cota',
   'Choose a project folder': 'Escolher uma pasta de projeto',

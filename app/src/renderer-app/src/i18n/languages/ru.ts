@@ -430,6 +430,7 @@ const ru: Catalog = {
   'Checked the image allowance': 'Проверен лимит изображений',
   Checking: 'Проверка',
   'Checking for updates': 'Проверяем обновления',
+  'Going through the files…': 'Обрабатываем файлы…',
   'Checking the result…': 'Проверяем результат…',
   'Checking your allowance': 'Проверяем ваш лимит',
   'Choose a project folder': 'Выбрать папку проекта',

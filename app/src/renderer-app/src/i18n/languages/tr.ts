@@ -424,6 +424,7 @@ const tr: Catalog = {
   'Checked the image allowance': 'Görsel kotası kontrol edildi',
   Checking: 'Kontrol ediliyor',
   'Checking for updates': 'Güncellemeler denetleniyor',
+  'Going through the files…': 'Dosyaların üzerinden geçiliyor…',
   'Checking the result…': 'Sonuç kontrol ediliyor…',
   'Checking your allowance': 'Kotanız kontrol ediliyor',
   'Choose a project folder': 'Proje klasörü seç',
