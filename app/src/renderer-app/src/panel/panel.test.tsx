@@ -87,6 +87,22 @@ describe('the file preview', () => {
     expect(asked('reportError')).toEqual([[expect.objectContaining({ code: 'file_preview_failed', detail: 'docs/b.txt' })]]);
   });
 
+  it('follows the file as it is now, and reads it only when it has changed', async () => {
+    vi.useFakeTimers();
+    let written = 1;
+    fake.operations.fileVersion = () => `${written}`;
+    fake.operations.previewFile = () => text(`version ${written}`);
+    openPreview({ directory: '/p', path: 'a.txt', name: 'a.txt' });
+    await act(async () => void render(<SidePanel chat={null} />));
+    const shown = () => document.querySelector('.av-preview__text')?.textContent;
+    const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+    await pass(10_000);
+    expect([shown(), asked('previewFile').length]).toEqual(['version 1', 1]);
+    written = 2;
+    await pass(1_100);
+    expect([shown(), asked('previewFile').length]).toEqual(['version 2', 2]);
+  });
+
   it('drops the answer for a file that is no longer asked for', async () => {
     const answers: ((record: PreviewPayload) => void)[] = [];
     fake.operations.previewFile = () => new Promise((resolve) => answers.push(resolve));
