@@ -163,7 +163,14 @@ describe('a running page', () => {
     fireEvent.change(note, { target: { value: ' Smaller ' } });
     fireEvent.keyDown(note, { key: 'Enter', shiftKey: true });
     expect(screen.queryByText(/Send/)).toBeNull();
-    fireEvent.keyDown(note, { key: 'Enter' });
+    // A turn may end with another page, or the person may look at another chat.
+    await act(async () => openPreview({ directory: '/p', path: 'other.html', name: 'other.html', app: true }));
+    expect(screen.queryByRole('textbox')).toBeNull();
+    await act(async () => setState({ activeId: 'ses_other' }));
+    await act(async () => openPreview({ directory: '/p', path: '/p/index.html', name: 'index.html', app: true }));
+    expect(screen.queryByRole('textbox')).toBeNull();
+    await act(async () => setState({ activeId: null }));
+    fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
     await press('Send 1 change to the chat');
     expect(getState().draft?.text.split('\n').slice(0, 2)).toEqual(['Changes to index.html, from the preview (Desktop):', '1. `h1#title` ("Hello"): Smaller']);
   });
