@@ -2,15 +2,15 @@
 import { Icon, PhoneFrame } from '@agent-vantle/ui';
 import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { t } from '../i18n';
-import { DEVICES, type Device, firstDevice, saveDevice } from '../preview-device';
+import { DEVICES, type Device, firstDevice, NARROWEST_DESKTOP, saveDevice } from '../preview-device';
 import { setState, useStore } from '../store';
 import { NO_NOTES, notesKey, type PageNotes } from '../store/page-notes';
 import { changeRequest, type Picked, pickerMessage } from './picked';
 
 const withPicker = (address: string) => (address === 'about:blank' ? address : `${address}${address.includes('?') ? '&' : '?'}av_pick=1`);
 
-/** Holds a page of fixed width: where there is less room, it is drawn smaller and keeps its own measures. */
-function Screen({ width, children }: { width: number; children: ReactNode }) {
+/** Holds a page of its device's width: where there is less room, it is drawn smaller and keeps its own measures. */
+function Screen({ device, children }: { device: Device; children: ReactNode }) {
   const room = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState({ width: 0, height: 0 });
   useLayoutEffect(() => {
@@ -21,6 +21,7 @@ function Screen({ width, children }: { width: number; children: ReactNode }) {
     observer.observe(room.current!);
     return () => observer.disconnect();
   }, []);
+  const width = device.width === '100%' ? Math.max(size.width, NARROWEST_DESKTOP) : device.width;
   const scale = size.width > 0 ? Math.min(1, size.width / width) : 1;
   return (
     <div ref={room} className="av-stage__screen">
@@ -176,7 +177,7 @@ export function PreviewStage({ address, pickable, page, folder, path }: PreviewS
           <PhoneFrame label={t('iPhone preview')}>{view}</PhoneFrame>
         </div>
       ) : (
-        <Screen width={device.width}>{view}</Screen>
+        <Screen device={device}>{view}</Screen>
       )}
       {(picking || begun || comments.length > 0) && (
         <div className="av-notes">
