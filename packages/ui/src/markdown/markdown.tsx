@@ -18,7 +18,7 @@ export function PathChip({ path }: { path: string }) {
 }
 
 interface Surroundings {
-  findPicture(address: string): Promise<string | null>;
+  findPicture?(address: string): Promise<string | null>;
   open(address: string): void;
 }
 

@@ -86,6 +86,13 @@ describe('an answer', () => {
     expect(names).toEqual(['Preview first.pdf', 'Preview film.mp4', 'View other.png', 'Preview out/report.docx', 'Preview tables.xlsx']);
   });
 
+  it('opens a file that it links to as the card of that file does', () => {
+    const [onOpenFile, onPath] = [vi.fn(), vi.fn()];
+    render(thread([says('a', 'See [the report](out/report.docx) and [the web](https://a.example).')], { onOpenFile, onPath }));
+    for (const link of screen.getAllByRole('link')) fireEvent.click(link);
+    expect([onOpenFile.mock.calls.map(([{ name }]) => name), onPath.mock.calls]).toEqual([['out/report.docx'], []]);
+  });
+
   it('shows each of several files with one name, and whose it is', () => {
     const [smith, ...others] = ['Smith', 'Jones', 'Miller'].map((client) => `${client}/quote.html`);
     const made = (names: string[]) => tool('t', { files: names.map((name) => file(name)) });
