@@ -31,7 +31,7 @@ interface AnswerProps extends FileHandlers {
   lastActions?: ReactNode;
   onFeedback?: (row: AssistantRow, rating: Rating, comment?: string) => void;
   onReply?: (quote: Quote) => void;
-  onRetryImage?: (() => void) | null;
+  onRetryImage?: () => void;
   onDownloadAll?: DownloadAll;
   onCreateDocument?: (row: AssistantRow, format: ExportFormat) => Promise<UiFile | null | undefined>;
 }

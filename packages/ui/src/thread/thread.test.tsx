@@ -266,8 +266,9 @@ describe('the work', () => {
     rerender(thread(rows, { onRetryImage }));
     fireEvent.click(within(screen.getByRole('alert')).getByRole('button', { name: 'Retry' }));
     expect(onRetryImage).toHaveBeenCalledOnce();
+    // What failed stays told; only a new try would repeat another message by then.
     rerender(thread([...rows, person('again')], { onRetryImage }));
-    expect(screen.queryByRole('alert')).toBeNull();
+    expect(within(screen.getByRole('alert')).queryByRole('button')).toBeNull();
   });
 });
 

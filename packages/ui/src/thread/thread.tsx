@@ -168,7 +168,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
 
   const sentAt = items.findIndex((item) => item.kind === 'row' && item.row === lastSent);
   const views = items.map((item, index) => {
-    const outputs = { onRetryImage: isEnd && index > sentAt ? onRetryImage : null, onDownloadAll, ...files };
+    const outputs = { onRetryImage: isEnd && index > sentAt ? onRetryImage : undefined, onDownloadAll, ...files };
     if (item.kind === 'run') {
       // A card that stands on its own, such as a deck's, may part the work from what follows.
       // What was done before the person's last words is over, unless it still runs.

@@ -701,7 +701,7 @@ const ru: Catalog = {
   'You chose:': 'Вы выбрали:',
   'You answered:': 'Вы ответили:',
   URL: 'URL',
-  Undo: 'Вернуть как было',
+  Undo: 'Откатить',
   'Undo the last turn?': 'Откатить последний запрос?',
   'Undo this turn': 'Откатить этот запрос',
   'Undone.': 'Откат выполнен.',
