@@ -35,9 +35,7 @@ export function TurnOutputs({ outs, onRetryImage, onDownloadAll, busy, ...files 
       {rest.map((out) => {
         // Nothing works on it any more, so the picture will not come.
         const row: ToolRow = !busy && out.image && out.status === 'running' ? { ...out, status: 'error' } : out;
-        return (
-          <ToolBlock key={out.id} row={row} label={strings.activityDone} outputOnly onRetryImage={busy ? undefined : onRetryImage} {...files} />
-        );
+        return <ToolBlock key={out.id} row={row} label={strings.activityDone} outputOnly onRetryImage={busy ? undefined : onRetryImage} {...files} />;
       })}
       {!busy && onDownloadAll && <DownloadAllButton files={outs.flatMap((out) => out.files)} onDownloadAll={onDownloadAll} />}
     </div>
