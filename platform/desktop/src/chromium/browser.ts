@@ -126,7 +126,7 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       if (!pages.size && !waitingPages) for (const listener of emptyListeners) listener();
     });
     // A page's address may not be known yet when it arrives.
-    const isOrdered = !targetInfo.openerId && (targetInfo.url === '' || isBlank(targetInfo.url));
+    const isOrdered = !targetInfo.openerId && (['', 'about:blank'].includes(targetInfo.url) || isBlank(targetInfo.url));
     if (expected && isOrdered) {
       const { resolve, windowClass } = expected;
       expected = undefined;

@@ -12,6 +12,7 @@ import { RunBar } from './run-bar';
 import { runResultFor } from './run-result';
 import { SidePanel } from './side-panel';
 import { parseSkill, SkillCard } from './skill-card';
+import { TerminalPanel } from './terminal-panel';
 import { openTerminal } from './terminal-session';
 
 let fake: FakeBridge;
@@ -170,7 +171,7 @@ describe('a running page', () => {
     await act(async () => openPreview({ directory: '/p', path: '/p/index.html', name: 'index.html', app: true }));
     expect(screen.queryByRole('textbox')).toBeNull();
     await act(async () => setState({ activeId: null }));
-    fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
+    fireEvent.keyDown(await screen.findByRole('textbox'), { key: 'Enter' });
     await press('Send 1 change to the chat');
     expect(getState().draft?.text.split('\n').slice(0, 2)).toEqual(['Changes to index.html, from the preview (Desktop):', '1. `h1#title` ("Hello"): Smaller']);
   });
@@ -322,11 +323,14 @@ describe('a long command', () => {
 
 describe('a terminal', () => {
   it('that could not start in one folder is not said to fail in the next, and tries again in the first', async () => {
-    vi.doMock('./terminal-screen', () => ({
-      LEAVE_KEY: '',
-      createScreen: () => ({ write: vi.fn(), size: () => ({ cols: 80, rows: 24 }), focus: vi.fn(), onText: vi.fn(), onSize: vi.fn(), dispose: vi.fn() }),
-    }));
-    const { TerminalPanel } = await import('./terminal-panel');
+    vi.stubGlobal('matchMedia', () => ({ addListener() {}, removeListener() {} }));
+    vi.stubGlobal(
+      'ResizeObserver',
+      class {
+        observe() {}
+        disconnect() {}
+      },
+    );
     fake.operations.ptyCreate = ({ directory }) => {
       if (directory === '/gone') throw new Error('That folder is gone.');
       return { id: directory };
