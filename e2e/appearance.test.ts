@@ -63,3 +63,14 @@ test('when both computers have changed it, the person is asked', async () => {
   await app.desktop.answerDialog(question.id, { button: 'Use light' });
   await shows('light');
 });
+
+test("the application's menu speaks the window's language", async () => {
+  await app.desktop.pressMenu(['Agent Vantle', 'Settings…']);
+  await page.getByRole('button', { name: 'General', exact: true }).click();
+  const speak = (language: string) => page.getByRole('combobox', { name: /^(?:App language|Langue.*)$/ }).selectOption(language);
+  const says = (word: string) => until(word, async () => JSON.stringify(await app.desktop.menu()).includes(word));
+  await speak('fr');
+  await says('Réglages…');
+  await speak('en');
+  await says('Settings…');
+});

@@ -43,8 +43,9 @@ import { createDictation } from './dictation';
 import { createErrorSender, createReporter } from './error-reporter';
 import { installFileChannels } from './file-channels';
 import { createGithub } from './github';
-import { buildMenu, createTray, type MenuActions } from './menus';
+import { buildMenu, buildTrayMenu, createTray, type MenuActions } from './menus';
 import { createModelCatalog } from './model-catalog';
+import { createNativeWords } from './native-words';
 import { APP_ID, createNotifications } from './notifications';
 import { createOrphans } from './orphans';
 import { createPageTools } from './page-check';
@@ -118,7 +119,12 @@ const openOutside = (address: string) => void shell.openExternal(address).catch(
 
 const requests = createRequests({ ipcMain, getWindow, warn });
 const pushEvent = (event: EngineEvent) => requests.push('vantle:event', event);
-const notifications = createNotifications({ Notification, icon: join(appRoot, 'assets', 'icon.png'), openOutside });
+const words = createNativeWords();
+requests.handle('app:nativeWords', (given) => {
+  words.learn(given);
+  return { ok: true };
+});
+const notifications = createNotifications({ Notification, icon: join(appRoot, 'assets', 'icon.png'), openOutside, say: words.sayAny });
 const pages = createAppProtocol({ root: join(appRoot, 'src', 'renderer-app', 'dist'), textSize: () => config.read().textSize, site: SITE });
 const askService = createRequestService(identity);
 const usage = createUsage({ config, request: askService });
@@ -356,8 +362,11 @@ app.whenReady().then(() => {
   log(`Engine: vantle ${engineTag}`);
   mainWindow = createMainWindow({ app, BrowserWindow, openOutside, appRoot, smoke: SMOKE, devtools: DEVTOOLS, isQuitting: () => quitting });
   dictation.bind(mainWindow.get()!);
-  buildMenu({ Menu, shell, skillsFolder: skillsFolder(), devtools: DEVTOOLS, actions });
-  tray = createTray({ Tray, Menu, nativeImage, appRoot, actions });
+  tray = createTray({ Tray, nativeImage, appRoot, actions });
+  words.follow(() => {
+    buildMenu({ say: words.say, Menu, shell, skillsFolder: skillsFolder(), devtools: DEVTOOLS, actions });
+    if (tray) buildTrayMenu(tray, { say: words.say, Menu, actions });
+  });
   void boot(mainWindow.loaded);
   follow(links.pending() ?? fromArgv(process.argv));
   // The next round tries again.

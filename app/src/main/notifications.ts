@@ -31,13 +31,15 @@ export interface NotifierOptions {
   icon: string;
   openOutside: (url: string) => void;
   now?: () => number;
+  /** In the window's language, as far as it has words for it. */
+  say?: (text: string) => string;
 }
 
 export type Notifications = ReturnType<typeof createNotifications>;
 
 const clipped = (text: string | undefined, limit: number, fallback: string) => text?.trim().slice(0, limit) || fallback;
 
-export function createNotifications({ Notification, icon, openOutside, now = Date.now }: NotifierOptions) {
+export function createNotifications({ Notification, icon, openOutside, now = Date.now, say = (text) => text }: NotifierOptions) {
   let enabled = true;
   let flashing = false;
   let getWindow: () => BrowserWindow | null = () => null;
@@ -71,7 +73,7 @@ export function createNotifications({ Notification, icon, openOutside, now = Dat
     const window = mainWindow();
     if (!force && window?.isFocused() && !window.isMinimized()) return false;
     if (throttled(tag)) return false;
-    const notice = new Notification({ title, body, silent, icon });
+    const notice = new Notification({ title: say(title), body: say(body), silent, icon });
     open.add(notice);
     notice.on('click', () => {
       open.delete(notice);

@@ -11,6 +11,7 @@ import {
 import type { Application, CatalogBasis, CatalogEdit, CatalogView, ChangeAnswer } from './account-setup';
 import { asked, type Bridge, type MembersOf, membersOf, type RequestOf } from './channel';
 import type { EngineEvent, ToolNeed } from './events';
+import { NATIVE_WORDS } from './native-words';
 import { bytes, fields, flag, listOf, maybeFlag, maybeNumber, maybeText, oneOf, record, textOf, untouched } from './reading';
 import type { Appearance, AppState } from './records';
 import { REMOTE_CHANNELS, type SignalMessage } from './remote';
@@ -179,13 +180,19 @@ export interface RenderPayload {
 }
 
 type Servers = Record<string, unknown>;
-type SkillInstall = Outcome<{ name: string }> & { exists?: boolean };
+/** `kept`: the folder that holds what was replaced or removed. */
+type Kept = { kept?: string };
+type SkillInstall = Outcome<{ name: string } & Kept> & { exists?: boolean };
 type Prefs = { hideThinking?: boolean; notifications?: boolean; updateCheck?: 'prompt' | 'never' };
 type Rectangle = { x: number; y: number; width: number; height: number };
 
 const id = textOf(200);
 const maybeId = maybeText(200);
 const path = textOf();
+const nativeWords = (value: unknown): Record<string, string> => {
+  const given = record(value);
+  return Object.fromEntries(NATIVE_WORDS.flatMap((word) => (typeof given[word] === 'string' ? [[word, given[word].slice(0, 200)]] : [])));
+};
 
 export const NO_UPDATE: UpdateState = {
   phase: 'idle',
@@ -284,7 +291,7 @@ export const HOST_CHANNELS = {
   'skill:discard': asked<(path: string) => Outcome>()('skillDiscard', [path], { ok: false }),
   'skills:list': asked<() => SkillRow[]>()('skillsList', [], []),
   'skills:setEnabled': asked<(name: string, enabled: boolean) => Outcome>()('skillsSetEnabled', [id, flag], { ok: false }),
-  'skills:remove': asked<(name: string) => Outcome>()('skillsRemove', [id], { ok: false }),
+  'skills:remove': asked<(name: string) => Outcome<Kept>>()('skillsRemove', [id], { ok: false }),
   'skills:update': asked<(name: string) => Outcome>()('skillsUpdate', [id], { ok: false }),
   'skills:openFolder': asked<(name: string) => Outcome>()('skillsOpenFolder', [id], { ok: false }),
   'skills:installPickFolder': asked<() => SkillInstall>()('skillsInstallPickFolder', [], { ok: false }),
@@ -329,6 +336,7 @@ export const HOST_CHANNELS = {
     [untouched],
     NO_CATALOG,
   ),
+  'app:nativeWords': asked<(words: Record<string, string>) => { ok: boolean }>()('nativeWords', [nativeWords], { ok: false }),
   'app:openSettings': asked<() => { ok: boolean }>()('openSettings', [], { ok: false }),
   'announcements:feed': asked<() => { items: Announcement[] }>()('announcementsFeed', [], { items: [] }),
   'remote:settings': asked<() => RemoteSettings | null>()('remoteSettings', [], null),

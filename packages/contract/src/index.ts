@@ -6,6 +6,7 @@ export * from './events';
 export * from './exact-words';
 export * from './folder-name';
 export * from './host-channels';
+export * from './native-words';
 export * from './product';
 export * from './records';
 export * from './remote';

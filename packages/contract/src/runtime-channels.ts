@@ -23,6 +23,9 @@ import type {
 } from './records';
 import type { SettingsDamage } from './settings-file';
 
+/** In characters, of one text in the answer to a question. */
+export const LONGEST_ANSWER = 2000;
+
 export interface AttachedFile {
   path: string;
   name: string;
@@ -172,7 +175,7 @@ export const ENGINE_CHANNELS = {
     id,
     id,
     listOf(
-      listOf((item) => String(item ?? '').slice(0, 2000), 20),
+      listOf((item) => String(item ?? '').slice(0, LONGEST_ANSWER), 20),
       10,
     ),
   ]),
@@ -212,6 +215,8 @@ export const ENGINE_CHANNELS = {
   'vantle:folders:disconnect': wrapped<(folder: string) => boolean>()('disconnectFolder', [path]),
   'vantle:folders:forget': wrapped<(folder: string) => boolean>()('forgetFolder', [path]),
   'vantle:files:preview': wrapped<(folder: string, file: string) => PreviewPayload>()('previewFile', [path, path]),
+  /** Another text whenever the file has been written; empty without one. */
+  'vantle:files:version': wrapped<(folder: string, file: string) => string>()('fileVersion', [path, path]),
   'vantle:files:open': wrapped<(folder: string, file: string) => boolean>()('openFile', [path, path]),
   'vantle:files:saveCopy': wrapped<(folder: string, file: string, choose: boolean) => string | null>()('saveFileCopy', [path, path, flag]),
   'vantle:media:url': wrapped<(folder: string, file: string) => { url: string; file: string; size: number }>()('mediaUrl', [path, path]),

@@ -12,6 +12,8 @@ export interface UiFile {
   kind?: 'image' | 'video' | 'file';
   mediaType?: string;
   size?: number;
+  /** Told where another file shown beside it has the same name. */
+  folder?: string;
   caption?: string;
   /** The creation that the file belongs to. */
   creation?: string;

@@ -128,6 +128,84 @@ it('shows a bar without a frame when it is told to, and gives its page the scree
   await app.main('bar.destroy()');
 });
 
+/** As from a keyboard and a mouse, so that the browser's own commands hear them too. */
+async function createHand(window: number) {
+  type Extension = { FakeInput(type: number, code: number, time: number, window: number, x: number, y: number): void };
+  type Hands = Client & {
+    require(name: string, done: (error: Error | null, extension: Extension) => void): void;
+    SetInputFocus(window: number, revert: number): void;
+  };
+  const hands = client as Hands;
+  const test = await new Promise<Extension>((done, fail) => hands.require('xtest', (error, found) => (error ? fail(error) : done(found))));
+  const [PRESS, RELEASE, BUTTON_PRESS, BUTTON_RELEASE, MOVE] = [2, 3, 4, 5, 6];
+  hands.SetInputFocus(window, 1);
+  return {
+    type(...codes: number[]) {
+      for (const code of codes) test.FakeInput(PRESS, code, 0, 0, 0, 0);
+      for (const code of codes.reverse()) test.FakeInput(RELEASE, code, 0, 0, 0, 0);
+    },
+    click(x: number, y: number, button = 1) {
+      test.FakeInput(MOVE, 0, 0, root, x, y);
+      for (const type of [BUTTON_PRESS, BUTTON_RELEASE]) test.FakeInput(type, button, 0, 0, 0, 0);
+    },
+  };
+}
+
+it.each([
+  ['a plain page', ''],
+  ['a page that keeps its keys to itself', 'addEventListener("keydown", (event) => event.stopImmediatePropagation(), true);'],
+])('stays, alone, whatever command of a browser is given in a frame: %s', async (_name, script) => {
+  let loaded = 0;
+  const server = createServer((_request, response) => {
+    loaded++;
+    response
+      .writeHead(200, { 'content-type': 'text/html' })
+      .end(`<script>${script} addEventListener('focus', () => parent.postMessage('focus', '*'))</script>`);
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  try {
+    await app.main(`
+      window.setBounds({ x: 100, y: 100, width: 900, height: 600 });
+      globalThis.closings = 0;
+      globalThis.onClose = (event) => { closings++; event.preventDefault() };
+      window.on('close', onClose)`);
+    const { port } = server.address() as AddressInfo;
+    await app.page(`
+      window.reached = false;
+      addEventListener('message', () => { reached = true }, { once: true });
+      const frame = window.stranger = document.createElement('iframe');
+      Object.assign(frame, { src: 'http://127.0.0.1:${port}/', style: 'position: fixed; inset: 0; width: 100%; height: 100%' });
+      document.body.append(frame);
+      await new Promise((done) => { frame.onload = done })`);
+    const hand = await createHand((await windowNamed('Test page'))!);
+    // A frame that has just come into view may not take the first click yet.
+    await expect
+      .poll(() => {
+        hand.click(500, 400);
+        return app.page('return reached');
+      })
+      .toBe(true);
+
+    const [CONTROL, ALT, LEFT, F5] = [37, 64, 113, 71];
+    const letters = { W: 25, T: 28, N: 57, H: 43, J: 44 };
+    for (const letter of Object.values(letters)) hand.type(CONTROL, letter);
+    hand.type(ALT, LEFT);
+    hand.click(500, 400, 8);
+    hand.type(F5);
+    // Its own reload is the last thing that a plain page does; the other one has nothing to show for it.
+    if (script) await new Promise((done) => setTimeout(done, 1000));
+    else await expect.poll(() => loaded).toBe(2);
+    const pages = `const { targetInfos } = await app.browsers.main().root.send('Target.getTargets'); return targetInfos.filter(({ type }) => type === 'page').length`;
+    await expect.poll(() => app.main(pages)).toBe(1);
+    expect(await app.main('return [closings, window.isVisible(), webContents.getURL()]')).toEqual([0, true, 'test-app://app/index.html?start=1']);
+  } finally {
+    await app.main(`window.off('close', onClose)`);
+    await app.page('stranger.remove()');
+    server.closeAllConnections();
+    server.close();
+  }
+});
+
 it('keeps its title, and asks the application before it closes', async () => {
   await app.main(`
     window.on('page-title-updated', (event) => event.preventDefault());

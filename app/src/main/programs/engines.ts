@@ -109,7 +109,7 @@ export function createEngines({ media, downloads, skills, version, plugin = plug
     if (!existsSync(join(source, 'SKILL.md'))) return;
     const licence = join(folder, 'LICENSE');
     if (existsSync(licence)) copyFileSync(licence, join(source, 'LICENSE'));
-    const installed = skills.install(await skills.inspect(source), { replace: true, keepReplaced: true });
+    const installed = skills.install(await skills.inspect(source), { replace: true });
     if (!installed.ok) throw new Error(`${name}: ${installed.error}`);
     if (!existsSync(join(installed.path, 'package.json'))) return;
     log(`Installing what ${name} needs...`);

@@ -60,8 +60,9 @@ test('a skill of the account’s is changed there', async () => {
   }
 });
 
-test('a proposed skill takes the place of one of its name, which is kept', async () => {
+test.each([true, false])('a proposed skill takes the place of one of its name, which is kept; it was switched on: %s', async (on) => {
   cpSync(COUNT, join(base, 'skills', 'word-count'), { recursive: true });
+  await ask('skills:setEnabled', 'word-count', on);
   const proposal = { name: ' Word-Count ', description: 'Counts "all"\r\nwords', instructions: '\r\nStep one.\r\n' };
   expect(await ask('skills:saveProposed', proposal)).toMatchObject({ ok: true, name: 'word-count' });
   expect(readFileSync(join(base, 'skills', 'word-count', 'SKILL.md'), 'utf8')).toBe(

@@ -119,16 +119,17 @@ export function installSkillChannels({ requests, dialog, shell, notifications, g
       if (owned(skill.name)) return OWNED;
       const folder = mkdtempSync(join(tmpdir(), 'av-skill-new-'));
       // Scripts and templates come from the imported skill, or stay with the one whose instructions change.
-      const others = proposal.folder ?? join(skills.home(), skill.name);
+      const installed = skills.list().find(({ name }) => name === skill.name)?.path;
+      const others = proposal.folder ?? installed;
       try {
-        if (proposal.folder && !existsSync(join(others, 'SKILL.md'))) return refuse('That path does not exist.');
-        if (existsSync(others)) cpSync(realpathSync(others), folder, { recursive: true, verbatimSymlinks: true, filter: (path) => basename(path) !== '.git' });
+        if (proposal.folder && !existsSync(join(proposal.folder, 'SKILL.md'))) return refuse('That path does not exist.');
+        if (others) cpSync(realpathSync(others), folder, { recursive: true, verbatimSymlinks: true, filter: (path) => basename(path) !== '.git' });
         // Never through a link into the folder that it came from.
         rmSync(join(folder, 'SKILL.md'), { force: true });
         writeFileSync(join(folder, 'SKILL.md'), skill.text);
         const inspected = await skills.inspect(folder);
         // Its folder is gone in a moment: there is nothing to update the skill from.
-        return inspected.ok ? skills.install({ ...inspected, origin: undefined }, { replace: true, keepReplaced: true }) : inspected;
+        return inspected.ok ? skills.install({ ...inspected, origin: undefined }, { replace: true }) : inspected;
       } finally {
         rmSync(folder, { recursive: true, force: true });
       }

@@ -81,7 +81,7 @@ describe('keeping up with what ships', () => {
     const before = contents(root);
     expect(sync().skipped).toEqual(['report']);
     expect(contents(root)).toEqual(before);
-    expect(open().remove('report')).toEqual({ ok: true });
+    expect(open().remove('report')).toMatchObject({ ok: true });
   });
 
   test('a damaged list of skills is set aside and makes every copy count as the person’s', () => {
@@ -266,7 +266,7 @@ describe('entries that can’t be opened', () => {
     put(base, 'added', 'new');
     expect(skills.install(await skills.inspect(join(base, 'added')))).toMatchObject({ ok: true });
     write(join(skills.home(), 'own', 'SKILL.md'), skillText('own', 'mine, improved'));
-    expect(skills.remove('gone')).toEqual({ ok: true });
+    expect(skills.remove('gone')).toMatchObject({ ok: true });
 
     put(base, 'drive');
     expect(skills.sync(shipped)).toMatchObject({ blocked: [], updated: ['calm'], kept: [] });
@@ -297,7 +297,7 @@ describe('switching off, on and away', () => {
 
   test("one of the person's own that is removed can still be found", () => {
     put(root, 'letters', 'mine');
-    expect(open().remove('letters')).toEqual({ ok: true });
+    expect(open().remove('letters')).toMatchObject({ ok: true });
     expect(open().list()).toEqual([]);
     const [kept] = readdirSync(join(home, 'skills-replaced'));
     expect(body(join(home, 'skills-replaced'), kept!)).toContain('mine');

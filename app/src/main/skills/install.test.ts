@@ -160,6 +160,12 @@ test('an installed skill is replaced only when asked, and an update keeps it off
   const [kept] = readdirSync(join(base, 'home', 'skills-replaced'));
   expect(readdirSync(join(base, 'home', 'skills-replaced', kept!))).toContain('mine.md');
 
+  // Also when the person has said yes to another one: nobody told them that it holds less.
+  writeFileSync(join(row!.path, 'mine.sh'), 'my script');
+  skills.setEnabled('word-count', true);
+  const replaced = await install(true);
+  expect(replaced.ok && readdirSync(replaced.kept!)).toContain('mine.sh');
+
   writeFileSync(join(source, 'SKILL.md'), '---\nname: other\ndescription: x\n---\n');
   expect(await skills.updateFromOrigin('word-count')).toEqual({ ok: false, error: 'The source now contains a different skill (other).' });
   expect(await install()).toMatchObject({ ok: true, name: 'other' });

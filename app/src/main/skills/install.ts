@@ -25,13 +25,8 @@ export type InspectedSkill =
     }
   | { ok: false; error: string };
 
-export type InstallAnswer = { ok: true; name: string; path: string } | { ok: false; error: string; exists?: true };
-
-export interface InstallOptions {
-  replace?: boolean;
-  /** The person was not asked: a skill that gives way is kept for them. */
-  keepReplaced?: boolean;
-}
+/** `kept`: where the skill is that gave way. */
+export type InstallAnswer = { ok: true; name: string; path: string; kept?: string } | { ok: false; error: string; exists?: true };
 
 const MAX_ENTRIES = 5000;
 const MAX_BYTES = 256 * 1024 * 1024;
@@ -104,7 +99,7 @@ export function createInstaller(shelf: Shelf, library: Library) {
     if (skill?.ok && skill.cleanup) rmSync(skill.cleanup, { recursive: true, force: true });
   }
 
-  function install(skill: InspectedSkill | null | undefined, { replace = false, keepReplaced = false }: InstallOptions = {}): InstallAnswer {
+  function install(skill: InspectedSkill | null | undefined, { replace = false }: { replace?: boolean } = {}): InstallAnswer {
     if (!skill?.ok) return refuse('Nothing valid to install.');
     const { name, kind, origin } = skill;
     if (!validName(name)) return refuse('That skill has a name that cannot be used as a folder.');
@@ -114,7 +109,12 @@ export function createInstaller(shelf: Shelf, library: Library) {
 
     changes.makeFolder(shelf.home());
     const staged = shelf.stagingPath(target, 'new');
-    const setAside = keepReplaced ? (path: string) => shelf.setAside(path, name) : undefined;
+    let kept: string | undefined;
+    // It may hold the only copy of what somebody wrote.
+    const setAside = (path: string) => {
+      const place = shelf.setAside(path, name);
+      kept ??= place;
+    };
     try {
       if (kind === 'file') {
         changes.makeFolder(staged);
@@ -132,7 +132,7 @@ export function createInstaller(shelf: Shelf, library: Library) {
       discard(skill);
     }
     if (replace) library.unpark(name, setAside);
-    return { ok: true, name, path: target };
+    return { ok: true, name, path: target, ...(kept && { kept }) };
   }
 
   async function updateFromOrigin(name: string): Promise<InstallAnswer | Answer> {
@@ -145,7 +145,7 @@ export function createInstaller(shelf: Shelf, library: Library) {
       discard(skill);
       return refuse(`The source now contains a different skill (${skill.name}).`);
     }
-    const installed = install(skill, { replace: true, keepReplaced: true });
+    const installed = install(skill, { replace: true });
     if (!installed.ok || row.enabled) return installed;
     const parked = library.setEnabled(name, false);
     return parked.ok ? installed : parked;

@@ -14,7 +14,7 @@ export const SOURCE_RECORD = '.agent-vantle-source.json';
 
 export type InstalledSkill = Required<SkillRow>;
 
-export type Answer = { ok: true } | { ok: false; error: string };
+export type Answer = { ok: true; kept?: string } | { ok: false; error: string };
 
 const INVALID: Answer = { ok: false, error: 'Invalid skill name.' };
 
@@ -119,16 +119,16 @@ export function createLibrary(shelf: Shelf) {
     if (copies.length === 0) return { ok: false, error: 'No such skill.' };
     try {
       // One press does it, and it may be the only copy of what somebody wrote.
-      for (const copy of copies) shelf.setAside(copy);
+      const [kept] = copies.map((copy) => shelf.setAside(copy));
       setDisabled(name, false);
-      return { ok: true };
+      return { ok: true, kept };
     } catch (error) {
       return { ok: false, error: `Could not delete the skill: ${messageOf(error)}` };
     }
   }
 
   /** Takes the parked copy away; the live one of that name counts from now on. */
-  function unpark(name: string, dispose: (path: string) => unknown = shelf.throwAway): void {
+  function unpark(name: string, dispose: (path: string) => unknown): void {
     if (!validName(name)) return;
     if (present(parked(name))) dispose(parked(name));
     setDisabled(name, false);

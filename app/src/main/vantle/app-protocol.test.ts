@@ -49,5 +49,9 @@ describe('the application scheme', () => {
     expect([part.status, part.headers.get('content-range'), await part.text()]).toEqual([206, 'bytes 7-9/10', '789']);
     expect((await get(address, 'bytes=10-')).status).toBe(416);
     expect(await (await get(address)).text()).toBe('0123456789');
+    // One that is made anew is another address, so that no player goes on with the old one.
+    writeFileSync(movie, 'new film');
+    const next = pages.mediaUrl(movie);
+    expect([next === address, await (await get(next)).text()]).toEqual([false, 'new film']);
   });
 });

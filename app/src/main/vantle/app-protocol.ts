@@ -1,7 +1,7 @@
 /** Serves the window's page and streams local videos on the application's own scheme. */
 
 import { randomBytes } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { createReadStream, existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
@@ -9,6 +9,7 @@ import { APP_ORIGIN, APP_SCHEME, CHOICES, type TextSize } from '@agent-vantle/co
 import { mediaTypeOf, servedTypeOf } from '@agent-vantle/contract/file-kinds';
 import type { Protocol } from 'electron';
 import { insideFolder } from '../inside';
+import { versionOf } from './files/preview';
 
 export const PRIVILEGES = { standard: true, secure: true, supportFetchAPI: true, codeCache: true, stream: true } as const;
 
@@ -82,7 +83,8 @@ export function createAppProtocol({ root, textSize, site }: AppProtocolOptions) 
       media.set(token, file);
       if (media.size > MAX_MEDIA) media.delete(media.keys().next().value as string);
     }
-    return `${MEDIA_PREFIX}${token}/${encodeURIComponent(basename(file))}`;
+    // A film that was made anew has an address of its own: the browser keeps what it has read of the old one.
+    return `${MEDIA_PREFIX}${token}/${encodeURIComponent(basename(file))}?v=${existsSync(file) ? versionOf(file) : ''}`;
   }
 
   async function mediaResponse(address: string, range: string | null): Promise<Response> {

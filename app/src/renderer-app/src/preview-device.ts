@@ -2,8 +2,11 @@
 import { msg } from './i18n';
 import { savedValue } from './saved-value';
 
+/** In pixels. A desktop is as wide as the panel, but never so narrow that a page takes it for a tablet. */
+export const NARROWEST_DESKTOP = 1024;
+
 export const DEVICES = [
-  { id: 'desktop', label: msg('Desktop'), width: 1440 },
+  { id: 'desktop', label: msg('Desktop'), width: '100%' },
   { id: 'laptop', label: msg('Laptop 1280'), width: 1280 },
   { id: 'tablet', label: msg('Tablet 768'), width: 768 },
   { id: 'iphone', label: msg('iPhone'), width: 393 },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { cleanAssistantText } from './clean-text';
 import { suggestedFormats } from './formats';
-import { baseKey, fileKey, lastFilePerName, NEVER_SHOWN_FILE } from './produced-files';
+import { eachFileOnce, NEVER_SHOWN_FILE, tellApart } from './produced-files';
 import { revealedPart } from './reveal-text';
 import { firstSentence, relativeTime, shortenMiddle } from './short-text';
 import { speechText } from './speech-text';
@@ -57,20 +57,19 @@ test('formats fit what an answer holds', () => {
   expect(suggestedFormats(`\`\`\`\n# a\n${long}\n\`\`\``)).toEqual([]);
 });
 
-test('only the last file of a name counts as produced', () => {
-  const file = (name: string) => ({ id: name, name, url: '' });
-  const last = lastFilePerName([
-    { id: 'a', files: [file('tmp/Page.html'), file('b.png')] },
-    { id: 'b', files: [file('out\\page.html')] },
+test('a file is known by its whole path, and shown once, where it was finished', () => {
+  const file = (name: string, more = {}) => ({ id: name, name, url: '', ...more });
+  const clients = ['Smith/quote.html', 'Jones/quote.html', 'Miller\\quote.html', 'quote.html'].map((name) => file(name));
+  const once = eachFileOnce([
+    { files: [file('./out/page.html'), ...clients] },
+    // As a program's own words name them, and as they came from the web.
+    { files: [file('page.html', { kind: 'image' }), file('boat.png', { url: 'https://a.example/boat.png?key=1' })] },
+    { files: [file('out\\page.html'), file('img/boat.png')] },
   ]);
-  expect(last).toEqual(new Set([fileKey('b', 'out\\page.html'), fileKey('a', 'b.png')]));
-  expect(['a.JSON', '.DS_Store', 'package-lock.json', 'a.json.txt', 'page.html'].map((name) => NEVER_SHOWN_FILE.test(baseKey(name)))).toEqual([
-    true,
-    true,
-    true,
-    false,
-    false,
-  ]);
+  expect(once.map(({ files }) => files.map(({ name }) => name))).toEqual([clients.map(({ name }) => name), [], ['out\\page.html', 'img/boat.png']]);
+  expect(tellApart([...clients, file('out/one.html')]).map(({ folder }) => folder)).toEqual(['Smith', 'Jones', 'Miller', undefined, undefined]);
+  const hidden = ['a.JSON', '.DS_Store', 'package-lock.json', 'a.json.txt', 'page.html'].map((name) => NEVER_SHOWN_FILE.test(name));
+  expect(hidden).toEqual([true, true, true, false, false]);
 });
 
 test('speech has no code or markup and names its language', () => {

@@ -88,6 +88,22 @@ describe('question card', () => {
       await vi.advanceTimersByTimeAsync(250);
       expect(onAnswer.mock.calls).toEqual([[[['Letter']]]]);
     });
+
+    test('takes along what was typed beside it, and says when that is too long to arrive whole', async () => {
+      const onAnswer = vi.fn();
+      render(<QuestionCard request={{ questions: [paper] }} onAnswer={onAnswer} />);
+      const write = (value: string) => fireEvent.change(screen.getByRole('textbox'), { target: { value } });
+      write('x'.repeat(2001));
+      expect(screen.getByRole('alert').textContent).toBe('An answer here holds up to 2000 characters.');
+      fireEvent.click(screen.getByRole('radio', { name: 'A4' }));
+      fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
+      expect(button('Send').disabled).toBe(true);
+      write('in colour');
+      expect(screen.queryByRole('alert')).toBeNull();
+      fireEvent.click(screen.getByRole('radio', { name: 'Letter' }));
+      await vi.advanceTimersByTimeAsync(250);
+      expect(onAnswer.mock.calls).toEqual([[[['Letter', 'in colour']]]]);
+    });
   });
 
   test('picks keep their order, with the typed answer last', async () => {

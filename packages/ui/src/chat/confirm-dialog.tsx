@@ -55,7 +55,12 @@ function OpenConfirm({ title, message, confirm, danger, alternative, onConfirm, 
             {alternative.label}
           </button>
         )}
-        <button type="button" className={`av-btn ${danger ? 'is-danger' : 'is-accent'}`} onClick={onConfirm}>
+        <button
+          type="button"
+          className={`av-btn ${danger ? 'is-danger' : 'is-accent'}`}
+          // The second half of the double click that brought the question up is no answer.
+          onClick={(event) => event.detail > 1 || onConfirm()}
+        >
           {confirm}
         </button>
       </div>

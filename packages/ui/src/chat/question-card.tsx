@@ -1,3 +1,4 @@
+import { LONGEST_ANSWER } from '@agent-vantle/contract';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { Icon } from '../icon';
 import type { AskedQuestion } from '../rows';
@@ -83,7 +84,8 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
     const own = (typed[index] ?? '').trim();
     return [...(picks[index] ?? []), ...(own ? [own] : [])];
   };
-  const isReady = (index: number) => Boolean(questions[index]?.optional) || answerOf(index).length > 0;
+  const isTooLong = (index: number) => (typed[index] ?? '').trim().length > LONGEST_ANSWER;
+  const isReady = (index: number) => !isTooLong(index) && (Boolean(questions[index]?.optional) || answerOf(index).length > 0);
   const allReady = questions.every((_, index) => isReady(index));
 
   const reopen = () => {
@@ -106,7 +108,7 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
     onDismiss?.();
   };
   const sendOwn = () => {
-    if (!typed[0]?.trim()) return;
+    if (!typed[0]?.trim() || isTooLong(0)) return;
     send(question?.multiple ? undefined : [[typed[0].trim()]]);
   };
 
@@ -121,10 +123,12 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
       if (!typed[step]?.trim()) goOn.current = setTimeout(() => goTo(step + 1), GO_ON_MS);
       return;
     }
+    if (isTooLong(0)) return;
+    const own = (typed[0] ?? '').trim();
     // The pause shows the choice; the answer goes out even when the card has left the screen by then.
     setSent(true);
     isDone.current = true;
-    setTimeout(() => void deliver([[label]]), GO_ON_MS);
+    setTimeout(() => void deliver([[label, ...(own ? [own] : [])]]), GO_ON_MS);
   };
 
   const goTo = (next: number) => {
@@ -240,9 +244,14 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
                 onChange={(event) => setTyped(Object.assign([...typed], { [step]: event.target.value }))}
               />
               {single && (
-                <button type="button" className="av-btn" disabled={locked || !typed[0]?.trim()} onClick={sendOwn}>
+                <button type="button" className="av-btn" disabled={locked || !typed[0]?.trim() || isTooLong(0)} onClick={sendOwn}>
                   {strings.sendTyped}
                 </button>
+              )}
+              {isTooLong(step) && (
+                <p role="alert" className="av-error">
+                  {strings.answerLimit(LONGEST_ANSWER)}
+                </p>
               )}
             </div>
           )}

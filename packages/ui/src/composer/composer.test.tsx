@@ -214,6 +214,16 @@ describe('drafts', () => {
     expect(readDraft('me:two')).toBeNull();
   });
 
+  it('lose one attachment at a double click, not the next one too', async () => {
+    const { user, handle } = open();
+    await act(async () => handle.current.attach(['a.pdf', 'b.pdf', 'c.pdf'].map((name) => file(name))));
+    fireEvent.click(screen.getByRole('button', { name: 'Remove a.pdf' }), { detail: 1 });
+    fireEvent.click(screen.getByRole('button', { name: 'Remove b.pdf' }), { detail: 2 });
+    expect(attached()).toEqual(['b.pdf', 'c.pdf']);
+    await user.click(screen.getByRole('button', { name: 'Remove c.pdf' }));
+    expect(attached()).toEqual(['b.pdf']);
+  });
+
   it('stay, however old and long they are', () => {
     writeDraft('me:new', draft('x'.repeat(299_000), 400 * 24 * HOUR));
     open({ draftKey: 'me:new' });
@@ -286,6 +296,13 @@ describe('drafts', () => {
     change({ draftKey: 'me:chat' });
     expect(box().value).toBe('Typing');
   });
+});
+
+it('takes the skill whose whole name is written, whatever others hold it', async () => {
+  const onSend = vi.fn(async () => true);
+  const { user } = open({ onSend, slashItems: ['monthly-report', 'report'].map((key) => ({ key })) });
+  await user.type(box(), '/report{Enter}');
+  expect(onSend).toHaveBeenCalledOnce();
 });
 
 it('offers the skills that a lone slash word may mean', async () => {

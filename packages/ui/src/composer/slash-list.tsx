@@ -9,7 +9,9 @@ const MOST_SHOWN = 8;
 function matchingItems(text: string, items: readonly SlashItem[] = []): SlashItem[] {
   const typed = /^\/(\S*)$/.exec(text)?.[1]?.toLowerCase();
   if (typed === undefined) return [];
-  return items.filter(({ key }) => key.toLowerCase().includes(typed)).slice(0, MOST_SHOWN);
+  const isNamed = ({ key }: SlashItem) => key.toLowerCase() === typed;
+  // Whoever has written a whole name means that one.
+  return [...items.filter(isNamed), ...items.filter((item) => item.key.toLowerCase().includes(typed) && !isNamed(item))].slice(0, MOST_SHOWN);
 }
 
 interface SlashListParts {

@@ -21,7 +21,7 @@ export interface ComposerFile {
 export interface ComposerHandle {
   focus(): void;
   /** Replaces the text; attachments stay. `quietly` leaves the focus where it is. */
-  setDraft(text: string, quietly?: boolean): void;
+  setDraft(text: string | ((now: string) => string), quietly?: boolean): void;
   /** Puts a message that comes back in front of what was written since. */
   putBack(text: string, files?: AttachedFile[]): void;
   /** Takes a message out again that was put back, unless it was changed since. */

@@ -19,7 +19,7 @@ export function PathChip({ path }: { path: string }) {
 }
 
 interface Surroundings {
-  findPicture(address: string): Promise<string | null>;
+  findPicture?(address: string): Promise<string | null>;
   open(address: string): void;
 }
 

@@ -32,7 +32,7 @@ interface ActivityCardProps extends StepWording, FileHandlers {
   deferFiles?: boolean;
   runProgress?: number | null;
   toolExtra?: (row: ToolRow) => ReactNode;
-  onRetryImage?: (() => void) | null;
+  onRetryImage?: () => void;
   onDownloadAll?: DownloadAll;
 }
 

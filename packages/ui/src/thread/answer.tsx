@@ -1,6 +1,7 @@
 import { memo, type ReactNode, useEffect, useState } from 'react';
 import { cleanAssistantText } from '../assistant/clean-text';
 import type { ExportFormat } from '../assistant/formats';
+import { maybeSameFile, tellApart } from '../assistant/produced-files';
 import { RevealText } from '../assistant/reveal-text';
 import { type FoundPath, pathsInText } from '../chat/thread-tables';
 import { closeHalfWritten } from '../markdown/half-written';
@@ -31,7 +32,7 @@ interface AnswerProps extends FileHandlers {
   lastActions?: ReactNode;
   onFeedback?: (row: AssistantRow, rating: Rating, comment?: string) => void;
   onReply?: (quote: Quote) => void;
-  onRetryImage?: (() => void) | null;
+  onRetryImage?: () => void;
   onDownloadAll?: DownloadAll;
   onCreateDocument?: (row: AssistantRow, format: ExportFormat) => Promise<UiFile | null | undefined>;
 }
@@ -91,9 +92,9 @@ function WholeAnswer(props: AnswerProps) {
   const { text, paths } = missing.size > 0 ? pathsInText(clean, missing) : claimed;
 
   const produced = outputs.length > 0 ? producedFiles(outputs, row.text, marked) : [];
-  const shownBelow = new Set(produced.flatMap((out) => out.files.flatMap(({ name }) => [name, baseName(name)])));
+  const shownBelow = produced.flatMap((out) => out.files);
   const ownVideos = row.files ?? [];
-  const named = paths.map((path) => fileOfPath(path, row.id)).filter(({ name }) => !shownBelow.has(name) && !shownBelow.has(baseName(name)));
+  const named = tellApart(paths.map((path) => fileOfPath(path, row.id)).filter(({ name }) => !shownBelow.some((file) => maybeSameFile(file.name, name))));
   // A name with blanks is whole only where it has a line of its own.
   const otherVideos = ownVideos.filter(({ name }) => !missing.has(name) && !paths.some(({ path }) => path.endsWith(name)));
 

@@ -1,6 +1,6 @@
 /** Which files of the agent's steps are results for the person, and which are only its working material. */
 import { kindOfFile } from '@agent-vantle/contract/file-kinds';
-import { baseKey, fileKey, lastFilePerName, NEVER_SHOWN_FILE } from '../assistant/produced-files';
+import { eachFileOnce, fileKey, maybeSameFile, NEVER_SHOWN_FILE, tellApart } from '../assistant/produced-files';
 import type { ToolRow, UiFile, UiRow } from '../rows';
 import { baseName, isImageFile, isVideoFile } from './files';
 
@@ -29,10 +29,10 @@ const isScratch = (path: string) => SCRATCH_FOLDER.test(path) || (SCRATCH_NAME.t
 /** What the agent itself handed over as its results. */
 export function markedDeliverables(rows: readonly UiRow[]): Set<string> {
   const files = rows.flatMap((row) => (row.kind === 'tool' && isDeliverablesStep(row) ? row.files : []));
-  return new Set(files.flatMap(({ name }) => [name, baseName(name)]));
+  return new Set(files.map(({ name }) => name));
 }
 
-export const isMarked = ({ name }: Pick<UiFile, 'name'>, marked: ReadonlySet<string>): boolean => marked.has(name) || marked.has(baseName(name));
+export const isMarked = ({ name }: Pick<UiFile, 'name'>, marked: ReadonlySet<string>): boolean => [...marked].some((one) => maybeSameFile(one, name));
 
 type Step = Pick<ToolRow, 'image' | 'creations'>;
 
@@ -55,7 +55,7 @@ const NOTHING_MARKED: ReadonlySet<string> = new Set();
 function writtenTexts(steps: readonly ToolRow[]): Set<UiFile> {
   const texts = steps.flatMap(({ name, status, files }) => (name === 'write' && status === 'ok' ? files : []));
   const readable = texts.filter(({ name }) => READABLE.test(name) && !isScratch(name));
-  return new Set(new Set(readable.map(({ name }) => baseKey(name))).size <= MOST_UNNAMED ? readable : []);
+  return new Set(new Set(readable.map(fileKey)).size <= MOST_UNNAMED ? readable : []);
 }
 
 /** The steps with only the files they leave behind, each file once, where it was finished. `answer` is the finished one. */
@@ -73,13 +73,12 @@ function filesLeft(steps: readonly ToolRow[], isWanted: (file: UiFile, step: Ste
     .map(({ summary: _summary, command: _command, output: _output, ...step }): ToolRow => {
       return { ...step, summary: '', files: step.files.filter((file) => isWanted(file, step, lastVideo)) };
     });
-  const surviving = lastFilePerName(candidates);
-  const kept = new Set<string>();
-  const isFirst = (name: string) => !kept.has(baseKey(name)) && Boolean(kept.add(baseKey(name)));
   const isRetried = ({ endedAt = Number.POSITIVE_INFINITY }: ToolRow) =>
     candidates.some(({ image, status, startedAt = 0 }) => image && status !== 'error' && startedAt >= endedAt);
-  return candidates
-    .map((step) => ({ ...step, files: step.files.filter(({ name }) => surviving.has(fileKey(step.id, name)) && isFirst(name)) }))
+  const left = eachFileOnce(candidates);
+  const all = left.flatMap(({ files }) => files);
+  return left
+    .map((step) => ({ ...step, files: tellApart(step.files, all) }))
     .filter((step) => step.files.length > 0 || (step.image && step.status !== 'ok' && !(step.status === 'error' && isRetried(step))));
 }
 

@@ -43,7 +43,7 @@ export function FileCard({ file, href, onOpen, actions }: FileCardProps) {
           <b className="av-cut" title={file.name}>
             <bdi>{baseName(file.name)}</bdi>
           </b>
-          <small>{[fileKindLabel(file, strings), badge, formatSize(file.size)].filter(Boolean).join(' · ')}</small>
+          <small>{[file.folder, fileKindLabel(file, strings), badge, formatSize(file.size)].filter(Boolean).join(' · ')}</small>
         </span>
       </button>
       {href && (

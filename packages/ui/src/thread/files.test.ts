@@ -88,8 +88,8 @@ describe('what a run produced', () => {
   });
 
   it('shows a file once, where it was finished', () => {
-    const steps = [step(['draft/report.pdf']), step(['out/Report.pdf', 'out/sheet.xlsx'])];
-    expect(producedFiles(steps).map(({ files }) => files.map(({ name }) => name))).toEqual([['out/Report.pdf', 'out/sheet.xlsx']]);
+    const steps = [step(['out/report.pdf']), step(['out/report.pdf', 'out/sheet.xlsx'])];
+    expect(producedFiles(steps).map(({ files }) => files.map(({ name }) => name))).toEqual([['out/report.pdf', 'out/sheet.xlsx']]);
   });
 
   it('keeps the place of pictures that failed, and of generated pictures only', () => {

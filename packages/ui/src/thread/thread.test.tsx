@@ -86,6 +86,24 @@ describe('an answer', () => {
     expect(names).toEqual(['Preview first.pdf', 'Preview film.mp4', 'View other.png', 'Preview out/report.docx', 'Preview tables.xlsx']);
   });
 
+  it('opens a file that it links to as the card of that file does', () => {
+    const [onOpenFile, onPath] = [vi.fn(), vi.fn()];
+    render(thread([says('a', 'See [the report](out/report.docx) and [the web](https://a.example).')], { onOpenFile, onPath }));
+    for (const link of screen.getAllByRole('link')) fireEvent.click(link);
+    expect([onOpenFile.mock.calls.map(([{ name }]) => name), onPath.mock.calls]).toEqual([['out/report.docx'], []]);
+  });
+
+  it('shows each of several files with one name, and whose it is', () => {
+    const [smith, ...others] = ['Smith', 'Jones', 'Miller'].map((client) => `${client}/quote.html`);
+    const made = (names: string[]) => tool('t', { files: names.map((name) => file(name)) });
+    const cards = () => screen.getAllByRole('button', { name: /quote/ }).map(({ textContent }) => /Smith|Jones|Miller/.exec(textContent ?? '')?.[0]);
+    const { rerender } = render(thread([person('1'), made([smith!, ...others]), says('a', `Done.\n- ${smith}\n- ${others.join('\n- ')}`)]));
+    expect(cards()).toEqual(['Smith', 'Jones', 'Miller']);
+    // Two of them came from a script, so that only the answer tells of them.
+    rerender(thread([person('1'), made([smith!]), says('a', `Done.\n- ${smith}\n- ${others.join('\n- ')}`)]));
+    expect(screen.getAllByRole('button', { name: /quote/ })).toHaveLength(3);
+  });
+
   it('saves the real file of a local picture, never the small copy that the page shows', async () => {
     const download = vi.fn();
     const marks = (name: string) => tool('m', { name: 'deliverables', files: [file(name)] });
@@ -248,8 +266,9 @@ describe('the work', () => {
     rerender(thread(rows, { onRetryImage }));
     fireEvent.click(within(screen.getByRole('alert')).getByRole('button', { name: 'Retry' }));
     expect(onRetryImage).toHaveBeenCalledOnce();
+    // What failed stays told; only a new try would repeat another message by then.
     rerender(thread([...rows, person('again')], { onRetryImage }));
-    expect(screen.queryByRole('alert')).toBeNull();
+    expect(within(screen.getByRole('alert')).queryByRole('button')).toBeNull();
   });
 });
 

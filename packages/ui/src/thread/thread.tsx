@@ -7,7 +7,7 @@ import { ReasoningToggle } from '../chat/reasoning-toggle';
 import { type OnEditing, UserBubble, userBubbleCopy } from '../chat/user-bubble';
 import { Icon, Mark } from '../icon';
 import { IconButton } from '../icon-button';
-import { PathHandlerContext } from '../markdown/markdown';
+import { PathHandlerContext, SurroundingsContext } from '../markdown/markdown';
 import type { AssistantRow, ErrorRow, ToolRow, UiFile, UiRow, UserRow } from '../rows';
 import { useUiStrings } from '../strings';
 import type { ViewerHost } from '../viewer/context';
@@ -168,7 +168,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
 
   const sentAt = items.findIndex((item) => item.kind === 'row' && item.row === lastSent);
   const views = items.map((item, index) => {
-    const outputs = { onRetryImage: isEnd && index > sentAt ? onRetryImage : null, onDownloadAll, ...files };
+    const outputs = { onRetryImage: isEnd && index > sentAt ? onRetryImage : undefined, onDownloadAll, ...files };
     if (item.kind === 'run') {
       // A card that stands on its own, such as a deck's, may part the work from what follows.
       // What was done before the person's last words is over, unless it still runs.
@@ -240,6 +240,9 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
 
   const download = viewerHost?.download;
   const onDownload = useMemo(() => download && ((file: UiFile) => void download(file, '')), [download]);
+  const { onOpenFile } = shared;
+  // A link to a file opens what the file's card would open.
+  const files = useMemo(() => onOpenFile && { open: (path: string) => onOpenFile({ id: path, name: path, url: '' }) }, [onOpenFile]);
   const lastAnswer = rows.findLast((row): row is AssistantRow => row.kind === 'assistant');
   const version = useVersions(versions, lastAnswer?.text ?? '');
   const turn = rows.slice(rows.findLastIndex((row) => row.kind === 'user') + 1);
@@ -265,60 +268,62 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
   return (
     <ImageViewer copy={viewerCopy(strings)} host={viewerHost}>
       <PathHandlerContext value={onPath ?? null}>
-        <ThreadBusy value={busy}>
-          <div className="av-thread">
-            {shared.onReply && <ReplyPill scope={content} textOf={textOf} onReply={shared.onReply} />}
-            <div ref={content} className="av-thread__content">
-              <div ref={edge} aria-hidden className="av-thread__edge" />
-              {parts.map(({ number, rows: part }, index) => {
-                const isEnd = index === parts.length - 1;
-                if (number < drawn) return <div key={number} className="av-thread__stretch is-earlier" />;
-                return (
-                  <Stretch
-                    key={number}
-                    rows={part}
-                    isEnd={isEnd}
-                    onDownload={onDownload}
-                    {...shared}
-                    {...(isEnd ? atEnd : {})}
-                    {...(lastAnswer && part.includes(lastAnswer) ? atAnswer : {})}
-                  />
-                );
-              })}
-              {busy && !waitingForYou && (
-                <div role="status" aria-label={strings.working} className="av-thinking">
-                  <Mark />
-                  {/* Only news is spoken: the agent thinks again after every step. */}
-                  {!isWriting && (
-                    <span className="av-shimmer" aria-hidden={!status}>
-                      {status || strings.thinking}
-                    </span>
+        <SurroundingsContext value={files ?? null}>
+          <ThreadBusy value={busy}>
+            <div className="av-thread">
+              {shared.onReply && <ReplyPill scope={content} textOf={textOf} onReply={shared.onReply} />}
+              <div ref={content} className="av-thread__content">
+                <div ref={edge} aria-hidden className="av-thread__edge" />
+                {parts.map(({ number, rows: part }, index) => {
+                  const isEnd = index === parts.length - 1;
+                  if (number < drawn) return <div key={number} className="av-thread__stretch is-earlier" />;
+                  return (
+                    <Stretch
+                      key={number}
+                      rows={part}
+                      isEnd={isEnd}
+                      onDownload={onDownload}
+                      {...shared}
+                      {...(isEnd ? atEnd : {})}
+                      {...(lastAnswer && part.includes(lastAnswer) ? atAnswer : {})}
+                    />
+                  );
+                })}
+                {busy && !waitingForYou && (
+                  <div role="status" aria-label={strings.working} className="av-thinking">
+                    <Mark />
+                    {/* Only news is spoken: the agent thinks again after every step. */}
+                    {!isWriting && (
+                      <span className="av-shimmer" aria-hidden={!status}>
+                        {status || strings.thinking}
+                      </span>
+                    )}
+                  </div>
+                )}
+                {turnActions && !isAnswered && turn.length > 0 && (
+                  <div role="group" aria-label={strings.messageActions} className="av-actions">
+                    {retry && rows.at(-1)?.kind !== 'error' && <IconButton icon="refresh" label={strings.retryAnswer} className="is-small" onClick={retry} />}
+                    {turnActions}
+                  </div>
+                )}
+                {after}
+              </div>
+              <div ref={room} aria-hidden />
+              {(place.news || place.away) && (
+                <div className="av-thread__jump">
+                  {place.news ? (
+                    <button type="button" className="av-btn is-small" onClick={toEnd}>
+                      {strings.newResults}
+                      <Icon name="chev-down" />
+                    </button>
+                  ) : (
+                    <IconButton icon="chev-down" label={strings.toLatest} onClick={toEnd} />
                   )}
                 </div>
               )}
-              {turnActions && !isAnswered && turn.length > 0 && (
-                <div role="group" aria-label={strings.messageActions} className="av-actions">
-                  {retry && rows.at(-1)?.kind !== 'error' && <IconButton icon="refresh" label={strings.retryAnswer} className="is-small" onClick={retry} />}
-                  {turnActions}
-                </div>
-              )}
-              {after}
             </div>
-            <div ref={room} aria-hidden />
-            {(place.news || place.away) && (
-              <div className="av-thread__jump">
-                {place.news ? (
-                  <button type="button" className="av-btn is-small" onClick={toEnd}>
-                    {strings.newResults}
-                    <Icon name="chev-down" />
-                  </button>
-                ) : (
-                  <IconButton icon="chev-down" label={strings.toLatest} onClick={toEnd} />
-                )}
-              </div>
-            )}
-          </div>
-        </ThreadBusy>
+          </ThreadBusy>
+        </SurroundingsContext>
       </PathHandlerContext>
     </ImageViewer>
   );

@@ -9,8 +9,8 @@ import { ToolBlock } from './tool-block';
 export interface TurnOutputsProps extends FileHandlers {
   /** Steps that hold only the files to show. */
   outs: ToolRow[];
-  /** Null below a later message of the person: what failed there is past, and to try again would repeat that message. */
-  onRetryImage?: (() => void) | null;
+  /** None below a later message of the person: to try again would repeat that message. */
+  onRetryImage?: () => void;
   onDownloadAll?: DownloadAll;
   busy: boolean;
 }
@@ -35,10 +35,7 @@ export function TurnOutputs({ outs, onRetryImage, onDownloadAll, busy, ...files 
       {rest.map((out) => {
         // Nothing works on it any more, so the picture will not come.
         const row: ToolRow = !busy && out.image && out.status === 'running' ? { ...out, status: 'error' } : out;
-        if (onRetryImage === null && out.image && row.status === 'error') return null;
-        return (
-          <ToolBlock key={out.id} row={row} label={strings.activityDone} outputOnly onRetryImage={busy ? undefined : (onRetryImage ?? undefined)} {...files} />
-        );
+        return <ToolBlock key={out.id} row={row} label={strings.activityDone} outputOnly onRetryImage={busy ? undefined : onRetryImage} {...files} />;
       })}
       {!busy && onDownloadAll && <DownloadAllButton files={outs.flatMap((out) => out.files)} onDownloadAll={onDownloadAll} />}
     </div>

@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import type { Readable, Writable } from 'node:stream';
+import { isBlank } from '../page/blank';
 import { explain } from './complaint';
 import { createConnection, type Session } from './connection';
 import { refusePermissions } from './permissions';
@@ -124,16 +125,16 @@ export function launchBrowser(program: string, options: LaunchOptions): Browser 
       pages.delete(targetId);
       if (!pages.size && !waitingPages) for (const listener of emptyListeners) listener();
     });
-    // A page's address may not be known yet when it arrives. What sets it apart is that no other page opened it.
-    if (expected && !targetInfo.openerId) {
+    // A page's address may not be known yet when it arrives.
+    const isOrdered = !targetInfo.openerId && (['', 'about:blank'].includes(targetInfo.url) || isBlank(targetInfo.url));
+    if (expected && isOrdered) {
       const { resolve, windowClass } = expected;
       expected = undefined;
       resolve({ session, browser: parent, targetId, onCrashed, windowClass });
       return;
     }
-    // Pages open no windows of their own. One without an opener was made from outside, by a test.
-    if (targetInfo.openerId) parent.post('Target.closeTarget', { targetId });
-    session.post('Runtime.runIfWaitingForDebugger');
+    // A page opens no windows of its own, and neither does a command of the browser. Nothing in it ever runs.
+    parent.post('Target.closeTarget', { targetId });
   }
 
   async function awaitPage(windowClass: string, ask: () => Promise<unknown>): Promise<Page> {

@@ -73,8 +73,6 @@ export function chromiumSwitches({ profile, headless, standInHosts, root, window
     '--disable-session-crashed-bubble',
     '--hide-crash-restore-bubble',
     '--autoplay-policy=no-user-gesture-required',
-    // A page's request for a screen goes through the application's own rules first; nothing is left to ask.
-    '--auto-select-screen-capture-source',
     '--password-store=basic',
     '--use-mock-keychain',
     // Removes the warning bar that some of these switches would put into the window.
@@ -84,8 +82,13 @@ export function chromiumSwitches({ profile, headless, standInHosts, root, window
     '--disable-blink-features=AutomationControlled',
   ];
   if (headless) switches.push('--headless=new', '--hide-scrollbars', '--mute-audio');
-  // Hiding, raising and titling windows goes through X11, also on a Wayland desktop.
-  else if (env.DISPLAY) switches.push('--ozone-platform=x11');
+  else {
+    // Every page in these windows was opened by the application, and its request for a screen goes through the session's
+    // rules first: nothing is left to ask.
+    switches.push('--auto-select-screen-capture-source');
+    // Hiding, raising and titling windows goes through X11, also on a Wayland desktop.
+    if (env.DISPLAY) switches.push('--ozone-platform=x11');
+  }
   if (windowGroup) switches.push(`--class=${windowGroup}`);
   if (proxy) switches.push(`--proxy-server=${proxy}`, '--proxy-bypass-list=<-loopback>');
   if (root) switches.push('--no-sandbox');

@@ -20,6 +20,8 @@ export interface BridgeOptions {
 export interface Bridge {
   /** Resolves when the next document will have the scripts. */
   install(target: Session): Promise<unknown>;
+  /** Frames with a process of their own have no bridge, but the same rules for keys, microphone, camera and screen. */
+  guard(frame: Session): void;
   post(note: ToPage): void;
   /** The paths of files that the page holds; empty for one that never lay on disk. */
   filePaths(id: number, count: number): Promise<string[]>;
@@ -34,14 +36,9 @@ function script(name: string): string {
 
 const wrap = (source: string) => `(() => {${source}\n})();`;
 
-/** Frames with a process of their own have no bridge, but the same rules for microphone, camera and screen. */
-export function guardFrame(frame: Session): void {
-  frame.post('Page.addScriptToEvaluateOnNewDocument', { source: wrap(`${script('main-world')};page.start('', '');`) });
-}
-
 export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bridge {
   const secret = randomBytes(12).toString('hex');
-  const [mine, theirs, binding] = [`${secret}-bridge`, `${secret}-page`, `av${secret}`];
+  const [mine, theirs, binding, keys] = [`${secret}-bridge`, `${secret}-page`, `av${secret}`, `av${secret}keys`];
   let target: Session | undefined;
   let context: number | undefined;
   let speaker: number | undefined;
@@ -75,7 +72,26 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
     onNote(note);
   }
 
+  const add = (session: Session, source: string, worldName?: string) =>
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: wrap(source), worldName });
+
+  function hearKeys(session: Session) {
+    session.on('Runtime.bindingCalled', ({ name, payload }) => name === keys && onNote({ kind: 'key', ...JSON.parse(payload) }));
+    return session.send('Runtime.addBinding', { name: keys, executionContextName: WORLD });
+  }
+
   return {
+    guard(frame) {
+      frame.post('Runtime.enable');
+      const scripts = [
+        hearKeys(frame),
+        add(frame, `${script('main-world')};page.start('', '');`),
+        add(frame, `${script('bridge-world')};page.start(${JSON.stringify({ keys })});`, WORLD),
+      ];
+      Promise.all(scripts).catch(() => {
+        // The frame went away at once.
+      });
+    },
     install(session) {
       target = session;
       session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -92,18 +108,18 @@ export function createBridge({ preload, holdClose, onNote }: BridgeOptions): Bri
         if (executionContextId === context) context = undefined;
       });
       const bound = session.send('Runtime.addBinding', { name: binding, executionContextName: WORLD });
-      const add = (source: string, worldName?: string) => session.send('Page.addScriptToEvaluateOnNewDocument', { source: wrap(source), worldName });
-      const layer = add(`${script('main-world')};page.start(${JSON.stringify(theirs)}, ${JSON.stringify(mine)});`);
+      const layer = add(session, `${script('main-world')};page.start(${JSON.stringify(theirs)}, ${JSON.stringify(mine)});`);
       const settings = {
         mine,
         theirs,
         binding,
+        keys,
         holdClose,
         process: { platform, arch, type: 'renderer', contextIsolated: true, versions: process.versions, env: {}, argv: [] },
       };
-      const start = (second: string) => add(`${script('bridge-world')};page.start(${JSON.stringify(settings)}${second});`, WORLD);
+      const start = (second: string) => add(session, `${script('bridge-world')};page.start(${JSON.stringify(settings)}${second});`, WORLD);
       const bridge = start(preload === undefined ? '' : `, function (require, module, exports, process) {${readFileSync(preload, 'utf8')}\n}`);
-      return Promise.all([bound, layer, bridge]);
+      return Promise.all([bound, hearKeys(session), layer, bridge]);
     },
     post(note) {
       if (context !== undefined) deliver(note);

@@ -15,7 +15,7 @@ import { fromStandIn, isCustom, toStandIn } from '../schemes';
 import { type NativeImage, nativeImage } from '../services/native-image';
 import type { Session } from '../session';
 import { createAppearance } from './appearance';
-import { type Bridge, createBridge, guardFrame } from './bridge';
+import { type Bridge, createBridge } from './bridge';
 import { refuseCapture } from './capture';
 import { Debugger } from './debugger';
 import { crashReason, loadError, PAGE_GONE } from './failures';
@@ -78,6 +78,8 @@ export class WebContents extends EventEmitter {
   private load: { url: string; committed: boolean; resolve(): void; reject(error: Error): void } | undefined;
   /** The navigation that the main process itself asked for; page rules don't apply to it. */
   private ownNavigation: string | undefined;
+  /** The browser is about to show another document in the main frame. */
+  private leaving = false;
 
   static getAllWebContents = () => [...all.values()];
   static fromId = (id: number) => all.get(id);
@@ -144,7 +146,7 @@ export class WebContents extends EventEmitter {
       if (targetInfo.type === 'iframe') {
         this.frames.follow(child);
         child.post('Page.enable');
-        guardFrame(child);
+        this.bridge.guard(child);
         this.intercept(child);
       }
       child.post('Runtime.runIfWaitingForDebugger');
@@ -179,15 +181,22 @@ export class WebContents extends EventEmitter {
       if (!hasBrowserHandler) target.post('Page.handleJavaScriptDialog', { accept: false });
       return;
     }
+    // A command of the browser, such as the mouse's "back" button: leaving a page isn't closing its window.
+    if (this.holdClose && this.leaving && this.ownNavigation === undefined) return target.post('Page.handleJavaScriptDialog', { accept: false });
     const leaving = this.ownNavigation !== undefined || (this.holdClose ? this.mayClose() : !allowed(this, 'will-prevent-unload'));
     target.post('Page.handleJavaScriptDialog', { accept: leaving });
     if (!leaving) this.emit('-stays');
   }
 
   private followLoading(target: Target, browser: Target) {
+    let shown = false;
     /** The main frame shows another document now. */
     const commit = () => {
       this.crashed = false;
+      this.leaving = false;
+      // There is no way back to the empty document that a window begins with.
+      if (!shown) target.post('Page.resetNavigationHistory');
+      shown = true;
       this.ownNavigation = undefined;
       if (isCustom(this.mainFrame.url)) grantPermissions(browser, new URL(toStandIn(this.mainFrame.url)).origin);
       if (this.load) this.load.committed = true;
@@ -195,6 +204,7 @@ export class WebContents extends EventEmitter {
     const main = (frameId: string) => frameId === this.mainFrameId;
     target.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       const isSameDocument = /sameDocument/i.test(navigationType);
+      if (main(frameId)) this.leaving = !isSameDocument;
       const known = fromStandIn(url);
       this.emit('did-start-navigation', cancellable({ url: known, isSameDocument, isMainFrame: main(frameId) }), known, isSameDocument, main(frameId));
     });
@@ -239,6 +249,7 @@ export class WebContents extends EventEmitter {
     target.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (!main(frameId)) return;
       this.loading = false;
+      this.leaving = false;
       this.emit('did-stop-loading');
     });
   }

@@ -5,7 +5,7 @@ import { decode, encode } from '../values';
 import { isBlank } from './blank';
 import { createCrossing } from './crossing';
 import { addLastListener } from './last-word';
-import type { CaptureWish, FromPage, ToPage } from './notes';
+import type { CaptureWish, FromPage, KeyPress, ToPage } from './notes';
 
 type Listener = (event: unknown, ...args: unknown[]) => void;
 type Preload = (require: (name: string) => unknown, module: { exports: object }, exports: object, process: object) => void;
@@ -14,6 +14,8 @@ interface Options {
   mine: string;
   theirs: string;
   binding: string;
+  /** The one word that a page inside the application's can say. */
+  keys: string;
   process: object;
   /** The window asks before it closes, so that the application can keep it. */
   holdClose: boolean;
@@ -116,16 +118,33 @@ function watchLinks(post: (note: FromPage) => void) {
   addLastListener('auxclick', follow);
 }
 
+const isCommand = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey || altKey || /^F\d+$/.test(key);
+
+/** Would go on to the browser's own commands. Alt alone writes characters on many keyboards, but with an arrow it would go through the history. */
+const reachesBrowser = ({ key, code, ctrlKey, metaKey }: KeyboardEvent) =>
+  ctrlKey || metaKey ? !EDITING.test(code) : /^F\d+$/.test(key) || /^Arrow(Left|Right)$/.test(code);
+
 /** Keys that the page left alone go to the application's menu instead of the browser's own commands. */
-function watchKeys(post: (note: FromPage) => void) {
+function watchKeys(press: (keys: KeyPress) => void) {
   addLastListener('keydown', (event) => {
+    if (event.defaultPrevented || event.isComposing || !isCommand(event)) return;
     const { key, code, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
-    const functionKey = /^F\d+$/.test(key);
-    if (event.defaultPrevented || event.isComposing || !(control || meta || alt || functionKey)) return;
-    post({ kind: 'key', key, code, control, alt, shift, meta });
-    // Alt alone writes characters on many keyboards, but with an arrow it would go through the history.
-    const browserCommand = control || meta ? !EDITING.test(code) : functionKey || /^Arrow(Left|Right)$/.test(code);
-    if (browserCommand) event.preventDefault();
+    // A page inside the application's can make events, but never a key press.
+    if (event.isTrusted) press({ key, code, control, alt, shift, meta });
+    if (reachesBrowser(event)) event.preventDefault();
+  });
+}
+
+/** A page inside the application's own: it is loaded anew by itself, and no key of it opens or closes a window. */
+function watchFrameKeys(press: (keys: KeyPress) => void) {
+  // In a browser these never reach a page either, so none can miss them.
+  const windows = (event: KeyboardEvent) => {
+    if ((event.ctrlKey || event.metaKey) && /^(Key[NTW]|F4)$/.test(event.code)) event.preventDefault();
+  };
+  window.addEventListener('keydown', windows, true);
+  watchKeys((keys) => {
+    if (keys.key === 'F5' || (keys.control && keys.code === 'KeyR')) location.reload();
+    else press(keys);
   });
 }
 
@@ -158,8 +177,12 @@ function holdClosing() {
 }
 
 export function start(options: Options, preload?: Preload): void {
-  if (window.top !== window) return;
-  const binding = (globalThis as unknown as Record<string, (text: string) => void>)[options.binding];
+  const bindings = globalThis as unknown as Record<string, (text: string) => void>;
+  if (window.top !== window) {
+    watchFrameKeys((keys) => bindings[options.keys](JSON.stringify(keys)));
+    return;
+  }
+  const binding = bindings[options.binding];
   const blank = isBlank(location.href);
   // On a busy machine Chromium may lose what a new document says first. So it calls until it is answered, and only then
   // says the rest.
@@ -224,7 +247,7 @@ export function start(options: Options, preload?: Preload): void {
   addLastListener('contextmenu', (event) => event.preventDefault());
   watchTitle(post);
   watchLinks(post);
-  watchKeys(post);
+  watchKeys((keys) => post({ kind: 'key', ...keys }));
   watchDragging(post);
   if (options.holdClose) holdClosing();
   if (document.hasFocus()) post({ kind: 'window', change: 'focus' });

@@ -6,7 +6,6 @@
 import type { SignInState } from '@agent-vantle/contract';
 import { boundedFetch } from '@agent-vantle/contract/bounded-fetch';
 import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
-import type { Dispatcher } from 'undici';
 import { within } from '../../time-limit';
 import { allTools } from '../all-tools';
 import { allowedOAuthUrl, isService, SERVICES, scopeFor, serviceName } from '../services';
@@ -67,12 +66,7 @@ export type McpOAuth = ReturnType<typeof createMcpOAuth>;
 const loadSdk = () => import('./sdk');
 
 /** A service may think for minutes, and its event streams may be silent for hours. */
-let patient: Dispatcher | undefined;
-const waitLong = (async (address: string, init: object) => {
-  const { Agent, fetch: patientFetch } = await import('../../patient-client');
-  patient ??= new Agent({ headersTimeout: 0, bodyTimeout: 0 });
-  return patientFetch(address, { ...init, dispatcher: patient });
-}) as unknown as typeof fetch;
+const waitLong: typeof fetch = async (address, init) => (await import('../../patient-client')).waitLong(address, init);
 
 /** No answer came at all, so the failure says nothing about the sign-in. */
 const isUnreachable = (error: unknown) => (error as Error)?.name === 'TimeoutError' || (error as { cause?: { code?: unknown } })?.cause?.code !== undefined;

@@ -12,7 +12,7 @@ import type { Requests } from '../../requests';
 import type { ChatFiles } from '../files/chat-files';
 import { copyInto, copyTo, zipFiles } from '../files/copies';
 import { createFromAnswer } from '../files/from-answer';
-import { previewFile, VIDEO } from '../files/preview';
+import { previewFile, VIDEO, versionOf } from '../files/preview';
 import { defaultAppName, openTerminal } from '../files/system-programs';
 import type { SessionIndex } from '../session-index';
 import { folderPath, isFolder } from './chats';
@@ -113,6 +113,13 @@ export function installFileChannels(options: FileChannelsOptions): void {
     } catch (error) {
       if ((error as NodeJS.ErrnoException).syscall) notPreviewed(error);
       throw error;
+    }
+  });
+  handleRuntime('vantle:files:version', (folder, file) => {
+    try {
+      return versionOf(files.projectFile(folder, file));
+    } catch {
+      return ''; // gone, for now or for good: the preview says so
     }
   });
   handleRuntime('vantle:files:open', async (folder, file) => {

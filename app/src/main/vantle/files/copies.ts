@@ -62,16 +62,20 @@ export async function zipFiles(files: string[], folder: string, name: string, pr
       .trim()
       .slice(0, 80) || 'Agent Vantle pictures';
   mkdirSync(project, { recursive: true });
-  const archive = new ZipFile();
-  // The archive reports a file it can't read on itself, and would leave its output open for ever.
-  const output = archive.outputStream as Readable;
-  archive.on('error', (error: Error) => output.destroy(error));
-  const used = new Set<string>();
-  for (const file of files.slice(0, MAX_ZIPPED)) {
-    const entry = freeName(basename(file), (candidate) => used.has(candidate.toLowerCase()));
-    used.add(entry.toLowerCase());
-    archive.addFile(file, entry, { compress: false });
-  }
-  archive.end();
-  return intoFree(folder, project, `${stem}.zip`, 2, (draft) => fillFile(draft, output, { flags: 'wx' }));
+  // For each name that is tried, as an archive can be read out once only.
+  const fill = (draft: string) => {
+    const archive = new ZipFile();
+    // The archive reports a file it can't read on itself, and would leave its output open for ever.
+    const output = archive.outputStream as Readable;
+    archive.on('error', (error: Error) => output.destroy(error));
+    const used = new Set<string>();
+    for (const file of files.slice(0, MAX_ZIPPED)) {
+      const entry = freeName(basename(file), (candidate) => used.has(candidate.toLowerCase()));
+      used.add(entry.toLowerCase());
+      archive.addFile(file, entry, { compress: false });
+    }
+    archive.end();
+    return fillFile(draft, output, { flags: 'wx' });
+  };
+  return intoFree(folder, project, `${stem}.zip`, 2, fill);
 }

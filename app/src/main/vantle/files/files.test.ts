@@ -99,6 +99,9 @@ test('an archive keeps both of two files with one name and leaves nothing when i
   expect(archive).toBe(join(folder, 'out', 'My pictures.zip'));
   const bytes = readFileSync(archive, 'latin1');
   for (const text of ['photo.png', 'photo (2).png', 'first', 'second']) expect(bytes).toContain(text);
+  const both = await Promise.all([0, 1].map(() => zipFiles(files, join(folder, 'twice'), 'Pictures')));
+  expect(both.sort()).toEqual(['Pictures (2).zip', 'Pictures.zip'].map((name) => join(folder, 'twice', name)));
+  for (const path of both) expect(readFileSync(path, 'latin1')).toContain('second');
   await expect(zipFiles([], folder, '')).rejects.toThrow('Nothing to save.');
   await expect(zipFiles([join(folder, 'gone')], join(folder, 'out'), 'x')).rejects.toThrow();
   expect(readdirSync(join(folder, 'out'))).toEqual(['My pictures.zip']);

@@ -19,6 +19,12 @@ function head(path: string): Buffer {
   }
 }
 
+/** What a file shows by itself when it has been written, also under the same name. */
+export function versionOf(path: string): string {
+  const { mtimeMs, size, ino } = statSync(path);
+  return [mtimeMs, size, ino].map((part) => part.toString(36)).join('-');
+}
+
 export function previewFile(path: string, mediaUrl: (file: string) => string): PreviewPayload {
   const stats = statSync(path);
   if (!stats.isFile()) throw new Error('That is not a file.');

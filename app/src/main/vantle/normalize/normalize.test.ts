@@ -106,6 +106,7 @@ test('a question belongs to the chat of its form, with the recommended option fi
     ],
   });
   expect(formAnswer(question, [['Blue'], ['Green', '', 'mine']])).toEqual({ colour: 'Blue (Recommended)', more: ['g', 'mine'] });
+  expect(formAnswer(question, [['Green', 'but darker'], []])).toEqual({ colour: 'g, but darker', more: [] });
   expect(formAnswer(question, [[]])).toEqual({ colour: '', more: [] });
 });
 

@@ -1,6 +1,5 @@
 /** The agent's questions, and the person's answers as the engine takes them. */
-import type { Question, QuestionItem, QuestionOption } from '@agent-vantle/contract';
-import { CUT_INPUT_TEXT } from './tools';
+import { LONGEST_ANSWER, type Question, type QuestionItem, type QuestionOption } from '@agent-vantle/contract';
 import { fields, ID, list, str } from './values';
 
 const RECOMMENDED = /\s*\(\s*recommended\s*\)\s*$/i;
@@ -58,10 +57,10 @@ export function formAnswer(question: Question, answers: unknown): Record<string,
   return Object.fromEntries(
     question.questions.map((item, index) => {
       const chosen = list(given[index])
-        .map((text) => String(text).slice(0, CUT_INPUT_TEXT))
+        .map((text) => String(text).slice(0, LONGEST_ANSWER))
         .filter(Boolean)
         .map((text) => item.options.find((option) => option.label === text)?.value ?? text);
-      return [question.keys?.[index] ?? '', item.multiple ? chosen : (chosen[0] ?? '')];
+      return [question.keys?.[index] ?? '', item.multiple ? chosen : chosen.join(', ')];
     }),
   );
 }

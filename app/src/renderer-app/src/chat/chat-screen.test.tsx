@@ -40,6 +40,12 @@ describe('the first minutes', () => {
 
     await userEvent.click(screen.getByRole('button', { name: 'Create a website' }));
     expect(box.value).toBe('Create a one-page website for ');
+    await userEvent.type(box, 'my shop');
+    await userEvent.click(screen.getByRole('button', { name: 'Create a presentation' }));
+    expect(box.value).toBe('Create a presentation about my shop');
+    fireEvent.change(box, { target: { value: 'A long message' } });
+    await userEvent.click(screen.getByRole('button', { name: 'Create a website' }));
+    expect(box.value).toBe('Create a one-page website for A long message');
     expect(asked('prompt')).toEqual([]);
   });
 

@@ -1,9 +1,10 @@
 /** The root view: which screen shows, and everything that lies over it. */
+import { NATIVE_WORDS } from '@agent-vantle/contract';
 import { keepFocus, returnFocus, Toast, UiStringsProvider } from '@agent-vantle/ui';
 import { lazy, type RefObject, Suspense, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { host } from '../bridge';
 import { ChatLayout } from '../chat';
-import { detectLanguage, setLanguage, uiStrings, useLanguage } from '../i18n';
+import { detectLanguage, isTranslated, setLanguage, t, uiStrings, useLanguage } from '../i18n';
 import { SettingsView } from '../settings';
 import { getState, setState, type Theme, useStore } from '../store';
 import { DesignView } from '../styles-screen';
@@ -62,6 +63,13 @@ export function App() {
   useEffect(() => {
     document.documentElement.dataset.appReady = ready ? '1' : '0';
   }, [ready]);
+  useEffect(() => {
+    // The catalogs are this page's alone.
+    const words = NATIVE_WORDS.filter(isTranslated).map((word) => [word, t(word)]);
+    host()
+      .nativeWords(Object.fromEntries(words))
+      .catch(() => undefined); // they stay as they were
+  }, [language]);
   const strings = useMemo(uiStrings, [language]);
 
   const screens = {

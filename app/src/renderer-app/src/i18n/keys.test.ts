@@ -1,6 +1,7 @@
 /** Holds every sentence of the window's sources against the keys of the translation catalogs. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
+import { NATIVE_WORDS } from '@agent-vantle/contract';
 import { parseSync } from 'vite';
 import { expect, it } from 'vitest';
 import { DESIGN_STYLES } from '../styles-screen/design-styles';
@@ -95,6 +96,10 @@ it('knows every sentence that the window looks up, and draws none past the looku
     for (const text of new Set(plain)) if (!FIXED.includes(text)) unknown.push(`${where}: "${text}" never reaches the lookup.`);
   }
   expect(unknown).toEqual([]);
+});
+
+it('translates the words of the menus and notices of the system', () => {
+  expect(NATIVE_WORDS.filter((word) => !Object.hasOwn(fr, word))).toEqual([]);
 });
 
 it('translates what is said of every design style', () => {

@@ -107,5 +107,5 @@ export function AppPreview({ folder, hint, onNothing }: AppPreviewProps) {
       </div>
     );
   }
-  return <PreviewStage address={app.url ?? 'about:blank'} pickable={app.kind === 'static'} page={basename(hint) || 'index.html'} />;
+  return <PreviewStage address={app.url ?? 'about:blank'} pickable={app.kind === 'static'} page={basename(hint) || 'index.html'} folder={folder} path={hint} />;
 }

@@ -6,6 +6,7 @@ import { call, host } from '../bridge';
 import { isWebAddress } from '../chat/conversation/project-paths';
 import { attempt, saveCopy, saveFromWeb } from '../file-actions';
 import { t } from '../i18n';
+import { useChat } from '../store';
 
 interface Video {
   address: string;
@@ -15,10 +16,28 @@ interface Video {
 
 const UNKNOWN: Video = { address: '', poster: '', size: '' };
 
-function useVideo(folder: string, reference: string): { video: Video; failed: boolean } {
+/** Another text when the file was made anew, which the chat's changes tell; undefined until it is known. */
+function useVersion(chatId: string, folder: string, reference: string): string | undefined {
+  const changes = useChat(chatId, (chat) => chat.changes);
+  const [version, setVersion] = useState<string>();
+  // Each change may be one of this file.
+  useEffect(() => {
+    let wanted = true;
+    const learn = (now: string) => wanted && setVersion(now);
+    call(host().engine.fileVersion(folder, reference)).then(learn, () => learn(''));
+    return () => {
+      wanted = false;
+    };
+  }, [folder, reference, changes]);
+  return version;
+}
+
+function useVideo(chatId: string, folder: string, reference: string): { video: Video; failed: boolean } {
+  const version = useVersion(chatId, folder, reference);
   const [video, setVideo] = useState(UNKNOWN);
   const [failed, setFailed] = useState(false);
   useEffect(() => {
+    if (version === undefined) return undefined;
     let wanted = true;
     setVideo(UNKNOWN);
     setFailed(false);
@@ -35,7 +54,7 @@ function useVideo(folder: string, reference: string): { video: Video; failed: bo
     return () => {
       wanted = false;
     };
-  }, [folder, reference]);
+  }, [folder, reference, version]);
   return { video, failed };
 }
 
@@ -49,7 +68,7 @@ interface ChatVideoProps {
 export function ChatVideo({ file, chat, path }: ChatVideoProps) {
   const { id, directory } = chat;
   const isRemote = isWebAddress(file.url);
-  const { video, failed } = useVideo(directory, isRemote ? file.url : path);
+  const { video, failed } = useVideo(id, directory, isRemote ? file.url : path);
   if (failed && !isRemote) {
     return (
       <p role="status" className="av-hint" dir="auto">

@@ -28,27 +28,45 @@ import { LongMarkdown } from './long-markdown';
 import { reportPanelError } from './panel-errors';
 
 const COPIED_MS = 1500;
+const LOOK_MS = 1000;
 /** Colouring the longest files at once would keep the person waiting. */
 const FIRST_LINES = 1000;
 
 type Loaded = { state: 'loading' } | { state: 'error'; message: string } | { state: 'app' } | { state: 'shown'; record: PreviewPayload };
 
+/** The file as it is now: the agent, or another program, may go on with it while it is shown. */
 function useRecord({ directory, path, app }: PreviewTarget): Loaded {
   const [loaded, setLoaded] = useState<Loaded>({ state: 'loading' });
   useEffect(() => {
     if (app) return setLoaded({ state: 'app' });
     let wanted = true;
+    let timer: ReturnType<typeof setTimeout>;
+    let read: string | undefined;
     setLoaded({ state: 'loading' });
-    call(host().engine.previewFile(directory, path)).then(
-      (record) => wanted && setLoaded({ state: 'shown', record }),
-      (error: Error) => {
-        if (!wanted) return;
-        reportPanelError('file_preview_failed', error.message, path);
-        setLoaded({ state: 'error', message: failureText(error) });
-      },
-    );
+    const { engine } = host();
+    async function follow() {
+      const version = await call(engine.fileVersion(directory, path)).catch(() => '');
+      if (wanted && version !== read) {
+        read = version;
+        const next = await call(engine.previewFile(directory, path)).then(
+          (record): Loaded => ({ state: 'shown', record }),
+          (error: Error): Loaded => {
+            if (wanted) reportPanelError('file_preview_failed', error.message, path);
+            return { state: 'error', message: failureText(error) };
+          },
+        );
+        if (wanted) setLoaded(next);
+      }
+      if (wanted) timer = setTimeout(look, LOOK_MS);
+    }
+    const look = () => {
+      if (document.visibilityState === 'visible') void follow();
+      else timer = setTimeout(look, LOOK_MS);
+    };
+    void follow();
     return () => {
       wanted = false;
+      clearTimeout(timer);
     };
   }, [directory, path, app]);
   return loaded;

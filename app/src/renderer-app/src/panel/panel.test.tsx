@@ -12,6 +12,7 @@ import { RunBar } from './run-bar';
 import { runResultFor } from './run-result';
 import { SidePanel } from './side-panel';
 import { parseSkill, SkillCard } from './skill-card';
+import { TerminalPanel } from './terminal-panel';
 import { openTerminal } from './terminal-session';
 
 let fake: FakeBridge;
@@ -87,6 +88,22 @@ describe('the file preview', () => {
     expect(asked('reportError')).toEqual([[expect.objectContaining({ code: 'file_preview_failed', detail: 'docs/b.txt' })]]);
   });
 
+  it('follows the file as it is now, and reads it only when it has changed', async () => {
+    vi.useFakeTimers();
+    let written = 1;
+    fake.operations.fileVersion = () => `${written}`;
+    fake.operations.previewFile = () => text(`version ${written}`);
+    openPreview({ directory: '/p', path: 'a.txt', name: 'a.txt' });
+    await act(async () => void render(<SidePanel chat={null} />));
+    const shown = () => document.querySelector('.av-preview__text')?.textContent;
+    const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+    await pass(10_000);
+    expect([shown(), asked('previewFile').length]).toEqual(['version 1', 1]);
+    written = 2;
+    await pass(1_100);
+    expect([shown(), asked('previewFile').length]).toEqual(['version 2', 2]);
+  });
+
   it('drops the answer for a file that is no longer asked for', async () => {
     const answers: ((record: PreviewPayload) => void)[] = [];
     fake.operations.previewFile = () => new Promise((resolve) => answers.push(resolve));
@@ -147,7 +164,14 @@ describe('a running page', () => {
     fireEvent.change(note, { target: { value: ' Smaller ' } });
     fireEvent.keyDown(note, { key: 'Enter', shiftKey: true });
     expect(screen.queryByText(/Send/)).toBeNull();
-    fireEvent.keyDown(note, { key: 'Enter' });
+    // A turn may end with another page, or the person may look at another chat.
+    await act(async () => openPreview({ directory: '/p', path: 'other.html', name: 'other.html', app: true }));
+    expect(screen.queryByRole('textbox')).toBeNull();
+    await act(async () => setState({ activeId: 'ses_other' }));
+    await act(async () => openPreview({ directory: '/p', path: '/p/index.html', name: 'index.html', app: true }));
+    expect(screen.queryByRole('textbox')).toBeNull();
+    await act(async () => setState({ activeId: null }));
+    fireEvent.keyDown(await screen.findByRole('textbox'), { key: 'Enter' });
     await press('Send 1 change to the chat');
     expect(getState().draft?.text.split('\n').slice(0, 2)).toEqual(['Changes to index.html, from the preview (Desktop):', '1. `h1#title` ("Hello"): Smaller']);
   });
@@ -298,6 +322,29 @@ describe('a long command', () => {
 });
 
 describe('a terminal', () => {
+  it('that could not start in one folder is not said to fail in the next, and tries again in the first', async () => {
+    vi.stubGlobal('matchMedia', () => ({ addListener() {}, removeListener() {} }));
+    vi.stubGlobal(
+      'ResizeObserver',
+      class {
+        observe() {}
+        disconnect() {}
+      },
+    );
+    fake.operations.ptyCreate = ({ directory }) => {
+      if (directory === '/gone') throw new Error('That folder is gone.');
+      return { id: directory };
+    };
+    fake.operations.ptyClose = () => true;
+    setState({ folder: '/gone', activeId: null });
+    await act(async () => void render(<TerminalPanel />));
+    expect(screen.getByRole('alert').textContent).toBe('That folder is gone.');
+    await act(async () => setState({ folder: '/p' }));
+    expect(screen.queryByRole('alert')).toBeNull();
+    await act(async () => setState({ folder: '/gone' }));
+    expect(asked('ptyCreate')).toMatchObject(['/gone', '/p', '/gone'].map((directory) => [{ directory }]));
+  });
+
   function start() {
     let push: (push: PtyPush) => void = () => {};
     let created: (terminal: { id: string }) => void = () => {};

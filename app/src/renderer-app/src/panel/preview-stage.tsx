@@ -1,15 +1,16 @@
 /** A running page at the width of a chosen device, whose parts the person can point at and comment on. */
 import { Icon, PhoneFrame } from '@agent-vantle/ui';
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { t } from '../i18n';
-import { DEVICES, type Device, firstDevice, saveDevice } from '../preview-device';
-import { setState } from '../store';
-import { type Comment, changeRequest, type Picked, pickerMessage } from './picked';
+import { DEVICES, type Device, firstDevice, NARROWEST_DESKTOP, saveDevice } from '../preview-device';
+import { setState, useStore } from '../store';
+import { NO_NOTES, notesKey, type PageNotes } from '../store/page-notes';
+import { changeRequest, type Picked, pickerMessage } from './picked';
 
 const withPicker = (address: string) => (address === 'about:blank' ? address : `${address}${address.includes('?') ? '&' : '?'}av_pick=1`);
 
-/** Holds a page of fixed width: where there is less room, it is drawn smaller and keeps its own measures. */
-function Screen({ width, children }: { width: number; children: ReactNode }) {
+/** Holds a page of its device's width: where there is less room, it is drawn smaller and keeps its own measures. */
+function Screen({ device, children }: { device: Device; children: ReactNode }) {
   const room = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState({ width: 0, height: 0 });
   useLayoutEffect(() => {
@@ -20,6 +21,7 @@ function Screen({ width, children }: { width: number; children: ReactNode }) {
     observer.observe(room.current!);
     return () => observer.disconnect();
   }, []);
+  const width = device.width === '100%' ? Math.max(size.width, NARROWEST_DESKTOP) : device.width;
   const scale = size.width > 0 ? Math.min(1, size.width / width) : 1;
   return (
     <div ref={room} className="av-stage__screen">
@@ -33,8 +35,15 @@ function Screen({ width, children }: { width: number; children: ReactNode }) {
   );
 }
 
-function NoteBox({ picked, onAdd, onCancel }: { picked: Picked; onAdd: (note: string) => void; onCancel: () => void }) {
-  const [note, setNote] = useState('');
+interface NoteBoxProps {
+  picked: Picked;
+  note: string;
+  onChange(note: string): void;
+  onAdd(note: string): void;
+  onCancel(): void;
+}
+
+function NoteBox({ picked, note, onChange, onAdd, onCancel }: NoteBoxProps) {
   const box = useRef<HTMLTextAreaElement>(null);
   useEffect(() => box.current!.focus({ preventScroll: true }), []);
   const add = () => {
@@ -60,7 +69,7 @@ function NoteBox({ picked, onAdd, onCancel }: { picked: Picked; onAdd: (note: st
         value={note}
         placeholder={t('What should change? e.g. black and white, more padding, align left, right to left')}
         aria-label={t('Add comment')}
-        onChange={({ target }) => setNote(target.value)}
+        onChange={({ target }) => onChange(target.value)}
         onKeyDown={onKeyDown}
       />
       <div className="av-row">
@@ -79,14 +88,22 @@ interface PreviewStageProps {
   address: string;
   pickable: boolean;
   page: string;
+  /** The folder that the page lies in, and its path. */
+  folder: string;
+  path: string;
 }
 
-export function PreviewStage({ address, pickable, page }: PreviewStageProps) {
+export function PreviewStage({ address, pickable, page, folder, path }: PreviewStageProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [device, setDevice] = useState<Device>(() => firstDevice(page));
   const [picking, setPicking] = useState(false);
-  const [picked, setPicked] = useState<{ element: Picked; nonce: number } | null>(null);
-  const [comments, setComments] = useState<Comment[]>([]);
+  const key = useStore(({ activeId }) => notesKey(activeId, folder, path));
+  const { comments, begun } = useStore((state) => state.pageNotes[key] ?? NO_NOTES);
+  const note = useCallback(
+    (change: (now: PageNotes) => PageNotes) => setState(({ pageNotes }) => ({ pageNotes: { ...pageNotes, [key]: change(pageNotes[key] ?? NO_NOTES) } })),
+    [key],
+  );
+  const letGo = useCallback(() => note(({ comments }) => ({ comments })), [note]);
 
   useEffect(() => {
     if (!picking) return;
@@ -94,20 +111,19 @@ export function PreviewStage({ address, pickable, page }: PreviewStageProps) {
       const message = source && source === frame.current?.contentWindow ? pickerMessage(data) : null;
       if (message === 'cancel') {
         setPicking(false);
-        setPicked(null);
+        letGo();
       } else if (message) {
         // Another element, and a note of its own.
-        setPicked((before) => ({ element: message, nonce: (before?.nonce ?? 0) + 1 }));
+        note(({ comments, begun }) => ({ comments, begun: { element: message, nonce: (begun?.nonce ?? 0) + 1, note: '' } }));
       }
     };
     window.addEventListener('message', onMessage);
     return () => window.removeEventListener('message', onMessage);
-  }, [picking]);
+  }, [picking, note, letGo]);
 
   const send = () => {
     setState({ draft: { text: changeRequest(page, device.label, comments), nonce: Date.now() } });
-    setComments([]);
-    setPicked(null);
+    note(() => NO_NOTES);
     setPicking(false);
   };
 
@@ -148,7 +164,7 @@ export function PreviewStage({ address, pickable, page }: PreviewStageProps) {
             aria-pressed={picking}
             onClick={() => {
               setPicking(!picking);
-              setPicked(null);
+              letGo();
             }}
           >
             <Icon name="pick" />
@@ -161,20 +177,19 @@ export function PreviewStage({ address, pickable, page }: PreviewStageProps) {
           <PhoneFrame label={t('iPhone preview')}>{view}</PhoneFrame>
         </div>
       ) : (
-        <Screen width={device.width}>{view}</Screen>
+        <Screen device={device}>{view}</Screen>
       )}
-      {(picking || comments.length > 0) && (
+      {(picking || begun || comments.length > 0) && (
         <div className="av-notes">
-          {picking && !picked && <p className="av-hint">{t('Click any part of the page to comment on it. Esc stops.')}</p>}
-          {picked && (
+          {picking && !begun && <p className="av-hint">{t('Click any part of the page to comment on it. Esc stops.')}</p>}
+          {begun && (
             <NoteBox
-              key={picked.nonce}
-              picked={picked.element}
-              onAdd={(note) => {
-                setComments([...comments, { ...picked.element, note }]);
-                setPicked(null);
-              }}
-              onCancel={() => setPicked(null)}
+              key={begun.nonce}
+              picked={begun.element}
+              note={begun.note}
+              onChange={(words) => note((now) => ({ ...now, begun: { ...begun, note: words } }))}
+              onAdd={(words) => note((now) => ({ comments: [...now.comments, { ...begun.element, note: words }] }))}
+              onCancel={letGo}
             />
           )}
           {comments.length > 0 && (
@@ -189,7 +204,12 @@ export function PreviewStage({ address, pickable, page }: PreviewStageProps) {
                       </code>
                       <span dir="auto">{comment.note}</span>
                     </span>
-                    <button type="button" className="av-textbtn" onClick={() => setComments(comments.filter((_, at) => at !== index))}>
+                    <button
+                      type="button"
+                      className="av-textbtn"
+                      // Another note takes the place of one that leaves: the second half of a double click is not for it.
+                      onClick={(event) => event.detail > 1 || note((now) => ({ ...now, comments: now.comments.filter((one) => one !== comment) }))}
+                    >
                       {t('Remove')}
                     </button>
                   </li>

@@ -65,7 +65,8 @@ export function SkillCard({ skill }: { skill: ProposedSkill }) {
       .catch(() => ({ ok: false as const, error: '' }));
     setSaving(answer.ok ? 'saved' : 'ready');
     if (answer.ok) setEditing(false);
-    setMessage(answer.ok ? t('Skill saved. It is ready in new chats.') : answer.error ? hostErrorText(answer.error) : t('The skill was not saved.'));
+    const kept = answer.ok && answer.kept ? ` ${t('A copy of the earlier one is kept in {folder}.', { folder: answer.kept })}` : '';
+    setMessage(answer.ok ? t('Skill saved. It is ready in new chats.') + kept : answer.error ? hostErrorText(answer.error) : t('The skill was not saved.'));
   };
 
   return (

@@ -24,7 +24,9 @@ export function TerminalPanel() {
   useFocusWhileOpen(panel, closeButton);
   const [height, setHeight] = useState(FIRST_HEIGHT);
   const [exited, setExited] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [failure, setFailure] = useState<{ folder: string; message: string } | null>(null);
+  // What went wrong in one folder is no news of another.
+  const error = failure?.folder === folder ? failure?.message : undefined;
   const dragFrom = useRef({ height: 0, y: 0 });
 
   const isNew = useRef(true);
@@ -36,7 +38,11 @@ export function TerminalPanel() {
     // Who opens it writes there next. With another chat it changes beside their work.
     if (isNew.current) screen.focus();
     isNew.current = false;
-    return openTerminal(screen, folder, { onExit: () => setExited(true), onError: setError });
+    const close = openTerminal(screen, folder, { onExit: () => setExited(true), onError: (message) => setFailure({ folder, message }) });
+    return () => {
+      close();
+      setFailure(null);
+    };
   }, [folder]);
 
   const resize = (next: number) => setHeight(Math.max(LOWEST, Math.min(tallest(), Math.round(next))));
@@ -78,7 +84,7 @@ export function TerminalPanel() {
         <span className="av-hint">{t('{key} leaves the terminal', { key: LEAVE_KEY })}</span>
         <IconButton ref={closeButton} icon="x" label={t('Close terminal')} className="is-small" onClick={() => setState({ terminalOpen: false })} />
       </header>
-      {error === null ? (
+      {error === undefined ? (
         <div ref={box} className="av-terminal__screen" dir="ltr" />
       ) : (
         <p role="alert" className="av-preview__state" dir="auto">

@@ -27,6 +27,8 @@ export function createScreen(box: HTMLElement): TerminalScreen {
     lineHeight: 1.35,
     cursorBlink: !prefersReducedMotion(),
     scrollback: 5000,
+    // Programs choose colours for a black or a white ground; dark red would hardly be read on this one.
+    minimumContrastRatio: 4.5,
     theme: {
       background: colour('--code-bg', '#1C1B19'),
       foreground: colour('--code-ink', '#ECEAE4'),

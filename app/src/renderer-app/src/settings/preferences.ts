@@ -29,6 +29,9 @@ export async function tryIt(answer: Promise<Outcome>, done?: string): Promise<bo
   // A dialog that the person closed is no failure.
   if (!result.ok && (('cancelled' in result && result.cancelled) || ('canceled' in result && result.canceled))) return false;
   if (!result.ok) toast(result.error || t('That did not work.'));
-  else if (done) toast(done);
+  else {
+    const kept = 'kept' in result && typeof result.kept === 'string' ? t('A copy is kept in {folder}.', { folder: result.kept }) : '';
+    if (done || kept) toast([done, kept].filter(Boolean).join(' '));
+  }
   return result.ok;
 }

@@ -1,4 +1,4 @@
-import { CHOICES, SWITCHES } from '@agent-vantle/contract';
+import { CHOICES, type SkillRow, SWITCHES } from '@agent-vantle/contract';
 import { cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -163,4 +163,19 @@ it('asks before it installs a dropped skill', async () => {
   expect([install.mock.calls, discard.mock.calls]).toEqual([[], [['/tmp/letters.zip']]]);
   await user.click((await drop()).getByRole('button', { name: 'Install' }));
   expect(install).toHaveBeenCalledWith('/tmp/letters.zip', false);
+});
+
+it('removes a skill only after a yes, and says where its copy is', async () => {
+  fake.host.skillsList = async () => ['one', 'two'].map((name) => ({ name, description: '', enabled: true, source: 'user' }) as SkillRow);
+  const removed: string[] = [];
+  fake.host.skillsRemove = async (name) => {
+    removed.push(name);
+    return { ok: true, kept: '/kept/one' };
+  };
+  await open('skills');
+  await user.dblClick(await screen.findByRole('button', { name: 'Remove one' }));
+  expect(removed).toEqual([]);
+  await user.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Remove' }));
+  await waitFor(() => expect(getState().toast?.message).toBe('Skill removed. A copy is kept in /kept/one.'));
+  expect(removed).toEqual(['one']);
 });

@@ -1,6 +1,6 @@
 /** The skills on this computer. */
 import type { Outcome, SkillRow } from '@agent-vantle/contract';
-import { DropOverlay, Icon, IconButton, SettingsBlock } from '@agent-vantle/ui';
+import { ConfirmDialog, DropOverlay, Icon, IconButton, SettingsBlock } from '@agent-vantle/ui';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { call, host } from '../bridge';
 import { useFileDrag } from '../file-drag';
@@ -13,7 +13,7 @@ import { useSkillDrop } from './skill-drop';
 
 type Act = (answer: Promise<Outcome>, done?: string) => Promise<void>;
 
-function Skill({ skill: { name, description, enabled, source }, act }: { skill: SkillRow; act: Act }) {
+function Skill({ skill: { name, description, enabled, source }, act, onRemove }: { skill: SkillRow; act: Act; onRemove: () => void }) {
   return (
     <li className="av-setitem">
       <Icon name="book" />
@@ -25,9 +25,7 @@ function Skill({ skill: { name, description, enabled, source }, act }: { skill: 
           </p>
         )}
       </div>
-      {source !== 'bundled' && (
-        <IconButton icon="trash" label={t('Remove {name}', { name })} onClick={() => void act(host().skillsRemove(name), t('Skill removed.'))} />
-      )}
+      {source !== 'bundled' && <IconButton icon="trash" label={t('Remove {name}', { name })} onClick={onRemove} />}
       <IconButton icon="folder" label={t('Open the {name} folder', { name })} onClick={() => void host().skillsOpenFolder(name)} />
       <Switch label={t('Enable {name}', { name })} checked={enabled} onChange={(on) => void act(host().skillsSetEnabled(name, on))} />
     </li>
@@ -37,6 +35,7 @@ function Skill({ skill: { name, description, enabled, source }, act }: { skill: 
 export function SkillsPage() {
   const folder = useStore((state) => state.folder);
   const [skills, setSkills] = useState<SkillRow[] | null>(null);
+  const [leaving, setLeaving] = useState<string | null>(null);
   const [seen, setSeen] = useState<number | null>(null);
 
   async function load(): Promise<void> {
@@ -88,13 +87,25 @@ export function SkillsPage() {
         ) : (
           <ul className="av-setcard" aria-label={t('Your skills')}>
             {skills.map((skill) => (
-              <Skill key={skill.name} skill={skill} act={act} />
+              <Skill key={skill.name} skill={skill} act={act} onRemove={() => setLeaving(skill.name)} />
             ))}
           </ul>
         )}
       </SettingsBlock>
       <DropOverlay visible={dragging} title={t('Drop a skill to install it')} detail={t('You are asked before anything is installed.')} />
       {dialog}
+      <ConfirmDialog
+        open={leaving !== null}
+        danger
+        title={t('Remove the skill {name}?', { name: leaving ?? '' })}
+        message={t('The agent can no longer use it. You are told where a copy is kept.')}
+        confirm={t('Remove')}
+        onCancel={() => setLeaving(null)}
+        onConfirm={() => {
+          setLeaving(null);
+          if (leaving !== null) void act(host().skillsRemove(leaving), t('Skill removed.'));
+        }}
+      />
     </>
   );
 }

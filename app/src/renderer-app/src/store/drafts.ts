@@ -24,8 +24,9 @@ export function createDrafts(page: Page) {
   function save(chatId: string | null, text: string, files: AttachedFile[]): void {
     const key = draftKey(getState(), chatId);
     const old = readDraft(key);
-    // The composer may have kept the same message.
-    const whole = old?.text.includes(text) ? old.text : joined(text, old?.text ?? '');
+    // The composer may have kept the same message. Words within a sentence are other words.
+    const isKept = text.trim() !== '' && `\n\n${old?.text ?? ''}\n\n`.includes(`\n\n${text}\n\n`);
+    const whole = isKept ? old!.text : joined(text, old?.text ?? '');
     const known = new Set(old?.files.map((file) => file.saved.path));
     const saved = files.filter(({ path }) => !known.has(path)).map(({ path, name }) => ({ name, size: 0, saved: { path, name } }));
     writeDraft(key, { text: whole, cursor: whole.length, files: [...saved, ...(old?.files ?? [])], at: Date.now() });

@@ -113,6 +113,22 @@ it.each([
   expect([queued, draft?.text ?? store.chat(chats[index]!.id).sendQueue[0]?.text]).toEqual([[], 'Waits']);
 });
 
+it.each([
+  ['Yes', 'Yesterday was better', 'Yes\n\nYesterday was better'],
+  ['Yes', 'Yes\n\nand more', 'Yes\n\nand more'],
+])('a message "%s" that comes back to the draft "%s" is there whole, once', async (text, draft, whole) => {
+  const { store, session, other } = await working();
+  const key = `desktop:sam@example.com:${other.id}`;
+  writeDraft(key, { text: draft, cursor: 0, files: [], at: Date.now() });
+  await store.send(text);
+  store.editQueued(session.id, store.chat(session.id).sendQueue.at(-1)!.id);
+  store.setState({ activeId: other.id });
+  const { draft: back } = store.getState();
+  expect(back?.text).toBe(text);
+  await store.openSession(null);
+  expect(readDraft(key)?.text).toBe(whole);
+});
+
 describe('after a reload of the page', () => {
   it('goes on, also when the turn ended in between', async () => {
     const { fake, store, session, prompts } = await working();
@@ -191,6 +207,22 @@ describe('the queue bar', () => {
     await store.send('Four');
     onAction!();
     expect(waiting()).toEqual(['One', 'Two', 'Three', 'Four']);
+  });
+
+  it.each([
+    ['one', 'removeQueued'],
+    ['the whole queue', 'clearQueued'],
+  ] as const)('sends %s that comes back after the turn has ended', async (_what, action) => {
+    const { store, session, end, idOf, prompts, waiting } = await working();
+    if (action === 'removeQueued') for (const text of ['One', 'Two']) store.removeQueued(session.id, idOf(text));
+    store[action](session.id, idOf('Three'));
+    const { onAction } = store.getState().toast!;
+    end();
+    await vi.advanceTimersByTimeAsync(100);
+    expect(prompts()).toEqual([]);
+    onAction!();
+    await vi.advanceTimersByTimeAsync(100);
+    expect([prompts().at(-1)?.text, waiting()]).toEqual(['Three', []]);
   });
 
   it('moves a message, and leaves the order alone for a place that holds none', async () => {

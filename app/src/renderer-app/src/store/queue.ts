@@ -97,6 +97,12 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
     }
   }
 
+  /** The turn that these waited for may have ended while they were gone. */
+  function bringBack(chatId: string, next: (queue: QueuedMessage[]) => QueuedMessage[]): void {
+    change(chatId, next);
+    goOn(chatId);
+  }
+
   const actions: QueueActions = {
     cancelQueued() {
       const message = offlineHere(getState());
@@ -107,7 +113,7 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
     removeQueued(chatId, itemId) {
       const taken = take(chatId, itemId);
       if (!taken) return;
-      toast(t('Queued message removed.'), t('Undo'), () => change(chatId, (queue) => queue.toSpliced(taken.at, 0, taken.item)));
+      toast(t('Queued message removed.'), t('Undo'), () => bringBack(chatId, (queue) => queue.toSpliced(taken.at, 0, taken.item)));
     },
     moveQueued(chatId, from, to) {
       change(chatId, (queue) => {
@@ -120,7 +126,7 @@ export function createQueue(page: Page, sending: Sending, turns: Turns, drafts: 
       if (before.length === 0) return;
       change(chatId, () => []);
       // What was queued since stays, behind what comes back.
-      toast(t('Queue cleared.'), t('Undo'), () => change(chatId, (queue) => [...before, ...queue]));
+      toast(t('Queue cleared.'), t('Undo'), () => bringBack(chatId, (queue) => [...before, ...queue]));
     },
     editQueued(chatId, itemId) {
       const taken = take(chatId, itemId);

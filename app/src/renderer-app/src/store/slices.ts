@@ -1,5 +1,6 @@
 /** The window's one record, put together from what each module keeps. */
 import { hints } from './hints';
+import { pageNotes } from './page-notes';
 import { programs } from './programs';
 import { chatLists } from './refreshes';
 import { retries } from './retries';
@@ -10,7 +11,7 @@ import { takeBacks } from './take-back';
 import { undoNotes } from './undone';
 
 /** A new module's fields join the record here. */
-const SLICES = [chatScreen, chatLists, hints, programs, retries, spokenCalls, styles, takeBacks, undoNotes] as const;
+const SLICES = [chatScreen, chatLists, hints, pageNotes, programs, retries, spokenCalls, styles, takeBacks, undoNotes] as const;
 
 /** `window` lasts as long as the page, `account` starts afresh with each account, `chat` exists once for each chat and goes with it. */
 interface Slice {

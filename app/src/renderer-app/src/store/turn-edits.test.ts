@@ -58,6 +58,23 @@ it('retry sends the same words and files, and keeps the last five earlier answer
   expect(store.answerVersions(id)).toEqual([]);
 });
 
+it.each([
+  ['an undo that the person gives up', null],
+  ['a comeback', 'restore'],
+] as const)('what waited through %s goes out after it', async (_name, choice) => {
+  const { store, fake, id, asked, prompts, choose } = await answered();
+  if (choice) expect(await wait(store.editMessage(id, asked.id, 'Other words'))).toBe('');
+  fake.operations.undoPreview = () => ({ files: [{ path: 'report.md', status: 'deleted', additions: 0, deletions: 1 }] });
+  const record = store.chat(id).messages.find((message) => message.role === 'system');
+  const done = choice ? store.bringBack(id, record!.id) : store.undoLastTurn(id);
+  await vi.advanceTimersByTimeAsync(0);
+  await store.send('And then?');
+  expect(store.chat(id).sendQueue).toHaveLength(1);
+  await choose(choice);
+  await wait(done);
+  expect([prompts().at(-1)?.text, store.chat(id).sendQueue]).toEqual(['And then?', []]);
+});
+
 describe('what going back would change', () => {
   const made = (path: string) => ({ path, status: 'deleted' as const, additions: 0, deletions: 1 });
 

@@ -126,6 +126,8 @@ export function createTurnEdits(page: Page, { chats, sending, queue, turns, draf
     if (turns.isHeld(chatId)) return;
     const release = turns.hold(chatId);
     await run().catch(fail).finally(release);
+    // The turn may have ended meanwhile, or come back as one that others wait for.
+    queue.goOn(chatId);
   }
 
   const actions: TurnActions = {

@@ -21,6 +21,8 @@ export interface Chats extends Omit<ChatOperations, 'own' | 'promptAsync' | 'car
 const MOST_PAGES = 20;
 const PAGE = 200;
 const LONGEST_TITLE = 120;
+/** Large folders take minutes, and what was begun is carried out whoever waits for it. */
+const UNTIL_DONE = { timeoutMs: Number.POSITIVE_INFINITY };
 
 const withoutPatch = ({ patch: _patch, ...change }: FileChange): FileChange => change;
 
@@ -149,13 +151,18 @@ export function createChats(state: HostState, { call, data }: Calls): Chats {
     counts: async (chat) =>
       normaliseDiff(await data<WireDiff[]>('GET', sessionPath(checkId(chat), '/diff'), { query: { patches: 'false' } })).map(withoutPatch),
     undoPreview: async (chat, messageId) =>
-      undoneFrom(await data<WireUndone>('POST', sessionPath(checkId(chat), '/revert/preview'), { body: { messageID: checkId(messageId, 'message') } })),
+      undoneFrom(
+        await data<WireUndone>('POST', sessionPath(checkId(chat), '/revert/preview'), { ...UNTIL_DONE, body: { messageID: checkId(messageId, 'message') } }),
+      ),
     async undo(chat, { messageId, keepFiles, leave }) {
       const path = sessionPath(checkId(chat));
       const messageID = checkId(messageId, 'message');
       if (state.busy.has(chat)) throw refuse('Stop the reply before undoing.');
-      const staged = await data<WireUndone>('POST', `${path}/revert/stage`, { body: { messageID, files: !keepFiles, ...(leave?.length && { leave }) } });
-      await call('POST', `${path}/revert/commit`, { body: {} });
+      const staged = await data<WireUndone>('POST', `${path}/revert/stage`, {
+        ...UNTIL_DONE,
+        body: { messageID, files: !keepFiles, ...(leave?.length && { leave }) },
+      });
+      await call('POST', `${path}/revert/commit`, { ...UNTIL_DONE, body: {} });
       return undoneFrom(staged);
     },
     async folderOf(chat) {

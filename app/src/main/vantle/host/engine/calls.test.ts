@@ -2,7 +2,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { HOST_ERRORS } from '@agent-vantle/contract';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { createChats } from '../chats';
 import { fakeParts } from '../testing/fake-engine';
 import { createCalls } from './calls';
 import { connectEvents } from './event-stream';
@@ -51,6 +52,16 @@ describe('a call to the engine', () => {
     expect(await data('GET', '/api/info')).toBeNull();
     answer = { status: 200, body: '{"data":[1],"cursor":{}}' };
     expect(await data('GET', '/api/info')).toEqual([1]);
+  });
+
+  it('is given up after its time, but for one that waits until the work is done', async () => {
+    const timeout = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => AbortSignal.abort());
+    answer = { status: 200, body: '{}' };
+    await expect(call('POST', '/api/session/ses_a/rename')).rejects.toMatchObject({ code: 'engine_unavailable' });
+    const chats = createChats(parts.state, { call, data });
+    expect(await chats.undoPreview('ses_a', 'msg_1')).toEqual({ files: [] });
+    expect(await chats.undo('ses_a', { messageId: 'msg_1' })).toEqual({ files: [] });
+    timeout.mockRestore();
   });
 
   it("is not made for another account's chat", async () => {

@@ -7,6 +7,7 @@ import type { HostState } from '../state';
 export interface CallOptions {
   body?: unknown;
   query?: Record<string, string | undefined>;
+  /** Infinite for work that is done all the same, however long it takes: a failure told in between would be untrue. */
   timeoutMs?: number;
   headers?: Record<string, string>;
   /** Also for a chat that belongs to another account. */
@@ -58,9 +59,11 @@ export function createCalls(state: HostState): Calls {
     let status: number;
     let text: string;
     try {
-      const response = await fetch(url, {
+      const isPatient = timeoutMs === Number.POSITIVE_INFINITY;
+      const send = isPatient ? (await import('../../../patient-client')).waitLong : fetch;
+      const response = await send(url.href, {
         method,
-        signal: AbortSignal.timeout(timeoutMs),
+        ...(!isPatient && { signal: AbortSignal.timeout(timeoutMs) }),
         headers: { ...engine.headers, ...headers, ...(body !== undefined && { 'content-type': 'application/json' }) },
         ...(body !== undefined && { body: JSON.stringify(body) }),
       });

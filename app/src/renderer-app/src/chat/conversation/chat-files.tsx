@@ -71,12 +71,26 @@ function viewerHostOf(folder: string, chatId: string, title: string): ViewerHost
     download: (file) => (isWebAddress(file.url) ? saveFromWeb(file.url, chatId) : saveCopy(folder, pathOf(file), true)),
     async downloadAll(files) {
       const paths = files.filter(({ url }) => !url).map(pathOf);
-      const archive = await attempt((engine) => engine.zipFiles(folder, paths, `${title} pictures`));
+      const archive = await zipAll(folder, paths, `${title} pictures`);
       if (archive) toast(t('Saved a copy to {path}', { path: archive }));
     },
     reveal: (file) => void attempt((engine) => engine.revealFile(folder, pathOf(file))),
     openInPanel: (file) => openFile(folder, file),
   };
+}
+
+/** What one archive may hold. */
+const MOST_ZIPPED = 500;
+
+/** As many archives as it takes; their paths, or nothing where one could not be made. */
+async function zipAll(folder: string, paths: string[], name: string, options?: { into: 'project' }): Promise<string> {
+  const made: string[] = [];
+  for (let at = 0; at === 0 || at < paths.length; at += MOST_ZIPPED) {
+    const archive = await attempt((engine) => engine.zipFiles(folder, paths.slice(at, at + MOST_ZIPPED), name, options));
+    if (!archive) return '';
+    made.push(archive);
+  }
+  return made.join(t(', '));
 }
 
 async function zipTurn(folder: string, title: string, files: UiFile[]): Promise<void> {
@@ -86,7 +100,7 @@ async function zipTurn(folder: string, title: string, files: UiFile[]): Promise<
     return;
   }
   const name = `${title.replace(/\s+/g, '_')}_${new Date().toISOString().slice(0, 10)}`;
-  const archive = await attempt((engine) => engine.zipFiles(folder, paths, name, { into: 'project' }));
+  const archive = await zipAll(folder, paths, name, { into: 'project' });
   if (archive) toast(t('Saved {path}', { path: archive }));
 }
 

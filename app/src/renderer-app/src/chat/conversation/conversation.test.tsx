@@ -1,12 +1,13 @@
 import type { Approval } from '@agent-vantle/contract';
 import type { ThreadRow } from '@agent-vantle/ui/rows';
-import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor, within } from '@testing-library/react';
 import { createRef } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createFakeBridge } from '../../dev/fake-bridge';
 import { answer, chat, ended, FOLDER, person, type RecordedChat, says, step } from '../../dev/fixtures/recording';
 import { approvals, imageChoice, question } from '../../dev/fixtures/waiting';
 import { getState, handleEvent, openSession, send, setChat, setState } from '../../store';
+import { useChatFiles } from './chat-files';
 import { Conversation } from './conversation';
 import { fullPath, relativePath } from './project-paths';
 import { withAutomatic } from './shown-rows';
@@ -46,6 +47,16 @@ const press = async (name: string | RegExp, within_ = screen as Pick<typeof scre
   await waitFor(() => expect(button().disabled).toBe(false));
   await act(async () => void fireEvent.click(button()));
 };
+
+it('saves more files than one archive holds in several', async () => {
+  const { fake, asked } = await open(approvals);
+  let made = 0;
+  fake.operations.zipFiles = () => `/p/${++made}.zip`;
+  const { result } = renderHook(() => useChatFiles(approvals.session));
+  await act(() => result.current.onDownloadAll(Array.from({ length: 501 }, (_, index) => ({ id: `${index}`, name: `${index}.txt`, url: '' }))));
+  expect(asked('zipFiles').map(([, names]) => (names as string[]).length)).toEqual([500, 1]);
+  expect(getState().toast?.message).toBe('Saved /p/1.zip, /p/2.zip');
+});
 
 describe('an approval', () => {
   it('shows the exact command, whatever the agent calls it', async () => {

@@ -87,8 +87,8 @@ function useStatus(chatId: string) {
 
 const TOLD_AFTER_MS = 1000;
 
-/** Most checks end before there is anything to say. */
-function Checking() {
+/** Most work of this kind ends before there is anything to say. */
+function Underway({ text }: { text: string }) {
   const [isTold, tell] = useState(false);
   useEffect(() => {
     const timer = setTimeout(tell, TOLD_AFTER_MS, true);
@@ -96,7 +96,7 @@ function Checking() {
   }, []);
   return (
     <p role="status" className="av-conversation__checking">
-      {isTold && t('Checking the result…')}
+      {isTold && text}
     </p>
   );
 }
@@ -112,11 +112,13 @@ function ChatThread({ session }: { session: Session }) {
   const modelLabel = useModelLabel(history);
   const { onRegenerate, ...actions } = useThreadActions(id, built, modelLabel);
   const files = useChatFiles(session);
+  const takingBack = useChat(id, (chat) => chat.held && !chat.busy && chat.takeBack === null);
   const hasAccountCard = useStore((state) => state.action?.sessionId === id);
   // It comes with the end of the turn that raised it, below the turn's last row.
   const after = (
     <>
-      {checking && <Checking />}
+      {checking && <Underway text={t('Checking the result…')} />}
+      {takingBack && <Underway text={t('Going through the files…')} />}
       {hasAccountCard && busy ? null : <AccountActionCard />}
     </>
   );

@@ -103,6 +103,15 @@ it('takes a waiting message up for editing with its files, before what was begun
   expect(screen.queryByRole('list', { name: 'Queued messages' })).toBeNull();
 });
 
+it('offers to run a waiting message at once only while the agent would read it', async () => {
+  await open(first.id);
+  const runs = () => screen.queryAllByRole('button', { name: 'Run now' }).length;
+  act(() => setChat(first.id, { sendQueue: [{ id: 'q1', text: 'And then', files: [] }] }));
+  expect(runs()).toBe(1);
+  act(() => setChat(first.id, { questions: [{ questionId: 'q', sessionId: first.id, questions: [] }] }));
+  expect(runs()).toBe(0);
+});
+
 it('sends a quoted passage once and lets it go', async () => {
   const user = await open(first.id);
   act(() => setState({ quote: { text: 'Spring tides', messageId: 'msg_1', start: 0, end: 4, sessionId: first.id } }));

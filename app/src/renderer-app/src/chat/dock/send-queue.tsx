@@ -28,7 +28,8 @@ export function SendQueue() {
       }}
       onEdit={(id) => editQueued(chatId, id)}
       onRemove={(id) => removeQueued(chatId, id)}
-      onRunNow={(id) => void runQueuedNow(chatId, id)}
+      // The agent reads nothing before it has its answer.
+      onRunNow={asked ? undefined : (id) => void runQueuedNow(chatId, id)}
       onMove={(from, to) => moveQueued(chatId, from, to)}
       onClear={() => clearQueued(chatId)}
     />

@@ -17,6 +17,12 @@ const STARTING_POINTS: readonly { icon: IconName; label: string; text: string }[
   { icon: 'image', label: msg('Generate an image'), text: msg('Create an image of ') },
 ];
 
+/** The person's own words stay, and one start takes the place of another. */
+function startWith(text: string, now: string): string {
+  const before = STARTING_POINTS.find((point) => now.startsWith(t(point.text)));
+  return text + now.slice(before ? t(before.text).length : 0);
+}
+
 const STUDIES: readonly { side: StudySide; icon: IconName; label: string }[] = [
   { side: 'app', icon: 'cube', label: msg('Reverse engineer an app') },
   { side: 'site', icon: 'code', label: msg('Reverse engineer a website') },
@@ -80,7 +86,7 @@ export function EmptyState({ composer }: { composer: RefObject<ComposerHandle | 
             <ul className="av-start__points">
               {STARTING_POINTS.map(({ icon, label, text }) => (
                 <li key={label}>
-                  <button type="button" className="av-chip is-boxed" onClick={() => composer.current?.setDraft(t(text))}>
+                  <button type="button" className="av-chip is-boxed" onClick={() => composer.current?.setDraft((now) => startWith(t(text), now))}>
                     <Icon name={icon} />
                     {t(label)}
                   </button>
@@ -105,7 +111,7 @@ export function EmptyState({ composer }: { composer: RefObject<ComposerHandle | 
               open={study !== null}
               start={study ?? 'app'}
               onClose={() => setStudy(null)}
-              onRequest={(text) => composer.current?.setDraft(text)}
+              onRequest={(text) => composer.current?.putBack(text)}
             />
           </>
         ) : (

@@ -15,6 +15,25 @@ it('reads a command line and its variables', () => {
   });
 });
 
+it.each([
+  ['--root="/my docs"', ['--root=/my docs']],
+  [`--json='{"a": 1}' x`, ['--json={"a": 1}', 'x']],
+  ['"say \\"hi there\\""', ['say "hi there"']],
+  ['"C:\\My files\\" C:\\temp', ['C:\\My files\\', 'C:\\temp']],
+  [`O'Brien`, [`O'Brien`]],
+])('reads the arguments %s as a shell does', (line, args) => {
+  expect(fromDraft({ ...NEW_SERVER, command: `run ${line}` }).args).toEqual(args);
+});
+
+it('writes every argument so that it is read back as it was', () => {
+  const signs = ['a', ' ', '"', "'", '\\'];
+  const words = signs.flatMap((a) => signs.flatMap((b) => signs.flatMap((c) => [a, a + b, a + b + c])));
+  for (const word of new Set(words)) {
+    const args = [word, 'next one', word];
+    expect(fromDraft(toDraft('own', { ...program, args })).args).toEqual(args);
+  }
+});
+
 it.each<McpServerConfig>([
   { ...program, args: ['-y', 'a b', '', 'say "hi"'], cwd: '/home/ada', env: { TOKEN: '********' } },
   { transport: 'streamable-http', url: 'https://mcp.example/mcp', headers: { Authorization: '********' }, env: { REGION: '********' }, disabled: true },

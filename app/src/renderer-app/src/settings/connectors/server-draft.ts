@@ -16,8 +16,20 @@ export const NEW_SERVER: ServerDraft = { name: '', kind: 'local', command: '', u
 
 const kindOf = ({ transport }: McpServerConfig): ServerDraft['kind'] => (transport === 'streamable-http' ? 'remote' : 'local');
 
-/** A quote inside a part has no spelling. */
-const quoted = (part: string) => (part === '' || /\s/.test(part) ? `"${part}"` : part);
+/** As a shell reads them: a quoted piece may stand anywhere in a part, and pieces without a space between them are one. */
+const PART = /(?:"(?:\\"|[^"])*"|'[^']*'|\S)+/g;
+const QUOTED = /"((?:\\"|[^"])*)"|'([^']*)'/g;
+
+function quoted(part: string): string {
+  if (part !== '' && !/[\s"']/.test(part)) return part;
+  // In single quotes everything is itself, but for their own sign.
+  return /"|\\$/.test(part)
+    ? part
+        .split("'")
+        .map((piece) => `'${piece}'`)
+        .join(`"'"`)
+    : `"${part}"`;
+}
 
 export const commandLine = ({ command = '', args = [] }: McpServerConfig): string => [command, ...args].map(quoted).join(' ');
 
@@ -43,9 +55,8 @@ function pairsOf(text: string): Record<string, string> | undefined {
   return pairs.length > 0 ? Object.fromEntries(pairs) : undefined;
 }
 
-function partsOf(line: string): string[] {
-  return [...line.trim().matchAll(/"([^"]*)"|\S+/g)].map(([part, inQuotes]) => inQuotes ?? part.replace(/^"|"$/g, ''));
-}
+const partsOf = (line: string): string[] =>
+  [...line.matchAll(PART)].map(([part]) => part.replace(QUOTED, (_, inDouble?: string, inSingle = '') => inDouble?.replaceAll('\\"', '"') ?? inSingle));
 
 const given = <T extends object>(fields: T): T => Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T;
 
@@ -55,6 +66,5 @@ export function fromDraft(draft: ServerDraft, stored?: McpServerConfig): McpServ
   const pairs = pairsOf(draft.env);
   if (kind === 'remote') return given({ ...same, transport: 'streamable-http', url: url.trim(), headers: pairs, disabled });
   const [program = '', ...args] = partsOf(command);
-  const start = same && command === commandLine(same) ? {} : { command: program, args };
-  return given({ ...same, ...start, transport: 'stdio', env: pairs, disabled });
+  return given({ ...same, command: program, args, transport: 'stdio', env: pairs, disabled });
 }
