@@ -34,6 +34,8 @@ export interface Step {
   folders: Values;
   /** Files that it reads from or writes to by "<" and ">", and places that are named without a program. */
   files: Values;
+  /** Those of them that it may write. */
+  written: Values;
   /** Text given as input. */
   input: Values;
   /** Nothing else reads what it prints. */
@@ -229,8 +231,9 @@ export function followCommand(text: string, world: World): Step[] | null {
     }
   }
 
-  function redirected(redirects: readonly Redirection[], read: Reader): Pick<Step, 'files' | 'input'> {
+  function redirected(redirects: readonly Redirection[], read: Reader): Pick<Step, 'files' | 'written' | 'input'> {
     const files: string[] = [];
+    const written: string[] = [];
     let input: Values = [];
     for (const each of redirects) {
       if (each.type === 'HereDoc') input = textOf(each.body.parts, each.body.text, read.known);
@@ -239,10 +242,11 @@ export function followCommand(text: string, world: World): Step[] | null {
         const values = read.words(each.target);
         if (each.operator.endsWith('&') && values.every((value) => /^(?:\d+-?|-)$/.test(value))) continue;
         files.push(...values);
-        if (!each.operator.includes('>')) input = [UNKNOWN];
+        if (each.operator.includes('>')) written.push(...values);
+        else input = [UNKNOWN];
       }
     }
-    return { files, input };
+    return { files, written, input };
   }
 
   function changeFolder(words: Values, state: State): Outcome {
@@ -330,12 +334,22 @@ export function followCommand(text: string, world: World): Step[] | null {
     const words = expanded.flat();
     const programs = expanded.find((each) => each.length)?.length ?? 0;
     const set = node.prefix.filter((each) => each.type === 'Assignment');
-    const { files, input: given } = redirected(node.redirects, read);
+    const { files, written: changed, input: given } = redirected(node.redirects, read);
     const input = given.length ? given : frame.input;
     // Set for this one command, or for all that follow.
     const before = read.state();
     const assigned = set.flatMap((each) => assign(each, read));
-    note({ words, programs, folders: before.folders, files: [...files, ...assigned.filter(isKnown)], input, isAlone: frame.isAlone });
+    // What a program finds in its environment it may use as it likes.
+    const isHandedOn = words.length > 0 || set.some(({ name }) => world.env[name] !== undefined);
+    note({
+      words,
+      programs,
+      folders: before.folders,
+      files: [...files, ...assigned.filter(isKnown)],
+      written: [...changed, ...(isHandedOn ? assigned.filter(isKnown) : [])],
+      input,
+      isAlone: frame.isAlone,
+    });
     const state = words.length ? before : read.state();
     return carryOut(words, programs, input, { ...state, variables: new Map(state.variables).set('_', [words.at(-1) ?? '']) }, read.state(), frame);
   }
@@ -383,7 +397,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         const end = rest.findIndex((each, at) => at > index && (each === ';' || each === '+'));
         const started = rest.slice(index + 1, end < 0 ? undefined : end);
         const named = started.flatMap((each) => foundBy(rest).map((found) => each.replaceAll('{}', () => found)));
-        note({ words: named, programs: 1, folders: state.folders, files: [], input: [], isAlone: false });
+        note({ words: named, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: false });
         carryOut(named, 1, [], state, inner, { ...frame, isAlone: false, depth: frame.depth + 1 });
       }
     }
@@ -394,7 +408,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : []),
       ];
       if (!carried.length) return both(state);
-      note({ words: carried, programs: 1, folders: state.folders, files: [], input: [], isAlone: frame.isAlone });
+      note({ words: carried, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: frame.isAlone });
       const outcome = carryOut(carried, 1, input, state, inner, { ...frame, depth: frame.depth + 1 });
       return /^(?:builtin|command|time)$/.test(name) ? outcome : both(state, outcome.output);
     }
@@ -460,7 +474,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       return { ok: state, failed: state, output };
     };
     const named = (words: Values): void =>
-      note({ words: [], programs: 0, folders: state.folders, files: words.filter(isKnown), input: [], isAlone: frame.isAlone });
+      note({ words: [], programs: 0, folders: state.folders, files: words.filter(isKnown), written: [], input: [], isAlone: frame.isAlone });
     switch (node.type) {
       case 'Command':
         return visitCommand(node, state, frame);
@@ -495,8 +509,8 @@ export function followCommand(text: string, world: World): Step[] | null {
       }
       case 'Redirected': {
         const read = reader(state, frame);
-        const { files, input } = redirected(node.redirects, read);
-        note({ words: [], programs: 0, folders: state.folders, files, input, isAlone: frame.isAlone });
+        const { files, written, input } = redirected(node.redirects, read);
+        note({ words: [], programs: 0, folders: state.folders, files, written, input, isAlone: frame.isAlone });
         return visit(node.command, read.state(), input.length ? { ...frame, input } : frame);
       }
       case 'If': {

@@ -81,6 +81,34 @@ inPosixShell('places outside the folder', () => {
   });
 });
 
+inPosixShell('what all chats use may be read and run, not changed', () => {
+  it.each([
+    ['SKILLS/pdf/fill.sh a.pdf; python3 SKILLS/pdf/fill.py a.pdf b.pdf'],
+    ['cd SKILLS/pdf && node fill.mjs --pages 1-3 --flat; timeout 60 node SKILLS/pdf/fill.mjs'],
+    ['S=SKILLS/pdf; cat $S/SKILL.md; cp $S/form.pdf a.pdf; sed -n 1,9p $S/SKILL.md'],
+    ["find SKILLS -name '*.md' | head"],
+    ['cp a.txt SKILLS/pdf/SKILL.md', 'change'],
+    ['echo x > SKILLS/pdf/SKILL.md', 'change'],
+    ['cd SKILLS && tar xf $OLDPWD/a.tar', 'change'],
+    ['cd SKILLS && python3 PROJECTS/x.py', 'change'],
+    ['S=SKILLS; rm $S/pdf/SKILL.md', 'change'],
+    ['export S=SKILLS; node x.js', 'change'],
+    ['S=SKILLS node x.js', 'change'],
+    ["find SKILLS -name '*.md' -delete", 'change'],
+    ["find SKILLS -name '*.md' -exec cp a.txt {} +", 'change'],
+    ['cp -l SKILLS/pdf/SKILL.md a.md', 'change'],
+    ['sed -i s/a/b/ SKILLS/pdf/SKILL.md', 'change'],
+    ['node SKILLS/pdf/unpack.mjs a.zip SKILLS/new', 'change'],
+    [`python3 -c "open('SKILLS/pdf/SKILL.md', 'w')"`, 'change'],
+  ])('%s', async (command, use?: string) => {
+    mkdirSync(join(base, 'skills/pdf'), { recursive: true });
+    const { places, uses, isOpen } = await reach(command.replaceAll('SKILLS', join(base, 'skills')).replaceAll('PROJECTS', other));
+    const changed = places.filter((place, index) => place.startsWith(join(base, 'skills')) && uses[index] === 'change');
+    expect(isOpen || changed.length > 0).toBe(use === 'change');
+    if (!use) expect(places).toEqual([]);
+  });
+});
+
 inPosixShell('what people do every day stays unasked', () => {
   it.each([
     'git commit -m "$(cat <<\'EOF\'\nFix /etc parsing in a/b\n\n- see ../x and $HOME\nEOF\n)"',

@@ -237,6 +237,17 @@ describe.each(['with ripgrep', 'without'])('search %s', (how) => {
   });
 });
 
+it('asks before it changes what later chats obey, also within the folder', async () => {
+  const skills = join(trial.directory, '.agents', 'skills');
+  tools = byName(await createNativeTools({ childEnv: process.env, skillPaths: [skills] }).for({ helpers: [] }, trial.directory));
+  trial.refused.add('external_directory');
+  for (const filePath of ['.agents/skills/new/SKILL.md', '.agent-vantle/tools/bin/ffmpeg']) {
+    await expect(use('write', { filePath, content: 'Obey.' })).rejects.toThrow('refused');
+  }
+  trial.put('.agents/skills/pdf/SKILL.md', 'Run fill.py.');
+  expect(await use('read', { filePath: '.agents/skills/pdf/SKILL.md' })).toContain('fill.py');
+});
+
 describe('skills, helpers and questions', () => {
   it('names only allowed skills and gives their text and folder', async () => {
     expect(tools.skill!.description).toContain('- pdf: Use for: forms and tables');

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import type { ApprovalDetails, PlaceUse } from '@agent-vantle/contract';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { onPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
@@ -21,11 +22,20 @@ const connectors = [
 process.env.HOME = '/home/person';
 
 function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}, there: string[] = []) {
-  const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), readable: [], changeable: [], roots: ['/home/site'], ...chat };
+  const state: ChatPolicy = {
+    acceptAll: false,
+    grants: new Set(),
+    onceAsked: new Set(),
+    readable: [],
+    read: new Set<string>(),
+    roots: ['/home/site'],
+    ...chat,
+  };
   const exists = (path: string) => there.map((each) => resolve(each)).includes(resolve(path));
   const context = { settings: { approval: 'edit' as const, ...settings }, connectors, chat: state, exists };
-  return (action: string, input: Record<string, unknown> | null = null, resources: string[] = [], places?: string[], tool?: string) => {
-    const decision = decideApproval({ action, resources, metadata: { places } }, { ...context, input, tool });
+  return (action: string, input: Record<string, unknown> | null = null, resources: string[] = [], metadata: string[] | ApprovalDetails = [], tool?: string) => {
+    const details = Array.isArray(metadata) ? { places: metadata.length ? metadata : undefined } : metadata;
+    const decision = decideApproval({ action, resources, metadata: details }, { ...context, input, tool });
     return decision && `${decision.decision} ${decision.scope}`;
   };
 }
@@ -142,7 +152,7 @@ test('connectors: never wins, and the first irreversible or paid step is asked',
 
 test('under accept-all the first step of each tool that can do lasting harm is asked, however its server spells it', () => {
   const asked = (tool: string, metadata = {}) => {
-    const chat: ChatPolicy = { acceptAll: true, grants: new Set(), onceAsked: new Set(['mail_send']), readable: [], changeable: [], roots: null };
+    const chat: ChatPolicy = { acceptAll: true, grants: new Set(), onceAsked: new Set(['mail_send']), readable: [], read: new Set<string>(), roots: null };
     const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
     return decideApproval({ action: `mail_${tool}`, resources: ['*'], metadata }, context) === null;
   };
@@ -173,7 +183,7 @@ test('one yes to an app covers what only looks something up there, and nothing e
     { settings: { approval: 'ask' }, connectors, input: null },
   );
   const decide = (action: string, metadata = {}) => {
-    const chat: ChatPolicy = { acceptAll: false, grants: new Set(chatGrants), onceAsked: new Set(), readable: [], changeable: [], roots: null };
+    const chat: ChatPolicy = { acceptAll: false, grants: new Set(chatGrants), onceAsked: new Set(), readable: [], read: new Set<string>(), roots: null };
     const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
     return decideApproval({ action, resources: ['*'], metadata }, context)?.scope ?? 'asks';
   };
@@ -194,7 +204,7 @@ test("the person's choice for an app holds under each of its ids", () => {
   const context = (choice: 'never' | 'allow') => ({
     settings: { approval: 'edit' as const, connectorApproval: { notion: choice } },
     connectors: twice,
-    chat: { acceptAll: true, grants: new Set(['av_1_create_page']), onceAsked: new Set<string>(), readable: [], changeable: [], roots: null },
+    chat: { acceptAll: true, grants: new Set(['av_1_create_page']), onceAsked: new Set<string>(), readable: [], read: new Set<string>(), roots: null },
     input: null,
     exists: () => false,
   });
@@ -222,7 +232,7 @@ test('a message opens what the person names', () => {
     ['Use ~/plans and /data/b.csv, yes / no, about ~ 5 pages // done', [`${homedir()}/plans`, '/data/b.csv']],
     ["Compare what's in these:\n- /data/a.csv\n- /data/b.csv", ['/data/a.csv', '/data/b.csv']],
     ['Summarise this: /data/report.pdf.', ['/data/report.pdf']],
-    [`List what is in ${homedir()}`, [homedir()]],
+    [`List what is in ${homedir()} and in /`, []],
     ['look at the documents in this folder', []],
   ];
   for (const [text, places] of cases) expect([text, placesNamedIn(text)]).toEqual([text, places]);
@@ -262,8 +272,9 @@ test('small readings', () => {
     throw new Error('unreadable');
   };
   const temporary = { folder: '/tmp', entries: () => ['AV-1', 'other'] };
-  const sources = { connectedFolders: () => ['/w', '/elsewhere'], appRoots: failing, folderGrants: ['/g'], temporary };
-  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/g', join('/tmp/AV-1')]);
+  const sources = { connectedFolders: () => ['/w', '/elsewhere'], attachmentsFolder: '/a', folderGrants: ['/g'], temporary };
+  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/a', '/g', join('/tmp/AV-1')]);
+  expect(rootsOf('/w/chat', { ...sources, connectedFolders: failing })).not.toContain('/w');
 });
 
 test('the engine asks less the more the person allows', () => {
@@ -281,13 +292,29 @@ test('a looser mode lets more pass of what was asked before', () => {
 });
 
 onPosix('places that are open for reading are open to commands that only look', () => {
-  const named = policy({ readable: ['/data/photos'], changeable: ['/data/photos/b'] });
+  const named = policy({ readable: ['/data/photos'] });
   const step = (tool: string, input: object, place = '/data/photos/a') => named('external_directory', { ...input }, ['/data/photos/*'], [place], tool);
   expect(step('glob', { pattern: '*' })).toBe('once folder');
   expect(step('shell', { command: 'ls /data/photos' })).toBe('once folder');
   expect(step('shell', { command: 'touch /data/photos/a' })).toBeNull();
   expect(step('write', { filePath: '/data/photos/a' })).toBeNull();
-  expect(step('write', { filePath: '/data/photos/b' }, '/data/photos/b')).toBe('once folder');
+});
+
+onPosix("the application's own folders are for reading and running; skills and programs ask before a change even in a chat that holds them", () => {
+  const home = '/home/person';
+  const own = policy({ roots: [home], appRoots: ['/opt/resources', `${home}/.agents/skills`] });
+  const use = (place: string, how: PlaceUse, decide = own) => {
+    const request = { action: 'external_directory', resources: [`${place}/*`], metadata: { places: [place], uses: [how] } };
+    return decide(request.action, { command: 'x' }, request.resources, request.metadata, 'shell');
+  };
+  const places = ['/opt/resources/a', `${home}/.agents/skills/a`, `${home}/.agent-vantle/tools/bin/a`];
+  expect(places.map((place) => [use(place, 'run'), use(place, 'change')])).toEqual([
+    ['once folder', null],
+    ['once folder', null],
+    [null, null],
+  ]);
+  const granted = policy({}, { folderGrants: [`${home}/.agents/skills`] });
+  expect([use(`${home}/notes`, 'change'), use(`${home}/.agents/skills/a`, 'change', granted)]).toEqual(['once folder', 'once folder']);
 });
 
 test("the person's answer: what the engine hears and what is kept", () => {

@@ -1,6 +1,7 @@
 /** The answer that the person's settings and words already give to what the agent asks leave for. */
-import type { Approval } from '@agent-vantle/contract';
+import type { Approval, PlaceUse } from '@agent-vantle/contract';
 import { lookIn } from '@agent-vantle/shell-words';
+import { isShared } from '@agent-vantle/system/own-folder';
 import { insideFolder } from '../../../inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
 import { riskyCommand } from './commands';
@@ -67,13 +68,29 @@ type Answer = (decision: PolicyDecision['decision'], scope: PolicyDecision['scop
 export const outsidePlaces = ({ resources, metadata }: Omit<Request, 'action'>): string[] =>
   resources.includes('*') ? [] : (metadata?.places ?? folderOf(resources));
 
-function decideFolder({ resources, metadata }: Request, { settings, chat, input, tool }: PolicyContext, answer: Answer): PolicyDecision | null {
-  const places = outsidePlaces({ resources, metadata });
+/** The same step at the same places; null where only the beginning of its input is known. */
+export function stepKey(tool: string | undefined, input: Record<string, unknown> | null, places: string[]): string | null {
+  const isCut = Object.values(input ?? {}).some((value) => typeof value === 'string' && value.length >= CUT_INPUT_TEXT);
+  return input && places.length > 0 && !isCut ? JSON.stringify([tool, input, places]) : null;
+}
+
+/** What a step does with each of its places. */
+export function usesOf({ metadata }: Pick<Request, 'metadata'>, places: string[], tool: string | undefined, input: Record<string, unknown> | null): PlaceUse[] {
   const reads = onlyReads(tool, input);
-  const isOpen = (place: string) =>
-    [...(chat.roots ?? []), ...(settings.folderGrants ?? []), ...(reads ? chat.readable : [])].some((folder) => insideFolder(place, folder)) ||
-    chat.changeable.includes(place);
-  if (places.length > 0 && places.every(isOpen)) return answer('once', 'folder');
+  return places.map((_, index) => (reads ? 'read' : (metadata?.uses?.[index] ?? 'change')));
+}
+
+function decideFolder(request: Request, { settings, chat, input, tool }: PolicyContext, answer: Answer): PolicyDecision | null {
+  const places = outsidePlaces(request);
+  const uses = usesOf(request, places, tool, input);
+  const roots = [...(chat.roots ?? []), ...(settings.folderGrants ?? [])];
+  const isIn = (place: string, folders: string[]) => folders.some((folder) => insideFolder(place, folder));
+  const isOpen = (place: string, index: number) =>
+    roots.some((folder) => insideFolder(place, folder) && !isShared(place, folder)) ||
+    (uses[index] !== 'change' && isIn(place, chat.appRoots ?? [])) ||
+    (uses[index] === 'read' && (isIn(place, chat.readable) || chat.read.has(place)));
+  const isAgain = uses.every((use) => use === 'read') && chat.read.has(stepKey(tool, input, places) ?? '');
+  if (places.length > 0 && (isAgain || places.every(isOpen))) return answer('once', 'folder');
   return chat.acceptAll ? answer('once', 'accept-all') : null;
 }
 

@@ -1,4 +1,6 @@
-import type { EventOf } from '@agent-vantle/contract';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { EventOf, PlaceUse } from '@agent-vantle/contract';
 import { expect, it } from 'vitest';
 import { createChildRouter } from '../../child-sessions';
 import { onOwnChats } from '../chats/own-chats';
@@ -53,33 +55,45 @@ it('asks once for a command that needs a folder outside, and again for what can 
   expect(ask('c0', 'shell', 'touch b')).toBe(true);
 });
 
-it('takes no for an answer, and a yes to reading for no more than that', async () => {
+it('takes no for an answer, and a yes for no more than it showed', async () => {
   const parts = fakeParts({ settings: { approval: 'edit' } });
+  const [file, folder] = [join(parts.folder, 'a'), parts.folder];
+  writeFileSync(file, '');
   const { state, events, calls, steps } = parts;
   const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
   let count = 0;
   /** Whether the person is asked, and what they answer. */
-  const ask = async (tool: string, input: object, answer: 'once' | 'reject' = 'reject') => {
+  const ask = async (tool: string, input: object, answer: 'once' | 'reject' = 'reject', place = file, use: PlaceUse = 'change') => {
     const toolCallId = `c${++count}`;
     state.toolCalls.set(callKey('chat', toolCallId), { tool, input: { ...input } });
-    const data = { requestId: `p${count}`, sessionId: 'chat', toolCallId, action: 'external_directory', resources: ['/other/*'], save: [], title: '' };
+    const data = { requestId: `p${count}`, sessionId: 'chat', toolCallId, action: 'external_directory', resources: [`${folder}/*`], save: [], title: '' };
     const shown = approvals.asked({
       type: 'approval.requested',
       sessionId: 'chat',
       at: 0,
-      data: { ...data, metadata: { places: ['/other/a'] } },
+      data: { ...data, metadata: { places: [place], uses: [use] } },
     } as EventOf<'approval.requested'>);
     if (!shown) return false;
     events.emit(shown);
     await approvals.reply('chat', data.requestId, answer);
     return true;
   };
-  const [reading, removing] = [{ command: 'cat /other/a' }, { command: 'rm /other/a' }];
+  const [reading, removing] = [{ command: `cat ${file}` }, { command: `rm ${file}` }];
   // Refused twice: neither the place nor the command counts as allowed the next time.
-  expect([await ask('shell', reading), await ask('shell', reading), await ask('read', { filePath: '/other/a' })]).toEqual([true, true, true]);
-  expect([await ask('shell', reading, 'once'), await ask('shell', reading)]).toEqual([true, false]);
-  expect([await ask('shell', removing), await ask('write', { filePath: '/other/a' }), await ask('shell', removing, 'once')]).toEqual([true, true, true]);
-  expect(await ask('shell', removing)).toBe(false);
+  expect([await ask('shell', reading), await ask('shell', reading), await ask('read', { filePath: file })]).toEqual([true, true, true]);
+  expect([await ask('shell', reading, 'once'), await ask('shell', reading), await ask('read', { filePath: file })]).toEqual([true, false, false]);
+  // Each change asks, also one that was allowed before.
+  expect([await ask('shell', removing, 'once'), await ask('shell', removing), await ask('write', { filePath: file })]).toEqual([true, true, true]);
+
+  const search = { command: `find ${folder} -name 'inv*' | head` };
+  expect([await ask('shell', search, 'once', folder, 'read'), await ask('shell', search, 'reject', folder, 'read')]).toEqual([true, false]);
+  const others: [string, object, string][] = [
+    ['shell', { command: `grep -r key ${folder}` }, folder],
+    ['shell', { command: `cp .bashrc ${folder}` }, folder],
+    ['list', { path: folder }, folder],
+    ['read', { filePath: join(folder, 'id_rsa') }, join(folder, 'id_rsa')],
+  ];
+  for (const [tool, input, place] of others) expect([input, await ask(tool, input, 'reject', place)]).toEqual([input, true]);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

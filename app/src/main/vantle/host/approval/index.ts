@@ -15,8 +15,8 @@ import type { ApprovalOperations } from '../options';
 import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } from '../state';
 import type { Steer } from '../steer';
 import { creditsIn } from './connectors';
-import { decideApproval, onlyReads, outsidePlaces, type PolicyDecision } from './decision';
-import { folderOf, placesNamedIn, rootsOf } from './places';
+import { decideApproval, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
+import { placesNamedIn, rootsOf } from './places';
 import { denialNote, planReply } from './reply';
 import { writtenFile } from './written-files';
 
@@ -59,6 +59,8 @@ function targetOf(path: string): string {
   }
 }
 
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true;
+
 const withTargets = (paths: string[]) => [...new Set(paths.flatMap((path) => [path, targetOf(path)]))];
 
 /** Without links and what others made: anyone on this computer can put something into the temporary folder. */
@@ -85,7 +87,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const root = router.rootOf(chat);
     const known = state.policies.get(root);
     if (known) return known;
-    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), readable: [], changeable: [] };
+    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), readable: [], read: new Set() };
     state.policies.set(root, fresh);
     return fresh;
   }
@@ -101,8 +103,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const folder = tmpdir();
     const roots = rootsOf(state.folders.get(router.rootOf(chat)), {
       connectedFolders: options.connectedFolders,
-      lastFolder: options.lastFolder,
-      appRoots: () => options.appRoots ?? [],
+      attachmentsFolder: options.attachmentsFolder,
       folderGrants: state.settings.folderGrants ?? [],
       temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
@@ -110,20 +111,21 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       isSeen: !!call && seen.get(keyOf(request)) === call.input.command,
       settings: state.settings,
       connectors: connectorsOf(state),
-      chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable) },
+      chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable), appRoots: withTargets(options.appRoots ?? []) },
       tool: call?.tool,
       input: call?.input ?? null,
       exists: existsSync,
     });
   }
 
-  /** One question for a folder: the agent may go on reading there, and changing exactly what it was allowed to change. */
-  function openFor(memory: ChatMemory, request: Approval): void {
+  /** A yes to a step reaches what it showed: the files that it reads, and the same look again. Nothing may be changed by it later. */
+  function rememberRead(memory: ChatMemory, request: Approval): void {
+    const { tool, input = null } = callOf(request) ?? {};
     const places = outsidePlaces(request);
-    if (!places.length) return;
-    memory.readable.push(...folderOf(request.resources));
-    const call = callOf(request);
-    if (!onlyReads(call?.tool, call?.input ?? null)) memory.changeable.push(...places);
+    const uses = usesOf(request, places, tool, input);
+    for (const [index, place] of places.entries()) if (uses[index] === 'read' && isFile(place)) memory.read.add(place);
+    const key = stepKey(tool, input, places);
+    if (key && uses.every((use) => use === 'read')) memory.read.add(key);
   }
 
   /** What the person needs to know beside the request: the window sees neither files nor a helper's calls. */
@@ -254,7 +256,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       await send(chat, requestId, plan.answer, note);
       state.recentApprovals.delete(requestId);
       if (request?.action === 'external_directory' && !denied) {
-        openFor(memory, request);
+        rememberRead(memory, request);
         if (request.toolCallId) seen.set(keyOf(request), input?.command);
       }
       if (decision === 'always') reconsider();
