@@ -1,5 +1,5 @@
 /** Finds out where a command would reach beyond the chat's folder. */
-import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { type Dirent, existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { PlaceUse } from '@agent-vantle/contract';
@@ -8,7 +8,7 @@ import { isClosed, isShared, OWN_FOLDER } from '@agent-vantle/system/own-folder'
 import picomatch from 'picomatch';
 import { ToolError } from '../tool';
 import { usesIn } from './command-uses';
-import { keepFromOwn, type Outside, real, written } from './places';
+import { isText, keepFromOwn, type Outside, real, written } from './places';
 
 const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/\d+)?)$/;
 const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applications', 'C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)'];
@@ -102,19 +102,23 @@ const MOST_LINKS = 5000;
 const MOST_ENTRIES = 500_000;
 const AT_ONCE = 32;
 
-/** All links below a folder whose names fit, and files of the application's own; null in their place when there is too much to look through. */
+/** What isn't there, or is closed to the command as well, has none. */
+const entriesOf = (folder: string): Promise<Dirent[]> => readdir(folder, { withFileTypes: true }).catch(() => []);
+const isUnclear = (entry: Dirent) => !isText(entry.name) && !entry.isFile();
+
+/** All links below a folder whose names fit, and files of the application's own; null in their place when there is too much to look through, or a name is no text. */
 async function* linksBelow(top: string, fits: (name: string) => boolean = () => true): AsyncGenerator<string | null> {
   const folders = [top];
   let left = MOST_ENTRIES;
   while (folders.length) {
     const some = await Promise.all(
       folders.splice(-AT_ONCE).map(async (folder) => {
-        const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // no folder, or closed to the command as well
+        const entries = await entriesOf(folder);
         return entries.map((entry) => ({ entry, place: path.join(folder, entry.name) }));
       }),
     );
     for (const { entry, place } of some.flat()) {
-      if (--left < 0) return yield null;
+      if (--left < 0 || isUnclear(entry)) return yield null;
       if (entry.isDirectory()) folders.push(place);
       else if ((entry.isSymbolicLink() || isClosed(place)) && fits(entry.name)) yield place;
     }
@@ -136,8 +140,8 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   if (rest.length && /^\.(?:[*?]|\[[^\]]*\])\*?$/.test(segments[at]!)) yield path.dirname(folder);
   const fits = picomatch(segments[at]!, { dot: true });
   const fitsPlainly = picomatch(segments[at]!);
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // nothing there to match
-  for (const entry of entries) {
+  for (const entry of await entriesOf(folder)) {
+    if (isUnclear(entry)) yield null;
     const place = path.join(folder, entry.name);
     if ((entry.isSymbolicLink() && fits(entry.name)) || (isClosed(place) && fitsPlainly(entry.name))) yield place;
     else if (entry.isDirectory() && rest.length && fits(entry.name)) yield* linksIn(place, rest);
@@ -262,8 +266,8 @@ export async function outsideFolders(
     const cut = Math.max(start.lastIndexOf('/'), isWindows ? start.lastIndexOf('\\') : -1) + 1;
     await judge(start.slice(0, cut), base, use);
     if (cut === start.length) return true;
-    const entries = await readdir(resolve(base, home(start.slice(0, cut)))).catch(() => []); // nothing there to pass through
-    return entries.some((entry) => entry.startsWith(start.slice(cut)));
+    const entries = await entriesOf(resolve(base, home(start.slice(0, cut))));
+    return entries.some((entry) => entry.name.startsWith(start.slice(cut)) || isUnclear(entry));
   };
 
   const judgeName = async (name: string, base: string, use: PlaceUse, isProgram: boolean) => {

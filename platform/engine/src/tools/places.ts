@@ -1,7 +1,7 @@
 /** Where a path leads, and leave to go there. */
 import { lstat, readlink, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { PlaceUse } from '@agent-vantle/contract';
 import { isClosed, isShared } from '@agent-vantle/system/own-folder';
@@ -28,6 +28,9 @@ export function written(directory: string, path: string): string {
   return resolve(directory, path);
 }
 
+/** A name is bytes, and may be no text. Then nobody can tell where it leads, and whoever reads it has to ask. */
+export const isText = (name: string): boolean => !name.includes('\uFFFD');
+
 /** Where a path really leads, links resolved; the part that doesn't exist yet is kept as written. */
 export async function real(path: string, hops = 0): Promise<string> {
   try {
@@ -43,7 +46,8 @@ export async function real(path: string, hops = 0): Promise<string> {
     );
     if (!isLink) return place;
     if (hops > 20) throw new ToolError(`${path} is a link that leads in a circle.`, 'invalid_path');
-    return real(resolve(dirname(place), await readlink(place)), hops + 1);
+    const target = await readlink(place);
+    return isText(target) ? real(resolve(dirname(place), target), hops + 1) : parse(place).root;
   }
 }
 
