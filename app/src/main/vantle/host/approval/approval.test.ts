@@ -26,6 +26,8 @@ function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings
     acceptAll: false,
     grants: new Set(),
     onceAsked: new Set(),
+    said: ['Mail, Images'],
+    used: new Set(),
     readable: [],
     read: new Set<string>(),
     roots: ['/home/site'],
@@ -152,7 +154,7 @@ test('connectors: never wins, and the first irreversible or paid step is asked',
 
 test('under accept-all the first step of each tool that can do lasting harm is asked, however its server spells it', () => {
   const asked = (tool: string, metadata = {}) => {
-    const chat: ChatPolicy = { acceptAll: true, grants: new Set(), onceAsked: new Set(['mail_send']), readable: [], read: new Set<string>(), roots: null };
+    const chat: ChatPolicy = { acceptAll: true, grants: new Set(), onceAsked: new Set(['mail_send']), said: ['Mail, Images, Notion'], used: new Set<string>(), readable: [], read: new Set<string>(), roots: null };
     const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
     return decideApproval({ action: `mail_${tool}`, resources: ['*'], metadata }, context) === null;
   };
@@ -183,7 +185,7 @@ test('one yes to an app covers what only looks something up there, and nothing e
     { settings: { approval: 'ask' }, connectors, input: null },
   );
   const decide = (action: string, metadata = {}) => {
-    const chat: ChatPolicy = { acceptAll: false, grants: new Set(chatGrants), onceAsked: new Set(), readable: [], read: new Set<string>(), roots: null };
+    const chat: ChatPolicy = { acceptAll: false, grants: new Set(chatGrants), onceAsked: new Set(), said: ['Mail, Images, Notion'], used: new Set<string>(), readable: [], read: new Set<string>(), roots: null };
     const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
     return decideApproval({ action, resources: ['*'], metadata }, context)?.scope ?? 'asks';
   };
@@ -196,6 +198,15 @@ test('one yes to an app covers what only looks something up there, and nothing e
   expect(said).toEqual(['chat', 'asks', 'asks']);
 });
 
+test('an app that the person neither named nor used in the chat asks first, whatever is set', () => {
+  const ask = (chat: Partial<ChatPolicy>) =>
+    policy({ acceptAll: true, grants: new Set(['mail_read', 'connector:mail']), ...chat }, { connectorApproval: { mail: 'allow' }, toolGrants: ['mail_read'] })(
+      'mail_read',
+    );
+  expect([ask({ said: [] }), ask({ said: ['Sort the mailbox'] }), ask({ said: [], used: new Set(['images']) })]).toEqual([null, null, null]);
+  expect([ask({ said: ['Look into my mail.'] }), ask({ said: [], used: new Set(['mail']) })]).toEqual(['once connector', 'once connector']);
+});
+
 test("the person's choice for an app holds under each of its ids", () => {
   const twice = [
     { id: 'notion', app: 'notion', name: 'Notion' },
@@ -204,7 +215,7 @@ test("the person's choice for an app holds under each of its ids", () => {
   const context = (choice: 'never' | 'allow') => ({
     settings: { approval: 'edit' as const, connectorApproval: { notion: choice } },
     connectors: twice,
-    chat: { acceptAll: true, grants: new Set(['av_1_create_page']), onceAsked: new Set<string>(), readable: [], read: new Set<string>(), roots: null },
+    chat: { acceptAll: true, grants: new Set(['av_1_create_page']), onceAsked: new Set<string>(), said: ['Mail, Images, Notion'], used: new Set<string>(), readable: [], read: new Set<string>(), roots: null },
     input: null,
     exists: () => false,
   });

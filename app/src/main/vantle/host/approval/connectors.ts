@@ -1,5 +1,6 @@
 /** Steps of connected apps: whose they are, what can't be taken back, and what costs the person money. */
 import type { Approval } from '@agent-vantle/contract';
+import { isNamedIn } from '../connectors/list';
 import type { ChatPolicy, PolicySettings } from './policy';
 
 export interface PolicyConnector {
@@ -7,6 +8,7 @@ export interface PolicyConnector {
   /** What the person's choices are kept by: the same app may be connected under several ids. */
   app?: string;
   name: string;
+  aliases?: string[];
   paid?: boolean;
 }
 
@@ -46,7 +48,13 @@ export function creditsIn(text: unknown): number | undefined {
   return found ? Number(found[1]?.replaceAll(',', '')) : undefined;
 }
 
-export const choiceFor = (connector: PolicyConnector, choices: PolicySettings['connectorApproval']) => choices?.[connector.app ?? connector.id];
+/** The same app may be connected under several ids. */
+export const appOf = ({ app, id }: PolicyConnector): string => app ?? id;
+export const choiceFor = (connector: PolicyConnector, choices: PolicySettings['connectorApproval']) => choices?.[appOf(connector)];
+
+/** Whether the person brought the app into the chat: by its name, or by allowing a step of it. What the agent reads could bring any other. */
+export const isWanted = (connector: PolicyConnector, { said, used }: Pick<ChatPolicy, 'said' | 'used'>): boolean =>
+  used.has(appOf(connector)) || said.some((text) => isNamedIn(text, connector));
 
 /** The tool's own name. */
 const toolOf = (action: string, connector: PolicyConnector) => action.slice(connector.id.length + 1);
@@ -68,7 +76,7 @@ export function onlyLooksUp(action: string, connector: PolicyConnector, { tool =
 }
 
 /** The entry of a chat's grants for everything that only looks something up in an app. */
-export const lookingUpIn = (connector: PolicyConnector) => `connector:${connector.app ?? connector.id}`;
+export const lookingUpIn = (connector: PolicyConnector) => `connector:${appOf(connector)}`;
 
 /** Under accept-all: the first step of each irreversible tool and a connector's first paid one in a chat are still asked. */
 export function acceptsAutomatically(

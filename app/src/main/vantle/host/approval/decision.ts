@@ -5,7 +5,7 @@ import { isShared } from '@agent-vantle/system/own-folder';
 import { insideFolder } from '../../../inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
 import { riskyCommand } from './commands';
-import { acceptsAutomatically, choiceFor, connectorOfAction, lookingUpIn, onlyLooksUp, type PolicyConnector } from './connectors';
+import { acceptsAutomatically, choiceFor, connectorOfAction, isWanted, lookingUpIn, onlyLooksUp, type PolicyConnector } from './connectors';
 import { folderOf, siteOf } from './places';
 import type { ChatPolicy, PolicySettings } from './policy';
 import { modeAllows } from './rules';
@@ -115,6 +115,8 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   });
 
   if (connector && approval === 'never') return answer('reject', 'never', neverNote(connector.name));
+  // Whatever is set: a page that the agent reads must not open an app that nobody thought of here.
+  if (connector && !isWanted(connector, chat)) return null;
   if (action === 'external_directory') return decideFolder(request, context, answer);
 
   const command = isShell(action) ? commandOf(input, resources) : '';

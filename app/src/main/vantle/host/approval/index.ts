@@ -14,9 +14,9 @@ import type { Events } from '../events';
 import type { ApprovalOperations } from '../options';
 import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } from '../state';
 import type { Steer } from '../steer';
-import { creditsIn } from './connectors';
+import { appOf, connectorOfAction, creditsIn } from './connectors';
 import { decideApproval, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
-import { placesNamedIn, rootsOf } from './places';
+import { ownWords, placesNamedIn, rootsOf } from './places';
 import { denialNote, planReply } from './reply';
 import { writtenFile } from './written-files';
 
@@ -30,8 +30,8 @@ export interface Approvals extends Omit<ApprovalOperations, 'setAcceptAll'> {
   /** Takes note of the credits that a cost simulation gave. */
   noteCost(chat: string, output: string | undefined): void;
   acceptsAll(chat: string): boolean;
-  /** Takes note of what the person allowed for the whole chat before the application was started anew. */
-  regrant(chat: string, action: string): void;
+  /** Takes note of what the person allowed before the application was started anew. */
+  recallYes(chat: string, step: { action: string; scope: string }): void;
   /** Answers the cards that wait in vain since the person allowed more, or an app nothing, in one chat or in all. */
   reconsider(chat?: string): void;
 }
@@ -87,7 +87,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const root = router.rootOf(chat);
     const known = state.policies.get(root);
     if (known) return known;
-    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), readable: [], read: new Set() };
+    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), said: [], used: new Set(), readable: [], read: new Set() };
     state.policies.set(root, fresh);
     return fresh;
   }
@@ -126,6 +126,13 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     for (const [index, place] of places.entries()) if (uses[index] === 'read' && isFile(place)) memory.read.add(place);
     const key = stepKey(tool, input, places);
     if (key && uses.every((use) => use === 'read')) memory.read.add(key);
+  }
+
+  function noteUsed(memory: ChatMemory, action: string): void {
+    const connector = connectorOfAction(action, connectorsOf(state));
+    if (!connector) return;
+    memory.used.add(appOf(connector));
+    memory.onceAsked.add(action);
   }
 
   /** What the person needs to know beside the request: the window sees neither files nor a helper's calls. */
@@ -203,7 +210,10 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     send,
     reconsider,
     acceptsAll: (chat) => memoryOf(chat).acceptAll,
-    regrant: (chat, action) => void memoryOf(chat).grants.add(action),
+    recallYes(chat, { action, scope }) {
+      if (scope === 'chat') memoryOf(chat).grants.add(action);
+      noteUsed(memoryOf(chat), action);
+    },
     asked(event) {
       const chat = event.sessionId;
       const shown = { ...event, data: { ...withStep(event.data), ...(chat && { sessionId: chat }) } };
@@ -213,7 +223,9 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       return null;
     },
     noteMessage(chat, text) {
-      memoryOf(chat).readable.push(...placesNamedIn(text));
+      const memory = memoryOf(chat);
+      memory.readable.push(...placesNamedIn(text));
+      memory.said.push(ownWords(text));
     },
     noteFile(chat, path) {
       memoryOf(chat).readable.push(path);
@@ -248,6 +260,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       const memory = memoryOf(chat);
       const plan = planReply(decision, scope, request, { settings: state.settings, connectors: connectorsOf(state), input });
       for (const grant of plan.chatGrants) memory.grants.add(grant);
+      if (request && decision !== 'reject') noteUsed(memory, request.action);
       state.settings = { ...state.settings, ...plan.settings };
 
       const denied = decision === 'reject';

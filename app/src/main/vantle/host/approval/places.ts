@@ -21,6 +21,8 @@ const PASSED_ON = [
   /^(?:>| {4}|\t).*$/gm,
   /`[^`]*`|"[^"\n]*"|“[^”\n]*”|«[^»\n]*»|(?<![\p{L}\d])'[^'\n]*'(?![\p{L}\d])/gu,
 ];
+export const ownWords = (message: string): string => PASSED_ON.reduce((text, pattern) => text.replace(pattern, ' … '), message);
+
 /** Times, line numbers and prompts: a program's output was pasted. */
 const OUTPUT = /\d:\d\d:\d\d|:\d+:\d+|^\s*at \S+ ?\(|^\s*[$#%] \S|^[-dl](?:[r-][w-][xsStT-]){3}/m;
 /** "EACCES: permission denied, open /x", "cat: /x: no", "x=/y": nobody names a file like that. "Summarise this: /x" names one. */
@@ -32,9 +34,8 @@ const MACHINE_LINE = /[{}[\]<>=|;$"'`]|:\s+(?![~/]\S*[.?!]?\s*$)\S|[~/]\S*:(?:\s
  * their whole home folder has not named the keys in it.
  */
 export function placesNamedIn(message: string, home: string = homedir()): string[] {
-  const own = PASSED_ON.reduce((text, pattern) => text.replace(pattern, ' … '), message);
   if (OUTPUT.test(message)) return [];
-  return own
+  return ownWords(message)
     .split('\n')
     .filter((line) => !MACHINE_LINE.test(line.replace(/(?<=\p{L})['’](?=\p{L})|[A-Za-z]:(?=[\\/])/gu, '')))
     .flatMap((line) => pathsIn(line.replace(/(?<=^|\s)~(?=\s|$)/g, ''), home))

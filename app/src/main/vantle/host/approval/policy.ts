@@ -10,6 +10,10 @@ export interface ChatPolicy {
   grants: Set<string>;
   /** Irreversible actions of connectors that were asked once, and "<id>:spend" for the first paid one. */
   onceAsked: Set<string>;
+  /** The person's own words in the chat, which may name apps. */
+  said: string[];
+  /** Apps of which they allowed a step in the chat, as `appOf` calls them. */
+  used: Set<string>;
   /** Places outside the folder that the person named or attached: open for reading, with what lies in them. */
   readable: string[];
   /** What was read outside by the person's leave, and may be read again: those very files, and steps by `stepKey`. */
