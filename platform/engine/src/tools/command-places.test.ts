@@ -435,7 +435,7 @@ describe('commands for PowerShell', () => {
   ])('%j is named as what it takes away', async (command) => {
     const env = { USERPROFILE: 'C:\\Users\\me' };
     const { steps } = await outsideFolders(command, { directory: 'C:\\Users\\me\\chat', env, open: [], disk });
-    expect(lossesIn(steps, 'C:\\Users\\me\\chat').join()).toContain(FOR_GOOD);
+    expect(lossesIn(steps ?? [], 'C:\\Users\\me\\chat').join()).toContain(FOR_GOOD);
   });
 
   it.each(['Get-Content .agent-vantle\\keys\\a', 'cat .Agent-Vantle/k*/a', 'cd .agent-vantle; cat keys\\a'])(

@@ -173,8 +173,8 @@ function isMere(program: string, before: string, word: string, isAlone: boolean)
 const windowsPath = (name: string) => name.replace(/^[\w.\\]*FileSystem::/i, '').replace(/(^|[\\/])\.\.[. ]+(?=[\\/]|$)/g, '$1..');
 
 export interface Reach extends Required<Outside> {
-  /** The commands with their words as the shell makes them; none where the text can't be read. */
-  steps: Step[];
+  /** The commands with their words as the shell makes them; null where the text can't be read. */
+  steps: Step[] | null;
 }
 
 /** The folder with ".git" in it, unless its settings put the files somewhere else. */
@@ -380,6 +380,6 @@ export async function outsideFolders(
     places: [...found.keys()],
     uses: [...found.values()].map(({ use }) => use),
     isOpen,
-    steps: steps ?? [],
+    steps,
   };
 }

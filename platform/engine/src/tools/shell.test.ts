@@ -151,7 +151,8 @@ describe('shell', GIT_HEAVY, () => {
       mkdirSync(join(trial.directory, 'sub'));
       symlinkSync(trial.base, place('sub/\xff'));
       symlinkSync(bytes('sub/\xff/new'), place('notes.txt'));
-      for (const command of ['cat sub/*/secret', 'grep -R x .', "cat sub/$'\\xff'/secret", "cat sub/$'\\377'/secret", 'echo x > notes.txt']) await asks(command);
+      for (const command of ['cat sub/*/secret', 'grep -R x .', "cat sub/$'\\xff'/secret", "cat sub/$'\\377'/secret", 'echo x > notes.txt'])
+        await asks(command);
     });
   });
 

@@ -5,7 +5,6 @@ import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { onPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { insideFolder } from '../../../inside';
-import { riskyCommand } from './commands';
 import { connectorOfAction, creditsIn } from './connectors';
 import { decideApproval } from './decision';
 import { folderOf, pathsIn, placesNamedIn, rootsOf } from './places';
@@ -43,7 +42,9 @@ function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings
 }
 
 test('commands run by the mode, but for those that can not be undone', () => {
-  const run = (command: string, chat = {}, settings = {}) => policy(chat, settings)('shell', { command });
+  // The engine says which those are.
+  const run = (command: string, chat = {}, settings = {}) =>
+    policy(chat, settings)('shell', { command }, [command, ...(command.includes('rm -r') ? [`${FOR_GOOD}rm -r build`] : [])]);
   const cases: [string, string | null, object?, object?][] = [
     ['cat /home/site/a.txt && npm test', 'once mode'],
     ['rm -rf /home/site/build', null],
@@ -101,7 +102,7 @@ test('where the agent only reads, it checks pages by their path, and asks for an
 });
 
 test('each single command that the engine names is judged', () => {
-  const resources = ['cd /home/site\nrm  -r src', 'cd /home/site', 'rm -r src'];
+  const resources = ['cd /home/site\nrm  -r src', 'cd /home/site', 'rm -r src', `${FOR_GOOD}rm -r src`];
   const input = { command: resources[0] };
   expect(policy()('shell', input, resources)).toBeNull();
   expect(policy({ acceptAll: true })('shell', input, resources)).toBeNull();
@@ -113,10 +114,9 @@ test('a command of which only the beginning is known is left to the person', () 
   const input = { command: whole.slice(0, 2000) };
   const decide = policy({ acceptAll: true, grants: new Set(['shell']) });
   expect(decide('shell', input, [whole])).toBe('once mode');
-  expect(decide('shell', input, [`${whole}; rm -r src`])).toBeNull();
+  expect(decide('shell', input, [whole, `${FOR_GOOD}rm -r src`])).toBeNull();
   expect(decide('shell', input, [])).toBeNull();
   expect(decide('shell', input, ['y'.repeat(4000)])).toBeNull();
-  expect(policy({ acceptAll: true, roots: null })('shell', input, [`${whole}; rm -r src`])).toBeNull();
 });
 
 test('folders, sites and grants', () => {
@@ -154,7 +154,16 @@ test('connectors: never wins, and the first irreversible or paid step is asked',
 
 test('under accept-all the first step of each tool that can do lasting harm is asked, however its server spells it', () => {
   const asked = (tool: string, metadata = {}) => {
-    const chat: ChatPolicy = { acceptAll: true, grants: new Set(), onceAsked: new Set(['mail_send']), said: ['Mail, Images, Notion'], used: new Set<string>(), readable: [], read: new Set<string>(), roots: null };
+    const chat: ChatPolicy = {
+      acceptAll: true,
+      grants: new Set(),
+      onceAsked: new Set(['mail_send']),
+      said: ['Mail, Images, Notion'],
+      used: new Set<string>(),
+      readable: [],
+      read: new Set<string>(),
+      roots: null,
+    };
     const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
     return decideApproval({ action: `mail_${tool}`, resources: ['*'], metadata }, context) === null;
   };
@@ -185,7 +194,16 @@ test('one yes to an app covers what only looks something up there, and nothing e
     { settings: { approval: 'ask' }, connectors, input: null },
   );
   const decide = (action: string, metadata = {}) => {
-    const chat: ChatPolicy = { acceptAll: false, grants: new Set(chatGrants), onceAsked: new Set(), said: ['Mail, Images, Notion'], used: new Set<string>(), readable: [], read: new Set<string>(), roots: null };
+    const chat: ChatPolicy = {
+      acceptAll: false,
+      grants: new Set(chatGrants),
+      onceAsked: new Set(),
+      said: ['Mail, Images, Notion'],
+      used: new Set<string>(),
+      readable: [],
+      read: new Set<string>(),
+      roots: null,
+    };
     const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
     return decideApproval({ action, resources: ['*'], metadata }, context)?.scope ?? 'asks';
   };
@@ -200,9 +218,10 @@ test('one yes to an app covers what only looks something up there, and nothing e
 
 test('an app that the person neither named nor used in the chat asks first, whatever is set', () => {
   const ask = (chat: Partial<ChatPolicy>) =>
-    policy({ acceptAll: true, grants: new Set(['mail_read', 'connector:mail']), ...chat }, { connectorApproval: { mail: 'allow' }, toolGrants: ['mail_read'] })(
-      'mail_read',
-    );
+    policy(
+      { acceptAll: true, grants: new Set(['mail_read', 'connector:mail']), ...chat },
+      { connectorApproval: { mail: 'allow' }, toolGrants: ['mail_read'] },
+    )('mail_read');
   expect([ask({ said: [] }), ask({ said: ['Sort the mailbox'] }), ask({ said: [], used: new Set(['images']) })]).toEqual([null, null, null]);
   expect([ask({ said: ['Look into my mail.'] }), ask({ said: [], used: new Set(['mail']) })]).toEqual(['once connector', 'once connector']);
 });
@@ -215,7 +234,16 @@ test("the person's choice for an app holds under each of its ids", () => {
   const context = (choice: 'never' | 'allow') => ({
     settings: { approval: 'edit' as const, connectorApproval: { notion: choice } },
     connectors: twice,
-    chat: { acceptAll: true, grants: new Set(['av_1_create_page']), onceAsked: new Set<string>(), said: ['Mail, Images, Notion'], used: new Set<string>(), readable: [], read: new Set<string>(), roots: null },
+    chat: {
+      acceptAll: true,
+      grants: new Set(['av_1_create_page']),
+      onceAsked: new Set<string>(),
+      said: ['Mail, Images, Notion'],
+      used: new Set<string>(),
+      readable: [],
+      read: new Set<string>(),
+      roots: null,
+    },
     input: null,
     exists: () => false,
   });
@@ -271,14 +299,6 @@ test('small readings', () => {
   expect(folderOf(['/a/b/*', '/a/*.txt', 'rel/*', '/c'])).toEqual(['/a/b', '/a/', '/c']);
   expect([insideFolder('/a/..b', '/a'), insideFolder('/a', '/a/'), insideFolder('/ab', '/a')]).toEqual([true, true, false]);
   expect(['{"total_credits": 12.5}', 'This costs 40 credits', 'It takes 1,200 credits', 'nothing'].map(creditsIn)).toEqual([12.5, 40, 1200, undefined]);
-  expect(['  rm -rf x ', 'echo a;rm -r b', 'format C: /q', 'psql -c "drop table x"\nls', 'RM -R x', undefined].map(riskyCommand)).toEqual([
-    true,
-    true,
-    true,
-    true,
-    false,
-    false,
-  ]);
   const failing = () => {
     throw new Error('unreadable');
   };
@@ -291,7 +311,7 @@ test('small readings', () => {
 test('the engine asks less the more the person allows', () => {
   const shell = (mode: string) => Object.entries(approvalPermission(mode).shell);
   expect(shell('ask')).toHaveLength(1 + 24);
-  expect(shell('edit')).toHaveLength(1 + 13 + 131 + 1 + 24);
+  expect(shell('edit')).toHaveLength(1 + 1 + 24);
   expect(approvalPermission('odd').edit).toBe('ask');
   expect(['ask', 'edit', 'full'].map((mode) => approvalPermission(mode)['agent-vantle-media_media_generate'])).toEqual(['ask', 'ask', 'allow']);
 });
@@ -299,7 +319,11 @@ test('the engine asks less the more the person allows', () => {
 test('a looser mode lets more pass of what was asked before', () => {
   const passes = (mode: Parameters<typeof modeAllows>[0], action: string, ...resources: string[]) => modeAllows(mode, action, resources);
   expect([passes('ask', 'edit', 'a'), passes('edit', 'edit', 'a'), passes('edit', 'doom_loop', 'a')]).toEqual([false, true, false]);
-  expect([passes('edit', 'shell', 'touch a'), passes('edit', 'shell', 'a; rm -r b', 'rm -r b'), passes('edit', 'shell')]).toEqual([true, false, false]);
+  expect([passes('edit', 'shell', 'touch a'), passes('edit', 'shell', 'a; rm -r b', `${FOR_GOOD}rm -r b`), passes('edit', 'shell')]).toEqual([
+    true,
+    false,
+    false,
+  ]);
 });
 
 onPosix('places that are open for reading are open to commands that only look', () => {

@@ -1,10 +1,10 @@
 /** The answer that the person's settings and words already give to what the agent asks leave for. */
 import type { Approval, PlaceUse } from '@agent-vantle/contract';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { lookIn } from '@agent-vantle/shell-words';
 import { isShared } from '@agent-vantle/system/own-folder';
 import { insideFolder } from '../../../inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
-import { riskyCommand } from './commands';
 import { acceptsAutomatically, choiceFor, connectorOfAction, isWanted, lookingUpIn, onlyLooksUp, type PolicyConnector } from './connectors';
 import { folderOf, siteOf } from './places';
 import type { ChatPolicy, PolicySettings } from './policy';
@@ -121,8 +121,8 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
 
   const command = isShell(action) ? commandOf(input, resources) : '';
   if (command === null) return null;
-  // The engine names the single commands, without what they only say: the second line of a script is as risky as the first.
-  const risky = isShell(action) && (resources.length ? resources : [command]).some(riskyCommand);
+  // The engine has followed the command, and names what it would take away.
+  const risky = isShell(action) && (!resources.length || resources.some((resource) => resource.startsWith(FOR_GOOD)));
   const decided = isShell(action) ? decideCommand(command, risky, context, answer) : null;
   if (decided) return decided;
   // A page by its path is the project's own; an address reaches any service on this computer.

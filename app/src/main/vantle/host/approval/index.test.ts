@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EventOf, PlaceUse } from '@agent-vantle/contract';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { expect, it } from 'vitest';
 import { createChildRouter } from '../../child-sessions';
 import { onOwnChats } from '../chats/own-chats';
@@ -35,7 +36,7 @@ it('asks once for a command that needs a folder outside, and again for what can 
   const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
   const ask = (toolCallId: string, action: string, command: string, metadata = {}) => {
     state.toolCalls.set(callKey('chat', toolCallId), { tool: 'shell', input: { command } });
-    const resources = [action === 'shell' ? command : `/${toolCallId}/*`];
+    const resources = action === 'shell' ? [command, ...(command.startsWith('rm') ? [FOR_GOOD + command] : [])] : [`/${toolCallId}/*`];
     const data = { requestId: `${action}-${toolCallId}`, sessionId: 'chat', toolCallId, action, resources, save: [], title: '', metadata };
     const shown = approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data } as EventOf<'approval.requested'>);
     if (shown) events.emit(shown);
