@@ -208,7 +208,19 @@ test('one yes to an app covers what only looks something up there, and nothing e
     return decideApproval({ action, resources: ['*'], metadata }, context)?.scope ?? 'asks';
   };
   const looks = ['mail_list_orders', 'mail_getOrder', 'mail_mail-search', 'mail_read_post'];
-  const asks = ['close_account', 'wipe_stock', 'refund_customer', 'send', 'get_and_delete', 'get_or_create', 'search_replace', 'delete_list', 'query'];
+  const asks = [
+    'close_account',
+    'wipe_stock',
+    'refund_customer',
+    'send',
+    'get_and_delete',
+    'get_or_create',
+    'search_replace',
+    'delete_list',
+    'list_delete',
+    'findAndClose',
+    'query',
+  ];
   expect([looks.map((action) => decide(action)), [...asks.map((tool) => `mail_${tool}`), 'images_list'].filter((action) => decide(action) !== 'asks')]).toEqual(
     [looks.map(() => 'chat'), []],
   );
