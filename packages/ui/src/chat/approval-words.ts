@@ -127,6 +127,8 @@ function exactWords(name: string, input: Input, save: readonly string[], resourc
       const host = urlHost(input.url);
       return worded('reading web pages', host ? 'Read {name}' : 'Read a web page', { name: host });
     }
+    case 'show_images':
+      return folderWords([textOf(input.folder)]);
     case 'external_directory':
       return folderWords(resources);
     case 'doom_loop':

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EventOf, PlaceUse } from '@agent-vantle/contract';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
@@ -95,6 +95,24 @@ it('takes no for an answer, and a yes for no more than it showed', async () => {
     ['read', { filePath: join(folder, 'id_rsa') }, join(folder, 'id_rsa')],
   ];
   for (const [tool, input, place] of others) expect([input, await ask(tool, input, 'reject', place)]).toEqual([input, true]);
+});
+
+it('asks before it lists the pictures of a folder outside the chat', async () => {
+  const parts = fakeParts({ settings: { approval: 'full' } });
+  const { state, events, calls, steps } = parts;
+  const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
+  const project = join(parts.folder, 'project');
+  mkdirSync(join(project, 'photos'), { recursive: true });
+  symlinkSync(parts.folder, join(project, 'link'));
+  state.folders.set('chat', project);
+  const action = 'agent-vantle-tasks_show_images';
+  const asks = [undefined, 'photos', '..', 'link', '/'].map((folder, index) => {
+    const toolCallId = `c${index}`;
+    state.toolCalls.set(callKey('chat', toolCallId), { tool: action, input: { folder } });
+    const data = { requestId: `p${index}`, sessionId: 'chat', toolCallId, action, resources: ['*'], save: [], title: '', metadata: {} };
+    return approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data }) !== null;
+  });
+  expect(asks).toEqual([false, false, true, true, true]);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

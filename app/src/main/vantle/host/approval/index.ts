@@ -1,7 +1,7 @@
 /** Answers what the agent asks leave for: from the person's settings and words where they suffice, else as the person says. */
 import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { Approval, ApprovalScope, EventOf } from '@agent-vantle/contract';
 import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../../child-sessions';
@@ -36,6 +36,7 @@ export interface Approvals extends Omit<ApprovalOperations, 'setAcceptAll'> {
   reconsider(chat?: string): void;
 }
 
+const SHOW_IMAGES = 'agent-vantle-tasks_show_images';
 const LONGEST_MESSAGE = 2500;
 const DECISIONS = ['once', 'always', 'reject'];
 const SCOPES: readonly ApprovalScope[] = ['tool', 'connector', 'chat', 'folder', 'site'];
@@ -101,18 +102,22 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
   function decide(chat: string, request: EventOf<'approval.requested'>['data'], memory = memoryOf(chat)): PolicyDecision | null {
     const call = callOf(request);
     const folder = tmpdir();
-    const roots = rootsOf(state.folders.get(router.rootOf(chat)), {
+    const own = state.folders.get(router.rootOf(chat));
+    const roots = rootsOf(own, {
       connectedFolders: options.connectedFolders,
       attachmentsFolder: options.attachmentsFolder,
       folderGrants: state.settings.folderGrants ?? [],
       temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
-    return decideApproval(request, {
+    const looksAt = request.action === SHOW_IMAGES && own && call ? targetOf(resolve(own, String(call.input.folder ?? '.'))) : null;
+    const asked = looksAt ? { action: 'external_directory', resources: [looksAt], metadata: { places: [looksAt] } } : request;
+    return decideApproval(asked, {
       isSeen: !!call && seen.get(keyOf(request)) === call.input.command,
       settings: state.settings,
       connectors: connectorsOf(state),
       chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable), appRoots: withTargets(options.appRoots ?? []) },
-      tool: call?.tool,
+      // A gallery is a look at its folder.
+      tool: looksAt ? 'list' : call?.tool,
       input: call?.input ?? null,
       exists: existsSync,
     });
