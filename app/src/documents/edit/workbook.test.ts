@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
+import { shiftFormula } from '../formulas/references';
 import { readDocument } from '../read';
 import { createXlsx } from '../sheets';
 import { testProject } from '../testing/project';
@@ -268,4 +269,8 @@ test.each([
   [{ op: 'set', cell: 'F1', value: '=[@Count]' }, 'names a column without its table'],
 ])('%j would break the workbook', async (operation, sentence) => {
   await expect(edited([operation])).rejects.toThrow(sentence);
+});
+
+test('in a copied formula only references without a dollar sign go along', () => {
+  expect(shiftFormula('B2*$F$1+F$1+$F1+SUM(Rates!$A$1:A1)', 2, 1)).toBe('C4*$F$1+G$1+$F3+SUM(Rates!$A$1:B3)');
 });

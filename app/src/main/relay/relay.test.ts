@@ -78,7 +78,7 @@ describe('passing on', () => {
   it('turns away whoever lacks the token', async () => {
     answer = () => expect.unreachable();
     await startRelay();
-    expect((await ask({}, { authorization: `Bearer ${KEY}` })).status).toBe(401);
+    for (const token of [KEY, relay.token.replace(/./g, 'x'), '']) expect((await ask({}, { authorization: `Bearer ${token}` })).status).toBe(401);
   });
 
   it('hands over each event while the answer still runs, and logs its usage without the key', async () => {

@@ -131,7 +131,15 @@ onPosix('names a command that gets options from the names of files', async () =>
     const { steps } = await outsideFolders(text, { directory, env: {}, open: [] });
     return lossesIn(steps ?? [], directory).length > 0;
   };
-  const commands = ['cd sub; rm *', 'cd sub && tar cf ../a.tar *', 'cd sub; for f in *; do rm "$f"; done', 'rm *', 'cd sub; rm ./*', 'cd sub; rm -- *', 'rm sub/*'];
+  const commands = [
+    'cd sub; rm *',
+    'cd sub && tar cf ../a.tar *',
+    'cd sub; for f in *; do rm "$f"; done',
+    'rm *',
+    'cd sub; rm ./*',
+    'cd sub; rm -- *',
+    'rm sub/*',
+  ];
   expect(await Promise.all(commands.map(isNamed))).toEqual([true, true, true, false, false, false, false]);
 });
 

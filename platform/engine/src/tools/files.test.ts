@@ -237,6 +237,16 @@ describe.each(['with ripgrep', 'without'])('search %s', (how) => {
   });
 });
 
+it.each([
+  ['UTF-16', Buffer.from('\ufeffgrüße\r\n', 'utf16le'), Buffer.from('\ufeffGrüße\r\n', 'utf16le')],
+  ['UTF-8 with a mark', Buffer.from('\ufeffgrüße\r\n'), Buffer.from('\ufeffGrüße\r\n')],
+  ['an older encoding', Buffer.from('grüße\r\n', 'latin1'), Buffer.from('Grüße\r\n', 'latin1')],
+])('a file in %s stays one when it is edited', async (_name, before, after) => {
+  const path = trial.put('a.txt', before);
+  await use('edit', { filePath: 'a.txt', oldString: 'grüße', newString: 'Grüße' });
+  expect(readFileSync(path)).toEqual(after);
+});
+
 it('asks before it changes what later chats obey, also within the folder', async () => {
   const skills = join(trial.directory, '.agents', 'skills');
   tools = byName(await createNativeTools({ childEnv: process.env, skillPaths: [skills] }).for({ helpers: [] }, trial.directory));
