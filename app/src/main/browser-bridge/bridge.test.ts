@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { View } from '../../../browser-extension/src/protocol';
 import { createBridge } from './bridge';
+import { proofOf, proves } from './line';
 import { createSites } from './sites';
 import { createSteps } from './steps';
 
@@ -134,4 +135,9 @@ test('the person is asked for the site that a step has led to before anything is
   expect(commands).toEqual(['open', 'look', 'step', 'look', 'step']);
   expect(questions).toEqual(['shop.example', 'pay.example', 'bank.example']);
   expect(config.stored.vantleSiteGrants).toEqual(['shop.example', 'pay.example']);
+});
+
+test('only who knows the key proves it, and each end for itself', () => {
+  const given = [proofOf('key', 'browser', 'n'), proofOf('guess', 'browser', 'n'), proofOf('key', 'application', 'n'), proofOf('key', 'browser', 'm')];
+  expect(given.map((proof) => proves(proof, 'key', 'browser', 'n'))).toEqual([true, false, false, false]);
 });

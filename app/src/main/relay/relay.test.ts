@@ -248,10 +248,11 @@ it('passes picture calls on: searches for whoever knows the address, paid ones o
   const refused = [
     ask('generate', { method: 'POST', body: '{}' }),
     ask('quota', { headers: { 'x-av-media-key': 'guess' } }),
+    ask('quota', { headers: { 'x-av-media-key': relay.mediaKey.replace(/./g, 'x') } }),
     ask('search?q=a', { headers: { origin: 'https://a.example' } }),
     ask('search?q=a', { headers: { 'sec-fetch-site': 'cross-site' } }),
   ];
-  expect((await Promise.all(refused)).map(({ status }) => status)).toEqual([403, 403, 403, 403]);
+  expect((await Promise.all(refused)).map(({ status }) => status)).toEqual([403, 403, 403, 403, 403]);
   expect((await ask('secret')).status).toBe(404);
   answer = (_request, response) => response.writeHead(402).end('{"error":{"code":"media_quota","message":"None are left."}}');
   expect(await (await ask('quota', { headers: keyed })).json()).toMatchObject({ error: { message: 'None are left.' } });
