@@ -30,6 +30,8 @@ export interface Step {
   words: Values;
   /** How many of the words may name the program. */
   programs: number;
+  /** Each word as it is written became one, with one value: their order is certain. */
+  isPlain?: boolean;
   /** Folders in which it may run. */
   folders: Values;
   /** Files that it reads from or writes to by "<" and ">", and places that are named without a program. */
@@ -344,6 +346,7 @@ export function followCommand(text: string, world: World): Step[] | null {
     note({
       words,
       programs,
+      isPlain: expanded.every(({ length }) => length === 1),
       folders: before.folders,
       files: [...files, ...assigned.filter(isKnown)],
       written: [...changed, ...(isHandedOn ? assigned.filter(isKnown) : [])],

@@ -1,6 +1,7 @@
 /**
  * Which commands are asked for in every mode: they take away what can't be brought back, be it whole folders, history that only
- * git has, or what lies on servers and in databases, or they change the computer itself. This is the one list of them.
+ * git has, or what lies on servers and in databases, they change the computer itself, or they hand out the person's keys. This is
+ * the one list of them.
  */
 import { UNKNOWN } from './expand';
 import { nameOf } from './windows';
@@ -27,10 +28,12 @@ const first =
 
 /** Commands of git that lose nothing, or only what Undo brings back. */
 const GIT_SAFE =
-  'add am annotate apply archive bisect blame bundle cat-file check-attr check-ignore cherry cherry-pick clone commit commit-graph count-objects describe diff ' +
+  'add am annotate archive bisect blame bundle cat-file check-attr check-ignore cherry cherry-pick clone commit commit-graph count-objects describe diff ' +
   'diff-files diff-index diff-tree difftool for-each-ref format-patch fsck grep hash-object help init log ls-files ls-remote ls-tree maintenance merge ' +
   'merge-base merge-tree mergetool mv name-rev range-diff rebase rerere restore rev-list rev-parse revert rm shortlog show show-branch show-ref ' +
   'sparse-checkout status stripspace subtree update-index var verify-commit verify-tag version whatchanged write-tree';
+/** Lets a patch reach beyond the folder. */
+const BEYOND = any('', 'unsafe-paths');
 const LOSING_SETTING = /^(?:gc\.|remote\..*\.(?:push|mirror|prune))/i;
 /** "git config --global user.name" and "--global --get user.name" only tell it. */
 const isReading = (args: readonly string[]) =>
@@ -39,6 +42,7 @@ const isReading = (args: readonly string[]) =>
 /** Those that may lose more. All others are unknown: an alias may hide anything. */
 const GIT = judges({
   [GIT_SAFE]: () => false,
+  apply: BEYOND,
   branch: any('DMCf', 'force', /^-\w*(?:dr|rd)/),
   checkout: any('fB', 'force', /^--$/),
   worktree: any('fB', 'force'),
@@ -88,7 +92,8 @@ const TAKES_BACK = /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(
 const DROPS =
   /\bdrop\s+(?:table|database|schema|column|owned|tablespace)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
 /** Changes of a table's rows, with the condition that they name, if any. */
-const DELETED = /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|$))/gi;
+const DELETED =
+  /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|$))/gi;
 const UPDATED = /\bupdate\s+[\w."`[\]]+\s+set\s+[\w."`]+\s*=(?:'[^']*'|[^;'])*?(?:\bwhere\b((?:'[^']*'|[^;'])*))?(?=;|$)/gi;
 /** A condition that every row fits: it names no column, or asks only that there is something in one. */
 const fitsAll = (condition: string) =>
@@ -100,8 +105,10 @@ const fitsAll = (condition: string) =>
       const names = part.replace(/\b(?:true|false|not|null|is|and|like|in|between)\b/gi, '').match(/[a-z_]\w*/gi);
       return !names || /^([\w.]+)\s*(?:=|[<>]=)\s*\1$|^[\w.]+\s*(?:is\s+not\s+null|like\s+%|>\s*-\d+|>=?\s*0)$/i.test(part.trim());
     });
-const dropsData = (text: string) =>
-  DROPS.test(text) || [...text.matchAll(DELETED), ...text.matchAll(UPDATED)].some(([, condition]) => condition === undefined || fitsAll(condition));
+const dropsData = (given: string) => {
+  const text = given.replace(/\/\*[\s\S]*?\*\//g, ' ');
+  return DROPS.test(text) || [...text.matchAll(DELETED), ...text.matchAll(UPDATED)].some(([, condition]) => condition === undefined || fitsAll(condition));
+};
 const sql: Judge = (args) => args.some((word) => dropsData(word) || /\btruncate\s+\w/i.test(word));
 
 /** All of a folder; on Windows every file of a kind, too. */
@@ -116,21 +123,34 @@ const PROGRAMS = judges({
   'del erase rd ri rm rmdir': removes,
   // The computer itself.
   'diskpart dropdb halt mkfs poweroff reboot remove-item remove-itemproperty restart-computer set-itemproperty shutdown stop-computer': always,
+  // What they unpack or apply may lie anywhere.
+  'bsdtar tar': (args) => any('P', 'absolute-names')(args, true) || /^[a-z]*P/.test(args[0] ?? ''),
+  cpio: (args) => any('i', 'extract')(args, true) && !args.includes('--no-absolute-filenames'),
+  unzip: (args) => args.some((word) => /^-[a-z]*:/i.test(word)),
+  'at batch': always,
   crontab: (args, isCertain) => isCertain && !args.includes('-l'),
   dd: (args) => args.some((word) => word.startsWith('of=/dev/')),
   format: first(/^[a-z]:/i),
+  'launchctl schtasks systemctl': (args) =>
+    args.some((word) =>
+      /^\/?(?:bootstrap|change|create|delete|disable|edit|emergency|enable|halt|isolate|kexec|link|load|mask|poweroff|reboot|rescue|submit)$/i.test(word),
+    ),
+  kill: (args) => args.lastIndexOf('-1') > 0,
+  'killall pkill': any('uU', 'euid uid user'),
   reg: first(/^(?!query$|export$|compare$)./i),
   git: gitLoses,
   'bfg git-filter-repo': (args) => args.length > 0,
   'docker docker-compose podman': containers,
   'mariadb mysql psql sqlite3': sql,
   'curl http wget': web,
-  gh: (args) => args.some((word) => /^(?:-X|--method=)?delete$/i.test(word)),
-  npm: first(/^unpublish$/),
+  gh: (args) => args.some((word) => /^(?:(?:-X|--method=)?delete|token|--show-token)$/i.test(word)),
+  'npm pip pip3 pnpm yarn': (args) => args[0] === 'unpublish' || (args[0] === 'config' && /^(?:delete|edit|set|unset)$/.test(args[1] ?? '')),
+  gpg: (args) => args.some((word) => word.startsWith('--export-secret')),
+  'pass secret-tool security': always,
   rclone: first(/^(?:sync|purge|delete)/),
   rsync: any('', 'delete delete-before delete-during delete-after delete-excluded remove-source-files'),
   [MIGRATORS]: (args) => args.some((word) => TAKES_AWAY.test(word) || TAKES_BACK.test(word)),
-  [SERVERS]: (args) => args.some((word) => TAKES_AWAY.test(word)),
+  [SERVERS]: (args) => args.some((word) => TAKES_AWAY.test(word) || /^(?:print-(?:access|identity)-token|export-credentials)$/.test(word)),
 });
 /** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
 const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|submodule))|jq|man|printf|rg|sed|tee|type|which|write-\w+) /;

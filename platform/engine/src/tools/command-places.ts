@@ -89,6 +89,10 @@ const withVariables = (text: string, env: NodeJS.ProcessEnv, base: string) =>
 /** In quotes a lone "/" is a sign between names, or the start page of a site, unless it is handed to what goes to places. */
 const GOES_THERE = /(?:listdir|scandir|walk|chdir|glob\w*|readdir\w*|opendir|rmtree|Path|exists\w*|path\.join|cwd|root_dir)\W*$/i;
 
+/** How programs ask for the person's home folder, to add a name to it. */
+const OWN_HOME = /(?<!\$|\$\{|%|\$env:)\b(?:HOME|USERPROFILE)\b|\bhomedir\b|\b(?:Path|Dir)\.home\b/;
+const PARENT = /\bpardir\b|\bcwd\(\)\.parent\b/;
+
 /** The words of a text in no matter which language: also what stands in quotes there, as a whole. */
 function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
   const plain = text.replace(/(["'])\/\1/g, (all, _quote, at: number) => (GOES_THERE.test(text.slice(Math.max(0, at - 40), at)) ? all : ''));
@@ -156,8 +160,8 @@ function* namesIn(word: string): Generator<string> {
   if (/^https?:\/\//i.test(word)) return;
   const value = word.indexOf('=');
   if (value >= 0) yield word.slice(value + 1);
-  const attached = /^(?:-\w|-\w+:|@)((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
-  if (attached) yield attached[1]!;
+  const attached = /^(?:-\w|-\w+:|[^@<]*[@<])((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
+  if (attached) yield* [attached[1]!, attached[1]!.replace(/;.*/s, '')];
 }
 
 /** A word that names nothing: what is only printed, a message, the sign between columns. */
@@ -294,7 +298,11 @@ export async function outsideFolders(
     }
   };
   const judgeText = async (text: string, base: string, use: PlaceUse, isProse: boolean) => {
+    if (OWN_HOME.test(text)) await judge('~', base, use);
+    if (PARENT.test(text)) await judge('..', base, use);
     for (const piece of piecesOf(text)) {
+      // Added to the folder where the program runs.
+      if (/^\/\.\.(?:\/|$)/.test(piece.text)) await judge(`.${piece.text}`, base, use);
       if (isProse && /^\/+$/.test(piece.text) && !piece.quoted) continue;
       for (const name of namesIn(unsearched(withVariables(piece.text, options.env, base)))) await judge(name, base, use);
     }
@@ -335,8 +343,8 @@ export async function outsideFolders(
     }
   };
 
-  const judgeStep = async ({ words, programs, folders, files, written, input, isAlone }: Step) => {
-    const uses = usesIn({ words, programs });
+  const judgeStep = async ({ words, programs, isPlain, folders, files, written, input, isAlone }: Step) => {
+    const uses = usesIn({ words, programs, isPlain });
     const program = isWindows ? (words[0] ?? '').toLowerCase() : (words[0] ?? '');
     const isProse = isAlone && TALKERS.has(program);
     for (const base of folders) {
@@ -357,7 +365,7 @@ export async function outsideFolders(
       if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, 'read');
       if (words.length && uses.here === 'change' && !options.isLiteral) {
         // A skill's own script may be started in the skill's folder.
-        const isOwn = isForUse(base) && isForUse(await follow(base, words[uses.script] ?? ''));
+        const isOwn = uses.script !== undefined && isForUse(base) && isForUse(await follow(base, home(uses.script)));
         await judge(base, base, isOwn ? 'run' : 'change');
       }
     }

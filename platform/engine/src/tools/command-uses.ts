@@ -25,20 +25,21 @@ export interface Uses {
   of(index: number): PlaceUse;
   /** What it may do in the folder where it runs, without naming anything. */
   here: PlaceUse;
-  /** The word that names what is run: a program, or its script. */
-  script: number;
+  /** The path of what is run, be it the program or its script; none for a program that is looked for. */
+  script?: string;
 }
 
-export function usesIn({ words, programs }: Pick<Step, 'words' | 'programs'>): Uses {
+export function usesIn({ words, programs, isPlain }: Pick<Step, 'words' | 'programs' | 'isPlain'>): Uses {
   const carries = CARRIERS.test(programName(words[0] ?? ''));
-  const first = carries ? words.findIndex((word, index) => index > 0 && !/^-|^\w+=|^[\d.]+[smhd]?$/.test(word)) : 0;
+  const first = carries ? words.findIndex((word, index) => index > 0 && !/^\w+=|^[\d.]+[smhd]?$/.test(word)) : 0;
   const name = programName(words[first] ?? '');
   const rest = words.slice(first + 1);
-  const isKnown = first >= 0 && programs === 1;
-  if (isKnown && READERS.has(name) && !rest.some((word) => READERS.get(name)!.test(word))) return { of: () => 'read', here: 'read', script: first };
+  // After an option of theirs the next word may be anything.
+  const isKnown = first >= 0 && programs === 1 && !(carries && words[first]!.startsWith('-'));
+  if (isKnown && READERS.has(name) && !rest.some((word) => READERS.get(name)!.test(word))) return { of: () => 'read', here: 'read' };
 
   const script = INTERPRETERS.test(name) && !/^-|^$/.test(rest[0] ?? '') ? first + 1 : first;
-  const isCopy = name === 'cp' && rest.every((word) => !word.startsWith('-') || PLAIN_COPY.test(word));
+  const isCopy = name === 'cp' && isPlain === true && rest.every((word) => !word.startsWith('-') || PLAIN_COPY.test(word));
   return {
     of(index) {
       if (!isKnown) return 'change';
@@ -46,7 +47,7 @@ export function usesIn({ words, programs }: Pick<Step, 'words' | 'programs'>): U
       return (isCopy && index < words.length - 1) || (name === 'sed' && isPrinting(rest)) ? 'read' : 'change';
     },
     here: 'change',
-    script,
+    script: script > first || words[first]?.includes('/') ? words[script] : undefined,
   };
 }
 
