@@ -52,6 +52,11 @@ it('asks once for a command that needs a folder outside, and again for what can 
     expect([command, ask(`c${index}`, 'shell', command)]).toEqual([command, second]);
   }
   expect(ask('other', 'shell', 'touch /other/a')).toBe(true);
+  const look = 'find /other | head';
+  const reading = { places: ['/other'], uses: ['read'] };
+  expect(ask('look', 'external_directory', look, reading)).toBe(true);
+  await approvals.reply('chat', 'external_directory-look', 'once');
+  expect([ask('look', 'shell', look), ask('again', 'external_directory', look, reading), ask('again', 'shell', look)]).toEqual([false, false, false]);
   // Another call may have the same number.
   expect(ask('c0', 'shell', 'touch b')).toBe(true);
 });
