@@ -106,11 +106,9 @@ function foundBy(rest: Values): Values {
   const type = rest.indexOf('-type');
   const kind = type < 0 ? '' : (rest[type + 1] ?? '');
   const names = soughtNames(rest);
-  const [start = '.', other] = rest.slice(0, rest.findIndex((word) => word.startsWith('-')) >>> 0);
-  const top = other || /[*?[\uE000-\uE002]/.test(start) ? '.' : start;
-  return (names.length && !rest.includes('-o') ? names.slice(0, 1) : ['*']).map(
-    (name) => `${top}/${kind === 'f' ? '***' : '**'}/${name}${kind === 'd' ? '/' : ''}`,
-  );
+  const starts = rest.slice(0, rest.findIndex((word) => word.startsWith('-')) >>> 0);
+  const name = (!rest.includes('-o') && names[0]) || '*';
+  return (starts.length ? starts : ['.']).map((start) => `${SIGNS.test(start) ? '.' : start}/${kind === 'f' ? '***' : '**'}/${name}${kind === 'd' ? '/' : ''}`);
 }
 
 const MOST_FOLDERS = 12;
@@ -277,7 +275,8 @@ export function followCommand(text: string, world: World): Step[] | null {
     const others = rest.filter((word) => !word.startsWith('-'));
     if (programs !== 1) return [UNKNOWN];
     if (SILENT.has(name)) return [];
-    if (COUNTERS.has(name)) return [TOKEN];
+    // Some print the name of what they were given, too.
+    if (COUNTERS.has(name)) return name === 'wc' ? [TOKEN, ...others] : [TOKEN];
     if (LISTERS.has(name))
       return rest.some((word) => /^-(?:printf|exec)|^--?(?:format|replace|r$)/.test(word))
         ? [UNKNOWN]
@@ -285,10 +284,11 @@ export function followCommand(text: string, world: World): Step[] | null {
           ? [UNKNOWN]
           : name === 'find'
             ? foundBy(rest)
-            : LISTED;
+            : [...LISTED, ...others];
     if (SIEVES.has(name)) {
       const lists = /grep$/.test(name) && options.some((word) => /^-\w*[lLc]|^--(?:files|count)/.test(word));
-      return lists ? LISTED : input.length && others.length <= (/grep$/.test(name) ? 1 : 0) ? input : [UNKNOWN];
+      const places = options.some((word) => /^-\w*[ef]|^--(?:reg|file)/.test(word)) ? others : others.slice(1);
+      return lists ? [...LISTED, ...places] : input.length && others.length <= (/grep$/.test(name) ? 1 : 0) ? input : [UNKNOWN];
     }
     switch (name) {
       case 'pwd':

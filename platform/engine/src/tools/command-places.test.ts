@@ -92,6 +92,10 @@ inPosixShell('what all chats use may be read and run, not changed', () => {
     ['cd SKILLS && tar xf $OLDPWD/a.tar', 'change'],
     ['cd SKILLS && python3 PROJECTS/x.py', 'change'],
     ['S=SKILLS; rm $S/pdf/SKILL.md', 'change'],
+    ['ls -d SKILLS/pdf | xargs rm', 'change'],
+    ['rm $(grep -rl fill SKILLS)', 'change'],
+    ['find . SKILLS -name SKILL.md | xargs rm', 'change'],
+    ['wc -l SKILLS/pdf/SKILL.md | xargs rm', 'change'],
     ['export S=SKILLS; node x.js', 'change'],
     ['S=SKILLS node x.js', 'change'],
     ["find SKILLS -name '*.md' -delete", 'change'],
@@ -110,6 +114,22 @@ inPosixShell('what all chats use may be read and run, not changed', () => {
     const changed = places.filter((place, index) => place.startsWith(join(base, 'skills')) && uses[index] === 'change');
     expect(isOpen || changed.length > 0).toBe(use === 'change');
     if (!use) expect(places).toEqual([]);
+  });
+});
+
+inPosixShell('what is read to be run is not only read', () => {
+  it.each([
+    ['cat OTHER/secret | head', 'read'],
+    ['find OTHER -name x; wc -l < OTHER/secret', 'read'],
+    ['cat OTHER/secret | sh', 'run'],
+    ['eval "$(cat OTHER/secret)"', 'run'],
+    ['bash -c "$(cat OTHER/secret)"', 'run'],
+    ['source <(cat OTHER/secret)', 'run'],
+    ['sh OTHER/secret', 'run'],
+    ['cat OTHER/secret > OTHER/secret', 'change'],
+  ])('%s', async (command, use) => {
+    const { uses } = await reach(command.replaceAll('OTHER', other));
+    expect([...new Set(uses)]).toEqual([use]);
   });
 });
 

@@ -7,7 +7,7 @@ import { followCommand, followWindowsCommand, programName, type Step, TOKEN, UNK
 import { isClosed, isShared, OWN_FOLDER } from '@agent-vantle/system/own-folder';
 import picomatch from 'picomatch';
 import { ToolError } from '../tool';
-import { usesIn } from './command-uses';
+import { runsWhatItGets, usesIn } from './command-uses';
 import { isText, keepFromOwn, type Outside, real, written } from './places';
 
 const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/\d+)?)$/;
@@ -386,7 +386,7 @@ export async function outsideFolders(
   return {
     folders: outside.filter((folder) => !outside.some((other) => other !== folder && isWithin(folder, other))),
     places: [...found.keys()],
-    uses: [...found.values()].map(({ use }) => use),
+    uses: [...found.values()].map(({ use }) => (use === 'read' && steps?.some(runsWhatItGets) ? 'run' : use)),
     isOpen,
     steps,
   };

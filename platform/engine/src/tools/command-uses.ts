@@ -3,7 +3,7 @@
  * other one may change them.
  */
 import type { PlaceUse } from '@agent-vantle/contract';
-import { programName, type Step } from '@agent-vantle/shell-words';
+import { programName, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
 
 /** Programs that change nothing, and the options by which some of them do. */
 const READERS = new Map<string, RegExp>(
@@ -49,6 +49,12 @@ export function usesIn({ words, programs, isPlain }: Pick<Step, 'words' | 'progr
     here: 'change',
     script: script > first || words[first]?.includes('/') ? words[script] : undefined,
   };
+}
+
+/** Whether what the step gets from others, or from a file, is run: then reading that is running it. */
+export function runsWhatItGets({ words, input }: Pick<Step, 'words' | 'input'>): boolean {
+  if (!/^(?:\.|source|eval|\w*sh|node|perl|python[\d.]*|ruby)$/.test(programName(words[0] ?? ''))) return false;
+  return [...input, ...words].some((text) => text.includes(UNKNOWN)) || (/^(?:\.|source)$/.test(words[0]!) && words.some((word) => word.includes(TOKEN)));
 }
 
 /** "sed -n 1,50p file" */
