@@ -95,6 +95,7 @@ it.each([
   ['python3 manage.py migrate shop zero', 'python3 manage.py migrate shop'],
   ['php artisan migrate:rollback --all', 'php artisan migrate'],
   ['rails db:migrate:down VERSION=3', 'rails db:migrate'],
+  ['npm run db:reset', 'npm run db:migrate'],
   ['npx typeorm migration:revert', 'npx typeorm migration:run'],
 ])('asks for %j, not for %j', (losing, keeping) => {
   expect([loses(losing), loses(keeping)]).toEqual([true, false]);

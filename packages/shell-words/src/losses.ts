@@ -89,6 +89,9 @@ const MIGRATORS =
   'alembic artisan dbmate diesel drizzle-kit flask flyway goose knex liquibase manage.py migrate mix prisma rails rake sequelize sequelize-cli sqlx typeorm';
 const TAKES_BACK = /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down|redo|replant)$|^(?:zero|drop-all|VERSION=0)$/i;
 
+/** As projects name their own scripts for it: "db:reset". */
+const DATABASE_SCRIPT = /^(?:database|db|migrat\w*)[:._-](?:\w+[:._-])*(?:down|downgrade|drop|fresh|reset|revert|rollback|undo|wipe)$/;
+
 const DROPS =
   /\bdrop\s+(?:table|database|schema|column|owned|tablespace)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
 /** Changes of a table's rows, with the condition that they name, if any. */
@@ -144,7 +147,8 @@ const PROGRAMS = judges({
   'mariadb mysql psql sqlite3': sql,
   'curl http wget': web,
   gh: (args) => args.some((word) => /^(?:(?:-X|--method=)?delete|token|--show-token)$/i.test(word)),
-  'npm pip pip3 pnpm yarn': (args) => args[0] === 'unpublish' || (args[0] === 'config' && /^(?:delete|edit|set|unset)$/.test(args[1] ?? '')),
+  'bun make npm pip pip3 pnpm yarn': (args) =>
+    args[0] === 'unpublish' || (args[0] === 'config' && /^(?:delete|edit|set|unset)$/.test(args[1] ?? '')) || args.some((word) => DATABASE_SCRIPT.test(word)),
   gpg: (args) => args.some((word) => word.startsWith('--export-secret')),
   'pass secret-tool security': always,
   rclone: first(/^(?:sync|purge|delete)/),

@@ -112,7 +112,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const looksAt = request.action === SHOW_IMAGES && own && call ? targetOf(resolve(own, String(call.input.folder ?? '.'))) : null;
     const asked = looksAt ? { action: 'external_directory', resources: [looksAt], metadata: { places: [looksAt] } } : request;
     return decideApproval(asked, {
-      isSeen: !!call && seen.get(keyOf(request)) === call.input.command,
+      isSeen: typeof call?.input.command === 'string' && seen.get(keyOf(request)) === call.input.command,
       settings: state.settings,
       connectors: connectorsOf(state),
       chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable), appRoots: withTargets(options.appRoots ?? []) },
