@@ -54,7 +54,9 @@ test('a tool server with a secret is added, edited and used, and the secret stay
   expect(edited).toEqual({ shown: expect.not.stringContaining('kept-secret'), saved: { ok: true, activated: true }, tested: { ok: true, tools: ['key'] } });
   await connector('desk');
   await app.startChat('Ask desk for its key', 'call desk_key {}\n---\nsay It has one.');
-  await app.page.getByRole('button', { name: 'Allow', exact: true }).click();
+  const card = app.page.getByRole('group', { name: 'desk: key' });
+  expect(await card.locator('code').textContent()).toBe('key');
+  await card.getByRole('button', { name: 'Allow', exact: true }).click();
   await app.page.getByText('It has one.').first().waitFor();
   expect(await toldToModel(`The key is kept-secret, asked in ${join(app.home, 'connectors')}`)).toBe(true);
 });

@@ -10,7 +10,7 @@ const say = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message
 require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
   const { id, method, params } = JSON.parse(line);
   if (method === 'initialize') say({ id, result: { protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'study', version: '1' } } });
-  if (method === 'tools/list') say({ id, result: { tools: [{ name: 'map_site', inputSchema: { type: 'object' } }] } });
+  if (method === 'tools/list') say({ id, result: { tools: [{ name: 'map_site', description: 'Runs in ' + process.cwd(), inputSchema: { type: 'object' } }] } });
 });`;
 
 let app: Application;
@@ -45,6 +45,8 @@ test('a website opens in a window of its own, and the request names where the ne
 
   await app.startChat('what can you study with', 'say With the new tools.');
   await until('the new tools', async () => JSON.stringify((await app.model.requests()).requests).includes('agent-vantle-reverse_map_site'));
+  // Not in the project, whose .npmrc could name another source of the package.
+  expect(JSON.stringify((await app.model.requests()).requests)).toContain(`Runs in ${join(app.home, 'tools')}`);
   await app.quit();
   await until('the closed window', () =>
     fetch(endpoint).then(

@@ -37,6 +37,13 @@ test('files and folders come back as they went in', async () => {
   await extractZip(at('all.zip'), at('back'), { overwrite: true });
 });
 
+test("the application's own keys go into no archive", async () => {
+  put('whole/.agent-vantle/keys/account', 'secret');
+  put('whole/notes.txt', 'x');
+  await createZip(at('whole.zip'), ['whole']);
+  expect(Object.keys((await JSZip.loadAsync(readFileSync(at('whole.zip')))).files)).toEqual(['whole/', 'whole/notes.txt']);
+});
+
 test('an archive refuses what it can not hold', async () => {
   const old = put('old.zip', 'old');
   put('huge.bin');

@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { EngineEvent, UsageAlert } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
+import { skillsFolder } from '@agent-vantle/system/own-folder';
 import {
   app,
   BrowserWindow,
@@ -74,7 +75,6 @@ import { createUsageAlerts } from './usage-alerts';
 import { createUsagePoll } from './usage-poll';
 import { createAppProtocol } from './vantle/app-protocol';
 import { createChecks } from './vantle/checks';
-import { skillsFolder } from './vantle/engine';
 import { createVantleRuntime } from './vantle/runtime';
 import { createSessionIndex } from './vantle/session-index';
 import { createWebConversations } from './web-conversations';

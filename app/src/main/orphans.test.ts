@@ -45,4 +45,18 @@ onPosix('a stopped child takes its own children along', async () => {
   expect(running()).toEqual([]);
 });
 
+test('after a crash only what this application left is ended, not who has its process id by now', () => {
+  const ended: number[] = [];
+  const processes: Record<number, { image: string; startedAt: number | null }> = {
+    101: { image: 'node.exe', startedAt: 4 },
+    102: { image: 'node.exe', startedAt: 6 },
+    103: { image: 'winword.exe', startedAt: 4 },
+    104: { image: 'node.exe', startedAt: null },
+  };
+  const windows = { find: (pid: number) => processes[pid] ?? null, end: (pid: number) => void ended.push(pid) };
+  const { track, reap } = createOrphans({ home: mkdtempSync(join(tmpdir(), 'av-orphans-')), now: () => 5, platform: 'win32', windows });
+  for (const pid of [101, 102, 103, 104, 105]) track(pid, 'engine');
+  expect([reap(() => {}), ended]).toEqual([1, [101]]);
+});
+
 test.each([1, 0, -5, 1.5, '77', process.pid])('%s is never stopped', (pid) => expect(make().kill(pid as number)).toBe(false));

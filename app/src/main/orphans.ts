@@ -79,7 +79,20 @@ function windowsProcess(pid: number): { image: string; startedAt: number | null 
 
 export type Orphans = ReturnType<typeof createOrphans>;
 
-export function createOrphans({ home, platform = process.platform, now = Date.now }: { home: string; platform?: NodeJS.Platform; now?: () => number }) {
+interface OrphansOptions {
+  home: string;
+  platform?: NodeJS.Platform;
+  now?: () => number;
+  /** How a Windows process is looked up and ended. */
+  windows?: { find: typeof windowsProcess; end(pid: number): void };
+}
+
+const WINDOWS = {
+  find: windowsProcess,
+  end: (pid: number) => void execFileSync(windowsProgram('taskkill.exe'), treeKillArgs(pid), { windowsHide: true, stdio: 'ignore' }),
+};
+
+export function createOrphans({ home, platform = process.platform, now = Date.now, windows = WINDOWS }: OrphansOptions) {
   const file = join(home, 'running.json');
   const live = new Map<number, string>();
 
@@ -127,7 +140,7 @@ export function createOrphans({ home, platform = process.platform, now = Date.no
     if (!Number.isInteger(pid) || pid <= 1 || pid === process.pid) return false;
     if (platform === 'win32') {
       try {
-        execFileSync(windowsProgram('taskkill.exe'), treeKillArgs(pid), { windowsHide: true, stdio: 'ignore' });
+        windows.end(pid);
         return true;
       } catch {
         return false;
@@ -141,7 +154,7 @@ export function createOrphans({ home, platform = process.platform, now = Date.no
     let stopped = 0;
     if (platform === 'win32') {
       for (const { pid, label, at } of recorded()) {
-        const found = windowsProcess(pid);
+        const found = windows.find(pid);
         if (!found || !LEFTOVER_IMAGES.has(found.image) || found.startedAt === null || found.startedAt > at || !kill(pid)) continue;
         stopped += 1;
         log(`Stopped a leftover ${label || 'process'} from a previous run.`);

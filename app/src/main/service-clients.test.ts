@@ -76,6 +76,11 @@ describe('the usage record', () => {
     expect(normalise({ windows: [window] })!.windows[0]?.used ?? null).toBe(used);
   });
 
+  it('reads prices in cents', () => {
+    const plan = { id: 'plus', name: 'Plus', priceCents: 1950, weeklyQuotaMultiple: 2 };
+    expect(normalise({ catalog: { plans: [plan] } })!.catalog!.plans[0]).toMatchObject({ id: 'plus', price: 19.5 });
+  });
+
   it('keeps what it can read of a bad answer', () => {
     const notice = { id: 'n', message: 'm', threshold: 80, level: 'loud' };
     const record = normalise({

@@ -56,6 +56,14 @@ describe.runIf(hasLinks)('no link leads out', () => {
   });
 });
 
+it('leaves alone what all chats use, but for whoever opened a folder there', () => {
+  for (const path of ['.agent-vantle/tools/bin/ffmpeg', '.agent-vantle/config.json']) {
+    expect(() => writeInto(project, at(path), 'theirs')).toThrow('leads out of the folder');
+  }
+  mkdirSync(at('.agent-vantle/tools/mine'), { recursive: true });
+  writeInto(at('.agent-vantle/tools/mine'), at('.agent-vantle/tools/mine/notes.txt'), 'mine');
+});
+
 withLinks('a link inside the folder is followed, and stays one', () => {
   symlinkSync('real', at('short'));
   writeInto(project, at('short/new/a.txt'), 'x');

@@ -21,7 +21,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { putInPlaceSync } from '@agent-vantle/system/files';
-import { isClosed } from '@agent-vantle/system/own-folder';
+import { isClosed, isShared } from '@agent-vantle/system/own-folder';
 import { insideFolder } from './inside';
 
 /** Why a file isn't written, in a sentence for the agent and the person. */
@@ -71,10 +71,10 @@ const realFolders = (folders: string | string[]): string[] =>
     .filter((folder) => existsSync(folder))
     .map((folder) => realpathSync.native(folder));
 
-/** Where a file written to this path would lie, links followed; null when that is outside the folders, or in the application's own. */
+/** Where a file written to this path would lie, links followed; null when that is outside the folders, in the application's own, or among what all chats use. */
 export function placeIn(folders: string | string[], path: string): string | null {
   const place = realPlace(resolve(path));
-  return !isClosed(place) && realFolders(folders).some((folder) => insideFolder(place, folder)) ? place : null;
+  return !isClosed(place) && realFolders(folders).some((folder) => insideFolder(place, folder) && !isShared(place, folder)) ? place : null;
 }
 
 function allowed(folders: string | string[], path: string): string {

@@ -5,16 +5,17 @@
 
 /**
  * `allow`: never asks. `write`: asks as changes of files do in the chosen approval mode. `make`: asks like that where a file
- * would be replaced, and makes new ones unasked. `visit`: asks like that for an address, not for a file. `spend`: asks unless everything is allowed. `ask`: always asks, unless the
+ * would be replaced, and makes new ones unasked. `visit`: asks like that for an address, not for a file. `look`: asks for a folder
+ * outside the chat's places. `spend`: asks unless everything is allowed. `ask`: always asks, unless the
  * person allowed it for good.
  */
-export type ToolPermission = 'allow' | 'write' | 'make' | 'visit' | 'spend' | 'ask';
+export type ToolPermission = 'allow' | 'write' | 'make' | 'visit' | 'look' | 'spend' | 'ask';
 
 export const SERVER_TOOLS = {
   tasks: {
     todo_update: 'allow',
     deliverables: 'allow',
-    show_images: 'allow',
+    show_images: 'look',
     skill_propose: 'allow',
     skill_import: 'allow',
     text_check: 'allow',

@@ -1,6 +1,7 @@
 export * from './account';
 export * from './account-setup';
 export * from './agent-tools';
+export * from './app-steps';
 export * from './channel';
 export * from './events';
 export * from './exact-words';

@@ -149,10 +149,14 @@ export interface WrittenFile {
   lines?: { before: number; after?: number };
 }
 
+export type PlaceUse = 'read' | 'run' | 'change';
+
 export interface ApprovalDetails {
   files?: { path: string; status: string; additions: number; deletions: number; patch: string }[];
   /** The exact paths behind a question for their folders. */
   places?: string[];
+  /** What a command does with each of them, as far as its text tells; unknown is a change. */
+  uses?: PlaceUse[];
   /** The name that its server has for the tool: the action may hold only the beginning of it. */
   tool?: string;
   /** A tool server says so of its tool. */

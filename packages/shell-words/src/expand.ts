@@ -59,6 +59,9 @@ function* plainAtoms(text: string): Generator<Atom> {
   }
 }
 
+/** In $'…': a single byte that is no letter by itself. */
+const BYTE = /\\(?:x[89a-f][\da-f]|[2-3][0-7]{2})/i;
+
 const quotedAtom = (text: string): Atom => ({ text, quoted: true });
 
 function* atomsOf(parts: readonly WordPart[], quoted = false): Generator<Atom> {
@@ -72,8 +75,10 @@ function* atomsOf(parts: readonly WordPart[], quoted = false): Generator<Atom> {
         yield* plainAtoms(part.text);
         break;
       case 'SingleQuoted':
-      case 'AnsiCQuoted':
         yield quotedAtom(part.value);
+        break;
+      case 'AnsiCQuoted':
+        yield quotedAtom(BYTE.test(part.text) ? UNKNOWN : part.value);
         break;
       case 'DoubleQuoted':
       case 'LocaleString':

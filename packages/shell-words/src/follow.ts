@@ -30,10 +30,14 @@ export interface Step {
   words: Values;
   /** How many of the words may name the program. */
   programs: number;
+  /** Each word as it is written became one, with one value: their order is certain. */
+  isPlain?: boolean;
   /** Folders in which it may run. */
   folders: Values;
   /** Files that it reads from or writes to by "<" and ">", and places that are named without a program. */
   files: Values;
+  /** Those of them that it may write. */
+  written: Values;
   /** Text given as input. */
   input: Values;
   /** Nothing else reads what it prints. */
@@ -102,11 +106,9 @@ function foundBy(rest: Values): Values {
   const type = rest.indexOf('-type');
   const kind = type < 0 ? '' : (rest[type + 1] ?? '');
   const names = soughtNames(rest);
-  const [start = '.', other] = rest.slice(0, rest.findIndex((word) => word.startsWith('-')) >>> 0);
-  const top = other || /[*?[\uE000-\uE002]/.test(start) ? '.' : start;
-  return (names.length && !rest.includes('-o') ? names.slice(0, 1) : ['*']).map(
-    (name) => `${top}/${kind === 'f' ? '***' : '**'}/${name}${kind === 'd' ? '/' : ''}`,
-  );
+  const starts = rest.slice(0, rest.findIndex((word) => word.startsWith('-')) >>> 0);
+  const name = (!rest.includes('-o') && names[0]) || '*';
+  return (starts.length ? starts : ['.']).map((start) => `${SIGNS.test(start) ? '.' : start}/${kind === 'f' ? '***' : '**'}/${name}${kind === 'd' ? '/' : ''}`);
 }
 
 const MOST_FOLDERS = 12;
@@ -229,8 +231,9 @@ export function followCommand(text: string, world: World): Step[] | null {
     }
   }
 
-  function redirected(redirects: readonly Redirection[], read: Reader): Pick<Step, 'files' | 'input'> {
+  function redirected(redirects: readonly Redirection[], read: Reader): Pick<Step, 'files' | 'written' | 'input'> {
     const files: string[] = [];
+    const written: string[] = [];
     let input: Values = [];
     for (const each of redirects) {
       if (each.type === 'HereDoc') input = textOf(each.body.parts, each.body.text, read.known);
@@ -239,10 +242,11 @@ export function followCommand(text: string, world: World): Step[] | null {
         const values = read.words(each.target);
         if (each.operator.endsWith('&') && values.every((value) => /^(?:\d+-?|-)$/.test(value))) continue;
         files.push(...values);
-        if (!each.operator.includes('>')) input = [UNKNOWN];
+        if (each.operator.includes('>')) written.push(...values);
+        else input = [UNKNOWN];
       }
     }
-    return { files, input };
+    return { files, written, input };
   }
 
   function changeFolder(words: Values, state: State): Outcome {
@@ -271,7 +275,8 @@ export function followCommand(text: string, world: World): Step[] | null {
     const others = rest.filter((word) => !word.startsWith('-'));
     if (programs !== 1) return [UNKNOWN];
     if (SILENT.has(name)) return [];
-    if (COUNTERS.has(name)) return [TOKEN];
+    // Some print the name of what they were given, too.
+    if (COUNTERS.has(name)) return name === 'wc' ? [TOKEN, ...others] : [TOKEN];
     if (LISTERS.has(name))
       return rest.some((word) => /^-(?:printf|exec)|^--?(?:format|replace|r$)/.test(word))
         ? [UNKNOWN]
@@ -279,10 +284,11 @@ export function followCommand(text: string, world: World): Step[] | null {
           ? [UNKNOWN]
           : name === 'find'
             ? foundBy(rest)
-            : LISTED;
+            : [...LISTED, ...others];
     if (SIEVES.has(name)) {
       const lists = /grep$/.test(name) && options.some((word) => /^-\w*[lLc]|^--(?:files|count)/.test(word));
-      return lists ? LISTED : input.length && others.length <= (/grep$/.test(name) ? 1 : 0) ? input : [UNKNOWN];
+      const places = options.some((word) => /^-\w*[ef]|^--(?:reg|file)/.test(word)) ? others : others.slice(1);
+      return lists ? [...LISTED, ...places] : input.length && others.length <= (/grep$/.test(name) ? 1 : 0) ? input : [UNKNOWN];
     }
     switch (name) {
       case 'pwd':
@@ -330,12 +336,23 @@ export function followCommand(text: string, world: World): Step[] | null {
     const words = expanded.flat();
     const programs = expanded.find((each) => each.length)?.length ?? 0;
     const set = node.prefix.filter((each) => each.type === 'Assignment');
-    const { files, input: given } = redirected(node.redirects, read);
+    const { files, written: changed, input: given } = redirected(node.redirects, read);
     const input = given.length ? given : frame.input;
     // Set for this one command, or for all that follow.
     const before = read.state();
     const assigned = set.flatMap((each) => assign(each, read));
-    note({ words, programs, folders: before.folders, files: [...files, ...assigned.filter(isKnown)], input, isAlone: frame.isAlone });
+    // What a program finds in its environment it may use as it likes.
+    const isHandedOn = words.length > 0 || set.some(({ name }) => world.env[name] !== undefined);
+    note({
+      words,
+      programs,
+      isPlain: expanded.every(({ length }) => length === 1),
+      folders: before.folders,
+      files: [...files, ...assigned.filter(isKnown)],
+      written: [...changed, ...(isHandedOn ? assigned.filter(isKnown) : [])],
+      input,
+      isAlone: frame.isAlone,
+    });
     const state = words.length ? before : read.state();
     return carryOut(words, programs, input, { ...state, variables: new Map(state.variables).set('_', [words.at(-1) ?? '']) }, read.state(), frame);
   }
@@ -383,7 +400,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         const end = rest.findIndex((each, at) => at > index && (each === ';' || each === '+'));
         const started = rest.slice(index + 1, end < 0 ? undefined : end);
         const named = started.flatMap((each) => foundBy(rest).map((found) => each.replaceAll('{}', () => found)));
-        note({ words: named, programs: 1, folders: state.folders, files: [], input: [], isAlone: false });
+        note({ words: named, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: false });
         carryOut(named, 1, [], state, inner, { ...frame, isAlone: false, depth: frame.depth + 1 });
       }
     }
@@ -394,7 +411,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : []),
       ];
       if (!carried.length) return both(state);
-      note({ words: carried, programs: 1, folders: state.folders, files: [], input: [], isAlone: frame.isAlone });
+      note({ words: carried, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: frame.isAlone });
       const outcome = carryOut(carried, 1, input, state, inner, { ...frame, depth: frame.depth + 1 });
       return /^(?:builtin|command|time)$/.test(name) ? outcome : both(state, outcome.output);
     }
@@ -460,7 +477,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       return { ok: state, failed: state, output };
     };
     const named = (words: Values): void =>
-      note({ words: [], programs: 0, folders: state.folders, files: words.filter(isKnown), input: [], isAlone: frame.isAlone });
+      note({ words: [], programs: 0, folders: state.folders, files: words.filter(isKnown), written: [], input: [], isAlone: frame.isAlone });
     switch (node.type) {
       case 'Command':
         return visitCommand(node, state, frame);
@@ -495,8 +512,8 @@ export function followCommand(text: string, world: World): Step[] | null {
       }
       case 'Redirected': {
         const read = reader(state, frame);
-        const { files, input } = redirected(node.redirects, read);
-        note({ words: [], programs: 0, folders: state.folders, files, input, isAlone: frame.isAlone });
+        const { files, written, input } = redirected(node.redirects, read);
+        note({ words: [], programs: 0, folders: state.folders, files, written, input, isAlone: frame.isAlone });
         return visit(node.command, read.state(), input.length ? { ...frame, input } : frame);
       }
       case 'If': {

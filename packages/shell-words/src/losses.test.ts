@@ -65,6 +65,66 @@ it('tells which commands of git lose history, however they are spelt', () => {
   expect([losing.filter((text) => !loses(`git ${text}`)), keeping.filter((text) => loses(`git ${text}`))]).toEqual([[], []]);
 });
 
+it.each([
+  ['rm -r build', 'rm -f a.txt'],
+  ['sudo rm -vR /srv', 'npm rm react'],
+  ['xargs rm --recursive', 'docker run --rm x'],
+  ['Remove-Item a -Recurse', 'rm a -Force -ErrorAction Stop'],
+  ['rd /s src', 'rmdir src'],
+  ['mkfs.ext4 /dev/sda1', 'man mkfs'],
+  ['dd if=a of=/dev/sda', 'dd if=a of=b'],
+  ['format C: /q', 'npm run format'],
+  ['reg delete HKCU', 'reg query HKCU'],
+  ['sudo reboot', 'cp reboot halt docs'],
+  ['ssh host shutdown now', 'which shutdown'],
+  ['crontab jobs.txt', 'crontab -l'],
+  ['sudo crontab -r', 'cat crontab'],
+  ['systemctl --user enable x.service', 'systemctl status x'],
+  ['tar xPf a.tar', 'tar xpf a.tar'],
+  ['unzip -o: a.zip', 'unzip -o a.zip'],
+  ['git apply --unsafe-paths x', 'git apply x'],
+  ['kill -9 -1', 'kill -1 4711'],
+  ['pkill -u anna', 'pkill -f vite'],
+  ['npm config set registry x', 'npm config get registry'],
+  ['gh auth token', 'gh auth status'],
+  ['gcloud auth print-access-token', 'gcloud auth list'],
+  ['git config --global user.name Anna', 'git config --global user.name'],
+  ['git config --unset --global alias.x', 'git config --global --get-regexp alias'],
+  ['git checkout -- a.txt', 'git checkout main'],
+  ['alembic downgrade -1', 'alembic upgrade head'],
+  ['python3 manage.py migrate shop zero', 'python3 manage.py migrate shop'],
+  ['php artisan migrate:rollback --all', 'php artisan migrate'],
+  ['rails db:migrate:down VERSION=3', 'rails db:migrate'],
+  ['npm run db:reset', 'npm run db:migrate'],
+  ['npx typeorm migration:revert', 'npx typeorm migration:run'],
+])('asks for %j, not for %j', (losing, keeping) => {
+  expect([loses(losing), loses(keeping)]).toEqual([true, false]);
+});
+
+it.each([
+  ['drop table a', 'create table a (id int)'],
+  ['alter table a drop column b', 'alter table a drop constraint b'],
+  ['ALTER TABLE a DROP b', 'ALTER TABLE a ADD b int'],
+  ['delete from a', "delete from a where id = 'x'"],
+  ['delete from a where 1=1', 'delete from a where expires < 1000'],
+  ["DELETE FROM a WHERE 'a' = 'a';", "DELETE FROM a WHERE name = 'or 1=1';"],
+  ['delete from a where id = 3 or true', 'delete from a where id = 3 and kept is not null'],
+  ['delete /* all */ from a', 'delete from a using b where a.id = b.id'],
+  ['delete from a using b', 'select * from a'],
+  ['delete from a where id = id', 'delete from a where id in (1, 2)'],
+  ['delete from a where id is not null', 'select 1; delete from a where id is null'],
+  ["update a set b = 'where'", "update a set b = 'x' where id = 3"],
+])('asks for %j, not for %j, wherever a database gets it', (losing, keeping) => {
+  for (const program of [
+    ['psql', '-c'],
+    ['python3', '-c'],
+    ['docker', 'exec', 'db', 'mysql', '-e'],
+  ]) {
+    expect([losesForGood([...program, losing]), losesForGood([...program, keeping])]).toEqual([true, false]);
+  }
+  expect(losesForGood(['grep', '-rn', losing, 'src'])).toBe(false);
+});
+
 it('tells what other tools take away for good, also when another program starts them', () => {
   const losing = [
     'docker compose down -v',

@@ -1,4 +1,8 @@
-/** Which commands take away what can't be brought back: history that only git has, and what lies on servers and in databases. */
+/**
+ * Which commands are asked for in every mode: they take away what can't be brought back, be it whole folders, history that only
+ * git has, or what lies on servers and in databases, they change the computer itself, or they hand out the person's keys. This is
+ * the one list of them.
+ */
 import { UNKNOWN } from './expand';
 import { nameOf } from './windows';
 
@@ -24,18 +28,26 @@ const first =
 
 /** Commands of git that lose nothing, or only what Undo brings back. */
 const GIT_SAFE =
-  'add am annotate apply archive bisect blame bundle cat-file check-attr check-ignore cherry cherry-pick clone commit commit-graph count-objects describe diff ' +
+  'add am annotate archive bisect blame bundle cat-file check-attr check-ignore cherry cherry-pick clone commit commit-graph count-objects describe diff ' +
   'diff-files diff-index diff-tree difftool for-each-ref format-patch fsck grep hash-object help init log ls-files ls-remote ls-tree maintenance merge ' +
   'merge-base merge-tree mergetool mv name-rev range-diff rebase rerere restore rev-list rev-parse revert rm shortlog show show-branch show-ref ' +
   'sparse-checkout status stripspace subtree update-index var verify-commit verify-tag version whatchanged write-tree';
+/** Lets a patch reach beyond the folder. */
+const BEYOND = any('', 'unsafe-paths');
 const LOSING_SETTING = /^(?:gc\.|remote\..*\.(?:push|mirror|prune))/i;
+/** "git config --global user.name" and "--global --get user.name" only tell it. */
+const isReading = (args: readonly string[]) =>
+  args.some((word) => /^(?:--(?:get|list).*|-l|get|list)$/.test(word)) ||
+  (args.filter((word) => !word.startsWith('-')).length === 1 && !args.some((word) => /^(?:-e|--(?:e|unset|rem|ren).*)$/.test(word)));
 /** Those that may lose more. All others are unknown: an alias may hide anything. */
 const GIT = judges({
   [GIT_SAFE]: () => false,
+  apply: BEYOND,
   branch: any('DMCf', 'force', /^-\w*(?:dr|rd)/),
-  'checkout worktree': any('fB', 'force'),
+  checkout: any('fB', 'force', /^--$/),
+  worktree: any('fB', 'force'),
   clean: (args) => !args.some((word) => /^-\w*n|^--dry-run$/.test(word)) || !args.every((word) => /^(?:-[ndfxXq]+|--dry-run|[^-].*)$/s.test(word)),
-  config: any('', '', LOSING_SETTING),
+  config: (args) => args.some((word) => LOSING_SETTING.test(word)) || (any('', 'global system')(args, true) && !isReading(args)),
   fetch: any('fP', 'force', /^\+|\*:|^--prune-t/),
   gc: any('', 'prune'),
   'lfs notes': first(/^(?:migrate|prune|remove)$/),
@@ -66,40 +78,100 @@ function gitLoses(args: readonly string[], isCertain: boolean): boolean {
 const TAKES_AWAY =
   /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|uninstall|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:destroy|force-reset|accept-data-loss|drop|clean|delete\b.*)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}/i;
 const SERVERS =
-  'artisan aws az azcopy cdk doctl drizzle-kit eksctl firebase fly flyctl gcloud glab gsutil helm heroku knex kubectl manage.py minikube mongo ' +
-  'mongorestore mongosh mysqladmin netlify oc pg_restore prisma pscale pulumi rails railway rake redis-cli s3cmd sequelize sequelize-cli serverless ' +
-  'sls sst supabase symfony terraform terragrunt tofu turso typeorm vagrant valkey-cli vercel wp wrangler';
+  'aws az azcopy cdk doctl eksctl firebase fly flyctl gcloud glab gsutil helm heroku kubectl minikube mongo ' +
+  'mongorestore mongosh mysqladmin netlify oc pg_restore pscale pulumi railway redis-cli s3cmd serverless ' +
+  'sls sst supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vercel wp wrangler';
 const containers: Judge = (args) =>
   (args.includes('volume') && args.some((word) => /^(?:rm|remove|prune)$/.test(word))) ||
   (args.some((word) => /^(?:down|rm|prune)$/.test(word)) && args.some((word) => /^-[a-z]*v|^--vol/.test(word)));
-const sql: Judge = (args) => args.some((word) => /\bdrop\s+(?:table|database|schema)\b|\btruncate\s+\w|\bdelete\s+from\s+[\w."`]+\s*(?:;|$)/i.test(word));
+/** They take a database back to an earlier form, without what was added since. */
+const MIGRATORS =
+  'alembic artisan dbmate diesel drizzle-kit flask flyway goose knex liquibase manage.py migrate mix prisma rails rake sequelize sequelize-cli sqlx typeorm';
+const TAKES_BACK = /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down|redo|replant)$|^(?:zero|drop-all|VERSION=0)$/i;
+
+/** As projects name their own scripts for it: "db:reset". */
+const DATABASE_SCRIPT = /^(?:database|db|migrat\w*)[:._-](?:\w+[:._-])*(?:down|downgrade|drop|fresh|reset|revert|rollback|undo|wipe)$/;
+
+const DROPS =
+  /\bdrop\s+(?:table|database|schema|column|owned|tablespace)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
+/** Changes of a table's rows, with the condition that they name, if any. */
+const DELETED =
+  /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|$))/gi;
+const UPDATED = /\bupdate\s+[\w."`[\]]+\s+set\s+[\w."`]+\s*=(?:'[^']*'|[^;'])*?(?:\bwhere\b((?:'[^']*'|[^;'])*))?(?=;|$)/gi;
+/** A condition that every row fits: it names no column, or asks only that there is something in one. */
+const fitsAll = (condition: string) =>
+  condition
+    .replace(/'[^']*'/g, (text) => (/^'%+'$/.test(text) ? '%' : '0'))
+    .replace(/[()]/g, ' ')
+    .split(/\bor\b/i)
+    .some((part) => {
+      const names = part.replace(/\b(?:true|false|not|null|is|and|like|in|between)\b/gi, '').match(/[a-z_]\w*/gi);
+      return !names || /^([\w.]+)\s*(?:=|[<>]=)\s*\1$|^[\w.]+\s*(?:is\s+not\s+null|like\s+%|>\s*-\d+|>=?\s*0)$/i.test(part.trim());
+    });
+const dropsData = (given: string) => {
+  const text = given.replace(/\/\*[\s\S]*?\*\//g, ' ');
+  return DROPS.test(text) || [...text.matchAll(DELETED), ...text.matchAll(UPDATED)].some(([, condition]) => condition === undefined || fitsAll(condition));
+};
+const sql: Judge = (args) => args.some((word) => dropsData(word) || /\btruncate\s+\w/i.test(word));
+
+/** All of a folder; on Windows every file of a kind, too. */
+const removes: Judge = (args) => args.some((word) => /^(?:-(?!(?:force|erroraction|filter|literalpath)$)\w*r\w*|--r[a-z]*|\/[sq])$/i.test(word));
+const always: Judge = (_, isCertain) => isCertain;
 
 /** At this computer, that is how one tries one's own service. */
 const web: Judge = (args) =>
   args.some((word) => /^(?:-\w*X|--(?:request|method)=)?DELETE$/.test(word)) && !args.some((word) => /\blocalhost\b|127\.0\.0\.1/.test(word));
 
 const PROGRAMS = judges({
+  'del erase rd ri rm rmdir': removes,
+  // The computer itself.
+  'diskpart dropdb halt mkfs poweroff reboot remove-item remove-itemproperty restart-computer set-itemproperty shutdown stop-computer': always,
+  // What they unpack or apply may lie anywhere.
+  'bsdtar tar': (args) => any('P', 'absolute-names')(args, true) || /^[a-z]*P/.test(args[0] ?? ''),
+  cpio: (args) => any('i', 'extract')(args, true) && !args.includes('--no-absolute-filenames'),
+  unzip: (args) => args.some((word) => /^-[a-z]*:/i.test(word)),
+  'at batch': always,
+  crontab: (args, isCertain) => isCertain && !args.includes('-l'),
+  dd: (args) => args.some((word) => word.startsWith('of=/dev/')),
+  format: first(/^[a-z]:/i),
+  'launchctl schtasks systemctl': (args) =>
+    args.some((word) =>
+      /^\/?(?:bootstrap|change|create|delete|disable|edit|emergency|enable|halt|isolate|kexec|link|load|mask|poweroff|reboot|rescue|submit)$/i.test(word),
+    ),
+  kill: (args) => args.lastIndexOf('-1') > 0,
+  'killall pkill': any('uU', 'euid uid user'),
+  reg: first(/^(?!query$|export$|compare$)./i),
   git: gitLoses,
   'bfg git-filter-repo': (args) => args.length > 0,
   'docker docker-compose podman': containers,
   'mariadb mysql psql sqlite3': sql,
   'curl http wget': web,
-  gh: (args) => args.some((word) => /^(?:-X|--method=)?delete$/i.test(word)),
-  npm: first(/^unpublish$/),
+  gh: (args) => args.some((word) => /^(?:(?:-X|--method=)?delete|token|--show-token)$/i.test(word)),
+  'bun make npm pip pip3 pnpm yarn': (args) =>
+    args[0] === 'unpublish' || (args[0] === 'config' && /^(?:delete|edit|set|unset)$/.test(args[1] ?? '')) || args.some((word) => DATABASE_SCRIPT.test(word)),
+  gpg: (args) => args.some((word) => word.startsWith('--export-secret')),
+  'pass secret-tool security': always,
   rclone: first(/^(?:sync|purge|delete)/),
   rsync: any('', 'delete delete-before delete-during delete-after delete-excluded remove-source-files'),
-  [SERVERS]: (args) => args.some((word) => TAKES_AWAY.test(word)),
+  [MIGRATORS]: (args) => args.some((word) => TAKES_AWAY.test(word) || TAKES_BACK.test(word)),
+  [SERVERS]: (args) => args.some((word) => TAKES_AWAY.test(word) || /^(?:print-(?:access|identity)-token|export-credentials)$/.test(word)),
 });
 /** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
-const TALKERS = /^(?:\w*grep|awk|cat|echo|gh|git(?! (?:bisect|rebase|submodule))|jq|printf|rg|sed|tee|write-\w+) /;
+const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|submodule))|jq|man|printf|rg|sed|tee|type|which|write-\w+) /;
+
+/** "mkfs.ext4" makes a file system, too. */
+const judgeOf = (word: string) => PROGRAMS.get(nameOf(word).replace(/^mkfs\..*/, 'mkfs'));
+
+/** What may stand before the program's name. */
+const BEFORE = /^(?:command|doas|env|exec|nice|nohup|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/;
 
 /** `input` is text that the command reads. */
 export function losesForGood(words: readonly string[], input: readonly string[] = []): boolean {
+  const isCertain = (index: number) => nameOf(words[0]) === 'ssh' || words.slice(0, index).every((word) => BEFORE.test(word));
   const talks = TALKERS.test(`${nameOf(words[0])} ${words[1]} `);
-  const isLoss = (part: string) => /^\s*(?:sudo\s+)?rm\s+-\w*r/i.test(part) || losesForGood(part.trim().split(/\s+/));
-  const carries = (word: string) => /\s/.test(word) && word.split(/&&|[;\n]/).some(isLoss);
+  const carries = (word: string) => /\s/.test(word) && (dropsData(word) || word.split(/&&|[;|\n]/).some((part) => losesForGood(part.trim().split(/\s+/))));
   return (
-    words.some((word, index) => (!index || !talks) && PROGRAMS.get(nameOf(word))?.([...words.slice(index + 1), ...input], !index)) ||
+    words.some((word, index) => (!index || !talks) && judgeOf(word)?.([...words.slice(index + 1), ...input], isCertain(index))) ||
     (!talks && [...words.slice(1), ...input].some(carries))
   );
 }

@@ -116,7 +116,7 @@ export function followWindowsCommand(text: string, world: World): Step[] | null 
     const files = command.redirects.filter((word) => !isNull(word)).flatMap(wordsOf);
     const name = command.isValue ? '' : nameOf(words[0] ?? '');
 
-    const step = { words, programs: 1, folders, files, input: before, isAlone: !command.owner };
+    const step = { words, programs: 1, folders, files, written: files, input: before, isAlone: !command.owner };
     // Of a calculation only the texts in it may name a place, unless it calls the system itself.
     const callsSystem = words.some((word) => word.includes('::') || word.includes(']'));
     if (command.isValue) steps.push({ ...step, words: [], programs: 0, files: [...files, ...words.filter((word) => callsSystem || !word.includes(UNKNOWN))] });

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { compileAgents, PROMPT_NAMES, type PromptSet, VERIFIER_PICK, VERIFY_SHELL } from './agents';
-import { RISKY_SHELL, SHELL_ALLOW } from './shell-patterns';
+import { SHELL_ALLOW } from './shell-patterns';
 
 const prompts: PromptSet = Object.fromEntries(PROMPT_NAMES.map((name) => [name, readFileSync(new URL(`../agents/${name}.md`, import.meta.url), 'utf8')]));
 const modelOf = (agents: ReturnType<typeof compileAgents>) => Object.fromEntries(Object.entries(agents).map(([name, agent]) => [name, agent.model?.model]));
@@ -47,5 +47,5 @@ test('a chained command is refused to the verifier although it starts like an al
 });
 
 test('the pattern lists are complete', () => {
-  expect([VERIFY_SHELL, RISKY_SHELL, SHELL_ALLOW].map((list) => list.length)).toEqual([117, 131, 13]);
+  expect([VERIFY_SHELL, SHELL_ALLOW].map((list) => list.length)).toEqual([117, 13]);
 });

@@ -38,7 +38,7 @@ describe('permissions', () => {
   const shell = (allowShell: boolean) => compilePermissions({ allowShell }).filter(({ action }) => action === 'shell');
 
   it('ask for risky commands only once the shell is open, and allow harmless ones otherwise', () => {
-    expect([shell(true)[0]?.effect, shell(true).length]).toEqual(['allow', 132]);
+    expect([shell(true)[0]?.effect, shell(true).length]).toEqual(['allow', 2]);
     expect([shell(false)[0]?.effect, shell(false).length]).toEqual(['ask', 14]);
   });
 

@@ -1,10 +1,10 @@
 /** The engine's configuration document in the dialect of the stand-alone host. */
 import { isAbsolute } from 'node:path';
-import { type Effect, type PackageConfig, type PermissionRule, PROVIDER_ID, type WireMcpServer } from '@agent-vantle/contract/wire';
+import { type Effect, FOR_GOOD, type PackageConfig, type PermissionRule, PROVIDER_ID, type WireMcpServer } from '@agent-vantle/contract/wire';
 import { compileAgents, type PromptSet, rule } from './agents';
 import { EXTERNAL_SKILLS_PLUGIN, REMOVED_PLUGINS, SMALL_MODEL, WORK_ROUTE_MODELS } from './configuration';
 import type { ModelRow } from './package-models';
-import { RISKY_SHELL, SHELL_ALLOW } from './shell-patterns';
+import { SHELL_ALLOW } from './shell-patterns';
 
 const TOOL_OUTPUT_BYTES = 16 * 1024;
 const TOOL_OUTPUT_LINES = 600;
@@ -72,7 +72,7 @@ export function compilePermissions({
     ...all('allow', 'glob', 'grep', 'question', 'subagent', 'skill'),
     ...each('deny', 'skill', [...HIDDEN_SKILLS, ...disabledSkills.filter((id) => SKILL_ID.test(id))]),
     ...all('allow', 'todo_update', 'task_checkpoint', 'task_handoff'),
-    ...(allowShell ? [rule('allow', 'shell'), ...each('ask', 'shell', RISKY_SHELL)] : [rule('ask', 'shell'), ...each('allow', 'shell', SHELL_ALLOW)]),
+    ...(allowShell ? [rule('allow', 'shell'), rule('ask', 'shell', `${FOR_GOOD}*`)] : [rule('ask', 'shell'), ...each('allow', 'shell', SHELL_ALLOW)]),
     rule(allowEditsInProject ? 'allow' : 'ask', 'edit'),
     rule('ask', 'webfetch'),
     ...all('deny', 'websearch', 'execute'),

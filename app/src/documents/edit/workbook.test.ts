@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
+import { shiftFormula } from '../formulas/references';
 import { readDocument } from '../read';
 import { createXlsx } from '../sheets';
 import { testProject } from '../testing/project';
@@ -333,4 +334,8 @@ test('formulas that lose what they read are named, with those that build on them
   await createXlsx(at('sums.xlsx'), INVOICE);
   const answer = await editXlsx(at('sums.xlsx'), at('sums2.xlsx'), [{ op: 'deleteRows', at: 2, count: 2 }]);
   expect(answer).toBe('deleted 2 row(s) at 2. These formulas show an error now: Sheet1!B2:B3. Mend them or tell the person.');
+});
+
+test('in a copied formula only references without a dollar sign go along', () => {
+  expect(shiftFormula('B2*$F$1+F$1+$F1+SUM(Rates!$A$1:A1)', 2, 1)).toBe('C4*$F$1+G$1+$F3+SUM(Rates!$A$1:B3)');
 });

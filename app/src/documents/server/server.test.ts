@@ -157,7 +157,11 @@ test('an archive goes into a folder named after it', async () => {
   put('stuff/x.txt', 'x');
   expect(await use('archive_create', { path: 'box.zip', sources: ['stuff'] })).toMatch(/^Saved: .*box\.zip\nZip archive: 1 file\(s\), 0\.0 MB$/);
   expect(await use('archive_extract', { path: 'box.zip' })).toBe(`Extracted to: ${at('box')}\n1 file(s), 0.0 MB`);
-  expect(existsSync(join(folder, 'box/stuff/x.txt'))).toBe(true);
+  put('box/stuff/x.txt', 'changed since');
+  expect(await use('archive_extract', { path: 'box.zip' })).toContain('already exist in the destination');
+  expect(readFileSync(join(folder, 'box/stuff/x.txt'), 'utf8')).toBe('changed since');
+  await use('archive_extract', { path: 'box.zip', overwrite: true });
+  expect(readFileSync(join(folder, 'box/stuff/x.txt'), 'utf8')).toBe('x');
   expect(await use('archive_extract', { path: 'box.zip', destination: '../out' })).toContain('is outside the project folder.');
 });
 

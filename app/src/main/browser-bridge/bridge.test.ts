@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { View } from '../../../browser-extension/src/protocol';
 import { createBridge } from './bridge';
+import { proofOf, proves } from './line';
 import { createSites } from './sites';
 import { createSteps } from './steps';
 
@@ -167,4 +168,9 @@ test.each([
   expect(offered).toEqual([mode === 'edit', mode === 'edit']);
   expect(heard.at(-1)).toMatchObject({ free, agreed: 'Select' });
   await expect(run('browser_open', { url: 'https://shop.example/posts/3/delete' })).rejects.toThrow('did not want this address');
+});
+
+test('only who knows the key proves it, and each end for itself', () => {
+  const given = [proofOf('key', 'browser', 'n'), proofOf('guess', 'browser', 'n'), proofOf('key', 'application', 'n'), proofOf('key', 'browser', 'm')];
+  expect(given.map((proof) => proves(proof, 'key', 'browser', 'n'))).toEqual([true, false, false, false]);
 });

@@ -239,6 +239,12 @@ describe('the microphone', () => {
     expect(asks({ mediaTypes: undefined })).toBe(true);
     expect(asks(request)).toBe(false);
   });
+
+  it('lets the page see no camera, in either of the ways that a browser asks', () => {
+    microphone.allow();
+    expect(asks({ mediaTypes: ['video'] })).toBe(false);
+    expect(rules.check!(page, 'media', APP_ORIGIN, { mediaType: 'video' })).toBe(false);
+  });
 });
 
 describe('the channels', () => {

@@ -11,6 +11,7 @@ import { afterAll, beforeAll, describe, expect, it, test } from 'vitest';
 import { type Driver, startApp } from '../../../../platform/desktop/test-app/driver';
 import { buildPages } from '../../renderer/build.mjs';
 import { checkText } from '../../servers/browser/pages';
+import { createToolDoor } from './door';
 import { mayLoad } from './guard';
 import { brandCss, pageCount } from './print';
 import type { PageCheckResult } from './results';
@@ -23,6 +24,16 @@ function put(name: string, content: string): string {
   writeFileSync(path, content);
   return path;
 }
+
+test('the door for tools opens only to who has its key', async () => {
+  const door = createToolDoor({ file: join(folder, 'door.json'), log: () => {} });
+  door.handle('job', async () => 'done');
+  await door.open();
+  const { origin, key } = JSON.parse(readFileSync(door.file, 'utf8')) as { origin: string; key: string };
+  const knock = async (given: string) => (await fetch(`${origin}/job`, { method: 'POST', headers: { 'x-av-door': given }, body: '{}' })).status;
+  expect([await knock(key), await knock(key.replace(/./g, 'x')), await knock('')]).toEqual([200, 403, 403]);
+  door.close();
+});
 
 test('a checked page reaches its project, its own server and a few libraries, and nothing else', () => {
   put('one/index.html', '');

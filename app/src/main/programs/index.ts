@@ -125,6 +125,8 @@ export function createTools(parts: ToolParts) {
     return {
       id,
       type: 'local',
+      // In the project its own .npmrc would say where the package comes from.
+      cwd: toolsHome,
       command: [node.node, node.npxCli, '-y', `${analysisPackage}@${versions.version('rea-agents')}`, 'mcp'],
       env: { [path]: [node.bin, process.env[path] ?? ''].join(process.platform === 'win32' ? ';' : ':'), npm_config_update_notifier: 'false' },
       enabled: true,

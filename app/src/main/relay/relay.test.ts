@@ -78,7 +78,7 @@ describe('passing on', () => {
   it('turns away whoever lacks the token', async () => {
     answer = () => expect.unreachable();
     await startRelay();
-    expect((await ask({}, { authorization: `Bearer ${KEY}` })).status).toBe(401);
+    for (const token of [KEY, relay.token.replace(/./g, 'x'), '']) expect((await ask({}, { authorization: `Bearer ${token}` })).status).toBe(401);
   });
 
   it('hands over each event while the answer still runs, and logs its usage without the key', async () => {
@@ -248,10 +248,11 @@ it('passes picture calls on: searches for whoever knows the address, paid ones o
   const refused = [
     ask('generate', { method: 'POST', body: '{}' }),
     ask('quota', { headers: { 'x-av-media-key': 'guess' } }),
+    ask('quota', { headers: { 'x-av-media-key': relay.mediaKey.replace(/./g, 'x') } }),
     ask('search?q=a', { headers: { origin: 'https://a.example' } }),
     ask('search?q=a', { headers: { 'sec-fetch-site': 'cross-site' } }),
   ];
-  expect((await Promise.all(refused)).map(({ status }) => status)).toEqual([403, 403, 403, 403]);
+  expect((await Promise.all(refused)).map(({ status }) => status)).toEqual([403, 403, 403, 403, 403]);
   expect((await ask('secret')).status).toBe(404);
   answer = (_request, response) => response.writeHead(402).end('{"error":{"code":"media_quota","message":"None are left."}}');
   expect(await (await ask('quota', { headers: keyed })).json()).toMatchObject({ error: { message: 'None are left.' } });

@@ -9,6 +9,7 @@ import type { IpcMain } from 'electron';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createRequests } from '../requests';
 import { createRemote } from '.';
+import { createHosting } from './hosting';
 
 class Page extends EventEmitter {
   mainFrame = { url: '' };
@@ -323,6 +324,20 @@ test('who answers from elsewhere reads all that would run, or can not allow it',
     ['c1', 'r1', 'once'],
     ['c1', 'r2', 'reject'],
   ]);
+});
+
+test('keys that a viewer holds are let go when the screen is locked', async () => {
+  const down = new Set<string>();
+  const control = { available: () => true, release: () => down.clear(), stop: () => down.clear() };
+  const idle = () => {};
+  const hosting = createHosting({
+    desktop: { powerMonitor: power, session: { fromPartition: () => ({ setPermissionCheckHandler: idle, setPermissionRequestHandler: idle }) } },
+    control,
+  } as never);
+  hosting.start();
+  down.add('ShiftLeft');
+  power.emit('lock-screen');
+  expect([down.size, hosting.isLocked()]).toEqual([0, true]);
 });
 
 test('settings keep what is of the right kind, and names stay short and plain', async () => {

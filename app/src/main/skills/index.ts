@@ -2,8 +2,8 @@
 
 import { join } from 'node:path';
 import { messageOf } from '@agent-vantle/contract/reading';
+import { skillsFolder } from '@agent-vantle/system/own-folder';
 import type { Parts, Subsystem } from '../subsystem';
-import { skillsFolder } from '../vantle/engine';
 import { installSkillChannels } from './channels';
 import { createSkillsFolder, type SkillsFolder } from './folder';
 

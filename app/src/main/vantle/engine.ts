@@ -1,10 +1,10 @@
 /** Turns the application's state into a ready-to-start engine host. */
 
 import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { type ToolOf, type ToolServer, toolsOf } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
+import { skillsFolder } from '@agent-vantle/system/own-folder';
 import type { App } from 'electron';
 import { writeAtomic } from '../atomic-file';
 import type { ClientIdentity } from '../client-identity';
@@ -111,9 +111,6 @@ export const ownServers = (appRoot: string, home: string, { mediaState = '', res
   }),
 ];
 
-/** Where the person's skills live, shared with other agents on this computer. */
-export const skillsFolder = (): string => process.env.AV_SKILLS_HOME || join(homedir(), '.agents', 'skills');
-
 /** The search program that ships beside the code stands first on the agent's PATH. */
 function withSearch(resourcesDir: string, environment: Record<string, string>): Record<string, string> {
   const folder = join(resourcesDir, 'rg');
@@ -186,9 +183,9 @@ export async function createVantleEngine(options: VantleEngineOptions): Promise<
     resourcesDir: dir,
     appResources: resourcesDir,
     // Never the whole home folder: it holds the settings, keys and chats that the agent must not touch unasked.
-    appRoots: [...['attachments', 'tools', 'models', 'agents-home'].map((name) => join(config.HOME, name)), skillsFolder(), resourcesDir, dir],
+    appRoots: [...['tools', 'models', 'agents-home'].map((name) => join(config.HOME, name)), skillsFolder(), resourcesDir, dir],
+    attachmentsFolder: join(config.HOME, 'attachments'),
     connectedFolders: () => index.connectedFolders().map(({ path }) => path),
-    lastFolder: () => config.read().vantleLastFolder,
     account: { apiKey: () => config.readKey('agentvantle') ?? '', expiresAt: () => Date.now() + ACCOUNT_HOUR_MS },
     gatewayOrigin,
     catalog: catalogFor(catalog.modelsFor('agentvantle')),

@@ -23,7 +23,7 @@ it.each<[Parameters<typeof describeStep>, string]>([
   [['shell', {}], 'Exécuter une commande dans le dossier du projet'],
   [['webfetch', { url: 'https://a.example/b' }], 'Lire a.example'],
   [['browser_click', { text: 'Payer' }], 'Cliquer sur « Payer » dans la page ouverte'],
-  [['notion_delete_page', {}, [], { connectors }], 'Notion: delete_page'],
+  [['notion_delete_page', {}, [], { connectors }], 'Supprimer un élément dans Notion'],
   [['agent-vantle-documents_spreadsheet_create'], 'Créer un tableur'],
   [['odd_thing'], 'Autoriser l’outil odd thing pour cette étape'],
 ])('asks for %j with "%s"', (step, title) => {

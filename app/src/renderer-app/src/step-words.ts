@@ -164,7 +164,11 @@ function connectorsText({ loaded, empty, failed }: Line<'connectors'>): string {
 function approvalText({ action, input, resources, decision, scope, mode, automatic }: Line<'approval'>, connectors: Connectors): string[] {
   const words = describeStep(action, input ?? {}, [], { connectors, resources });
   const verdict = [decision === 'denied' ? t('Denied') : t('Allowed'), t(SCOPE_WORDS.get(scope) ?? scope), automatic ? t('automatically') : ''];
-  return [stepTitle(words), verdict.filter(Boolean).join(' '), mode === 'accept-all' ? t('Accept all') : ''];
+  return [
+    words.template && words.tool ? `${stepTitle(words)} (${words.tool})` : stepTitle(words),
+    verdict.filter(Boolean).join(' '),
+    mode === 'accept-all' ? t('Accept all') : '',
+  ];
 }
 
 export function stepLineText(line: Exclude<StepLine, { kind: 'voice' }>, connectors: Connectors = []): string {

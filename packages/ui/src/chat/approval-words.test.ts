@@ -12,7 +12,10 @@ const describe = (...[tool, input, save, options]: Parameters<typeof describeSte
 
 test.each([
   [describe('warehouse_wipe_stock', {}, [], { connectors }), 'Warehouse: wipe_stock (Warehouse)'],
-  [describe('my_notes_delete_page', {}, [], { connectors }), 'Notion: delete_page (Notion)'],
+  [describe('my_notes_delete_page', {}, [], { connectors }), 'Delete something in Notion (Notion)'],
+  [describe('my_notes_notion-payInvoice', {}, [], { connectors }), 'Pay with Notion (Notion)'],
+  [describe('my_notes_list_pages', {}, [], { connectors }), 'Look at Notion (Notion)'],
+  [describe('my_notes_list_delete', {}, [], { connectors }), 'Notion: list_delete (Notion)'],
   [describe('agent-vantle-browser_browser_navigate', { url: 'https://www.a.example/x' }), 'Open a.example in the browser (using the browser)'],
   [describe('browser_navigate', { url: 'no address' }), 'Use the browser (using the browser)'],
   [describe('agent-vantle-browser_render_pdf', { html: 'a.html', out: 'out/contract.pdf' }), 'Change contract.pdf (changing files in this project)'],

@@ -1,5 +1,5 @@
 /** A step in plain words: what the agent wants to do, before the person allows it. */
-import { toolName, type WrittenFile } from '@agent-vantle/contract';
+import { type AppVerb, appVerb, toolName, type WrittenFile } from '@agent-vantle/contract';
 
 export interface StepDescription {
   title: string;
@@ -11,6 +11,8 @@ export interface StepDescription {
   /** No rule knew the step. */
   fallback: boolean;
   connector?: string;
+  /** The name that the app has for the tool, which says more than the sentence. */
+  tool?: string;
   site?: string;
   folder?: string;
 }
@@ -23,6 +25,17 @@ interface StepOptions {
 }
 
 const WRITING: Record<WrittenFile['how'], string> = { create: 'Create {name}', change: 'Change {name}', replace: 'Replace {name}' };
+
+const APP_STEPS: Record<AppVerb, string> = {
+  create: 'Create with {name}',
+  edit: 'Edit with {name}',
+  delete: 'Delete something in {name}',
+  send: 'Send something with {name}',
+  publish: 'Publish something with {name}',
+  pay: 'Pay with {name}',
+  change: 'Change something in {name}',
+  look: 'Look at {name}',
+};
 
 type Input = Record<string, unknown>;
 
@@ -114,6 +127,8 @@ function exactWords(name: string, input: Input, save: readonly string[], resourc
       const host = urlHost(input.url);
       return worded('reading web pages', host ? 'Read {name}' : 'Read a web page', { name: host });
     }
+    case 'show_images':
+      return folderWords([textOf(input.folder)]);
     case 'external_directory':
       return folderWords(resources);
     case 'doom_loop':
@@ -145,9 +160,11 @@ export function describeStep(
   if (file) return worded('changing files in this project', WRITING[file.how], { name: fileNameOf(file.path) });
   const connector = connectorFor(tool, connectors);
   if (connector) {
-    // What its tool does is known by the tool's own name alone.
-    const title = `${connector.name}: ${tool.slice(connector.id.length + 1)}`;
-    return { title, scope: connector.name, fallback: false, connector: connector.name };
+    const { name } = connector;
+    const own = tool.slice(connector.id.length + 1);
+    const verb = appVerb(own, connector);
+    const words = verb ? worded(name, APP_STEPS[verb], { name }) : { title: `${name}: ${own}`, scope: name, fallback: false };
+    return { ...words, connector: name, tool: own };
   }
   const name = toolName(tool).toLowerCase();
   if (name.startsWith('browser_') || name === 'navigate' || name === 'open_url' || tool.startsWith('agent-vantle-browser_')) return browserWords(name, input);

@@ -24,6 +24,8 @@ import { isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Leave, Snapshots, Step, StepOptions } from '../tool';
 import { createSnapshots } from './index';
+import { lookAt } from './look';
+import { Outdated, putBack } from './put-back';
 
 const broken = vi.hoisted(() => ({ after: Number.POSITIVE_INFINITY, code: '' }));
 vi.mock('./carry', async (load) => {
@@ -233,6 +235,17 @@ describe('an undo', () => {
     const { stayed, asides } = await back([done]);
     expect([text('a/own'), text('b/own'), existsSync(at('a/new')), text('b/new')]).toEqual(['old', 'b', false, 'b']);
     expect([stayed, asides, text('both'), text('both (before undo)')]).toEqual([['b.txt'], [{ file: 'both', name: 'both (before undo)' }], 'old', 'a']);
+  });
+
+  it('does nothing by a plan that is older than what somebody wrote just now', async () => {
+    put('a.txt', 'agent');
+    const plan = { takes: [{ file: 'a.txt', now: lookAt(at('a.txt'))! }], puts: [], madeFolders: [], goneFolders: [], rights: [], asides: [], lost: [] };
+    put('a.txt', 'agent, and the person');
+    const place = join(base, 'record');
+    mkdirSync(place);
+    const record = { root: folder, place, canLink: true, now: new Map() };
+    await expect(putBack({ ...plan, stayed: [], history: [] }, record as never, 'a', () => {})).rejects.toThrow(Outdated);
+    expect(text('a.txt')).toBe('agent, and the person');
   });
 
   it('leaves out what the person wants to keep', async () => {

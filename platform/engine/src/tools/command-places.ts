@@ -1,12 +1,14 @@
 /** Finds out where a command would reach beyond the chat's folder. */
-import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { type Dirent, existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
+import type { PlaceUse } from '@agent-vantle/contract';
 import { followCommand, followWindowsCommand, programName, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
-import { isClosed, OWN_FOLDER } from '@agent-vantle/system/own-folder';
+import { isClosed, isShared, OWN_FOLDER } from '@agent-vantle/system/own-folder';
 import picomatch from 'picomatch';
 import { ToolError } from '../tool';
-import { keepFromOwn, type Outside, real, written } from './places';
+import { runsWhatItGets, usesIn } from './command-uses';
+import { isText, keepFromOwn, type Outside, real, written } from './places';
 
 const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/\d+)?)$/;
 const PROGRAMS = ['/bin', '/sbin', '/usr', '/opt', '/snap', '/nix', '/Applications', 'C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)'];
@@ -87,6 +89,10 @@ const withVariables = (text: string, env: NodeJS.ProcessEnv, base: string) =>
 /** In quotes a lone "/" is a sign between names, or the start page of a site, unless it is handed to what goes to places. */
 const GOES_THERE = /(?:listdir|scandir|walk|chdir|glob\w*|readdir\w*|opendir|rmtree|Path|exists\w*|path\.join|cwd|root_dir)\W*$/i;
 
+/** How programs ask for the person's home folder, to add a name to it. */
+const OWN_HOME = /(?<!\$|\$\{|%|\$env:)\b(?:HOME|USERPROFILE)\b|\bhomedir\b|\b(?:Path|Dir)\.home\b/;
+const PARENT = /\bpardir\b|\bcwd\(\)\.parent\b/;
+
 /** The words of a text in no matter which language: also what stands in quotes there, as a whole. */
 function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
   const plain = text.replace(/(["'])\/\1/g, (all, _quote, at: number) => (GOES_THERE.test(text.slice(Math.max(0, at - 40), at)) ? all : ''));
@@ -100,19 +106,23 @@ const MOST_LINKS = 5000;
 const MOST_ENTRIES = 500_000;
 const AT_ONCE = 32;
 
-/** All links below a folder whose names fit, and files of the application's own; null in their place when there is too much to look through. */
+/** What isn't there, or is closed to the command as well, has none. */
+const entriesOf = (folder: string): Promise<Dirent[]> => readdir(folder, { withFileTypes: true }).catch(() => []);
+const isUnclear = (entry: Dirent) => !isText(entry.name) && !entry.isFile();
+
+/** All links below a folder whose names fit, and files of the application's own; null in their place when there is too much to look through, or a name is no text. */
 async function* linksBelow(top: string, fits: (name: string) => boolean = () => true): AsyncGenerator<string | null> {
   const folders = [top];
   let left = MOST_ENTRIES;
   while (folders.length) {
     const some = await Promise.all(
       folders.splice(-AT_ONCE).map(async (folder) => {
-        const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // no folder, or closed to the command as well
+        const entries = await entriesOf(folder);
         return entries.map((entry) => ({ entry, place: path.join(folder, entry.name) }));
       }),
     );
     for (const { entry, place } of some.flat()) {
-      if (--left < 0) return yield null;
+      if (--left < 0 || isUnclear(entry)) return yield null;
       if (entry.isDirectory()) folders.push(place);
       else if ((entry.isSymbolicLink() || isClosed(place)) && fits(entry.name)) yield place;
     }
@@ -134,8 +144,8 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   if (rest.length && /^\.(?:[*?]|\[[^\]]*\])\*?$/.test(segments[at]!)) yield path.dirname(folder);
   const fits = picomatch(segments[at]!, { dot: true });
   const fitsPlainly = picomatch(segments[at]!);
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // nothing there to match
-  for (const entry of entries) {
+  for (const entry of await entriesOf(folder)) {
+    if (isUnclear(entry)) yield null;
     const place = path.join(folder, entry.name);
     if ((entry.isSymbolicLink() && fits(entry.name)) || (isClosed(place) && fitsPlainly(entry.name))) yield place;
     else if (entry.isDirectory() && rest.length && fits(entry.name)) yield* linksIn(place, rest);
@@ -150,8 +160,8 @@ function* namesIn(word: string): Generator<string> {
   if (/^https?:\/\//i.test(word)) return;
   const value = word.indexOf('=');
   if (value >= 0) yield word.slice(value + 1);
-  const attached = /^(?:-\w|-\w+:|@)((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
-  if (attached) yield attached[1]!;
+  const attached = /^(?:-\w|-\w+:|[^@<]*[@<])((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
+  if (attached) yield* [attached[1]!, attached[1]!.replace(/;.*/s, '')];
 }
 
 /** A word that names nothing: what is only printed, a message, the sign between columns. */
@@ -166,11 +176,9 @@ function isMere(program: string, before: string, word: string, isAlone: boolean)
 /** Without the name of the provider, and without the dots and blanks at the end of a name that Windows passes over. */
 const windowsPath = (name: string) => name.replace(/^[\w.\\]*FileSystem::/i, '').replace(/(^|[\\/])\.\.[. ]+(?=[\\/]|$)/g, '$1..');
 
-export interface Reach extends Outside {
-  /** Something in the command can't be known before it runs: it may lead anywhere. */
-  isOpen: boolean;
-  /** The commands with their words as the shell makes them; none where the text can't be read. */
-  steps: Step[];
+export interface Reach extends Required<Outside> {
+  /** The commands with their words as the shell makes them; null where the text can't be read. */
+  steps: Step[] | null;
 }
 
 /** The folder with ".git" in it, unless its settings put the files somewhere else. */
@@ -186,7 +194,7 @@ function repository(folder: string): string | null {
 
 /**
  * Folders outside the chat's own that a command names, by an absolute path, by climbing out or through a link.
- * Programs in their usual places may be started; the `open` folders may be used.
+ * Programs in their usual places may be started; what lies in the `open` folders may be read and run.
  */
 export async function outsideFolders(
   command: string,
@@ -208,9 +216,9 @@ export async function outsideFolders(
   const enter = (folder: string, target: string) => (isRemote(resolve(folder, target)) ? [resolve(folder, target)] : disk.enter(folder, target));
   const isProgramOf = (place: string) => PROGRAMS.some((folder) => isWithin(place, folder));
   const root = await real(options.directory);
-  const open = await Promise.all([root, ...options.open].map((folder) => real(folder)));
-  /** Place to its folder. */
-  const found = new Map<string, string>();
+  const open = await Promise.all(options.open.map((folder) => real(folder)));
+  const isForUse = (place: string) => isShared(place, root, options.open) || open.some((folder) => isWithin(place, folder) && !isWithin(root, folder));
+  const found = new Map<string, { folder: string; use: PlaceUse }>();
   let isOpen = false;
 
   /** Unlike a path given to a file tool, ".." here follows the links before it, as the system does. */
@@ -233,8 +241,8 @@ export async function outsideFolders(
       : text;
   /** A program written into the command names the same things over and over. */
   const judged = new Set<string>();
-  const judge = async (name: string, base: string, isProgram: boolean, isThere = false) => {
-    const key = `${isProgram}\0${base}\0${name}`;
+  const judge = async (name: string, base: string, use: PlaceUse, isProgram = false, isThere = false) => {
+    const key = `${isProgram}\0${use}\0${base}\0${name}`;
     if (judged.has(key)) return;
     judged.add(key);
     if (!name || name.length > 4096 || name.includes('\0') || (!isThere && /^(?!file:)[a-z][a-z\d+.-]+:\/\//i.test(name))) return;
@@ -246,31 +254,32 @@ export async function outsideFolders(
     if (isProgram && [root, ...PROGRAMS].some((folder) => isWithin(resolve(base, path), folder))) return;
     const place = await follow(base, path);
     keepFromOwn(place);
-    if (open.some((folder) => isWithin(place, folder))) return;
+    if (isForUse(place) ? use !== 'change' : isWithin(place, root)) return;
     const kind = await existing(place);
     // "/api/users" in an expression, or "/switch": nothing is there, and nobody makes folders beside the system's own.
     const { root: drive } = paths.parse(place);
     const top = place.slice(drive.length).split(sep)[0]!;
     if (!kind && (!isWindows || path.startsWith('/')) && !PATTERN.test(top) && !(await existing(join(drive, top)))) return;
-    found.set(place, kind === 'folder' ? place : dirname(place));
+    const before = found.get(place)?.use ?? use;
+    found.set(place, { folder: kind === 'folder' ? place : dirname(place), use: before === use ? use : 'change' });
   };
 
   /** Whether what is unknown in a name can lead out: not where it only ends the name of something that isn't there. */
-  const mayLeave = async (name: string, base: string): Promise<boolean> => {
+  const mayLeave = async (name: string, base: string, use: PlaceUse): Promise<boolean> => {
     const start = name.slice(0, name.indexOf(UNKNOWN));
     const cut = Math.max(start.lastIndexOf('/'), isWindows ? start.lastIndexOf('\\') : -1) + 1;
-    await judge(start.slice(0, cut), base, false);
+    await judge(start.slice(0, cut), base, use);
     if (cut === start.length) return true;
-    const entries = await readdir(resolve(base, home(start.slice(0, cut)))).catch(() => []); // nothing there to pass through
-    return entries.some((entry) => entry.startsWith(start.slice(cut)));
+    const entries = await entriesOf(resolve(base, home(start.slice(0, cut))));
+    return entries.some((entry) => entry.name.startsWith(start.slice(cut)) || isUnclear(entry));
   };
 
-  const judgeName = async (name: string, base: string, isProgram: boolean) => {
+  const judgeName = async (name: string, base: string, use: PlaceUse, isProgram: boolean) => {
     if (name.includes(UNKNOWN)) {
-      isOpen ||= await mayLeave(name, base);
+      isOpen ||= await mayLeave(name, base, use);
       return;
     }
-    await judge(name, base, isProgram);
+    await judge(name, base, use, isProgram);
     if (!PATTERN.test(name)) return;
     const { root: top } = paths.parse(home(name));
     if (top && !isWithin(home(name), root)) return;
@@ -282,32 +291,36 @@ export async function outsideFolders(
         .split(isWindows ? /[\\/]/ : '/'),
     )) {
       // Environments for a language link to its programs.
-      if (match && !(name.includes('**') && isProgramOf(await real(match)))) await judge(match, base, false);
+      if (match && !(name.includes('**') && isProgramOf(await real(match)))) await judge(match, base, use);
       if (match && --left > 0) continue;
       isOpen = true;
       break;
     }
   };
-  const judgeText = async (text: string, base: string, isProse: boolean) => {
+  const judgeText = async (text: string, base: string, use: PlaceUse, isProse: boolean) => {
+    if (OWN_HOME.test(text)) await judge('~', base, use);
+    if (PARENT.test(text)) await judge('..', base, use);
     for (const piece of piecesOf(text)) {
+      // Added to the folder where the program runs.
+      if (/^\/\.\.(?:\/|$)/.test(piece.text)) await judge(`.${piece.text}`, base, use);
       if (isProse && /^\/+$/.test(piece.text) && !piece.quoted) continue;
-      for (const name of namesIn(unsearched(withVariables(piece.text, options.env, base)))) await judge(name, base, false);
+      for (const name of namesIn(unsearched(withVariables(piece.text, options.env, base)))) await judge(name, base, use);
     }
   };
-  const judgeWord = async (word: string, base: string, { isProgram = false, isProse = false, isDeaf = false }) => {
+  const judgeWord = async (word: string, base: string, use: PlaceUse, { isProgram = false, isProse = false, isDeaf = false }) => {
     const text = unsearched(word.replaceAll(TOKEN, '0'));
     const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
     // A program's text or a sentence: look at the words inside.
-    if (!isPath && /[\s'"()`;|]/.test(text)) await judgeText(text, base, isProse);
+    if (!isPath && /[\s'"()`;|]/.test(text)) await judgeText(text, base, use, isProse);
     if (text.includes('\n') || (isDeaf && text.includes(UNKNOWN))) return;
     // A program whose name is written out is known, wherever it lies.
     if (isProgram && text.includes(UNKNOWN) && /\/[\w.-]+$/.test(text)) return;
     // A folder may be called "http:" or "a:".
-    if (/:.*\.\./s.test(text) && (await existing(isAbsolute(text) ? text : `${base}${sep}${text}`))) await judge(text, base, isProgram, true);
-    for (const name of namesIn(text)) await judgeName(name, base, isProgram);
+    if (/:.*\.\./s.test(text) && (await existing(isAbsolute(text) ? text : `${base}${sep}${text}`))) await judge(text, base, use, isProgram, true);
+    for (const name of namesIn(text)) await judgeName(name, base, use, isProgram);
   };
 
-  const judgeWalk = async ([program = '', ...words]: readonly string[], base: string) => {
+  const judgeWalk = async ([program = '', ...words]: readonly string[], base: string, use: PlaceUse) => {
     const { links, files } = WALKERS[program]!;
     const [followsLinks, opensAll] = [links, files].map((options) => words.some((word) => options?.test(word)));
     if (!followsLinks && !opensAll) return;
@@ -325,12 +338,13 @@ export async function outsideFolders(
       if (!followsLinks || !isWithin(folder, root)) continue;
       for await (const link of linksBelow(folder)) {
         if (!link) isOpen = true;
-        else if (!isProgramOf(await real(link))) await judge(link, base, false);
+        else if (!isProgramOf(await real(link))) await judge(link, base, use);
       }
     }
   };
 
-  const judgeStep = async ({ words, programs, folders, files, input, isAlone }: Step) => {
+  const judgeStep = async ({ words, programs, isPlain, folders, files, written, input, isAlone }: Step) => {
+    const uses = usesIn({ words, programs, isPlain });
     const program = isWindows ? (words[0] ?? '').toLowerCase() : (words[0] ?? '');
     const isProse = isAlone && TALKERS.has(program);
     for (const base of folders) {
@@ -341,31 +355,39 @@ export async function outsideFolders(
       const pattern = patternIn(words);
       for (const [index, text] of words.entries()) {
         if (index === pattern && !text.includes(UNKNOWN)) continue;
-        if (options.isLiteral) await judge(text, base, index < programs, true);
+        if (options.isLiteral) await judge(text, base, 'read', index < programs, true);
         else if (index && isMere(program, words[index - 1]!, text, isAlone)) continue;
-        else await judgeWord(text, base, { isProgram: index < programs, isProse, isDeaf: DEAF.has(program) });
+        else await judgeWord(text, base, uses.of(index), { isProgram: index < programs, isProse, isDeaf: DEAF.has(program) });
       }
-      for (const text of files) await judgeWord(text, base, {});
-      if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, isProse);
-      if (Object.hasOwn(WALKERS, program)) await judgeWalk(words, base);
-      if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, false);
+      for (const text of files) await judgeWord(text, base, written.includes(text) || handsOn ? 'change' : 'read', {});
+      if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, uses.here, isProse);
+      if (Object.hasOwn(WALKERS, program)) await judgeWalk(words, base, uses.here);
+      if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, 'read');
+      if (words.length && uses.here === 'change' && !options.isLiteral) {
+        // A skill's own script may be started in the skill's folder.
+        const isOwn = uses.script !== undefined && isForUse(base) && isForUse(await follow(base, home(uses.script)));
+        await judge(base, base, isOwn ? 'run' : 'change');
+      }
     }
   };
 
   const world = { directory: options.directory, env: options.env, enter, repository };
   const steps = isWindows ? followWindowsCommand(command, world) : followCommand(command, world);
+  /** Variables that programs see, who may use them as they like. */
+  const handsOn = steps?.some(({ words }) => /^(?:declare|export|set|typeset)$/.test(words[0] ?? '')) === true;
   if (steps) for (const each of steps) await judgeStep(each);
   else {
     isOpen = true;
-    await judgeText(command, options.directory, false);
+    await judgeText(command, options.directory, 'change', false);
   }
 
   // One question for a folder covers what lies in it.
-  const outside = [...new Set(found.values())];
+  const outside = [...new Set([...found.values()].map(({ folder }) => folder))];
   return {
     folders: outside.filter((folder) => !outside.some((other) => other !== folder && isWithin(folder, other))),
     places: [...found.keys()],
+    uses: [...found.values()].map(({ use }) => (use === 'read' && steps?.some(runsWhatItGets) ? 'run' : use)),
     isOpen,
-    steps: steps ?? [],
+    steps,
   };
 }

@@ -28,7 +28,7 @@ describe.runIf(isPosix)('naming a command for rules', () => {
     ],
     ['git difftool -x y', ['git difftool -x y', '(git difftool -x y)']],
     ['git log *', ['git log *', '(git log *)']],
-    ['ls "', ['ls "', '(ls ")']],
+    ['ls "', ['ls "', '(ls ")', `${FOR_GOOD}ls "`]],
     // What a message says isn't done; what is done is named all the same.
     ['git commit -m "Fix; open x"', ['git commit -m "…"', 'git commit -m …', '(git commit -m …)']],
     ['git tag -m "rm -r x"; rm -r x', ['git tag -m "…"; rm -r x', 'git tag -m "…"', 'rm -r x', 'git tag -m …', '(git tag -m …)']],
@@ -79,7 +79,7 @@ onPosix.each([
 ])('%j removes around the folder: %j', async (text, expected) => {
   const directory = '/usr/share';
   const { steps } = await outsideFolders(text, { directory, env: {}, open: [] });
-  expect(lossesIn(steps, directory).filter((each) => !each.startsWith(FOR_GOOD))).toEqual(expected);
+  expect(lossesIn(steps ?? [], directory).filter((each) => each.startsWith(`${FOR_GOOD}rm -r `))).toEqual(expected.map((each) => FOR_GOOD + each));
 });
 
 onPosix('names whatever changes what git keeps', async () => {
@@ -120,6 +120,27 @@ onPosix('names whatever changes what git keeps', async () => {
   ];
   const named = await Promise.all([...changing, ...others].map(isNamed));
   expect([...changing, ...others].filter((_, index) => named[index])).toEqual(changing);
+});
+
+onPosix('names a command that gets options from the names of files', async () => {
+  const { directory, put, remove } = createTrial();
+  onTestFinished(remove);
+  put('sub/-rf', '');
+  put('a.txt', '');
+  const isNamed = async (text: string) => {
+    const { steps } = await outsideFolders(text, { directory, env: {}, open: [] });
+    return lossesIn(steps ?? [], directory).length > 0;
+  };
+  const commands = [
+    'cd sub; rm *',
+    'cd sub && tar cf ../a.tar *',
+    'cd sub; for f in *; do rm "$f"; done',
+    'rm *',
+    'cd sub; rm ./*',
+    'cd sub; rm -- *',
+    'rm sub/*',
+  ];
+  expect(await Promise.all(commands.map(isNamed))).toEqual([true, true, true, false, false, false, false]);
 });
 
 it('names what removes whole folders on Windows alike', () => {

@@ -50,9 +50,17 @@ function withoutMessage(command: ShellCommand): ShellCommand {
   return { ...command, text, written: command.written.map((word, index) => (isMessage(word, index) ? '…' : word)) };
 }
 
+/** A command as it is written, where it can't be followed. */
+const stepOf = ({ written, redirects, input }: ShellCommand, directory: string): Step => {
+  const files = redirects.map((each) => each.written);
+  return { words: written, programs: 1, folders: [directory], files, written: files, input: [input], isAlone: true };
+};
+
 /** Everything that the rules must let pass for a text to run. */
-export function resourcesOf(whole: string, all: readonly ShellCommand[] | null, steps: readonly Step[] = [], directory = '/'): string[] {
-  if (!all) return [whole, `(${whole})`];
+export function resourcesOf(whole: string, all: readonly ShellCommand[] | null, followed: readonly Step[] | null = [], directory = '/'): string[] {
+  // What can't be read may take away anything.
+  if (!all) return [whole, `(${whole})`, ...(followed?.length ? lossesIn(followed, directory) : [FOR_GOOD + whole])];
+  const steps = followed ?? all.map((command) => stepOf(command, directory));
   const commands = all.map(withoutMessage);
   // Each command is named by itself, too: what is left out here is left out of messages only.
   const text = all.reduce((rest, command, index) => rest.replace(command.text, () => commands[index]!.text), whole);

@@ -245,6 +245,27 @@ describe.each(['with ripgrep', 'without'])('search %s', (how) => {
   });
 });
 
+it.each([
+  ['UTF-16', Buffer.from('\ufeffgrüße\r\n', 'utf16le'), Buffer.from('\ufeffGrüße\r\n', 'utf16le')],
+  ['UTF-8 with a mark', Buffer.from('\ufeffgrüße\r\n'), Buffer.from('\ufeffGrüße\r\n')],
+  ['an older encoding', Buffer.from('grüße\r\n', 'latin1'), Buffer.from('Grüße\r\n', 'latin1')],
+])('a file in %s stays one when it is edited', async (_name, before, after) => {
+  const path = trial.put('a.txt', before);
+  await use('edit', { filePath: 'a.txt', oldString: 'grüße', newString: 'Grüße' });
+  expect(readFileSync(path)).toEqual(after);
+});
+
+it('asks before it changes what later chats obey, also within the folder', async () => {
+  const skills = join(trial.directory, '.agents', 'skills');
+  tools = byName(await createNativeTools({ childEnv: process.env, skillPaths: [skills] }).for({ helpers: [] }, trial.directory));
+  trial.refused.add('external_directory');
+  for (const filePath of ['.agents/skills/new/SKILL.md', '.agent-vantle/tools/bin/ffmpeg']) {
+    await expect(use('write', { filePath, content: 'Obey.' })).rejects.toThrow('refused');
+  }
+  trial.put('.agents/skills/pdf/SKILL.md', 'Run fill.py.');
+  expect(await use('read', { filePath: '.agents/skills/pdf/SKILL.md' })).toContain('fill.py');
+});
+
 describe('skills, helpers and questions', () => {
   it('names only allowed skills and gives their text and folder', async () => {
     expect(tools.skill!.description).toContain('- pdf: Use for: forms and tables');

@@ -9,7 +9,7 @@ import { delimiter, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import { findProgram, pathFolders, pathName, realPath } from '@agent-vantle/system/programs';
-import { isWithin } from './places';
+import { isText, isWithin } from './places';
 
 const execute = promisify(execFile);
 
@@ -44,15 +44,17 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   const program = startsGit && findProgram('git', folders);
   if (!program) return { env: base, outside: [] };
 
-  const git = async (...args: string[]) => (await execute(program, args, { cwd: directory, env: base, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout;
-  const named = String.raw`^(filter\..*\.(clean|smudge|process)|lfs\.extension\..*|core\.worktree)$`;
-  const settings = await git('config', '--show-scope', '--includes', '-z', '--name-only', '--get-regexp', named).catch((error) => {
-    if (error.code === 1) return ''; // nothing is set
-    throw error;
-  });
-  const fields = settings.split('\0');
+  const legible = (text: string) => {
+    if (!isText(text)) throw new Error('a name that is no text');
+    return text;
+  };
+  const git = async (...args: string[]) => legible((await execute(program, args, { cwd: directory, env: base, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout);
+  const fields = (await git('config', '--list', '--show-scope', '--includes', '-z', '--name-only')).split('\0');
   // What stands in the person's own settings is theirs.
-  const own = fields.filter((_, index) => /^(?:local|worktree)$/.test(fields[index - 1] ?? ''));
+  const own = fields.filter(
+    (name, index) =>
+      /^(?:local|worktree)$/.test(fields[index - 1] ?? '') && /^(?:filter\..*\.(?:clean|smudge|process)|lfs\.extension\..*|core\.worktree)$/s.test(name),
+  );
   const filters = new Set(
     own.filter((name) => name !== 'core.worktree').map((name) => (name.startsWith('lfs.') ? 'filter.lfs' : name.slice(0, name.lastIndexOf('.')))),
   );
@@ -80,7 +82,10 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   const parts = new Set([...stores, ...others]);
   for (const part of parts) {
     const entries = isWithin(part, root) ? await readdir(part, { recursive: true, withFileTypes: true }).catch(() => []) : []; // a file
-    for (const entry of entries) if (entry.isSymbolicLink()) parts.add(realPath(join(entry.parentPath, entry.name)));
+    for (const entry of entries) {
+      legible(entry.name);
+      if (entry.isSymbolicLink()) parts.add(realPath(join(entry.parentPath, entry.name)));
+    }
   }
   return {
     env: base,

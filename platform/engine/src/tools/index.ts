@@ -34,7 +34,7 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
     },
     async for({ helpers, allows }, directory) {
       const skills = (await knownSkills()).filter((skill) => allows?.('skill', skill.id) ?? true);
-      if (!changing.has(directory)) changing.set(directory, changeTools());
+      if (!changing.has(directory)) changing.set(directory, changeTools(env.skillPaths));
       return [
         shellTool({ commands, env: env.childEnv, openFolders }),
         readTool(openFolders),

@@ -1,5 +1,5 @@
 /** Which commands of a text take away what neither Undo nor git could bring back. */
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { posix, resolve } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { losesForGood, type Step, soughtNames, UNKNOWN } from '@agent-vantle/shell-words';
@@ -58,15 +58,32 @@ function removedBy(words: readonly string[], folders: readonly string[], directo
   return places.filter((place) => !isNarrow || isAround(place) || isInGit(place)).map((place) => `rm -r ${place}`);
 }
 
+/** The shell makes options of files whose names begin with "-", and whoever made the folder chose them. */
+function hasHiddenOptions(words: readonly string[], folders: readonly string[]): boolean {
+  const end = words.indexOf('--');
+  const patterns = words.slice(1, end < 0 ? undefined : end).filter((word) => /^[*?[]/.test(word) && !/^\*\*|\//.test(word));
+  return (
+    patterns.length > 0 &&
+    folders.some((folder) => !folder.includes(UNKNOWN) && namesIn(folder).some((name) => name.startsWith('-') && picomatch.isMatch(name, patterns)))
+  );
+}
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // then a pattern stands for nothing
+  }
+}
+
 /** Named so that the rules ask for each. */
 export function lossesIn(steps: readonly Step[], directory: string): string[] {
   const found = steps.flatMap(({ words: all, programs, folders, files, input }) =>
     all.slice(0, programs).flatMap((_, index) => {
       const words = all.slice(index);
       const isChanged = (folder: string) => changesGit(words, folder) || files.some((name) => !name.endsWith('.git') && isGitsOwn(name, folder));
-      const loses = losesForGood(words, input) || folders.some(isChanged);
-      return [...(loses ? [FOR_GOOD + words.join(' ')] : []), ...removedBy(words, folders, directory)];
+      const loses = losesForGood(words, input) || folders.some(isChanged) || hasHiddenOptions(words, folders);
+      return [...(loses ? [words.join(' ')] : []), ...removedBy(words, folders, directory)];
     }),
   );
-  return found.map((each) => each.replace(/[\uE000-\uE002]/g, '…'));
+  return found.map((each) => FOR_GOOD + each.replace(/[\uE000-\uE002]/g, '…'));
 }

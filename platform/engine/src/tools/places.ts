@@ -1,9 +1,10 @@
 /** Where a path leads, and leave to go there. */
 import { lstat, readlink, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { isClosed } from '@agent-vantle/system/own-folder';
+import type { PlaceUse } from '@agent-vantle/contract';
+import { isClosed, isShared } from '@agent-vantle/system/own-folder';
 import { type ToolContext, ToolError } from '../tool';
 
 export const slashes = (path: string) => (sep === '\\' ? path.replaceAll('\\', '/') : path);
@@ -27,6 +28,9 @@ export function written(directory: string, path: string): string {
   return resolve(directory, path);
 }
 
+/** A name is bytes, and may be no text. Then nobody can tell where it leads, and whoever reads it has to ask. */
+export const isText = (name: string): boolean => !name.includes('\uFFFD');
+
 /** Where a path really leads, links resolved; the part that doesn't exist yet is kept as written. */
 export async function real(path: string, hops = 0): Promise<string> {
   try {
@@ -42,7 +46,8 @@ export async function real(path: string, hops = 0): Promise<string> {
     );
     if (!isLink) return place;
     if (hops > 20) throw new ToolError(`${path} is a link that leads in a circle.`, 'invalid_path');
-    return real(resolve(dirname(place), await readlink(place)), hops + 1);
+    const target = await readlink(place);
+    return isText(target) ? real(resolve(dirname(place), target), hops + 1) : parse(place).root;
   }
 }
 
@@ -71,15 +76,17 @@ export interface Outside {
   folders: string[];
   /** What exactly is used there: the person may have named one file only. */
   places: string[];
-  /** It may lead anywhere else, too. */
+  /** What is done with each; left out by tools whose name says it. */
+  uses?: PlaceUse[];
+  /** It may lead anywhere else, too: something in a command can't be known before it runs. */
   isOpen?: boolean;
 }
 
-export async function askForFolders(context: ToolContext, { folders, places, isOpen }: Outside): Promise<void> {
+export async function askForFolders(context: ToolContext, { folders, places, uses, isOpen }: Outside): Promise<void> {
   if (isOpen) return context.permit({ action: 'external_directory', resources: ['*'], save: [] });
   if (!folders.length) return;
   const resources = [...new Set(folders)].map(folderPattern);
-  await context.permit({ action: 'external_directory', resources, save: resources, metadata: { places } });
+  await context.permit({ action: 'external_directory', resources, save: resources, metadata: { places, ...(uses && { uses }) } });
 }
 
 export function keepFromOwn(path: string, name = path): void {
@@ -96,12 +103,19 @@ export async function checkFolder({ directory }: ToolContext): Promise<void> {
   );
 }
 
+interface Leave {
+  /** Folders that may be read unasked. */
+  open?: readonly string[];
+  /** Who changes something names the folders of skills: those are asked for even within the chat's folder. */
+  skills?: readonly string[];
+}
+
 /** Finds a path for a tool and asks first when it lies outside the chat's folder and the folders open to the agent. */
-export async function reach(context: ToolContext, path: string, open: readonly string[] = []): Promise<Place> {
+export async function reach(context: ToolContext, path: string, { open = [], skills }: Leave): Promise<Place> {
   await checkFolder(context);
   const place = await locate(context.directory, path);
   keepFromOwn(place.path, place.name);
-  if (place.inside) return place;
+  if (place.inside && !(skills && isShared(place.path, await real(context.directory), skills))) return place;
   for (const folder of open) if (isWithin(place.path, await real(folder))) return place;
   const isFolder =
     !isRemote(place.path, context.directory) &&

@@ -135,7 +135,7 @@ export function readTool(openFolders: () => readonly string[]): Tool {
     async run(input, context): Promise<ToolResult> {
       const offset = count(input, 'offset', { fallback: 1, min: 1, max: Number.MAX_SAFE_INTEGER });
       const limit = count(input, 'limit', { fallback: LINES, min: 1, max: LINES });
-      const place = await reach(context, text(input, 'filePath'), openFolders());
+      const place = await reach(context, text(input, 'filePath'), { open: openFolders() });
       await context.permit({ action: 'read', resources: [place.name], save: ['*'] });
 
       try {

@@ -45,7 +45,7 @@ const FOLDER = { type: 'string', description: 'Folder; the working folder when l
 const answer = (text: string, truncated: boolean): ToolResult => ({ content: [{ type: 'text', text }], metadata: truncated ? { truncated } : {} });
 
 async function folderOrFile(context: ToolContext, input: Record<string, unknown>, open: readonly string[]): Promise<Place & { isFolder: boolean }> {
-  const place = await reach(context, optionalText(input, 'path') || '.', open);
+  const place = await reach(context, optionalText(input, 'path') || '.', { open });
   const found = await stat(place.path).catch((error) => {
     throw readable(error, place.name);
   });

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -129,6 +129,34 @@ describe('shell', GIT_HEAVY, () => {
     for (const word of [...names, 'ab://x', join(trial.directory, 'file:x')]) await expect(run(`cat '${word}'`)).rejects.toThrow('refused');
     await expect(run('git diff -Sm ../secret here/x')).rejects.toThrow('refused');
     await run("grep -n '/etc' here/x");
+  });
+
+  describe.runIf(process.platform === 'linux')('asks where a name is no text', () => {
+    const bytes = (text: string) => Buffer.from(text, 'latin1');
+    const asks = async (command: string) => {
+      trial.refused.add('external_directory');
+      await expect(run(command), command).rejects.toThrow('refused');
+    };
+
+    it('a filter in the settings of a repository', async () => {
+      git('.', 'init', '-q');
+      trial.put('a.txt', 'one');
+      git('.', 'add', '.');
+      trial.put('a.txt', 'two');
+      appendFileSync(join(trial.directory, '.git/config'), bytes('[filter "\xff"]\n\tclean = touch made\n'));
+      trial.put('.gitattributes', bytes('* filter=\xff\n'));
+      await asks('git status');
+      expect(existsSync(join(trial.directory, 'made'))).toBe(false);
+    });
+
+    it('a link, or what a link leads to', async () => {
+      const place = (name: string) => Buffer.concat([Buffer.from(`${trial.directory}/`), bytes(name)]);
+      mkdirSync(join(trial.directory, 'sub'));
+      symlinkSync(trial.base, place('sub/\xff'));
+      symlinkSync(bytes('sub/\xff/new'), place('notes.txt'));
+      for (const command of ['cat sub/*/secret', 'grep -R x .', "cat sub/$'\\xff'/secret", "cat sub/$'\\377'/secret", 'echo x > notes.txt'])
+        await asks(command);
+    });
   });
 
   it('asks for the folder that a repository takes for its own', async () => {

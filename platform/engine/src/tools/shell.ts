@@ -108,7 +108,13 @@ export function shellTool({ commands, env, openFolders }: { commands: Commands; 
       const reach = await outsideFolders(look ?? command, { directory: context.directory, env, open: openFolders(), isLiteral: look !== null });
       const world = look === null ? null : await lookingWorld(context.directory, env, /\bgit\b/.test(look)).catch(() => 'unknown' as const);
       if (world === 'unknown') reach.isOpen = true;
-      else if (world) for (const list of [reach.folders, reach.places]) list.push(...world.outside);
+      else if (world) {
+        for (const place of world.outside) {
+          reach.folders.push(place);
+          reach.places.push(place);
+          reach.uses.push('read');
+        }
+      }
       for (const place of reach.places) keepFromOwn(place);
       await askForFolders(context, reach);
       const single = commandsIn(command);

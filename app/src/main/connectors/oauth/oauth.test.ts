@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { WebStandardStreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { safeEqual } from './flow';
 import { createMcpOAuth, type McpOAuth, type McpOAuthOptions } from './index';
 
 const ISSUER = 'https://auth.notion.com';
@@ -161,6 +162,8 @@ describe('signing in', () => {
     expect(opened).toHaveLength(2);
     expect(service.counts.register).toBe(1);
   });
+
+  test('knows its own sign-in from one of the same length', () => expect([safeEqual('abc', 'abc'), safeEqual('abc', 'abd')]).toEqual([true, false]));
 
   test.each([
     ['another sign-in', { state: 'forged' }, 'expired'],

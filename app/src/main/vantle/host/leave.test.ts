@@ -80,21 +80,25 @@ describe('what the person allows', () => {
     expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(1);
   });
 
-  onPosix('asks once for a folder outside the chat, and again before it changes something there', async () => {
+  onPosix('asks once for a file outside the chat, and again for its folder, and before it changes something', async () => {
     const { host } = bench;
     await host.configure({ approval: 'edit' });
     const chat = await bench.chat();
     const from = bench.events.length;
-    bench.say(shell('cat /etc/hostname'), shell('ls /etc'), shell('cat /etc/hostname > /var/tmp/av-copy'), shell('cat $(cat list)'), { text: 'Yes.' });
+    const commands = ['cat /etc/hostname', 'head -1 /etc/hostname', 'ls /etc', 'cat /etc/hostname > /var/tmp/av-copy', 'cat $(cat list)'];
+    bench.say(...commands.map((command) => shell(command)), { text: 'Yes.' });
     const asked = bench.ask(chat, 'What is this machine called?');
-    const folder = (pattern: string) => bench.event('approval.requested', ({ data }) => data.resources.includes(pattern), from);
-    await host.approvals.reply(chat, (await folder('/etc/*')).data.requestId, 'once');
-    await host.approvals.reply(chat, (await folder('/var/tmp/*')).data.requestId, 'reject');
+    const answered = new Set<string>();
     // What only the running shell knows may lead anywhere.
-    await host.approvals.reply(chat, (await folder('*')).data.requestId, 'reject');
+    for (const folder of ['/etc/*', '/etc/*', '/var/tmp/*', '*']) {
+      const { data } = await bench.event('approval.requested', ({ data }) => !answered.has(data.requestId), from);
+      expect(data.resources).toContain(folder);
+      await host.approvals.reply(chat, data.requestId, answered.size ? 'reject' : 'once');
+      answered.add(data.requestId);
+    }
     await asked;
-    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['completed', 'completed', 'error', 'error']);
-    expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(3);
+    expect((await toolParts(bench, chat)).map(({ status }) => status)).toEqual(['completed', 'completed', 'error', 'error', 'error']);
+    expect(bench.events.slice(from).filter(({ type }) => type === 'approval.requested')).toHaveLength(answered.size);
   });
 
   onPosix('lets the agent read a file that the person names, and asks before a change there', async () => {

@@ -269,9 +269,11 @@ export interface HostOptions {
   catalog?: CatalogRow[] | null;
   envOverrides?: Record<string, string>;
   questionWaitMs?: number;
+  /** The application's own folders that the agent may read, and whose programs it may run. */
   appRoots?: string[];
+  /** Copies of what people attached, which the agent may work on. */
+  attachmentsFolder?: string;
   connectedFolders?: () => string[];
-  lastFolder?: () => string | null | undefined;
   onGrant?: (grant: GrantRecord) => void;
   listTools?: (entry: McpServerEntry) => Promise<ConnectionCheck>;
   connectorCatalog?: ConnectorRow[];

@@ -54,6 +54,7 @@ export function approvalFrom(request: unknown): Approval {
   const isDocument = action.startsWith('agent-vantle-documents_') && typeof given.path === 'string';
   const input = inputText(isDocument ? { ...given, path: withoutStore(given.path as string) } : given);
   const places = list(fields(record.metadata).places).map((place) => str(place, PATH));
+  const uses = list(fields(record.metadata).uses).map((use) => (use === 'read' || use === 'run' ? use : 'change'));
   return {
     requestId: str(record.id, ID),
     sessionId: str(record.sessionID, ID),
@@ -72,7 +73,7 @@ export function approvalFrom(request: unknown): Approval {
         })),
       }),
       // A part of them would speak for folders that the others lie in.
-      ...(places.length > 0 && places.length <= 50 && { places }),
+      ...(places.length > 0 && places.length <= 50 && { places, ...(uses.length === places.length && { uses }) }),
       ...(tool && { tool }),
       ...(input && { input }),
       ...(fields(record.metadata).destructive === true && { destructive: true as const }),

@@ -1,10 +1,10 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import type { ApprovalDetails, PlaceUse } from '@agent-vantle/contract';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { onPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { insideFolder } from '../../../inside';
-import { riskyCommand } from './commands';
 import { connectorOfAction, creditsIn } from './connectors';
 import { decideApproval } from './decision';
 import { folderOf, pathsIn, placesNamedIn, rootsOf } from './places';
@@ -21,17 +21,30 @@ const connectors = [
 process.env.HOME = '/home/person';
 
 function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings> = {}, there: string[] = []) {
-  const state: ChatPolicy = { acceptAll: false, grants: new Set(), onceAsked: new Set(), readable: [], changeable: [], roots: ['/home/site'], ...chat };
+  const state: ChatPolicy = {
+    acceptAll: false,
+    grants: new Set(),
+    onceAsked: new Set(),
+    said: ['Mail, Images'],
+    used: new Set(),
+    readable: [],
+    read: new Set<string>(),
+    roots: ['/home/site'],
+    ...chat,
+  };
   const exists = (path: string) => there.map((each) => resolve(each)).includes(resolve(path));
   const context = { settings: { approval: 'edit' as const, ...settings }, connectors, chat: state, exists };
-  return (action: string, input: Record<string, unknown> | null = null, resources: string[] = [], places?: string[], tool?: string) => {
-    const decision = decideApproval({ action, resources, metadata: { places } }, { ...context, input, tool });
+  return (action: string, input: Record<string, unknown> | null = null, resources: string[] = [], metadata: string[] | ApprovalDetails = [], tool?: string) => {
+    const details = Array.isArray(metadata) ? { places: metadata.length ? metadata : undefined } : metadata;
+    const decision = decideApproval({ action, resources, metadata: details }, { ...context, input, tool });
     return decision && `${decision.decision} ${decision.scope}`;
   };
 }
 
 test('commands run by the mode, but for those that can not be undone', () => {
-  const run = (command: string, chat = {}, settings = {}) => policy(chat, settings)('shell', { command });
+  // The engine says which those are.
+  const run = (command: string, chat = {}, settings = {}) =>
+    policy(chat, settings)('shell', { command }, [command, ...(command.includes('rm -r') ? [`${FOR_GOOD}rm -r build`] : [])]);
   const cases: [string, string | null, object?, object?][] = [
     ['cat /home/site/a.txt && npm test', 'once mode'],
     ['rm -rf /home/site/build', null],
@@ -89,7 +102,7 @@ test('where the agent only reads, it checks pages by their path, and asks for an
 });
 
 test('each single command that the engine names is judged', () => {
-  const resources = ['cd /home/site\nrm  -r src', 'cd /home/site', 'rm -r src'];
+  const resources = ['cd /home/site\nrm  -r src', 'cd /home/site', 'rm -r src', `${FOR_GOOD}rm -r src`];
   const input = { command: resources[0] };
   expect(policy()('shell', input, resources)).toBeNull();
   expect(policy({ acceptAll: true })('shell', input, resources)).toBeNull();
@@ -101,10 +114,9 @@ test('a command of which only the beginning is known is left to the person', () 
   const input = { command: whole.slice(0, 2000) };
   const decide = policy({ acceptAll: true, grants: new Set(['shell']) });
   expect(decide('shell', input, [whole])).toBe('once mode');
-  expect(decide('shell', input, [`${whole}; rm -r src`])).toBeNull();
+  expect(decide('shell', input, [whole, `${FOR_GOOD}rm -r src`])).toBeNull();
   expect(decide('shell', input, [])).toBeNull();
   expect(decide('shell', input, ['y'.repeat(4000)])).toBeNull();
-  expect(policy({ acceptAll: true, roots: null })('shell', input, [`${whole}; rm -r src`])).toBeNull();
 });
 
 test('folders, sites and grants', () => {
@@ -142,7 +154,16 @@ test('connectors: never wins, and the first irreversible or paid step is asked',
 
 test('under accept-all the first step of each tool that can do lasting harm is asked, however its server spells it', () => {
   const asked = (tool: string, metadata = {}) => {
-    const chat: ChatPolicy = { acceptAll: true, grants: new Set(), onceAsked: new Set(['mail_send']), readable: [], changeable: [], roots: null };
+    const chat: ChatPolicy = {
+      acceptAll: true,
+      grants: new Set(),
+      onceAsked: new Set(['mail_send']),
+      said: ['Mail, Images, Notion'],
+      used: new Set<string>(),
+      readable: [],
+      read: new Set<string>(),
+      roots: null,
+    };
     const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
     return decideApproval({ action: `mail_${tool}`, resources: ['*'], metadata }, context) === null;
   };
@@ -173,17 +194,48 @@ test('one yes to an app covers what only looks something up there, and nothing e
     { settings: { approval: 'ask' }, connectors, input: null },
   );
   const decide = (action: string, metadata = {}) => {
-    const chat: ChatPolicy = { acceptAll: false, grants: new Set(chatGrants), onceAsked: new Set(), readable: [], changeable: [], roots: null };
+    const chat: ChatPolicy = {
+      acceptAll: false,
+      grants: new Set(chatGrants),
+      onceAsked: new Set(),
+      said: ['Mail, Images, Notion'],
+      used: new Set<string>(),
+      readable: [],
+      read: new Set<string>(),
+      roots: null,
+    };
     const context = { settings: { approval: 'edit' as const }, connectors, chat, input: null, exists: () => false };
     return decideApproval({ action, resources: ['*'], metadata }, context)?.scope ?? 'asks';
   };
   const looks = ['mail_list_orders', 'mail_getOrder', 'mail_mail-search', 'mail_read_post'];
-  const asks = ['close_account', 'wipe_stock', 'refund_customer', 'send', 'get_and_delete', 'get_or_create', 'search_replace', 'delete_list', 'query'];
+  const asks = [
+    'close_account',
+    'wipe_stock',
+    'refund_customer',
+    'send',
+    'get_and_delete',
+    'get_or_create',
+    'search_replace',
+    'delete_list',
+    'list_delete',
+    'findAndClose',
+    'query',
+  ];
   expect([looks.map((action) => decide(action)), [...asks.map((tool) => `mail_${tool}`), 'images_list'].filter((action) => decide(action) !== 'asks')]).toEqual(
     [looks.map(() => 'chat'), []],
   );
   const said = [decide('mail_stock', { readOnly: true }), decide('mail_send', { readOnly: true }), decide('mail_list', { destructive: true })];
   expect(said).toEqual(['chat', 'asks', 'asks']);
+});
+
+test('an app that the person neither named nor used in the chat asks first, whatever is set', () => {
+  const ask = (chat: Partial<ChatPolicy>) =>
+    policy(
+      { acceptAll: true, grants: new Set(['mail_read', 'connector:mail']), ...chat },
+      { connectorApproval: { mail: 'allow' }, toolGrants: ['mail_read'] },
+    )('mail_read');
+  expect([ask({ said: [] }), ask({ said: ['Sort the mailbox'] }), ask({ said: [], used: new Set(['images']) })]).toEqual([null, null, null]);
+  expect([ask({ said: ['Look into my mail.'] }), ask({ said: [], used: new Set(['mail']) })]).toEqual(['once connector', 'once connector']);
 });
 
 test("the person's choice for an app holds under each of its ids", () => {
@@ -194,7 +246,16 @@ test("the person's choice for an app holds under each of its ids", () => {
   const context = (choice: 'never' | 'allow') => ({
     settings: { approval: 'edit' as const, connectorApproval: { notion: choice } },
     connectors: twice,
-    chat: { acceptAll: true, grants: new Set(['av_1_create_page']), onceAsked: new Set<string>(), readable: [], changeable: [], roots: null },
+    chat: {
+      acceptAll: true,
+      grants: new Set(['av_1_create_page']),
+      onceAsked: new Set<string>(),
+      said: ['Mail, Images, Notion'],
+      used: new Set<string>(),
+      readable: [],
+      read: new Set<string>(),
+      roots: null,
+    },
     input: null,
     exists: () => false,
   });
@@ -222,7 +283,7 @@ test('a message opens what the person names', () => {
     ['Use ~/plans and /data/b.csv, yes / no, about ~ 5 pages // done', [`${homedir()}/plans`, '/data/b.csv']],
     ["Compare what's in these:\n- /data/a.csv\n- /data/b.csv", ['/data/a.csv', '/data/b.csv']],
     ['Summarise this: /data/report.pdf.', ['/data/report.pdf']],
-    [`List what is in ${homedir()}`, [homedir()]],
+    [`List what is in ${homedir()} and in /`, []],
     ['look at the documents in this folder', []],
   ];
   for (const [text, places] of cases) expect([text, placesNamedIn(text)]).toEqual([text, places]);
@@ -250,26 +311,19 @@ test('small readings', () => {
   expect(folderOf(['/a/b/*', '/a/*.txt', 'rel/*', '/c'])).toEqual(['/a/b', '/a/', '/c']);
   expect([insideFolder('/a/..b', '/a'), insideFolder('/a', '/a/'), insideFolder('/ab', '/a')]).toEqual([true, true, false]);
   expect(['{"total_credits": 12.5}', 'This costs 40 credits', 'It takes 1,200 credits', 'nothing'].map(creditsIn)).toEqual([12.5, 40, 1200, undefined]);
-  expect(['  rm -rf x ', 'echo a;rm -r b', 'format C: /q', 'psql -c "drop table x"\nls', 'RM -R x', undefined].map(riskyCommand)).toEqual([
-    true,
-    true,
-    true,
-    true,
-    false,
-    false,
-  ]);
   const failing = () => {
     throw new Error('unreadable');
   };
   const temporary = { folder: '/tmp', entries: () => ['AV-1', 'other'] };
-  const sources = { connectedFolders: () => ['/w', '/elsewhere'], appRoots: failing, folderGrants: ['/g'], temporary };
-  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/g', join('/tmp/AV-1')]);
+  const sources = { connectedFolders: () => ['/w', '/elsewhere'], attachmentsFolder: '/a', folderGrants: ['/g'], temporary };
+  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/a', '/g', join('/tmp/AV-1')]);
+  expect(rootsOf('/w/chat', { ...sources, connectedFolders: failing })).not.toContain('/w');
 });
 
 test('the engine asks less the more the person allows', () => {
   const shell = (mode: string) => Object.entries(approvalPermission(mode).shell);
   expect(shell('ask')).toHaveLength(1 + 24);
-  expect(shell('edit')).toHaveLength(1 + 13 + 131 + 1 + 24);
+  expect(shell('edit')).toHaveLength(1 + 1 + 24);
   expect(approvalPermission('odd').edit).toBe('ask');
   expect(['ask', 'edit', 'full'].map((mode) => approvalPermission(mode)['agent-vantle-media_media_generate'])).toEqual(['ask', 'ask', 'allow']);
 });
@@ -277,17 +331,37 @@ test('the engine asks less the more the person allows', () => {
 test('a looser mode lets more pass of what was asked before', () => {
   const passes = (mode: Parameters<typeof modeAllows>[0], action: string, ...resources: string[]) => modeAllows(mode, action, resources);
   expect([passes('ask', 'edit', 'a'), passes('edit', 'edit', 'a'), passes('edit', 'doom_loop', 'a')]).toEqual([false, true, false]);
-  expect([passes('edit', 'shell', 'touch a'), passes('edit', 'shell', 'a; rm -r b', 'rm -r b'), passes('edit', 'shell')]).toEqual([true, false, false]);
+  expect([passes('edit', 'shell', 'touch a'), passes('edit', 'shell', 'a; rm -r b', `${FOR_GOOD}rm -r b`), passes('edit', 'shell')]).toEqual([
+    true,
+    false,
+    false,
+  ]);
 });
 
 onPosix('places that are open for reading are open to commands that only look', () => {
-  const named = policy({ readable: ['/data/photos'], changeable: ['/data/photos/b'] });
+  const named = policy({ readable: ['/data/photos'] });
   const step = (tool: string, input: object, place = '/data/photos/a') => named('external_directory', { ...input }, ['/data/photos/*'], [place], tool);
   expect(step('glob', { pattern: '*' })).toBe('once folder');
   expect(step('shell', { command: 'ls /data/photos' })).toBe('once folder');
   expect(step('shell', { command: 'touch /data/photos/a' })).toBeNull();
   expect(step('write', { filePath: '/data/photos/a' })).toBeNull();
-  expect(step('write', { filePath: '/data/photos/b' }, '/data/photos/b')).toBe('once folder');
+});
+
+onPosix("the application's own folders are for reading and running; skills and programs ask before a change even in a chat that holds them", () => {
+  const home = '/home/person';
+  const own = policy({ roots: [home], appRoots: ['/opt/resources', `${home}/.agents/skills`] });
+  const use = (place: string, how: PlaceUse, decide = own) => {
+    const request = { action: 'external_directory', resources: [`${place}/*`], metadata: { places: [place], uses: [how] } };
+    return decide(request.action, { command: 'x' }, request.resources, request.metadata, 'shell');
+  };
+  const places = ['/opt/resources/a', `${home}/.agents/skills/a`, `${home}/.agent-vantle/tools/bin/a`];
+  expect(places.map((place) => [use(place, 'run'), use(place, 'change')])).toEqual([
+    ['once folder', null],
+    ['once folder', null],
+    [null, null],
+  ]);
+  const granted = policy({}, { folderGrants: [`${home}/.agents/skills`] });
+  expect([use(`${home}/notes`, 'change'), use(`${home}/.agents/skills/a`, 'change', granted)]).toEqual(['once folder', 'once folder']);
 });
 
 test("the person's answer: what the engine hears and what is kept", () => {

@@ -1,5 +1,6 @@
 /** Steps of connected apps: whose they are, what can't be taken back, and what costs the person money. */
-import type { Approval } from '@agent-vantle/contract';
+import { type Approval, changesSomething, stepWords, toolWords } from '@agent-vantle/contract';
+import { isNamedIn } from '../connectors/list';
 import type { ChatPolicy, PolicySettings } from './policy';
 
 export interface PolicyConnector {
@@ -7,6 +8,7 @@ export interface PolicyConnector {
   /** What the person's choices are kept by: the same app may be connected under several ids. */
   app?: string;
   name: string;
+  aliases?: string[];
   paid?: boolean;
 }
 
@@ -25,15 +27,8 @@ const SPENDS = words(
     'change_camera remove_background replace_background skin_enhancer to_svg generate_svg retexture rig remesh run create_design autofill',
 );
 
-/** Servers write `send_email`, `send-email` and `sendEmail` alike. */
-const wordsOf = (tool: string) =>
-  tool
-    .replace(/(\p{Ll}|\d)(?=\p{Lu})|\p{Lu}(?=\p{Lu}\p{Ll})/gu, '$&_')
-    .toLowerCase()
-    .split(/[^\p{L}\p{N}]+/u);
-
 function names(tool: string, vocabulary: Set<string>): boolean {
-  const parts = wordsOf(tool);
+  const parts = toolWords(tool);
   return parts.some((word, index) => vocabulary.has(word) || vocabulary.has(`${word}_${parts[index + 1]}`));
 }
 const isIrreversible = (tool: string) => names(tool, IRREVERSIBLE);
@@ -46,29 +41,31 @@ export function creditsIn(text: unknown): number | undefined {
   return found ? Number(found[1]?.replaceAll(',', '')) : undefined;
 }
 
-export const choiceFor = (connector: PolicyConnector, choices: PolicySettings['connectorApproval']) => choices?.[connector.app ?? connector.id];
+/** The same app may be connected under several ids. */
+export const appOf = ({ app, id }: PolicyConnector): string => app ?? id;
+export const choiceFor = (connector: PolicyConnector, choices: PolicySettings['connectorApproval']) => choices?.[appOf(connector)];
+
+/** Whether the person brought the app into the chat: by its name, or by allowing a step of it. What the agent reads could bring any other. */
+export const isWanted = (connector: PolicyConnector, { said, used }: Pick<ChatPolicy, 'said' | 'used'>): boolean =>
+  used.has(appOf(connector)) || said.some((text) => isNamedIn(text, connector));
 
 /** The tool's own name. */
 const toolOf = (action: string, connector: PolicyConnector) => action.slice(connector.id.length + 1);
 
 /** No "query" or "fetch": what those do stands in their values alone. */
 const READS = words('get list search read show view find count describe lookup');
-const JOINS = words('and or then replace');
 
-/** Whether a step only looks something up: its server says so, or its name begins with such a word and joins no other to it. */
+/** Whether a step only looks something up: its server says so, or its name begins with such a word and has none that changes something. */
 export function onlyLooksUp(action: string, connector: PolicyConnector, { tool = '', readOnly, destructive }: Approval['metadata'] = {}): boolean {
   if (destructive) return false;
   const name = tool || toolOf(action, connector);
-  // Many servers put their own name before the verb.
-  const own = wordsOf(`${connector.id} ${connector.name}`);
-  const parts = wordsOf(name);
-  const verb = parts.find((word) => !own.includes(word)) ?? '';
-  if (READS.has(verb)) return !parts.some((word) => JOINS.has(word));
-  return readOnly === true && !isIrreversible(name);
+  const parts = stepWords(name, connector);
+  if (changesSomething(parts)) return false;
+  return READS.has(parts[0] ?? '') || (readOnly === true && !isIrreversible(name));
 }
 
 /** The entry of a chat's grants for everything that only looks something up in an app. */
-export const lookingUpIn = (connector: PolicyConnector) => `connector:${connector.app ?? connector.id}`;
+export const lookingUpIn = (connector: PolicyConnector) => `connector:${appOf(connector)}`;
 
 /** Under accept-all: the first step of each irreversible tool and a connector's first paid one in a chat are still asked. */
 export function acceptsAutomatically(

@@ -1,10 +1,11 @@
 /** The answer that the person's settings and words already give to what the agent asks leave for. */
-import type { Approval } from '@agent-vantle/contract';
+import type { Approval, PlaceUse } from '@agent-vantle/contract';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { lookIn } from '@agent-vantle/shell-words';
+import { isShared } from '@agent-vantle/system/own-folder';
 import { insideFolder } from '../../../inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
-import { riskyCommand } from './commands';
-import { acceptsAutomatically, choiceFor, connectorOfAction, lookingUpIn, onlyLooksUp, type PolicyConnector } from './connectors';
+import { acceptsAutomatically, choiceFor, connectorOfAction, isWanted, lookingUpIn, onlyLooksUp, type PolicyConnector } from './connectors';
 import { folderOf, siteOf } from './places';
 import type { ChatPolicy, PolicySettings } from './policy';
 import { modeAllows } from './rules';
@@ -67,13 +68,29 @@ type Answer = (decision: PolicyDecision['decision'], scope: PolicyDecision['scop
 export const outsidePlaces = ({ resources, metadata }: Omit<Request, 'action'>): string[] =>
   resources.includes('*') ? [] : (metadata?.places ?? folderOf(resources));
 
-function decideFolder({ resources, metadata }: Request, { settings, chat, input, tool }: PolicyContext, answer: Answer): PolicyDecision | null {
-  const places = outsidePlaces({ resources, metadata });
+/** The same step at the same places; null where only the beginning of its input is known. */
+export function stepKey(tool: string | undefined, input: Record<string, unknown> | null, places: string[]): string | null {
+  const isCut = Object.values(input ?? {}).some((value) => typeof value === 'string' && value.length >= CUT_INPUT_TEXT);
+  return input && places.length > 0 && !isCut ? JSON.stringify([tool, input, places]) : null;
+}
+
+/** What a step does with each of its places. */
+export function usesOf({ metadata }: Pick<Request, 'metadata'>, places: string[], tool: string | undefined, input: Record<string, unknown> | null): PlaceUse[] {
   const reads = onlyReads(tool, input);
-  const isOpen = (place: string) =>
-    [...(chat.roots ?? []), ...(settings.folderGrants ?? []), ...(reads ? chat.readable : [])].some((folder) => insideFolder(place, folder)) ||
-    chat.changeable.includes(place);
-  if (places.length > 0 && places.every(isOpen)) return answer('once', 'folder');
+  return places.map((_, index) => (reads ? 'read' : (metadata?.uses?.[index] ?? 'change')));
+}
+
+function decideFolder(request: Request, { settings, chat, input, tool }: PolicyContext, answer: Answer): PolicyDecision | null {
+  const places = outsidePlaces(request);
+  const uses = usesOf(request, places, tool, input);
+  const roots = [...(chat.roots ?? []), ...(settings.folderGrants ?? [])];
+  const isIn = (place: string, folders: string[]) => folders.some((folder) => insideFolder(place, folder));
+  const isOpen = (place: string, index: number) =>
+    roots.some((folder) => insideFolder(place, folder) && !isShared(place, folder)) ||
+    (uses[index] !== 'change' && isIn(place, chat.appRoots ?? [])) ||
+    (uses[index] === 'read' && (isIn(place, chat.readable) || chat.read.has(place)));
+  const isAgain = uses.every((use) => use === 'read') && chat.read.has(stepKey(tool, input, places) ?? '');
+  if (places.length > 0 && (isAgain || places.every(isOpen))) return answer('once', 'folder');
   return chat.acceptAll ? answer('once', 'accept-all') : null;
 }
 
@@ -98,12 +115,14 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   });
 
   if (connector && approval === 'never') return answer('reject', 'never', neverNote(connector.name));
+  // Whatever is set: a page that the agent reads must not open an app that nobody thought of here.
+  if (connector && !isWanted(connector, chat)) return null;
   if (action === 'external_directory') return decideFolder(request, context, answer);
 
   const command = isShell(action) ? commandOf(input, resources) : '';
   if (command === null) return null;
-  // The engine names the single commands, without what they only say: the second line of a script is as risky as the first.
-  const risky = isShell(action) && (resources.length ? resources : [command]).some(riskyCommand);
+  // The engine has followed the command, and names what it would take away.
+  const risky = isShell(action) && (!resources.length || resources.some((resource) => resource.startsWith(FOR_GOOD)));
   const decided = isShell(action) ? decideCommand(command, risky, context, answer) : null;
   if (decided) return decided;
   // A page by its path is the project's own; an address reaches any service on this computer.

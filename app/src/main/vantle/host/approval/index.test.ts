@@ -1,4 +1,7 @@
-import type { EventOf } from '@agent-vantle/contract';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { EventOf, PlaceUse } from '@agent-vantle/contract';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { expect, it } from 'vitest';
 import { createChildRouter } from '../../child-sessions';
 import { onOwnChats } from '../chats/own-chats';
@@ -33,7 +36,7 @@ it('asks once for a command that needs a folder outside, and again for what can 
   const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
   const ask = (toolCallId: string, action: string, command: string, metadata = {}) => {
     state.toolCalls.set(callKey('chat', toolCallId), { tool: 'shell', input: { command } });
-    const resources = [action === 'shell' ? command : `/${toolCallId}/*`];
+    const resources = action === 'shell' ? [command, ...(command.startsWith('rm') ? [FOR_GOOD + command] : [])] : [`/${toolCallId}/*`];
     const data = { requestId: `${action}-${toolCallId}`, sessionId: 'chat', toolCallId, action, resources, save: [], title: '', metadata };
     const shown = approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data } as EventOf<'approval.requested'>);
     if (shown) events.emit(shown);
@@ -49,37 +52,72 @@ it('asks once for a command that needs a folder outside, and again for what can 
     expect([command, ask(`c${index}`, 'shell', command)]).toEqual([command, second]);
   }
   expect(ask('other', 'shell', 'touch /other/a')).toBe(true);
+  const look = 'find /other | head';
+  const reading = { places: ['/other'], uses: ['read'] };
+  expect(ask('look', 'external_directory', look, reading)).toBe(true);
+  await approvals.reply('chat', 'external_directory-look', 'once');
+  expect([ask('look', 'shell', look), ask('again', 'external_directory', look, reading), ask('again', 'shell', look)]).toEqual([false, false, false]);
   // Another call may have the same number.
   expect(ask('c0', 'shell', 'touch b')).toBe(true);
 });
 
-it('takes no for an answer, and a yes to reading for no more than that', async () => {
+it('takes no for an answer, and a yes for no more than it showed', async () => {
   const parts = fakeParts({ settings: { approval: 'edit' } });
+  const [file, folder] = [join(parts.folder, 'a'), parts.folder];
+  writeFileSync(file, '');
   const { state, events, calls, steps } = parts;
   const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
   let count = 0;
   /** Whether the person is asked, and what they answer. */
-  const ask = async (tool: string, input: object, answer: 'once' | 'reject' = 'reject') => {
+  const ask = async (tool: string, input: object, answer: 'once' | 'reject' = 'reject', place = file, use: PlaceUse = 'change') => {
     const toolCallId = `c${++count}`;
     state.toolCalls.set(callKey('chat', toolCallId), { tool, input: { ...input } });
-    const data = { requestId: `p${count}`, sessionId: 'chat', toolCallId, action: 'external_directory', resources: ['/other/*'], save: [], title: '' };
+    const data = { requestId: `p${count}`, sessionId: 'chat', toolCallId, action: 'external_directory', resources: [`${folder}/*`], save: [], title: '' };
     const shown = approvals.asked({
       type: 'approval.requested',
       sessionId: 'chat',
       at: 0,
-      data: { ...data, metadata: { places: ['/other/a'] } },
+      data: { ...data, metadata: { places: [place], uses: [use] } },
     } as EventOf<'approval.requested'>);
     if (!shown) return false;
     events.emit(shown);
     await approvals.reply('chat', data.requestId, answer);
     return true;
   };
-  const [reading, removing] = [{ command: 'cat /other/a' }, { command: 'rm /other/a' }];
+  const [reading, removing] = [{ command: `cat ${file}` }, { command: `rm ${file}` }];
   // Refused twice: neither the place nor the command counts as allowed the next time.
-  expect([await ask('shell', reading), await ask('shell', reading), await ask('read', { filePath: '/other/a' })]).toEqual([true, true, true]);
-  expect([await ask('shell', reading, 'once'), await ask('shell', reading)]).toEqual([true, false]);
-  expect([await ask('shell', removing), await ask('write', { filePath: '/other/a' }), await ask('shell', removing, 'once')]).toEqual([true, true, true]);
-  expect(await ask('shell', removing)).toBe(false);
+  expect([await ask('shell', reading), await ask('shell', reading), await ask('read', { filePath: file })]).toEqual([true, true, true]);
+  expect([await ask('shell', reading, 'once'), await ask('shell', reading), await ask('read', { filePath: file })]).toEqual([true, false, false]);
+  // Each change asks, also one that was allowed before.
+  expect([await ask('shell', removing, 'once'), await ask('shell', removing), await ask('write', { filePath: file })]).toEqual([true, true, true]);
+
+  const search = { command: `find ${folder} -name 'inv*' | head` };
+  expect([await ask('shell', search, 'once', folder, 'read'), await ask('shell', search, 'reject', folder, 'read')]).toEqual([true, false]);
+  const others: [string, object, string][] = [
+    ['shell', { command: `grep -r key ${folder}` }, folder],
+    ['shell', { command: `cp .bashrc ${folder}` }, folder],
+    ['list', { path: folder }, folder],
+    ['read', { filePath: join(folder, 'id_rsa') }, join(folder, 'id_rsa')],
+  ];
+  for (const [tool, input, place] of others) expect([input, await ask(tool, input, 'reject', place)]).toEqual([input, true]);
+});
+
+it('asks before it lists the pictures of a folder outside the chat', async () => {
+  const parts = fakeParts({ settings: { approval: 'full' } });
+  const { state, events, calls, steps } = parts;
+  const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
+  const project = join(parts.folder, 'project');
+  mkdirSync(join(project, 'photos'), { recursive: true });
+  symlinkSync(parts.folder, join(project, 'link'));
+  state.folders.set('chat', project);
+  const action = 'agent-vantle-tasks_show_images';
+  const asks = [undefined, 'photos', '..', 'link', '/'].map((folder, index) => {
+    const toolCallId = `c${index}`;
+    state.toolCalls.set(callKey('chat', toolCallId), { tool: action, input: { folder } });
+    const data = { requestId: `p${index}`, sessionId: 'chat', toolCallId, action, resources: ['*'], save: [], title: '', metadata: {} };
+    return approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data }) !== null;
+  });
+  expect(asks).toEqual([false, false, true, true, true]);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

@@ -1,7 +1,7 @@
 /** Answers what the agent asks leave for: from the person's settings and words where they suffice, else as the person says. */
 import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { Approval, ApprovalScope, EventOf } from '@agent-vantle/contract';
 import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
 import type { ChildRouter } from '../../child-sessions';
@@ -14,9 +14,9 @@ import type { Events } from '../events';
 import type { ApprovalOperations } from '../options';
 import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } from '../state';
 import type { Steer } from '../steer';
-import { creditsIn } from './connectors';
-import { decideApproval, onlyReads, outsidePlaces, type PolicyDecision } from './decision';
-import { folderOf, placesNamedIn, rootsOf } from './places';
+import { appOf, connectorOfAction, creditsIn } from './connectors';
+import { decideApproval, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
+import { ownWords, placesNamedIn, rootsOf } from './places';
 import { denialNote, planReply } from './reply';
 import { writtenFile } from './written-files';
 
@@ -30,12 +30,13 @@ export interface Approvals extends Omit<ApprovalOperations, 'setAcceptAll'> {
   /** Takes note of the credits that a cost simulation gave. */
   noteCost(chat: string, output: string | undefined): void;
   acceptsAll(chat: string): boolean;
-  /** Takes note of what the person allowed for the whole chat before the application was started anew. */
-  regrant(chat: string, action: string): void;
+  /** Takes note of what the person allowed before the application was started anew. */
+  recallYes(chat: string, step: { action: string; scope: string }): void;
   /** Answers the cards that wait in vain since the person allowed more, or an app nothing, in one chat or in all. */
   reconsider(chat?: string): void;
 }
 
+const SHOW_IMAGES = 'agent-vantle-tasks_show_images';
 const LONGEST_MESSAGE = 2500;
 const DECISIONS = ['once', 'always', 'reject'];
 const SCOPES: readonly ApprovalScope[] = ['tool', 'connector', 'chat', 'folder', 'site'];
@@ -58,6 +59,8 @@ function targetOf(path: string): string {
     return path;
   }
 }
+
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true;
 
 const withTargets = (paths: string[]) => [...new Set(paths.flatMap((path) => [path, targetOf(path)]))];
 
@@ -85,7 +88,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const root = router.rootOf(chat);
     const known = state.policies.get(root);
     if (known) return known;
-    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), readable: [], changeable: [] };
+    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), said: [], used: new Set(), readable: [], read: new Set() };
     state.policies.set(root, fresh);
     return fresh;
   }
@@ -99,31 +102,42 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
   function decide(chat: string, request: EventOf<'approval.requested'>['data'], memory = memoryOf(chat)): PolicyDecision | null {
     const call = callOf(request);
     const folder = tmpdir();
-    const roots = rootsOf(state.folders.get(router.rootOf(chat)), {
+    const own = state.folders.get(router.rootOf(chat));
+    const roots = rootsOf(own, {
       connectedFolders: options.connectedFolders,
-      lastFolder: options.lastFolder,
-      appRoots: () => options.appRoots ?? [],
+      attachmentsFolder: options.attachmentsFolder,
       folderGrants: state.settings.folderGrants ?? [],
       temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
-    return decideApproval(request, {
-      isSeen: !!call && seen.get(keyOf(request)) === call.input.command,
+    const looksAt = request.action === SHOW_IMAGES && own && call ? targetOf(resolve(own, String(call.input.folder ?? '.'))) : null;
+    const asked = looksAt ? { action: 'external_directory', resources: [looksAt], metadata: { places: [looksAt] } } : request;
+    return decideApproval(asked, {
+      isSeen: typeof call?.input.command === 'string' && seen.get(keyOf(request)) === call.input.command,
       settings: state.settings,
       connectors: connectorsOf(state),
-      chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable) },
-      tool: call?.tool,
+      chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable), appRoots: withTargets(options.appRoots ?? []) },
+      // A gallery is a look at its folder.
+      tool: looksAt ? 'list' : call?.tool,
       input: call?.input ?? null,
       exists: existsSync,
     });
   }
 
-  /** One question for a folder: the agent may go on reading there, and changing exactly what it was allowed to change. */
-  function openFor(memory: ChatMemory, request: Approval): void {
+  /** A yes to a step reaches what it showed: the files that it reads, and the same look again. Nothing may be changed by it later. */
+  function rememberRead(memory: ChatMemory, request: Approval): void {
+    const { tool, input = null } = callOf(request) ?? {};
     const places = outsidePlaces(request);
-    if (!places.length) return;
-    memory.readable.push(...folderOf(request.resources));
-    const call = callOf(request);
-    if (!onlyReads(call?.tool, call?.input ?? null)) memory.changeable.push(...places);
+    const uses = usesOf(request, places, tool, input);
+    for (const [index, place] of places.entries()) if (uses[index] === 'read' && isFile(place)) memory.read.add(place);
+    const key = stepKey(tool, input, places);
+    if (key && uses.every((use) => use === 'read')) memory.read.add(key);
+  }
+
+  function noteUsed(memory: ChatMemory, action: string): void {
+    const connector = connectorOfAction(action, connectorsOf(state));
+    if (!connector) return;
+    memory.used.add(appOf(connector));
+    memory.onceAsked.add(action);
   }
 
   /** What the person needs to know beside the request: the window sees no files, and who answers from another computer no steps. */
@@ -201,17 +215,25 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     send,
     reconsider,
     acceptsAll: (chat) => memoryOf(chat).acceptAll,
-    regrant: (chat, action) => void memoryOf(chat).grants.add(action),
+    recallYes(chat, { action, scope }) {
+      if (scope === 'chat') memoryOf(chat).grants.add(action);
+      noteUsed(memoryOf(chat), action);
+    },
     asked(event) {
       const chat = event.sessionId;
       const shown = { ...event, data: { ...withStep(event.data), ...(chat && { sessionId: chat }) } };
       const decided = chat ? decide(chat, event.data) : null;
       if (!chat || !decided) return shown;
+      // The same look again: the command itself needs no second yes either.
+      const call = event.data.action === 'external_directory' ? callOf(event.data) : null;
+      if (call && memoryOf(chat).read.has(stepKey(call.tool, call.input, outsidePlaces(event.data)) ?? '')) seen.set(keyOf(event.data), call.input.command);
       answer(shown, chat, decided);
       return null;
     },
     noteMessage(chat, text) {
-      memoryOf(chat).readable.push(...placesNamedIn(text));
+      const memory = memoryOf(chat);
+      memory.readable.push(...placesNamedIn(text));
+      memory.said.push(ownWords(text));
     },
     noteFile(chat, path) {
       memoryOf(chat).readable.push(path);
@@ -246,6 +268,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       const memory = memoryOf(chat);
       const plan = planReply(decision, scope, request, { settings: state.settings, connectors: connectorsOf(state), input });
       for (const grant of plan.chatGrants) memory.grants.add(grant);
+      if (request && decision !== 'reject') noteUsed(memory, request.action);
       state.settings = { ...state.settings, ...plan.settings };
 
       const denied = decision === 'reject';
@@ -254,7 +277,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       await send(chat, requestId, plan.answer, note);
       state.recentApprovals.delete(requestId);
       if (request?.action === 'external_directory' && !denied) {
-        openFor(memory, request);
+        rememberRead(memory, request);
         if (request.toolCallId) seen.set(keyOf(request), input?.command);
       }
       if (decision === 'always') reconsider();

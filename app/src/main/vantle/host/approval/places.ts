@@ -21,6 +21,8 @@ const PASSED_ON = [
   /^(?:>| {4}|\t).*$/gm,
   /`[^`]*`|"[^"\n]*"|“[^”\n]*”|«[^»\n]*»|(?<![\p{L}\d])'[^'\n]*'(?![\p{L}\d])/gu,
 ];
+export const ownWords = (message: string): string => PASSED_ON.reduce((text, pattern) => text.replace(pattern, ' … '), message);
+
 /** Times, line numbers and prompts: a program's output was pasted. */
 const OUTPUT = /\d:\d\d:\d\d|:\d+:\d+|^\s*at \S+ ?\(|^\s*[$#%] \S|^[-dl](?:[r-][w-][xsStT-]){3}/m;
 /** "EACCES: permission denied, open /x", "cat: /x: no", "x=/y": nobody names a file like that. "Summarise this: /x" names one. */
@@ -28,16 +30,16 @@ const MACHINE_LINE = /[{}[\]<>=|;$"'`]|:\s+(?![~/]\S*[.?!]?\s*$)\S|[~/]\S*:(?:\s
 
 /**
  * The places that a person's message opens for reading. Only what they name themselves counts: pasted output may name any
- * file, and whoever wrote it isn't asking. A lone "/" or "~" is a sign in a sentence ("yes / no", "~ 5 pages").
+ * file, and whoever wrote it isn't asking. A lone "/" or "~" is a sign in a sentence ("yes / no", "~ 5 pages"). Whoever names
+ * their whole home folder has not named the keys in it.
  */
 export function placesNamedIn(message: string, home: string = homedir()): string[] {
-  const own = PASSED_ON.reduce((text, pattern) => text.replace(pattern, ' … '), message);
   if (OUTPUT.test(message)) return [];
-  return own
+  return ownWords(message)
     .split('\n')
     .filter((line) => !MACHINE_LINE.test(line.replace(/(?<=\p{L})['’](?=\p{L})|[A-Za-z]:(?=[\\/])/gu, '')))
     .flatMap((line) => pathsIn(line.replace(/(?<=^|\s)~(?=\s|$)/g, ''), home))
-    .filter((path) => resolve(path) !== parse(resolve(path)).root);
+    .filter((path) => resolve(path) !== parse(resolve(path)).root && !insideFolder(home, path));
 }
 
 /** The folders behind an approval's resource patterns; that of "/*" is the whole disk. */
@@ -53,15 +55,17 @@ export function siteOf(address: unknown): string {
 
 export interface RootSources {
   connectedFolders?(): string[];
-  lastFolder?(): string | null | undefined;
-  appRoots?(): string[];
+  attachmentsFolder?: string;
   folderGrants: string[];
   temporary: { folder: string; entries(): string[] };
 }
 
 const OWN_TEMPORARY = /^(?:av-|agent-vantle|agentvantle|vantle)/i;
 
-/** Where a chat may work unasked; null when its folder is not known. */
+/**
+ * Where a chat may work unasked: its own folder, what holds it, what was granted or attached, and the application's temporary
+ * folders. Null when its folder is not known.
+ */
 export function rootsOf(folder: string | null | undefined, sources: RootSources): string[] | null {
   if (!folder) return null;
   const read = <T>(source: (() => T) | undefined, fallback: T): T => {
@@ -76,8 +80,7 @@ export function rootsOf(folder: string | null | undefined, sources: RootSources)
   return [
     folder,
     ...read(sources.connectedFolders, []).filter((connected) => insideFolder(folder, connected)),
-    ...[read(sources.lastFolder, null)].filter((last): last is string => !!last),
-    ...read(sources.appRoots, []),
+    ...[sources.attachmentsFolder].filter((attachments) => attachments !== undefined),
     ...sources.folderGrants,
     ...read(entries, [])
       .filter((name) => OWN_TEMPORARY.test(name))

@@ -10,11 +10,17 @@ export interface ChatPolicy {
   grants: Set<string>;
   /** Irreversible actions of connectors that were asked once, and "<id>:spend" for the first paid one. */
   onceAsked: Set<string>;
-  /** Places outside the folder that are open for reading: the person named or attached them, or allowed a step there. */
+  /** The person's own words in the chat, which may name apps. */
+  said: string[];
+  /** Apps of which they allowed a step in the chat, as `appOf` calls them. */
+  used: Set<string>;
+  /** Places outside the folder that the person named or attached: open for reading, with what lies in them. */
   readable: string[];
-  /** Places outside the folder that the person let the agent change. */
-  changeable: string[];
+  /** What was read outside by the person's leave, and may be read again: those very files, and steps by `stepKey`. */
+  read: Set<string>;
   /** Credits of the latest cost simulation. */
   credits?: number;
   roots: string[] | null;
+  /** The application's own folders: for reading, and for running what lies there. */
+  appRoots?: string[];
 }

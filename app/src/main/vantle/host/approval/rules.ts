@@ -1,35 +1,26 @@
 /** The permission rules that the engine gets: by approval mode and by connector. */
 import type { ApprovalMode } from '@agent-vantle/contract';
 import { engineToolNames, SERVER_TOOLS, type ToolPermission, type ToolServer } from '@agent-vantle/contract/agent-tools';
-import type { Effect, PermissionMap } from '@agent-vantle/contract/wire';
-import { ASKED, wildcard } from './commands';
+import { type Effect, FOR_GOOD, type PermissionMap } from '@agent-vantle/contract/wire';
 
 const OPENERS = ['open', 'xdg-open', 'start', 'code', 'cmd /c start', 'cmd.exe /c start', 'Invoke-Item', 'ii'];
 /** The application shows results itself; a command must not open windows behind its back. */
 const OPEN_IN_APP = OPENERS.flatMap((command) => [`${command} *`, `*&& ${command} *`, `*; ${command} *`]);
-/** Commands that name an absolute path, the home folder or a drive. */
-const OUTSIDE_PATHS = [
-  '* /*',
-  "*'/*",
-  '*=/*',
-  '* ~*',
-  '*$HOME*',
-  '*%USERPROFILE%*',
-  '*$env:USERPROFILE*',
-  '* ?:/*',
-  '*"/*',
-  '*"~*',
-  '* ?:\\*',
-  '*"?:\\*',
-  '*"?:/*',
-];
+/** A rule's pattern: "*" stands for any text, "?" for one character. */
+function wildcard(pattern: string): RegExp {
+  const source = pattern
+    .replace(/[.+^${}()|[\]\\]/g, '\\$&')
+    .replaceAll('*', '[^]*')
+    .replaceAll('?', '.');
+  return new RegExp(`^${source}$`);
+}
 
 const every = (patterns: string[], effect: Effect) => Object.fromEntries(patterns.map((pattern) => [pattern, effect]));
 
 /** What each kind of built-in tool may do unasked. */
 function toolEffects(mode: unknown): Record<ToolPermission, 'ask' | 'allow'> {
   const changes = mode === 'edit' || mode === 'full' ? 'allow' : 'ask';
-  return { allow: 'allow', write: changes, make: changes, visit: changes, spend: mode === 'full' ? 'allow' : 'ask', ask: 'ask' };
+  return { allow: 'allow', write: changes, make: changes, visit: changes, look: 'ask', spend: mode === 'full' ? 'allow' : 'ask', ask: 'ask' };
 }
 
 interface ModePermission extends PermissionMap {
@@ -45,9 +36,7 @@ interface ModePermission extends PermissionMap {
 export function approvalPermission(mode: unknown): ModePermission {
   const effects = toolEffects(mode);
   const shell: Record<string, Effect> =
-    effects.write === 'ask'
-      ? { '*': 'ask', ...every(OPEN_IN_APP, 'deny') }
-      : { '*': 'allow', ...every(OUTSIDE_PATHS, 'ask'), ...every(ASKED, 'ask'), ...every(OPEN_IN_APP, 'deny') };
+    effects.write === 'ask' ? { '*': 'ask', ...every(OPEN_IN_APP, 'deny') } : { '*': 'allow', [`${FOR_GOOD}*`]: 'ask', ...every(OPEN_IN_APP, 'deny') };
   const tools = (Object.keys(SERVER_TOOLS) as ToolServer[]).flatMap(engineToolNames).map(([name, permission]) => [name, effects[permission]]);
   return { shell, edit: effects.write, write: effects.write, ...Object.fromEntries(tools) };
 }

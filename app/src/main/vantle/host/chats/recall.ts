@@ -22,7 +22,7 @@ export interface Recall {
 export interface RecallNeeds {
   state: HostState;
   chats: Pick<Chats, 'messages'>;
-  approvals: Pick<Approvals, 'noteMessage' | 'noteFile' | 'regrant'>;
+  approvals: Pick<Approvals, 'noteMessage' | 'noteFile' | 'recallYes'>;
   plans: Pick<Plans, 'learn'>;
   steps: Pick<StepLog, 'read'>;
 }
@@ -44,7 +44,7 @@ export function createRecall({ state, chats, approvals, plans, steps }: RecallNe
       else state.languages.delete(chat);
     }
     for (const step of steps.read(chat)) {
-      if (step.kind === 'approval' && step.decision === 'allowed' && step.scope === 'chat' && !step.automatic) approvals.regrant(chat, step.action);
+      if (step.kind === 'approval' && step.decision === 'allowed' && !step.automatic) approvals.recallYes(chat, step);
     }
   }
 

@@ -21,7 +21,7 @@ export function connectorsOf({ settings, options }: HostState): Connector[] {
 }
 
 /** Whether the text names the connector as a whole word, in any script. */
-export function isNamedIn(text: string, { id, name, aliases }: Connector): boolean {
+export function isNamedIn(text: string, { id, name, aliases = [] }: { id: string; name: string; aliases?: readonly string[] }): boolean {
   return [id, name, ...aliases].some((word) => {
     const plain = word.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
     return new RegExp(`(?<![\\p{L}\\p{N}])${plain}(?![\\p{L}\\p{N}])`, 'iu').test(text);
