@@ -54,7 +54,7 @@ function rewrite(formula: string, change: (reference: Reference, sheet: string |
 interface Standing {
   /** The cell with the formula, where it is one. */
   cell?: { row: number; column: number };
-  /** Told of a formula that reads a whole list but stands in it, as a sum up to there does. */
+  /** Told of a formula that reads the rows up to the new ones, or a whole list from inside it, and doesn't grow. */
   kept?: () => void;
   /** In a rule for many cells, references without a dollar sign count from its first cell, which moved so many rows. */
   ruleMoved?: number;
@@ -84,7 +84,8 @@ export function moveReferences(formula: string, home: string, change: RowChange,
       list.parts[cell.column] === list.parts[(reference.range.left ?? 0) + 1];
     const move = (how: RowChange) => movedRows(top + 1, bottom + 1, how);
     const rows: [number, number] | undefined = relative ? [top + 1 + ruleMoved, bottom + 1 + ruleMoved] : move(grows && !isInside ? change : plain);
-    if (grows && isInside && String(move(change)) !== String(rows)) kept?.();
+    const ends = change.removed === 0 && bottom > top && bottom + 2 === change.at && rows?.[1] === bottom + 1;
+    if (grows && (ends || (isInside && String(move(change)) !== String(rows)))) kept?.();
     if (!rows || rows[1] - rows[0] !== bottom - top) resized?.();
     if (!rows) return '#REF!';
     return stringifyA1Ref({ ...reference, range: { ...reference.range, top: rows[0] - 1, bottom: rows[1] - 1 } } as Parameters<typeof stringifyA1Ref>[0]);
