@@ -64,15 +64,15 @@ function tableIn(html: string): DocumentBlock {
 }
 
 /** What an item says itself. Code keeps its lines; tables can't stand in an item and are answered apart. */
-function itemParts(tokens: MarkedToken[], isQuoted = false): { text: string; isCode: boolean; tables: DocumentBlock[] }[] {
+function itemParts(tokens: MarkedToken[], isQuoted = false): { text: string; tables: DocumentBlock[] }[] {
   return tokens.flatMap((token) => {
     // Lists in an item have places of their own, except those in a quotation.
     if (token.type === 'list') return isQuoted ? token.items.flatMap((item) => itemParts(item.tokens as MarkedToken[], true)) : [];
     if (token.type === 'blockquote') return itemParts(token.tokens as MarkedToken[], true);
-    if (token.type === 'code') return { text: codeLines(token.text), isCode: true, tables: [] };
+    if (token.type === 'code') return { text: codeLines(token.text), tables: [] };
     const tables = blockOf(token).filter(({ type }) => type === 'table');
     const text = tables.length === 0 && token.type !== 'html' && token.type !== 'checkbox' && 'text' in token ? token.text.trim().replace(/\n+/g, ' ') : '';
-    return text || tables.length > 0 ? { text, isCode: false, tables } : [];
+    return text || tables.length > 0 ? { text, tables } : [];
   });
 }
 
@@ -86,17 +86,17 @@ interface ListParts {
 function listItems(list: Tokens.List, level: number, found: ListParts): void {
   for (const item of list.items) {
     const parts = itemParts(item.tokens as MarkedToken[]);
-    const words = parts.filter(({ text }) => text);
-    const text = words.map(({ text, isCode }, index) => (index === 0 ? '' : isCode || words[index - 1]!.isCode ? '\n' : ' ') + text).join('');
+    const text = parts.flatMap((part) => part.text || []).join('\n');
     // What is done and what isn't would be lost with the box.
     const box = item.task ? (item.checked ? '✓ ' : '□ ') : '';
     found.items.push(box + text);
     found.places.push({ level, ordered: list.ordered });
-    const own = found.items.length;
-    for (const nested of item.tokens) if (nested.type === 'list') listItems(nested as Tokens.List, Math.min(level + 1, DEEPEST_LIST), found);
     // A list that stops for a table goes on counting on its first level only.
-    const tables = parts.flatMap((part) => part.tables);
-    found.tables.push(...tables.map((block) => ({ after: level === 0 ? own : Number.POSITIVE_INFINITY, block })));
+    for (const token of item.tokens as MarkedToken[])
+      if (token.type === 'list') listItems(token, Math.min(level + 1, DEEPEST_LIST), found);
+      else
+        for (const block of itemParts([token]).flatMap((part) => part.tables))
+          found.tables.push({ after: level === 0 ? found.items.length : Number.POSITIVE_INFINITY, block });
     if (level === 0) for (const table of found.tables) table.after = Math.min(table.after, found.items.length);
   }
 }

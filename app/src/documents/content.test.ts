@@ -51,6 +51,38 @@ test('Markdown becomes blocks', () => {
   ]);
 });
 
+test.each([
+  [
+    '1. a\n\n   b\n   - c\n\n   | x |\n   |---|\n   | 1 |',
+    [
+      { type: 'list', items: ['a\nb', 'c'] },
+      { type: 'table', rows: [['x'], ['1']] },
+    ],
+  ],
+  [
+    '| x | y |\n|---|---|\n| or | `a || b` |\n| 1 | 2 | 3 |',
+    [
+      {
+        type: 'table',
+        rows: [
+          ['x', 'y'],
+          ['or', '`a || b`'],
+          ['1', '2 | 3'],
+        ],
+      },
+    ],
+  ],
+  [
+    'So:\n$$\na \\\\\n- b_1\n$$',
+    [
+      { type: 'paragraph', text: 'So:' },
+      { type: 'paragraph', text: '$$\na \\\\\n- b_1\n$$' },
+    ],
+  ],
+])('nothing of %j is lost or out of place', (markdown, blocks) => {
+  expect(blocksOf({ markdown })).toMatchObject(blocks);
+});
+
 test("what stands in a list stays there, or beside it where it can't", () => {
   const markdown = [
     '1. Run:',
@@ -246,4 +278,11 @@ test('loses nothing below a stray tag', () => {
     { type: 'heading', level: 1, text: 'Facts' },
     { type: 'paragraph', text: 'All **of** them' },
   ]);
+});
+
+test.each([
+  ['$a*b_1*c$ \\(x_1 \\, y\\)', '$a*b_1*c$ \\(x_1 \\, y\\)'],
+  ['**$5** to **$6** \\(net\\)', '$5 to $6 (net)'],
+])('formulas stand as they were typed, prices are words: %s', (text, words) => {
+  expect(plain(text)).toBe(words);
 });

@@ -155,8 +155,11 @@ export function wordTexts(parts: Parts, main: string) {
           const isEmpty = isOn(childOf(childOf(node, 'sdtPr'), 'showingPlcHdr'));
           const content = childOf(node, 'sdtContent');
           if (content) walk(content, isEmpty ? 'still to fill in' : around);
-        } else if (isWord(node, 'r')) walk(node, isOn(childOf(childOf(node, 'rPr'), 'vanish')) ? 'hidden text' : around);
-        else if (!['pPr', 'rPr', 'rt', 'sdtPr'].includes(name)) walk(node, around);
+        } else if (isWord(node, 'r')) {
+          const has = (look: string) => isOn(childOf(childOf(node, 'rPr'), look));
+          // A price that was crossed out would read like one that holds.
+          walk(node, has('vanish') ? 'hidden text' : around || (has('strike') || has('dstrike') ? 'crossed out' : ''));
+        } else if (!['pPr', 'rPr', 'rt', 'sdtPr'].includes(name)) walk(node, around);
       }
     }
     walk(paragraph);
