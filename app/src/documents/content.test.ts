@@ -259,8 +259,14 @@ test('the pages lie for a table whose numbers would break, and a wider one is na
       ],
     } as const,
   ];
-  expect(pagesFor(year('17.90') as never)).toEqual({ lies: false, note: '' });
-  expect(pagesFor(year('17 900,51') as never)).toEqual({ lies: true, note: expect.stringMatching(/^\. The pages are in landscape[^.]*$/) });
+  const liesIn = (blocks: object[]) => pagesFor(blocks as never).stretches.map(({ lies, blocks }) => `${lies ? 'lies' : 'stands'} ${blocks.length}`);
+  const wide = year('17 900,51');
+  expect(liesIn(year('17.90'))).toEqual(['stands 1']);
+  expect(pagesFor(wide as never).note).toMatch(/^\. The pages are in landscape[^.]*$/);
+  expect(liesIn([{ type: 'paragraph', text: 'See:' }, ...wide])).toEqual(['lies 2']);
+  // In a long text only the table's own pages do, with its heading.
+  const long = { type: 'paragraph', text: 'word '.repeat(600) };
+  expect(liesIn([long, { type: 'heading', level: 1, text: 'Costs' }, ...wide, { type: 'pagebreak' }, long])).toEqual(['stands 1', 'lies 2', 'stands 1']);
   expect(pagesFor(year('12,317,900.51') as never).note).toContain('break: table 1.');
   expect(wholeNumbers('17 900 EUR, 5 100')).toBe('17\u00a0900 EUR, 5\u00a0100');
 });
