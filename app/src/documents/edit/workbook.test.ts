@@ -354,7 +354,20 @@ test.each<[string, object, object[], string, string[]]>([
   const answer = await editXlsx(at('sums.xlsx'), at('sums2.xlsx'), operations);
   const text = await readDocument(at('sums2.xlsx'), { sheet });
   for (const sum of sums) expect(text).toContain(sum);
-  if (content === YEAR) expect(answer).toContain('(widened with the list: Sums!A1; without the new rows, as before: Year!D13, Sums!B1. Widen');
+  if (content === YEAR) expect(answer).toContain('(widened with the list: Sums!A1; without the new rows, as before: Year!D13, Sums!B1. Change');
+});
+
+test('a balance that goes on from the row above the new one is named', async () => {
+  await createXlsx(at('cash.xlsx'), {
+    rows: [
+      ['In', 'Balance'],
+      [9, '=A2'],
+      [5, '=B2+A3'],
+      [1, '=B3+A4'],
+    ],
+  });
+  const answer = await editXlsx(at('cash.xlsx'), at('cash2.xlsx'), [{ op: 'insertRows', at: 3, rows: [[2, '=B2+A3']] }]);
+  expect(answer).toBe('inserted 1 row(s) at 3 (without the new rows, as before: Sheet1!B4. Change those that should have them)');
 });
 
 test('formulas that lose what they read are named, with those that build on them', async () => {

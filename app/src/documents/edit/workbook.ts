@@ -202,7 +202,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     fill(sheet, at, rows, number);
     const notes = [
       ...(resized.length ? [`widened with the list: ${few(resized)}`] : []),
-      ...(kept.length ? [`without the new rows, as before: ${few(kept)}. Widen those that should have them`] : []),
+      ...(kept.length ? [`without the new rows, as before: ${few(kept)}. Change those that should have them`] : []),
     ];
     return notes.length ? ` (${notes.join('; ')})` : '';
   }
