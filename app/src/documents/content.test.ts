@@ -79,6 +79,20 @@ test.each([
       { type: 'paragraph', text: '$$\na \\\\\n- b_1\n$$' },
     ],
   ],
+  [
+    '<table><caption>Costs</caption><tr><th rowspan="2">a</th><th>b</th><th>c</th></tr><tr><td colspan=2>d</td></tr><tr><td>e<td><p>f</p><p>g</p><td>h</table>',
+    [
+      { type: 'paragraph', text: 'Costs' },
+      {
+        type: 'table',
+        rows: [
+          ['a', 'b', 'c'],
+          ['', 'd', ''],
+          ['e', 'f\ng', 'h'],
+        ],
+      },
+    ],
+  ],
 ])('nothing of %j is lost or out of place', (markdown, blocks) => {
   expect(blocksOf({ markdown })).toMatchObject(blocks);
 });

@@ -17,7 +17,7 @@ const TIMES = /(?<=\d)\*+(?=\d)/g;
 /** A formula as mathematicians type it. The usual rules read its signs as emphasis and drop some; only these signs tell it from two prices. */
 const FORMULA =
   /^(?:\$\$((?:(?!\$\$|\n[ \t]*\n)[\s\S]){1,4000})\$\$|\$(?=\S)([^$\n]+)(?<=\S)\$(?!\d)|\\\(((?:(?!\\\)|\n[ \t]*\n)[\s\S]){1,4000})\\\)|\\\[((?:(?!\\\]|\n[ \t]*\n)[\s\S]){1,4000})\\\])/;
-const MATHS = /\\[a-z]|(?<!\\)[_^]/i;
+const MATHS = /(?<!\\)(?:\\[a-z]|[_^])/i;
 function formulaAt(source: string): string | undefined {
   const [raw, ...parts] = FORMULA.exec(source) ?? [];
   return MATHS.test(parts.find(Boolean) ?? '') ? raw : undefined;
