@@ -240,6 +240,31 @@ test('what stands in a form is drawn, also where its own program left that to ot
   }
 });
 
+test('a form that is filled in again shows its new texts, choices by their names, and names what its own program works out', async () => {
+  const { PDFDocument, PDFName, PDFHexString } = await import(join(skills, 'pdf-files/scripts/build/library.mjs'));
+  const file = await PDFDocument.create();
+  const form = file.getForm();
+  const page = file.addPage();
+  for (const name of ['Net', 'Total']) form.createTextField(name).addToPage(page);
+  form.getTextField('Total').acroField.dict.set(PDFName.of('AA'), file.context.obj({ C: {} }));
+  const country = form.createDropdown('Country');
+  country.acroField.setOptions([{ value: PDFHexString.fromText('AT'), display: PDFHexString.fromText('Austria') }]);
+  country.addToPage(page);
+  const data = (net: string) => JSON.stringify({ Net: net, Country: 'Austria' });
+  const { run, at } = project({ 'form.pdf': Buffer.from(await file.save()), 'one.json': data('11'), 'two.json': data('22') });
+  const script = 'pdf-files/scripts/pdf.mjs';
+  expect(run(script, 'fill', 'form.pdf', 'one.pdf', 'one.json')).toContain('may hold old numbers: Total.');
+  run(script, 'fill', 'one.pdf', 'two.pdf', 'two.json');
+  expect(run(script, 'fields', 'two.pdf')).toContain('"Country": one of ["Austria"]; now "Austria"');
+  const [one, two] = await Promise.all(['one.pdf', 'two.pdf'].map(async (name) => (await PDFDocument.load(readFileSync(at(name)))).getForm()));
+  expect(two.getDropdown('Country').getSelected()).toEqual(['AT']);
+  const drawn = (filled: typeof one) => {
+    const [widget] = filled.getTextField('Net').acroField.getWidgets();
+    return Buffer.from(filled.doc.context.lookup(widget.getNormalAppearance()).getContents()).toString('hex');
+  };
+  expect(drawn(two)).not.toBe(drawn(one));
+});
+
 test('an invoice is right to the cent, with each rate on its own sum', () => {
   const items = [
     { description: 'Work', quantity: 3.5, price: 33.33, tax: 19 },

@@ -84,4 +84,8 @@ test('names in older encodings are read as they were written, and no file takes 
 
 test('a damaged archive is named as one', async () => {
   await expect(extractZip(put('bad.zip', 'PK no'), folder('bad'))).rejects.toThrow('This is not a zip archive, or it is damaged.');
+  const file = await archive('worn.zip', { 'a.txt': 'paid', 'b.txt': 'open' });
+  put('worn.zip', Buffer.from(readFileSync(file, 'latin1').replace('open', 'oven'), 'latin1'));
+  await expect(extractZip(file, folder('worn'))).rejects.toThrow('Stopped: the archive is damaged at "b.txt". 1 file(s) were extracted.');
+  expect(readdirSync(at('worn'))).toEqual(['a.txt']);
 });

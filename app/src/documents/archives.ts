@@ -4,6 +4,7 @@ import { isUtf8 } from 'node:buffer';
 import { createReadStream, existsSync, lstatSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, extname, join, relative } from 'node:path';
 import type { Readable } from 'node:stream';
+import { crc32 } from 'node:zlib';
 import { fillFile } from '@agent-vantle/system/files';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import { type Entry, getFileNameLowLevel, openPromise, type ZipFile } from 'yauzl';
@@ -140,7 +141,10 @@ async function extractAll(zip: ZipFile, entries: { entry: Entry; stored: string 
       if (bytes > LIMITS.expanded) throw new DocError('Stopped: this archive expands to more than 1 GB.');
       pieces.push(piece as Buffer);
     }
-    writeInProject(target, Buffer.concat(pieces));
+    const content = Buffer.concat(pieces);
+    if (crc32(content) !== entry.crc32)
+      throw new DocError(`Stopped: the archive is damaged at "${relative(destination, wanted)}". ${own.size} file(s) were extracted.`);
+    writeInProject(target, content);
     own.add(idOf(target));
   }
   const twice = renamed.length > 0 ? `. Names that stand twice in the archive got a number: ${renamed.slice(0, 12).join(', ')}` : '';

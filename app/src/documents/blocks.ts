@@ -42,37 +42,55 @@ function codeLines(text: string): string {
     .join('\n');
 }
 
-/** A table written in the language of web pages. */
-function tableIn(html: string): DocumentBlock {
+/** A table written in the language of web pages, after what stands in it beside its cells, such as its name. */
+function tableIn(html: string): DocumentBlock[] {
   const rows: string[][] = [];
-  let header = false;
+  /** For each column how many more rows its last cell goes down. */
+  const held: number[] = [];
+  let [header, name, column] = [false, '', -1];
+  const goPast = (row: string[]) => {
+    while (held[row.length]! > 0) held[row.push('') - 1]!--;
+  };
+  const add = (text: string): void => {
+    if (column < 0) name += text;
+    else rows.at(-1)![column] += text;
+  };
   const parser = new Parser({
-    onopentag(name) {
-      if (name === 'tr') rows.push([]);
-      if (name === 'th' || name === 'td') rows.at(-1)?.push('');
-      if (name === 'th' && rows.length === 1) header = true;
-      if (name === 'br') add('\n');
+    onopentag(tag, { colspan, rowspan }) {
+      if (tag === 'tr') {
+        rows.push([]);
+        column = -1;
+      }
+      const row = rows.at(-1);
+      if (row && (tag === 'th' || tag === 'td')) {
+        goPast(row);
+        column = row.length;
+        for (let wide = Math.min(50, Math.max(1, Number(colspan) || 1)); wide > 0; wide--) held[row.push('') - 1] = (Number(rowspan) || 1) - 1;
+        if (tag === 'th' && rows.length === 1) header = true;
+      }
+      if (/^(?:br|p|li|div)$/.test(tag)) add('\n');
+    },
+    onclosetag(tag) {
+      if (tag === 'td' || tag === 'th' || tag === 'tr') column = -1;
+      if (tag === 'tr' && rows.length > 0) goPast(rows.at(-1)!);
     },
     ontext: (text) => add(asWritten(text.replace(/\s+/g, ' '))),
   });
-  function add(text: string): void {
-    const row = rows.at(-1);
-    if (row?.length) row[row.length - 1] += text;
-  }
   parser.end(html);
-  return { type: 'table', header, rows: rows.map((row) => row.map((cell) => cell.trim())) };
+  const clean = (text: string) => text.trim().replace(/\s*\n\s*/g, '\n');
+  return [...(name.trim() ? [{ type: 'paragraph', text: clean(name) } as const] : []), { type: 'table', header, rows: rows.map((row) => row.map(clean)) }];
 }
 
 /** What an item says itself. Code keeps its lines; tables can't stand in an item and are answered apart. */
-function itemParts(tokens: MarkedToken[], isQuoted = false): { text: string; isCode: boolean; tables: DocumentBlock[] }[] {
+function itemParts(tokens: MarkedToken[], isQuoted = false): { text: string; tables: DocumentBlock[] }[] {
   return tokens.flatMap((token) => {
     // Lists in an item have places of their own, except those in a quotation.
     if (token.type === 'list') return isQuoted ? token.items.flatMap((item) => itemParts(item.tokens as MarkedToken[], true)) : [];
     if (token.type === 'blockquote') return itemParts(token.tokens as MarkedToken[], true);
-    if (token.type === 'code') return { text: codeLines(token.text), isCode: true, tables: [] };
+    if (token.type === 'code') return { text: codeLines(token.text), tables: [] };
     const tables = blockOf(token).filter(({ type }) => type === 'table');
     const text = tables.length === 0 && token.type !== 'html' && token.type !== 'checkbox' && 'text' in token ? token.text.trim().replace(/\n+/g, ' ') : '';
-    return text || tables.length > 0 ? { text, isCode: false, tables } : [];
+    return text || tables.length > 0 ? { text, tables } : [];
   });
 }
 
@@ -86,17 +104,17 @@ interface ListParts {
 function listItems(list: Tokens.List, level: number, found: ListParts): void {
   for (const item of list.items) {
     const parts = itemParts(item.tokens as MarkedToken[]);
-    const words = parts.filter(({ text }) => text);
-    const text = words.map(({ text, isCode }, index) => (index === 0 ? '' : isCode || words[index - 1]!.isCode ? '\n' : ' ') + text).join('');
+    const text = parts.flatMap((part) => part.text || []).join('\n');
     // What is done and what isn't would be lost with the box.
     const box = item.task ? (item.checked ? '✓ ' : '□ ') : '';
     found.items.push(box + text);
     found.places.push({ level, ordered: list.ordered });
-    const own = found.items.length;
-    for (const nested of item.tokens) if (nested.type === 'list') listItems(nested as Tokens.List, Math.min(level + 1, DEEPEST_LIST), found);
     // A list that stops for a table goes on counting on its first level only.
-    const tables = parts.flatMap((part) => part.tables);
-    found.tables.push(...tables.map((block) => ({ after: level === 0 ? own : Number.POSITIVE_INFINITY, block })));
+    for (const token of item.tokens as MarkedToken[])
+      if (token.type === 'list') listItems(token, Math.min(level + 1, DEEPEST_LIST), found);
+      else
+        for (const block of itemParts([token]).flatMap((part) => part.tables))
+          found.tables.push({ after: level === 0 ? found.items.length : Number.POSITIVE_INFINITY, block });
     if (level === 0) for (const table of found.tables) table.after = Math.min(table.after, found.items.length);
   }
 }
@@ -140,7 +158,7 @@ function blockOf(token: MarkedToken): DocumentBlock[] {
     case 'blockquote':
       return blocksIn(token.tokens);
     case 'html':
-      if (/^\s*<table/i.test(token.raw)) return [tableIn(token.raw)];
+      if (/^\s*<table/i.test(token.raw)) return tableIn(token.raw);
       return /<!--\s*pagebreak\s*-->/i.test(token.raw) ? [{ type: 'pagebreak' }] : [];
     case 'text':
       return token.text.trim() ? [{ type: 'paragraph', text: token.text }] : [];

@@ -51,6 +51,52 @@ test('Markdown becomes blocks', () => {
   ]);
 });
 
+test.each([
+  [
+    '1. a\n\n   b\n   - c\n\n   | x |\n   |---|\n   | 1 |',
+    [
+      { type: 'list', items: ['a\nb', 'c'] },
+      { type: 'table', rows: [['x'], ['1']] },
+    ],
+  ],
+  [
+    '| x | y |\n|---|---|\n| or | `a || b` |\n| 1 | 2 | 3 |',
+    [
+      {
+        type: 'table',
+        rows: [
+          ['x', 'y'],
+          ['or', '`a || b`'],
+          ['1', '2 | 3'],
+        ],
+      },
+    ],
+  ],
+  [
+    'So:\n$$\na \\\\\n- b_1\n$$',
+    [
+      { type: 'paragraph', text: 'So:' },
+      { type: 'paragraph', text: '$$\na \\\\\n- b_1\n$$' },
+    ],
+  ],
+  [
+    '<table><caption>Costs</caption><tr><th rowspan="2">a</th><th>b</th><th>c</th></tr><tr><td colspan=2>d</td></tr><tr><td>e<td><p>f</p><p>g</p><td>h</table>',
+    [
+      { type: 'paragraph', text: 'Costs' },
+      {
+        type: 'table',
+        rows: [
+          ['a', 'b', 'c'],
+          ['', 'd', ''],
+          ['e', 'f\ng', 'h'],
+        ],
+      },
+    ],
+  ],
+])('nothing of %j is lost or out of place', (markdown, blocks) => {
+  expect(blocksOf({ markdown })).toMatchObject(blocks);
+});
+
 test("what stands in a list stays there, or beside it where it can't", () => {
   const markdown = [
     '1. Run:',
@@ -227,8 +273,14 @@ test('the pages lie for a table whose numbers would break, and a wider one is na
       ],
     } as const,
   ];
-  expect(pagesFor(year('17.90') as never)).toEqual({ lies: false, note: '' });
-  expect(pagesFor(year('17 900,51') as never)).toEqual({ lies: true, note: expect.stringMatching(/^\. The pages are in landscape[^.]*$/) });
+  const liesIn = (blocks: object[]) => pagesFor(blocks as never).stretches.map(({ lies, blocks }) => `${lies ? 'lies' : 'stands'} ${blocks.length}`);
+  const wide = year('17 900,51');
+  expect(liesIn(year('17.90'))).toEqual(['stands 1']);
+  expect(pagesFor(wide as never).note).toMatch(/^\. The pages are in landscape[^.]*$/);
+  expect(liesIn([{ type: 'paragraph', text: 'See:' }, ...wide])).toEqual(['lies 2']);
+  // In a long text only the table's own pages do, with its heading.
+  const long = { type: 'paragraph', text: 'word '.repeat(600) };
+  expect(liesIn([long, { type: 'heading', level: 1, text: 'Costs' }, ...wide, { type: 'pagebreak' }, long])).toEqual(['stands 1', 'lies 2', 'stands 1']);
   expect(pagesFor(year('12,317,900.51') as never).note).toContain('break: table 1.');
   expect(wholeNumbers('17 900 EUR, 5 100')).toBe('17\u00a0900 EUR, 5\u00a0100');
 });
@@ -246,4 +298,11 @@ test('loses nothing below a stray tag', () => {
     { type: 'heading', level: 1, text: 'Facts' },
     { type: 'paragraph', text: 'All **of** them' },
   ]);
+});
+
+test.each([
+  ['$a*b_1*c$ \\(x_1 \\, y\\)', '$a*b_1*c$ \\(x_1 \\, y\\)'],
+  ['**$5** to **$6** \\(net\\)', '$5 to $6 (net)'],
+])('formulas stand as they were typed, prices are words: %s', (text, words) => {
+  expect(plain(text)).toBe(words);
 });

@@ -47,14 +47,40 @@ export function fitTable(rows: string[][], room: number, usual = 11): TableFit {
   return { size, padding: paddingFor(size), isWhole: found !== undefined };
 }
 
-/** Whether the pages of a document have to lie for its tables, and what to tell of those that are too wide even so. */
-export function pagesFor(blocks: DocumentBlock[]): { lies: boolean; note: string } {
-  const tables = blocks.filter((block) => block.type === 'table');
-  const lies = tables.some(({ rows }) => !fitTable(rows, STANDING).isWhole);
-  const broken = lies ? tables.flatMap(({ rows }, index) => (fitTable(rows, LYING).isWhole ? [] : [index + 1])) : [];
-  const note = broken.length > 0 ? `. Too wide for a page, so that words and numbers break: table ${broken.join(', ')}. Give it fewer columns` : '';
-  return { lies, note: lies ? `. The pages are in landscape format, as a table is wide${note}` : '' };
+/** Blocks that share pages which stand or lie. */
+export interface Stretch {
+  lies: boolean;
+  blocks: DocumentBlock[];
 }
+/** A letter around its table stays on one page; longer texts are read on pages that stand. */
+const SHORT_TEXT = 2000;
+
+/** Pages lie where a table needs them, and what to tell of those that are too wide even so. */
+export function pagesFor(blocks: DocumentBlock[]): { stretches: Stretch[]; note: string } {
+  const isWide = (block?: DocumentBlock) => block?.type === 'table' && !fitTable(block.rows, STANDING).isWhole;
+  if (!blocks.some(isWide)) return { stretches: [{ lies: false, blocks }], note: '' };
+  const isShort = blocks.reduce((sum, block) => sum + (block.type === 'table' ? 0 : JSON.stringify(block).length), 0) < SHORT_TEXT;
+  const stretches: Stretch[] = [];
+  let next = 0;
+  for (const [index, block] of blocks.entries()) {
+    // Headings go with what they stand above.
+    next = Math.max(next, index);
+    while (blocks[next]?.type === 'heading') next++;
+    const lies = isShort || isWide(blocks[next]);
+    if (stretches.at(-1)?.lies !== lies) stretches.push({ lies, blocks: [] });
+    stretches.at(-1)!.blocks.push(block);
+  }
+  const tables = blocks.filter((block) => block.type === 'table');
+  const broken = tables.flatMap(({ rows }, index) => (fitTable(rows, LYING).isWhole ? [] : [index + 1]));
+  const note = broken.length > 0 ? `. Too wide for a page, so that words and numbers break: table ${broken.join(', ')}. Give it fewer columns` : '';
+  return { stretches: stretches.map(withoutEdges), note: `. ${isShort ? 'The' : 'Some'} pages are in landscape format, as a table is wide${note}` };
+}
+
+/** Where pages turn, a new one begins anyway. */
+const withoutEdges = ({ lies, blocks }: Stretch, index: number, all: Stretch[]): Stretch => ({
+  lies,
+  blocks: blocks.filter(({ type }, at) => type !== 'pagebreak' || !((at === 0 && index > 0) || (at === blocks.length - 1 && index < all.length - 1))),
+});
 
 /**
  * The columns' widths: equal, as long as nothing has to wrap for it; otherwise room goes to the columns that need it.

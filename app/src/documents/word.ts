@@ -10,6 +10,7 @@ import {
   ImageRun,
   type IParagraphOptions,
   type IRunOptions,
+  type ISectionOptions,
   LevelFormat,
   LineRuleType,
   Packer,
@@ -198,10 +199,10 @@ export async function createDocx(output: string, { title, rtl, ...content }: Doc
   const blocks = blocksOf(content);
   const heading = xmlText(String(title ?? ''));
   const direction = directionOf(blocks, heading, rtl);
-  const { lies, note } = pagesFor(blocks);
+  const { stretches, note } = pagesFor(withoutTitle(blocks, heading));
   let instance = 0;
 
-  const wordOf = async (block: DocumentBlock): Promise<(Paragraph | Table)[]> => {
+  const wordOf = async (block: DocumentBlock, lies: boolean): Promise<(Paragraph | Table)[]> => {
     switch (block.type) {
       case 'heading':
         return [paragraph(block.text, direction, { heading: HEADINGS[block.level - 1] })];
@@ -239,27 +240,29 @@ export async function createDocx(output: string, { title, rtl, ...content }: Doc
     }
   };
 
-  const children: (Paragraph | Table)[] = heading ? [paragraph(heading, direction, { heading: HeadingLevel.TITLE })] : [];
-  for (const block of withoutTitle(blocks, heading)) children.push(...(await wordOf(block)));
   // The first page goes without a number, so that a letter stays a letter.
   const footer = new Footer({
     children: [new Paragraph({ alignment: AlignmentType.CENTER, children: [new TextRun({ children: [PageNumber.CURRENT], size: 18, color: QUIET })] })],
   });
+  const sections: ISectionOptions[] = [];
+  for (const [index, { lies, blocks: own }] of stretches.entries()) {
+    const children: (Paragraph | Table)[] = heading && index === 0 ? [paragraph(heading, direction, { heading: HeadingLevel.TITLE })] : [];
+    for (const block of own) children.push(...(await wordOf(block, lies)));
+    // The section ends with a line of its own, which a full page has no room for after another one.
+    if (index < stretches.length - 1 && own.at(-1)?.type === 'table') children.pop();
+    const orientation = lies ? PageOrientation.LANDSCAPE : PageOrientation.PORTRAIT;
+    sections.push({
+      properties: { titlePage: index === 0, page: { size: { width: SHORT, height: LONG, orientation } } },
+      ...(index === 0 && { footers: { default: footer } }),
+      children,
+    });
+  }
   const document = new Document({
     creator: 'Agent Vantle',
     title: heading || basename(output, extname(output)),
     styles,
     numbering: numbering(blocks),
-    sections: [
-      {
-        properties: {
-          titlePage: true,
-          page: { size: { width: SHORT, height: LONG, orientation: lies ? PageOrientation.LANDSCAPE : PageOrientation.PORTRAIT } },
-        },
-        footers: { default: footer },
-        children,
-      },
-    ],
+    sections,
   });
   writeInProject(output, await Packer.toBuffer(document));
   return `${blocks.length} block(s)${note}`;

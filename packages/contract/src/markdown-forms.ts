@@ -14,14 +14,65 @@ const PICTURE_WITH_BLANKS = /^!\[([^\]\n]*)\]\(\s*((?=\S* \S)[^\n<>"]*?\.(?:png|
 /** Between digits asterisks are for reckoning: 120*60*75 cm, 2**3. */
 const TIMES = /(?<=\d)\*+(?=\d)/g;
 
+/** A formula as mathematicians type it. The usual rules read its signs as emphasis and drop some; only these signs tell it from two prices. */
+const FORMULA =
+  /^(?:\$\$((?:(?!\$\$|\n[ \t]*\n)[\s\S]){1,4000})\$\$|\$(?=\S)([^$\n]+)(?<=\S)\$(?!\d)|\\\(((?:(?!\\\)|\n[ \t]*\n)[\s\S]){1,4000})\\\)|\\\[((?:(?!\\\]|\n[ \t]*\n)[\s\S]){1,4000})\\\])/;
+const MATHS = /(?<!\\)(?:\\[a-z]|[_^])/i;
+function formulaAt(source: string): string | undefined {
+  const [raw, ...parts] = FORMULA.exec(source) ?? [];
+  return MATHS.test(parts.find(Boolean) ?? '') ? raw : undefined;
+}
+
+/** The usual rules drop what a row has beyond its columns, as `a || b` has: code stays whole, and the last cell takes in the rest. */
+function fitRow(row: string, columns: number): string {
+  const cellsOf = (text: string) => text.split(/(?<!\\)\|/);
+  const text = row.trim().replace(/^\||(?<!\\)\|$/g, '');
+  if (cellsOf(text).length <= columns) return row;
+  const cells = cellsOf(text.replace(/(`+)[^`]+\1/g, (code) => code.replace(/(?<!\\)\|/g, '\\|')));
+  while (cells.length > columns && !cells.at(-1)!.trim()) cells.pop();
+  return `|${[...cells.slice(0, columns - 1), cells.slice(columns - 1).join('\\|')].join('|')}|`;
+}
+const TABLE = /^[^\n]*\|[^\n]*\n[ \t]*\|?[ \t]*:?-[-:| \t]*(?:\n|$)/;
+interface TableReader {
+  table(source: string): { raw: string } | undefined;
+}
+
 export const MARKDOWN_FORMS = {
   hooks: { emStrongMask: (text: string) => text.replace(TIMES, (signs) => '+'.repeat(signs.length)) },
   tokenizer: {
     emStrong: (source: string, _masked: string, before: string) => (/^\*+\d/.test(source) && /\d$/.test(before) ? undefined : false),
     /** One tilde says "about", or begins a path: two strike words. */
     del: (source: string) => (source.startsWith('~~') ? false : undefined),
+    table(this: TableReader, source: string) {
+      if (!TABLE.test(source)) return false;
+      const lines = source.split(/(?<=\n)/);
+      const columns = lines[1]!.split('|').filter((part) => part.trim()).length;
+      const end = lines.findIndex((line) => !line.trim());
+      const fitted = lines.map((line, index) => (index < 2 || (end >= 0 && index > end) ? line : line.replace(/^.+/, (row) => fitRow(row, columns))));
+      const token = (Object.getPrototypeOf(this) as TableReader).table.call(this, fitted.join(''));
+      return token && { ...token, raw: lines.slice(0, token.raw.split(/(?<=\n)/).length).join('') };
+    },
   },
   extensions: [
+    {
+      name: 'paragraph',
+      level: 'block' as const,
+      start: (source: string) => source.indexOf('\n$$'),
+      tokenizer(source: string) {
+        const text = source.startsWith('$$') ? formulaAt(source) : undefined;
+        const rest = text === undefined ? undefined : /^[ \t]*(?:\n|$)/.exec(source.slice(text.length))?.[0];
+        return rest === undefined ? undefined : { type: 'paragraph', raw: text + rest, text, tokens: [{ type: 'text', raw: text, text }] };
+      },
+    },
+    {
+      name: 'text',
+      level: 'inline' as const,
+      start: (source: string) => source.search(/\$|\\[([]/),
+      tokenizer(source: string) {
+        const text = formulaAt(source);
+        return text === undefined ? undefined : { type: 'text', raw: text, text };
+      },
+    },
     {
       name: 'image',
       level: 'inline' as const,

@@ -60,15 +60,16 @@ export function rowOfTotals(book: Book, sheet: Sheet, last: number): number | un
   return row > 1 ? rowAbove(sheet, row) + 1 : undefined;
 }
 
-/** The list that the row before `at` belongs to. */
-export function listAbove(book: Book, sheet: Sheet, at: number): Omit<List, 'end'> | undefined {
+/** The list that new rows at `at` join: that of the row above them, else the one that they push down. */
+export function listAround(book: Book, sheet: Sheet, at: number): Omit<List, 'end'> | undefined {
   const isInside = (row: number) => row > 0 && !isFree(sheet, row) && !isTotal(book, sheet, row);
-  if (!isInside(at - 1)) return undefined;
-  let [first, bottom] = [at - 1, at - 1];
+  const isAbove = isInside(at - 1);
+  if (!isAbove && (!isInside(at) || isText(sheet, at))) return undefined;
+  let [first, bottom] = isAbove ? [at - 1, at - 1] : [at, at];
   while (isInside(first - 1)) first--;
   while (isInside(bottom + 1)) bottom++;
-  let top = first + 1;
-  while (top <= bottom && isText(sheet, top)) top++;
+  let top = isAbove ? first + 1 : at;
+  while (isAbove && top <= bottom && isText(sheet, top)) top++;
   // A list of nothing but texts has one row of headings.
   if (top > bottom) top = first + 1;
   if (top > bottom) return undefined;

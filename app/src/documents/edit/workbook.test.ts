@@ -202,7 +202,7 @@ test.each([
 ])('a summary on another sheet counts a row that is %s, which looks like its neighbours', async (_, operation, row, summary) => {
   await createXlsx(at('costs.xlsx'), { sheets: [LIST, SUMMARY] });
   const answer = await editXlsx(at('costs.xlsx'), at('more.xlsx'), [{ ...operation, rows: [['2026-01-09', 'A', '40:00', 400]] }]);
-  expect(answer).toMatch(/widened with the list: Costs!E\d:E\d, Summary!B1\)$/);
+  expect(answer).toMatch(/widened with the list: Costs!E\d:E\d, Summary!B1[);]/);
   expect(await readDocument(at('more.xlsx'), { sheet: 'Summary' })).toContain(summary);
   const text = await readDocument(at('more.xlsx'));
   expect(text).toContain(`${row}: | 2026-01-09 | A | 40:00 | 400 |`);
@@ -295,6 +295,17 @@ const INVOICE = {
     ['Tax', '=B4*0.2'],
   ],
 };
+const REGIONS = {
+  rows: [
+    ['Place', 'Net'],
+    ['Bonn', 30],
+    ['North', '=SUM(B2:B2)'],
+    ['Nice', 30],
+    ['Bari', 40],
+    ['South', '=SUM(B4:B5)'],
+    ['All', '=B3+B6'],
+  ],
+};
 const TWO = [
   ['Glue', 40],
   ['Tape', 60],
@@ -322,12 +333,42 @@ test.each<[string, object, object[], string, string[]]>([
   ],
   ['a month after the year', YEAR, [{ op: 'appendRows', rows: [['Next', 900]] }], 'Year', ['300 (=SUM(B8:B10))', '1200 (=SUM(B2:B13))']],
   ['its sums elsewhere', YEAR, [{ op: 'appendRows', rows: [['Next', 900]] }], 'Sums', ['2100 (=SUM(Year!B2:B14))', '300 (=SUM(Year!B11:B13))']],
+  ['a row put first below another total', REGIONS, [{ op: 'insertRows', at: 4, rows: [['Rome', 5]] }], 'Sheet1', ['75 (=SUM(B4:B6))', '105 (=B3+B7)']],
+  [
+    'a list with a total of its own put first',
+    REGIONS,
+    [
+      {
+        op: 'insertRows',
+        at: 4,
+        rows: [
+          ['Oslo', 5],
+          ['West', '=SUM(B4:B4)'],
+        ],
+      },
+    ],
+    'Sheet1',
+    ['5 (=SUM(B4:B4))', '70 (=SUM(B6:B7))'],
+  ],
 ])('%s: only what sums up the whole list from outside grows', async (_, content, operations, sheet, sums) => {
   await createXlsx(at('sums.xlsx'), content);
   const answer = await editXlsx(at('sums.xlsx'), at('sums2.xlsx'), operations);
   const text = await readDocument(at('sums2.xlsx'), { sheet });
   for (const sum of sums) expect(text).toContain(sum);
-  if (content === YEAR) expect(answer).toContain('(widened with the list: Sums!A1; not widened, as they stand in the list themselves: Year!D13)');
+  if (content === YEAR) expect(answer).toContain('(widened with the list: Sums!A1; without the new rows, as before: Year!D13, Sums!B1. Change');
+});
+
+test('a balance that goes on from the row above the new one is named', async () => {
+  await createXlsx(at('cash.xlsx'), {
+    rows: [
+      ['In', 'Balance'],
+      [9, '=A2'],
+      [5, '=B2+A3'],
+      [1, '=B3+A4'],
+    ],
+  });
+  const answer = await editXlsx(at('cash.xlsx'), at('cash2.xlsx'), [{ op: 'insertRows', at: 3, rows: [[2, '=B2+A3']] }]);
+  expect(answer).toBe('inserted 1 row(s) at 3 (without the new rows, as before: Sheet1!B4. Change those that should have them)');
 });
 
 test('formulas that lose what they read are named, with those that build on them', async () => {

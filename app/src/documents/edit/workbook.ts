@@ -12,7 +12,7 @@ import { writeInProject } from '../paths';
 import { buildWorkbook, cellValue, columnIndex, dateFormat, dateOf, formatRange, rowValues, sheetName } from '../sheets';
 import { type OpenSheet, type OpenTable, openBook } from './book';
 import { columnSettings, setWidth, widthOf } from './columns';
-import { addsUp, listAbove, rowOfTotals } from './lists';
+import { addsUp, listAround, rowOfTotals } from './lists';
 import { type Operation, operationsOf, refusal, textField } from './operations';
 import { addressOf } from './sheet-xml';
 
@@ -136,15 +136,20 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     return isList ? `set ${entries.length} cell(s)` : `set ${cell}`;
   }
 
-  /** The list that these new rows join: the one right above them, down to a free row or one that adds the list up. */
+  /** The list that these new rows join, down to a free row or one that adds the list up. */
   function listFor(sheet: OpenSheet, at: number, rows: CellValue[][]): List | undefined {
     const formulas = book.formulaBook();
-    const list = listAbove(formulas, sheet, at);
+    const list = listAround(formulas, sheet, at);
     if (!list) return undefined;
     const table = book.tables().find((other) => other.sheet === sheet && contains(other, { sheet, row: at - 1, column: other.left }));
     const isOutside = (column: number) => table !== undefined && (column < table.left || column > table.right);
     const isTotal = (value: CellValue, row: number, column: number) =>
-      value !== null && typeof value === 'object' && 'formula' in value && addsUp(formulas, value.formula ?? '', { sheet, row, column }, list.bottom);
+      value !== null &&
+      typeof value === 'object' &&
+      'formula' in value &&
+      addsUp(formulas, value.formula ?? '', { sheet, row, column }, Math.min(list.bottom, row - 1));
+    // With a total of their own they are a list for themselves.
+    if (at <= list.bottom && rows.some((row, index) => row.some((value, column) => isTotal(value, at + index, column + 1)))) return undefined;
     const end = rows.findIndex(
       (row, index) =>
         row.every((value, column) => value === null || isOutside(column + 1)) || row.some((value, column) => isTotal(value, at + index, column + 1)),
@@ -197,7 +202,7 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     fill(sheet, at, rows, number);
     const notes = [
       ...(resized.length ? [`widened with the list: ${few(resized)}`] : []),
-      ...(kept.length ? [`not widened, as they stand in the list themselves: ${few(kept)}`] : []),
+      ...(kept.length ? [`without the new rows, as before: ${few(kept)}. Change those that should have them`] : []),
     ];
     return notes.length ? ` (${notes.join('; ')})` : '';
   }

@@ -130,7 +130,12 @@ function exact(key: Scalar, cells: Scalar[], isSame: (cell: Scalar) => boolean):
     if (cells.some((cell) => cell === 0 || cell === '')) throw new Unknown();
     throw new FormulaError('#N/A');
   }
-  const place = cells.findIndex((cell) => typeof cell === typeof key && isSame(cell));
+  const place = cells.findIndex((cell) => {
+    if (typeof cell === typeof key) return isSame(cell);
+    // To some programs the text "10" is the number 10.
+    if (cell !== null && !(cell instanceof FormulaError) && String(cell) === String(key)) throw new Unknown();
+    return false;
+  });
   if (place < 0) throw new FormulaError('#N/A');
   return place + 1;
 }

@@ -54,7 +54,7 @@ function rewrite(formula: string, change: (reference: Reference, sheet: string |
 interface Standing {
   /** The cell with the formula, where it is one. */
   cell?: { row: number; column: number };
-  /** Told of a formula that reads a whole list but stands in it, as a sum up to there does. */
+  /** Told of a formula that reads on up to the new rows, or a whole list from inside it, and doesn't take them in. */
   kept?: () => void;
   /** In a rule for many cells, references without a dollar sign count from its first cell, which moved so many rows. */
   ruleMoved?: number;
@@ -74,17 +74,21 @@ export function moveReferences(formula: string, home: string, change: RowChange,
     const relative = ruleMoved !== undefined && !$top && !$bottom;
     // With one end fixed it is a running total, which ends at its own row.
     const grows = $top === $bottom && written.includes(':');
+    const isOnSheet = sameSheet(home, change.sheet);
     const isInside =
       list &&
       cell &&
       !$top &&
-      sameSheet(home, change.sheet) &&
+      isOnSheet &&
       cell.row >= list.top &&
       cell.row <= list.bottom &&
       list.parts[cell.column] === list.parts[(reference.range.left ?? 0) + 1];
     const move = (how: RowChange) => movedRows(top + 1, bottom + 1, how);
     const rows: [number, number] | undefined = relative ? [top + 1 + ruleMoved, bottom + 1 + ruleMoved] : move(grows && !isInside ? change : plain);
-    if (grows && isInside && String(move(change)) !== String(rows)) kept?.();
+    const endsHere = change.removed === 0 && bottom + 2 === change.at && rows?.[1] === bottom + 1;
+    // A balance goes on from the row above it, which is another one now.
+    const goesOn = endsHere && top === bottom && !$top && isOnSheet && change.inserted > 0 && cell?.row === change.at;
+    if (goesOn || (grows && ((endsHere && bottom > top) || (isInside && String(move(change)) !== String(rows))))) kept?.();
     if (!rows || rows[1] - rows[0] !== bottom - top) resized?.();
     if (!rows) return '#REF!';
     return stringifyA1Ref({ ...reference, range: { ...reference.range, top: rows[0] - 1, bottom: rows[1] - 1 } } as Parameters<typeof stringifyA1Ref>[0]);

@@ -39,7 +39,7 @@ export function unknownResults(cells: string[]): string[] {
   if (cells.length === 0) return [];
   const more = cells.length > MOST_NAMED ? ` and ${cells.length - MOST_NAMED} more` : '';
   return [
-    `These formulas have no result yet, as only a spreadsheet program can work them out when it opens the file: ${cells.slice(0, MOST_NAMED).join(', ')}${more}. Don't state their values.`,
+    `These formulas have no result yet, as only a spreadsheet program can work them out when it opens the file, where names of functions are English: ${cells.slice(0, MOST_NAMED).join(', ')}${more}. Don't state their values.`,
   ];
 }
 

@@ -131,11 +131,14 @@ export function compare(a: Scalar, b: Scalar): number {
 }
 
 /** The test for texts such as "a*". */
-export const wildcard = (pattern: string): RegExp =>
-  new RegExp(
+export function wildcard(pattern: string): RegExp {
+  // Before any other letter some programs read past this sign.
+  if (/~/.test(pattern.replace(/~[*?~]/g, ''))) throw new Unknown();
+  return new RegExp(
     `^${pattern.replace(/~([*?~])|([*?])|[.+^${'$'}{}()|[\]\\]/g, (match, literal?: string, wild?: string) => (wild ? (wild === '*' ? '[\\s\\S]*' : '[\\s\\S]') : `\\${literal ?? match}`))}$`,
     'i',
   );
+}
 
 /** A number or a day in a criterion; a day in any other form depends on the person's own settings. */
 function numberIn(text: string): number | undefined {

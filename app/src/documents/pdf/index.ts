@@ -41,10 +41,10 @@ export async function createPdf(output: string, { title, rtl, ...content }: Docu
   const blocks = blocksOf(content);
   const heading = xmlText(String(title ?? ''));
   const direction = directionOf(blocks, heading, rtl);
-  const { lies, note } = pagesFor(blocks);
+  const { stretches, note } = pagesFor(withoutTitle(blocks, heading));
   const doc = new PDFDocument({
     size: 'A4',
-    layout: lies ? 'landscape' : 'portrait',
+    layout: stretches[0]!.lies ? 'landscape' : 'portrait',
     margin: 56,
     bufferPages: true,
     info: { Title: heading, Author: 'Agent Vantle', Creator: 'Agent Vantle' },
@@ -77,7 +77,12 @@ export async function createPdf(output: string, { title, rtl, ...content }: Docu
   }
 
   if (heading) page.paragraph(heading, { size: 26, bold: true, gap: 14 });
-  for (const block of withoutTitle(blocks, heading)) {
+  for (const [index, { lies }] of stretches.entries()) {
+    if (index > 0) page.turn(lies);
+    for (const block of stretches[index]!.blocks) await draw(block);
+  }
+
+  async function draw(block: DocumentBlock): Promise<void> {
     switch (block.type) {
       case 'heading': {
         const size = HEADING[block.level - 1]!;

@@ -22,8 +22,8 @@ export const lineHeight = (size: number, rtl: boolean): number => size * (rtl ? 
 
 export function createPage(doc: PDFKit.PDFDocument, direction?: Direction) {
   const type = createTypesetter(doc);
-  const { width, height } = doc.page;
-  const [left, right, top, bottom] = [MARGIN, width - MARGIN, MARGIN, height - MARGIN];
+  const [left, top] = [MARGIN, MARGIN];
+  let [right, bottom] = [doc.page.width - MARGIN, doc.page.height - MARGIN];
   let y = top;
   let count = 1;
 
@@ -33,10 +33,18 @@ export function createPage(doc: PDFKit.PDFDocument, direction?: Direction) {
     y = top;
   }
 
+  /** Goes on on pages that lie or stand. */
+  function turn(lies: boolean): void {
+    doc.options.layout = lies ? 'landscape' : 'portrait';
+    next();
+    [right, bottom] = [doc.page.width - MARGIN, doc.page.height - MARGIN];
+  }
+
   /** The first page goes without a number, so that a letter stays a letter. They come last, as the pages are read in the order they were written. */
   function numberPages(): void {
     for (let page = 1; page < count; page++) {
       doc.switchToPage(page);
+      const { width, height } = doc.page;
       const number = styled(String(page + 1));
       const line = { start: 0, end: number.text.length };
       type.draw(number, line, { x: (width - type.width(number, line, 9)) / 2, baseline: height - MARGIN / 2 }, 9, QUIET);
@@ -88,9 +96,13 @@ export function createPage(doc: PDFKit.PDFDocument, direction?: Direction) {
 
   return {
     left,
-    right,
+    get right() {
+      return right;
+    },
     top,
-    bottom,
+    get bottom() {
+      return bottom;
+    },
     type,
     get y() {
       return y;
@@ -102,6 +114,7 @@ export function createPage(doc: PDFKit.PDFDocument, direction?: Direction) {
       y += height;
     },
     next,
+    turn,
     numberPages,
     ensure,
     drawLine,

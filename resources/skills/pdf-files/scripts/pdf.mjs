@@ -169,6 +169,13 @@ async function info(path) {
   console.log(`${basename(path)}: ${file.getPageCount()} pages, ${list.join('; ')}${form}`);
 }
 
+/** A list may show one text for a choice and hold another, such as "Austria" for "AT": what is chosen, as the other kind. */
+const turned = ({ acroField }, from, to) =>
+  acroField.getValues().map((text) => acroField.getOptions().find((option) => option[from].decodeText() === text.decodeText())?.[to] ?? text);
+function hold({ acroField }, texts) {
+  if (texts.length > 0) acroField.dict.set(PDFName.of('V'), texts.length === 1 ? texts[0] : acroField.dict.context.obj(texts));
+}
+
 /** What a field takes, what stands in it, and how something is put there; nothing for buttons and signatures. */
 function kindOf(field) {
   if (field instanceof pdf.PDFTextField)
@@ -177,7 +184,17 @@ function kindOf(field) {
   if (field instanceof pdf.PDFRadioGroup)
     return { kind: 'one of', options: field.getOptions(), value: field.getSelected() ?? '', put: (value) => field.select(value) };
   if (field instanceof pdf.PDFDropdown || field instanceof pdf.PDFOptionList)
-    return { kind: 'one of', options: field.getOptions(), value: field.getSelected().join(', '), put: (value) => field.select(value) };
+    return {
+      kind: 'one of',
+      options: field.getOptions(),
+      value: turned(field, 'value', 'display')
+        .map((text) => text.decodeText())
+        .join(', '),
+      put(value) {
+        field.select(value);
+        hold(field, turned(field, 'display', 'value'));
+      },
+    };
   return undefined;
 }
 
@@ -241,10 +258,13 @@ async function drawFields(file, changed = new Set()) {
     const isDrawn = field.acroField.getWidgets().every((widget) => widget.dict.lookup(PDFName.of('AP')) instanceof PDFDict);
     if (known.kind === 'box' || field instanceof pdf.PDFRadioGroup) {
       if (!isDrawn) field.defaultUpdateAppearances();
-    } else if (!isDrawn || isLeft || changed.has(field)) {
+    } else if (!isDrawn || isLeft || changed.has(field.getName())) {
       const font = await fontFor(String(known.value));
+      const own = known.options && field.acroField.getValues();
+      if (own) hold(field, turned(field, 'value', 'display'));
       if (font) field.updateAppearances(font);
       else drawnLater.push(field.getName());
+      if (own) hold(field, own);
     }
   }
   // Programs that are told to draw the fields anew do it without the letters' fonts.
@@ -281,7 +301,7 @@ async function fill(path, target, data) {
     else {
       try {
         known.put(value);
-        changed.add(field);
+        changed.add(name);
       } catch (error) {
         wrong.push(`"${name}": ${error.message}`);
       }
@@ -292,6 +312,10 @@ async function fill(path, target, data) {
   await save(target, file);
   const empty = all.filter((field) => kindOf(field)?.value === '').map((field) => field.getName());
   console.log(`${given.length} of ${all.length} fields filled in. Still empty: ${empty.join(', ') || 'none'}`);
+  const isWorkedOut = (field) => field.acroField.dict.lookup(PDFName.of('AA'))?.has?.(PDFName.of('C')) && !changed.has(field.getName());
+  const old = all.filter(isWorkedOut).map((field) => field.getName());
+  if (changed.size > 0 && old.length > 0)
+    console.log(`Worked out by the form's own program, so these may hold old numbers: ${old.join(', ')}. Fill them in, too.`);
   nameUndrawn(drawnLater);
 }
 

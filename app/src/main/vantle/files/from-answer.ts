@@ -46,7 +46,7 @@ export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { titl
     else if (block.type === 'paragraph')
       current().bullets.push(
         ...clean(block.text, block.text.length)
-          .split(/(?<=[.!?؟])\s+/)
+          .split(/(?<=[.!?؟])(?<!\d\.)\s+(?![\s\p{Ll}~])/u)
           .filter(Boolean),
       );
     else if (block.type === 'table') current().table = block.rows.map((row) => row.map(unstyled));
