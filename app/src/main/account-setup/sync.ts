@@ -455,17 +455,6 @@ export function createCatalogSync(options: CatalogSyncOptions) {
       return { ok: true };
     },
 
-    async uploadBundle(bytes: Uint8Array) {
-      identify();
-      if (!accountId || !verified || !key || stopped || phase === 'auth-required') throw new Error('Verified catalog account required');
-      const { signal, assertCurrent } = guard();
-      const outcome = await transport.uploadBundle({ accountId, bytes, key, signal });
-      assertCurrent();
-      if (outcome.kind === 'uploaded') return outcome;
-      reject(outcome);
-      throw new Error('Skill bundle could not be stored');
-    },
-
     async downloadBundle({ fileId, sha256, signal }: BundleReference): Promise<BundleOutcome> {
       identify();
       if (!accountId || !verified || !key || stopped || phase === 'auth-required') throw new Error('Verified catalog account required');

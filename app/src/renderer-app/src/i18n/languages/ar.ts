@@ -1750,7 +1750,6 @@ export default {
   'Could not save this plugin connection. Your other servers were preserved.': 'تعذّر حفظ هذا الاتصال. لم تتغير خوادمك الأخرى.',
   'Manage this server in MCP servers.': 'أدر هذا الخادم من قسم الاتصالات (MCP).',
   'Could not remove the saved plugin connection.': 'تعذّرت إزالة الاتصال المحفوظ.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.': 'يحفظ الحساب مهارات لا تتجاوز 50 ملفًا و256 كيلوبايت، وهذه أكبر من ذلك.',
   'Manage account tools in Account sync.': 'أدر أدوات الحساب من قسم مزامنة الحساب.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.': 'تعذّرت قراءة إعدادات MCP. استعد ملف mcp.json أو أصلحه قبل الحفظ.',
   'A maximum of 50 servers is supported.': 'الحد الأقصى 50 خادمًا.',

@@ -1822,8 +1822,6 @@ const de: Catalog = {
     'Diese Verbindung konnte nicht gespeichert werden. Deine anderen Server blieben erhalten.',
   'Manage this server in MCP servers.': 'Verwalte diesen Server unter MCP-Server.',
   'Could not remove the saved plugin connection.': 'Die gespeicherte Verbindung konnte nicht entfernt werden.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.':
-    'Ein Konto nimmt Skills mit bis zu 50 Dateien und 256 KB auf. Dieser ist größer.',
   'Manage account tools in Account sync.': 'Verwalte die Tools deines Kontos im Kontoabgleich.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'Die MCP-Konfiguration konnte nicht gelesen werden. Stelle mcp.json wieder her oder repariere die Datei, bevor du speicherst.',

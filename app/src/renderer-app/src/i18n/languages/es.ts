@@ -1809,8 +1809,6 @@ const es: Catalog = {
     'No se ha podido guardar la conexión de este conector. Tus otros servidores se han conservado.',
   'Manage this server in MCP servers.': 'Gestiona este servidor en Servidores MCP.',
   'Could not remove the saved plugin connection.': 'No se ha podido quitar la conexión guardada del conector.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.':
-    'Una cuenta guarda habilidades de hasta 50 archivos y 256 KB. Esta es más grande.',
   'Manage account tools in Account sync.': 'Gestiona las herramientas de la cuenta en Sincronización de la cuenta.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'No se ha podido leer la configuración de MCP. Restaura o repara mcp.json antes de guardar.',

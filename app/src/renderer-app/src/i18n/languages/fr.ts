@@ -1814,8 +1814,6 @@ const fr: Catalog = {
     'Cette connexion n’a pas pu être enregistrée. Vos autres serveurs n’ont pas changé.',
   'Manage this server in MCP servers.': 'Gérez ce serveur dans Connexions (MCP).',
   'Could not remove the saved plugin connection.': 'La connexion enregistrée n’a pas pu être supprimée.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.':
-    'Un compte conserve des compétences de 50 fichiers et 256 Ko au plus. Celle-ci est plus grande.',
   'Manage account tools in Account sync.': 'Gérez les outils du compte dans Synchronisation du compte.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'La configuration MCP n’a pas pu être lue. Restaurez ou réparez mcp.json avant d’enregistrer.',

@@ -1749,7 +1749,6 @@ const hi: Catalog = {
   'Could not save this plugin connection. Your other servers were preserved.': 'यह कनेक्शन सेव नहीं हो सका। आपके बाकी सर्वर सुरक्षित हैं।',
   'Manage this server in MCP servers.': 'इस सर्वर को “कनेक्शन (MCP)” में मैनेज करें।',
   'Could not remove the saved plugin connection.': 'सेव किया हुआ कनेक्शन हटाया नहीं जा सका।',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.': 'खाते में 50 फ़ाइलों और 256 KB तक के कौशल रखे जाते हैं। यह उससे बड़ा है।',
   'Manage account tools in Account sync.': 'खाते के टूल “खाता सिंक” में मैनेज करें।',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.': 'MCP की सेटिंग पढ़ी नहीं जा सकीं। सेव करने से पहले mcp.json को वापस लाएँ या ठीक करें।',
   'A maximum of 50 servers is supported.': 'ज़्यादा से ज़्यादा 50 सर्वर रखे जा सकते हैं।',

@@ -1787,8 +1787,6 @@ const ja: Catalog = {
     'このコネクターの接続を保存できませんでした。ほかのサーバーはそのまま残っています。',
   'Manage this server in MCP servers.': 'このサーバーは「接続（MCP）」で管理してください。',
   'Could not remove the saved plugin connection.': '保存されたコネクターの接続を削除できませんでした。',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.':
-    'アカウントに保存できるスキルは、ファイル50件、256 KB までです。このスキルはそれを超えています。',
   'Manage account tools in Account sync.': 'アカウントのツールは「アカウントの同期」で管理してください。',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'MCP の設定を読み込めませんでした。保存する前に mcp.json を復元または修復してください。',

@@ -1771,7 +1771,6 @@ const ko: Catalog = {
   'Could not save this plugin connection. Your other servers were preserved.': '이 커넥터 연결을 저장하지 못했습니다. 다른 서버는 그대로 유지됩니다.',
   'Manage this server in MCP servers.': "이 서버는 '연결(MCP)'에서 관리하세요.",
   'Could not remove the saved plugin connection.': '저장된 커넥터 연결을 제거하지 못했습니다.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.': '계정에는 파일 50개, 256KB 이하의 스킬을 보관합니다. 이 스킬은 더 큽니다.',
   'Manage account tools in Account sync.': "계정 도구는 '계정 동기화'에서 관리하세요.",
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'MCP 설정을 읽지 못했습니다. 저장하기 전에 mcp.json 파일을 복원하거나 복구하세요.',

@@ -1804,7 +1804,6 @@ const ptBR: Catalog = {
     'Não foi possível salvar a conexão deste conector. Seus outros servidores foram preservados.',
   'Manage this server in MCP servers.': 'Gerencie este servidor em Servidores MCP.',
   'Could not remove the saved plugin connection.': 'Não foi possível remover a conexão salva do conector.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.': 'Uma conta guarda habilidades de até 50 arquivos e 256 KB. Esta é maior.',
   'Manage account tools in Account sync.': 'Gerencie as ferramentas da conta em Sincronização da conta.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'Não foi possível ler a configuração do MCP. Restaure ou repare o mcp.json antes de salvar.',

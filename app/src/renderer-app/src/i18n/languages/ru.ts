@@ -1808,7 +1808,6 @@ const ru: Catalog = {
   'Could not save this plugin connection. Your other servers were preserved.': 'Не удалось сохранить это подключение. Остальные серверы не изменились.',
   'Manage this server in MCP servers.': 'Управляйте этим сервером в разделе «Подключения (MCP)».',
   'Could not remove the saved plugin connection.': 'Не удалось удалить сохранённое подключение.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.': 'Аккаунт хранит навыки размером до 50 файлов и 256 КБ. Этот больше.',
   'Manage account tools in Account sync.': 'Управляйте инструментами аккаунта в разделе «Синхронизация аккаунта».',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'Не удалось прочитать настройки MCP. Восстановите или исправьте mcp.json, прежде чем сохранять.',

@@ -1794,8 +1794,6 @@ const tr: Catalog = {
   'Could not save this plugin connection. Your other servers were preserved.': 'Bu bağlantı kaydedilemedi. Diğer sunucularınız korundu.',
   'Manage this server in MCP servers.': 'Bu sunucuyu MCP sunucuları bölümünden yönetin.',
   'Could not remove the saved plugin connection.': 'Kayıtlı bağlantı kaldırılamadı.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.':
-    'Bir hesap en fazla 50 dosyalık ve 256 KB büyüklüğünde becerileri saklar. Bu daha büyük.',
   'Manage account tools in Account sync.': 'Hesap araçlarını Hesap eşitleme bölümünden yönetin.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'MCP yapılandırması okunamadı. Kaydetmeden önce mcp.json dosyasını geri yükleyin veya onarın.',
