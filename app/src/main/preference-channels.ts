@@ -1,6 +1,7 @@
 /** The shell's own preferences, versions, and the words that the window keeps here. */
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '@agent-vantle/contract/reading';
 import { writeAtomic } from './atomic-file';
 import type { Parts } from './subsystem';
 
@@ -37,9 +38,13 @@ export function installPreferenceChannels({ requests, app, config, notifications
 
   // The browser writes its local storage late: what a person typed must outlive its process.
   const draftsFile = join(config.HOME, 'drafts.json');
-  handle('drafts:keep', (kept) => {
-    writeAtomic(draftsFile, kept);
-    return { ok: true };
-  });
+  handle(
+    'drafts:keep',
+    (kept) => {
+      writeAtomic(draftsFile, kept);
+      return { ok: true };
+    },
+    (error) => ({ ok: false, error: messageOf(error) }),
+  );
   handle('drafts:kept', () => (existsSync(draftsFile) ? readFileSync(draftsFile, 'utf8') : ''));
 }

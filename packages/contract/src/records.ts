@@ -112,12 +112,14 @@ export interface AssistantMessage {
   changed?: string[];
   /** The person has this answer, whatever work follows it. */
   stands?: true;
+  /** Its text goes on where the one before was cut off. */
+  continues?: true;
 }
 
 export interface SystemMessage {
   id: string;
   role: 'system';
-  /** `undone`: turns that were taken back, and can be brought back; `text` is what the person had asked first. */
+  /** `undone`: turns that were taken back, and can be brought back; `text` is what the person had asked first, of a failure its cause. */
   kind: 'compaction' | 'failed' | 'interrupted' | 'undone';
   /** Nobody stopped it: the engine ended in the middle. */
   cutOff?: true;

@@ -2,7 +2,7 @@
 import type { FileChange, Message, Part, Session, TokenCounts, UserMessage } from '@agent-vantle/contract';
 import { withoutNotes } from '../harness-notes';
 import { isUntitled } from '../titles';
-import { toolPart } from './tools';
+import { errorOf, toolPart } from './tools';
 import { count, fields, ID, LONGEST_TEXT, list, modelId, num, PATH, str, textOrNull } from './values';
 
 export function tokenCounts(tokens: unknown): TokenCounts {
@@ -86,13 +86,15 @@ export function normaliseMessages(records: unknown): Message[] {
           ...(message.tokens ? { tokens: tokenCounts(message.tokens) } : {}),
           ...(snapshot.length && { changed }),
           ...(message.standing === 'stands' && { stands: true }),
+          ...(message.continues === true && { continues: true }),
         },
       ];
     }
     if (message.type === 'undone') return [{ ...base, role: 'system', kind: 'undone', text: str(message.text, 200), since: count(message.since), parts: [] }];
     const kind = message.type === 'idle' ? message.outcome : message.type;
     if (kind !== 'compaction' && kind !== 'failed' && kind !== 'interrupted') return [];
-    return [{ ...base, role: 'system', kind, text: '', parts: [], ...(kind === 'interrupted' && message.error ? { cutOff: true } : {}) }];
+    const text = kind === 'failed' ? errorOf(message.error).message : '';
+    return [{ ...base, role: 'system', kind, text, parts: [], ...(kind === 'interrupted' && message.error ? { cutOff: true } : {}) }];
   });
 }
 

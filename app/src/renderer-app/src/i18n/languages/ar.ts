@@ -1460,6 +1460,7 @@ export default {
   'Waits until you have answered the request above.': 'تنتظر حتى تجيب عن الطلب أعلاه.',
   'This computer has no voice to read with.': 'لا يوجد صوت للقراءة على هذا الكمبيوتر.',
   'There is no space left on the disk. Free some, then try again.': 'لم تبقَ مساحة على القرص. أفرغ بعض المساحة ثم حاول مجددًا.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.': '{reason} أبقِ هذه النافذة مفتوحة حتى ذلك الحين: ما كتبته لم يُحفظ بعد.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'لا يسمح هذا الكمبيوتر بذلك هنا. اختر مجلدًا آخر، أو غيّر أذوناته.',
   '{n} blank lines': 'الأسطر الفارغة: {n}',

@@ -1507,6 +1507,8 @@ const de: Catalog = {
   'Waits until you have answered the request above.': 'Wartet, bis du die Anfrage oben beantwortet hast.',
   'This computer has no voice to read with.': 'Dieser Computer hat keine Stimme zum Vorlesen.',
   'There is no space left on the disk. Free some, then try again.': 'Auf dem Datenträger ist kein Platz mehr. Gib etwas frei und versuche es dann noch einmal.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} Lass dieses Fenster bis dahin offen: Was du geschrieben hast, ist noch nicht gespeichert.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Dieser Computer lässt das hier nicht zu. Wähle einen anderen Ordner oder ändere seine Berechtigungen.',
   '{n} blank lines': '{n} Leerzeilen',

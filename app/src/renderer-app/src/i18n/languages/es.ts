@@ -1495,6 +1495,8 @@ const es: Catalog = {
   'Waits until you have answered the request above.': 'Espera a que respondas a la petición de arriba.',
   'This computer has no voice to read with.': 'Este ordenador no tiene ninguna voz para leer en voz alta.',
   'There is no space left on the disk. Free some, then try again.': 'No queda espacio en el disco. Libera un poco y vuelve a intentarlo.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} Mientras tanto, deja esta ventana abierta: lo que has escrito aún no está guardado.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Este ordenador no permite hacerlo aquí. Elige otra carpeta o cambia sus permisos.',
   '{n} blank lines': '{n} líneas en blanco',

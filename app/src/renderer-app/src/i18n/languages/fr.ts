@@ -1499,6 +1499,8 @@ const fr: Catalog = {
   'Waits until you have answered the request above.': 'Attend votre réponse à la demande ci-dessus.',
   'This computer has no voice to read with.': 'Cet ordinateur n’a aucune voix pour la lecture.',
   'There is no space left on the disk. Free some, then try again.': 'Il n’y a plus de place sur le disque. Libérez-en, puis réessayez.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} Gardez cette fenêtre ouverte d’ici là : ce que vous avez écrit n’est pas encore enregistré.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Cet ordinateur ne le permet pas ici. Choisissez un autre dossier, ou changez ses autorisations.',
   '{n} blank lines': '{n} lignes vides',

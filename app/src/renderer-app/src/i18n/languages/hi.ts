@@ -1461,6 +1461,7 @@ const hi: Catalog = {
   'Waits until you have answered the request above.': 'ऊपर के अनुरोध पर आपके जवाब का इंतज़ार है।',
   'This computer has no voice to read with.': 'इस कंप्यूटर में पढ़कर सुनाने वाली कोई आवाज़ नहीं है।',
   'There is no space left on the disk. Free some, then try again.': 'डिस्क में जगह नहीं बची। थोड़ी जगह खाली करें, फिर कोशिश करें।',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.': '{reason} तब तक यह विंडो खुली रखें: आपका लिखा हुआ अभी सहेजा नहीं गया है।',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'यह कंप्यूटर यहाँ इसकी अनुमति नहीं देता। कोई दूसरा फ़ोल्डर चुनें या इस फ़ोल्डर की अनुमतियाँ बदलें।',
   '{n} blank lines': '{n} खाली पंक्तियाँ',

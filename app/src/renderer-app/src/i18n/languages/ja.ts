@@ -1484,6 +1484,8 @@ const ja: Catalog = {
   'Waits until you have answered the request above.': '上の確認に回答すると送信されます。',
   'This computer has no voice to read with.': 'このコンピューターには読み上げ用の音声がありません。',
   'There is no space left on the disk. Free some, then try again.': 'ディスクの空き容量がありません。空きを作って、もう一度お試しください。',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason}それまでこのウィンドウを開いたままにしてください。入力した内容はまだ保存されていません。',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'この場所ではその操作が許可されていません。別のフォルダーを選ぶか、フォルダーのアクセス権を変更してください。',
   '{n} blank lines': '空行{n}行',

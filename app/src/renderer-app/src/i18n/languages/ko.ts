@@ -1472,6 +1472,8 @@ const ko: Catalog = {
   'Waits until you have answered the request above.': '위의 요청에 답하면 보냅니다.',
   'This computer has no voice to read with.': '이 컴퓨터에는 소리 내어 읽을 음성이 없습니다.',
   'There is no space left on the disk. Free some, then try again.': '디스크에 남은 공간이 없습니다. 공간을 확보한 다음 다시 시도하세요.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} 그때까지 이 창을 열어 두세요. 작성한 내용이 아직 저장되지 않았습니다.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     '이 위치에서는 허용되지 않는 작업입니다. 다른 폴더를 선택하거나 폴더 권한을 변경하세요.',
   '{n} blank lines': '빈 줄 {n}개',

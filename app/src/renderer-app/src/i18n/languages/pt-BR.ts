@@ -1490,6 +1490,8 @@ const ptBR: Catalog = {
   'Waits until you have answered the request above.': 'Aguarda você responder ao pedido acima.',
   'This computer has no voice to read with.': 'Este computador não tem nenhuma voz para leitura.',
   'There is no space left on the disk. Free some, then try again.': 'Não há mais espaço no disco. Libere um pouco e tente de novo.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} Até lá, deixe esta janela aberta: o que você escreveu ainda não foi salvo.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Este computador não permite fazer isso aqui. Escolha outra pasta ou mude as permissões dela.',
   '{n} blank lines': '{n} linhas em branco',

@@ -1495,6 +1495,8 @@ const ru: Catalog = {
   'Waits until you have answered the request above.': 'Ждёт, пока вы не ответите на запрос выше.',
   'This computer has no voice to read with.': 'На этом компьютере нет голоса для чтения вслух.',
   'There is no space left on the disk. Free some, then try again.': 'На диске не осталось места. Освободите немного и попробуйте ещё раз.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} До тех пор не закрывайте это окно: написанное вами ещё не сохранено.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Компьютер не позволяет сделать это здесь. Выберите другую папку или измените права доступа к ней.',
   '{n} blank lines': 'пустых строк: {n}',

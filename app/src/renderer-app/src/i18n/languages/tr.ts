@@ -1482,6 +1482,8 @@ const tr: Catalog = {
   'Waits until you have answered the request above.': 'Yukarıdaki isteği yanıtlamanızı bekliyor.',
   'This computer has no voice to read with.': 'Bu bilgisayarda sesli okuma için bir ses yok.',
   'There is no space left on the disk. Free some, then try again.': 'Diskte yer kalmadı. Biraz yer açıp tekrar deneyin.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} O zamana kadar bu pencereyi açık tutun: yazdıklarınız henüz kaydedilmedi.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Bu bilgisayar burada buna izin vermiyor. Başka bir klasör seçin veya klasörün izinlerini değiştirin.',
   '{n} blank lines': '{n} boş satır',
