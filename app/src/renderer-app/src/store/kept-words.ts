@@ -43,7 +43,7 @@ export function createKeptWords({ host, getState, setState }: Page) {
       .keepDrafts(JSON.stringify({ at, words: Object.fromEntries(words) }))
       .catch(() => ({ ok: true as const })) // the page's own storage holds them too
       .then((answer) => {
-        const unsaved = answer.ok ? null : (answer.error ?? '');
+        const unsaved = answer.ok || entries.length === 0 ? null : (answer.error ?? '');
         if (unsaved !== getState().unsaved) setState({ unsaved });
         if (unsaved !== null) changed(RETRY_MS);
       });
