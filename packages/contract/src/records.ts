@@ -314,12 +314,15 @@ export type Switch = keyof typeof SWITCHES;
 /** Its name in the settings file. */
 export type SwitchKey<Name extends Switch = Switch> = `vantle${Capitalize<Name>}`;
 
-/** Settings with a few choices, of which the first holds until a person takes another; `key` is the name in the settings file. */
+/**
+ * Settings with a few choices, of which the first holds until a person takes another; `key` is the name in the settings file.
+ * `forHost`: the agent's host has the choice among its settings, under the row's name.
+ */
 export const CHOICES = {
-  mode: { key: 'vantleMode', of: ['auto', 'manual'] },
-  approval: { key: 'vantleApproval', of: ['ask', 'edit', 'full'] },
-  textSize: { key: 'textSize', of: ['small', 'medium', 'large'] },
-  agentsMode: { key: 'vantleAgentsMode', of: ['single', 'team'] },
+  mode: { key: 'vantleMode', of: ['auto', 'manual'], forHost: true },
+  approval: { key: 'vantleApproval', of: ['ask', 'edit', 'full'], forHost: true },
+  textSize: { key: 'textSize', of: ['small', 'medium', 'large'], forHost: false },
+  agentsMode: { key: 'vantleAgentsMode', of: ['single', 'team'], forHost: true },
 } as const;
 type ChoiceRows = typeof CHOICES;
 export type Choices = { [Name in keyof ChoiceRows]: ChoiceRows[Name]['of'][number] };
