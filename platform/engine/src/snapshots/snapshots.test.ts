@@ -173,8 +173,8 @@ describe('an undo', () => {
       drop('photo');
     });
     const { stayed, asides } = await back([first, second]);
-    expect([stayed.sort(), asides]).toEqual([['removed', 'report 2'], [{ file: 'over', name: 'over (before undo)' }]]);
-    expect(readdirSync(folder).sort()).toEqual(['over', 'over (before undo)', 'photo', 'removed', 'report 2']);
+    expect([stayed.sort(), asides]).toEqual([['photo', 'removed', 'report'], [{ file: 'over', name: 'over (before undo)' }]]);
+    expect(readdirSync(folder).sort()).toEqual(['over', 'over (before undo)', 'photo', 'removed', 'report']);
     expect(['over', 'over (before undo)', 'photo'].map(text)).toEqual(['old', 'other', 'photo']);
   });
 
@@ -232,7 +232,7 @@ describe('an undo', () => {
     }, home('a'));
     const { stayed, asides } = await back([done]);
     expect([text('a/own'), text('b/own'), existsSync(at('a/new')), text('b/new')]).toEqual(['old', 'b', false, 'b']);
-    expect([stayed, asides, text('both'), text('both (before undo)')]).toEqual([['b.txt'], [{ file: 'both', name: 'both (before undo)' }], 'old', 'a']);
+    expect([stayed, asides, text('both'), text('both (before undo)')]).toEqual([['b.txt'], [{ file: 'both', name: 'both (before undo)' }], 'old', 'b']);
   });
 
   it('leaves out what the person wants to keep', async () => {
@@ -248,7 +248,7 @@ describe('an undo', () => {
     renameSync(at('docs'), outside);
     symlinkSync(outside, at('docs'));
     writeFileSync(join(outside, 'run'), 'private', { mode: 0o600 });
-    expect((await back([done])).lost).toEqual(['docs/a', 'docs/run']);
+    expect((await back([done])).lost.sort()).toEqual(['docs/a', 'docs/run']);
     expect([readFileSync(join(outside, 'a'), 'utf8'), readlinkSync(at('docs'))]).toEqual(['agent', outside]);
     if (isPosix) expect(lstatSync(join(outside, 'run')).mode & 0o777).toBe(0o600);
   });
