@@ -14,7 +14,7 @@ import { ownChanges, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
 import { createRecord, FolderGone, type Record, type Worker } from './record';
 import { changesSince, rowsOfPlan } from './rows';
-import { planUndo } from './undo-plan';
+import { type Plan, planUndo } from './undo-plan';
 
 /** In a larger folder only the files that the agent names are recorded. */
 const MOST_FILES = 200_000;
@@ -118,10 +118,18 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     return plan;
   }
 
+  /** In the words of those who asked. */
+  async function told(record: Record, plan: Plan): Promise<TakenBack> {
+    const { lost, stayed, asides, history, unnamed } = plan;
+    const files = await rowsOfPlan(record, plan);
+    const meanwhile = files.flatMap(({ file, from }) => (unnamed.has(file) || (from !== undefined && unnamed.has(from)) ? file : []));
+    return { files, meanwhile, lost, stayed, asides, history };
+  }
+
   async function takeBack(record: Record, chat: string, steps: readonly Step[], leave?: Leave): Promise<PutBackFiles> {
     const plan = await planned(record, chat, steps, leave);
     const worker: Worker = { ...workerOf({ chat, home: record.root, files: [] }) };
-    const files = await rowsOfPlan(record, plan);
+    const undone = await told(record, plan);
     const from = record.last;
     workers.add(worker);
     try {
@@ -129,13 +137,9 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
         worker.files = paths;
       });
       const { to } = await end(record, worker, from);
-      const { lost, stayed, history } = plan;
       return {
-        files,
-        lost,
+        ...undone,
         asides: [...plan.asides, ...asides],
-        stayed,
-        history,
         step: { directory: record.root, from, to },
         finish,
         cancel: () => mend(record.place),
@@ -196,8 +200,7 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       const record = await recordOf(steps[0]!.directory);
       const plan = await planned(record, chat, steps);
       const { asides } = actsOf(plan, record, join(record.place, 'undo'));
-      const { lost, stayed, history } = plan;
-      return { files: await rowsOfPlan(record, plan), lost, asides: [...plan.asides, ...asides], stayed, history };
+      return { ...(await told(record, plan)), asides: [...plan.asides, ...asides] };
     },
 
     async takeBack(chat, steps, leave) {

@@ -14,8 +14,9 @@ import type { Picture } from './take-back';
 const WORK = /^(?:HEAD$|packed-refs$|refs\/|logs\/|worktrees\/|modules\/)/;
 const SET_UP = /^(?:config$|hooks\/|info\/)/;
 const INDEX = /(?:^|\/)index$/;
-/** Files of which git keeps the state in, wherever they lie; others are notes of its last command. */
-const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|refs\/.*|hooks\/.*|info\/.*)$/;
+/** Where git keeps its state; others are notes of its last command. */
+const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|refs\/.*|hooks\/.*|info\/.*|logs\/.*)$/;
+const IN_OBJECTS = /\/objects\//;
 /** The messages of steps that change no history. */
 const IS_SWITCH = /^(?:checkout|reset): |^$/;
 
@@ -95,6 +96,12 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
   /** What is taken back of each change. */
   function planOf(repository: Repository): (change: OwnChange) => OwnChange | null {
     const { folder, changes, isUsed } = repository;
+    const isKept = ({ file, before }: OwnChange) => {
+      if (before && IN_OBJECTS.test(file)) contents.keepTime(before);
+      return !before || contents.isHeld(before) || STATE.test(file) || IN_OBJECTS.test(file);
+    };
+    const firsts = new Map(changes.toReversed().map((change) => [change.file, change]));
+    const isFirst = (change: OwnChange) => firsts.get(change.file) === change;
     const itself = changes.filter(({ file }) => file === folder);
     const [was, is] = [itself[0] ? itself[0].before : (now.get(folder) ?? null), now.get(folder) ?? null];
     const keep = () => {
@@ -102,14 +109,14 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
       return () => null;
     };
     // Deleted, or its work tree moved on: all that lay in it returns.
-    if (!is) return (change) => change;
+    if (!is) return (change) => (isKept(change) ? change : null);
 
     if (!was || identityOf(was) !== identityOf(is)) {
       if (!was && itself.some(({ isFetched }) => isFetched)) {
         result.stayed.push(folder);
         return () => null;
       }
-      const hasTrees = [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
+      const hasTrees = !itself.at(-1)?.isNamed && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
       const isMoved = all.some(({ file, before }) => before && file !== folder && identityOf(before) === identityOf(is));
       const stays = isUsed || hasTrees || (isMoved && hasCommitted(record, repository));
       if (stays && !was) return keep();
@@ -117,11 +124,11 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
         // The one that it took the place of comes beside it.
         const name = freeName(folder, (file) => now.has(file));
         result.asides.push({ file: folder, name });
-        return (change) => ({ ...change, file: name + change.file.slice(folder.length), after: null });
+        return (change) => (isFirst(change) ? { ...change, file: name + change.file.slice(folder.length), after: null } : null);
       }
       if (isMoved) return (change) => change;
       for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
-      return (change) => ({ ...change, after: null, isFetched: false });
+      return (change) => (isFirst(change) ? { ...change, after: null, isFetched: false } : null);
     }
 
     const nameOf = ({ file }: OwnChange) => file.slice(folder.length + 1);
@@ -133,24 +140,21 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
         const name = nameOf(change);
         if (SET_UP.test(name)) return change;
         const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
-        return change.before && !now.has(change.file) && contents.isHeld(change.before) && !isPacked ? change : null;
+        return change.before && !now.has(change.file) && isKept(change) && contents.isHeld(change.before) && !isPacked ? change : null;
       };
     }
     return (change) => {
       const { file, before, after } = change;
       const name = nameOf(change);
       const look = now.get(file);
-      if (/(?:^|\/)objects(?:\/|$)/.test(name)) return before && !look ? change : null;
+      if (/(?:^|\/)objects(?:\/|$)/.test(name)) return before && !look && isKept(change) ? change : null;
       if (INDEX.test(name) && before && look && !isLast(changes, file, look)) {
         // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
         if (!hasWorked) return null;
         picture.delete(file);
-        return { ...change, after: null };
+        return isFirst(change) ? { ...change, after: null } : null;
       }
-      if (before && after && /(?:^|\/)logs\//.test(name) && identityOf(before) === identityOf(after) && after.size > before.size) {
-        return { ...change, before: { ...before, text: textIn(join(root, file)).slice(0, before.size) } as Look };
-      }
-      return before && after && !STATE.test(name) && !name.includes('logs/') ? null : change;
+      return before && after && !(STATE.test(name) && contents.isHeld(before)) ? null : change;
     };
   }
 }

@@ -12,16 +12,19 @@ import { type Picture, takeBack } from './take-back';
 export interface Plan extends Moves, Settled {
   /** Repositories whose history stays. */
   history: string[];
+  /** Files that no step named before it changed them. */
+  unnamed: Set<string>;
 }
 
 export function planUndo(record: Record, chat: string, spans: readonly Span[], leave: ReadonlySet<string> = new Set()): Plan {
   const { now, contents } = record;
   const isLeft = (file: string) => leave.has(file) || (isInGit(file) && leave.has(gitOf(file)));
   const own = ownChanges(record, chat, spans).filter(({ file }) => !isLeft(file));
+  const unnamed = new Set(own.flatMap(({ file, isNamed }) => (isNamed ? [] : isInGit(file) ? gitOf(file) : file)));
   const picture: Picture = new Map(now);
   const { changes, history, stayed, asides } = keepHistory(record, chat, spans, own, picture);
   const kept = takeBack(contents, picture, changes);
   const settled = settle(record, picture, kept);
   const moves = compare(contents, now, picture, new Set([...settled.apart, ...leave]));
-  return { ...moves, ...settled, stayed: [...settled.stayed, ...stayed], asides: [...settled.asides, ...asides], history };
+  return { ...moves, ...settled, stayed: [...settled.stayed, ...stayed], asides: [...settled.asides, ...asides], history, unnamed };
 }
