@@ -13,6 +13,7 @@ export interface OwnChange {
   file: string;
   before: Look | null;
   after: Look | null;
+  step: Span;
   /** The step said that it writes to this file. */
   isNamed: boolean;
   /** Others were at work at the same time, and it may be theirs. */
@@ -64,7 +65,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       // A step that didn't wait for the first look has nothing to do with what was there.
       if (!own.length || own.every(({ isLate, since }) => isLate && after && after.changed < since - TICK)) continue;
       const isNamed = own.some(({ files }) => files);
-      const change: OwnChange = { file, before, after, isNamed, isShared, isFetched: false };
+      const change: OwnChange = { file, before, after, step: span, isNamed, isShared, isFetched: false };
       found.push(change);
       const isNew = !(before && after && identityOf(before) === identityOf(after));
       if (before) inside.add(identityOf(before));

@@ -8,7 +8,7 @@ import { createJournal } from '../store/journal';
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createContents } from './contents';
-import { isBeyondLink, isFile, type Look, lookAt, lookOver, pause, statsOf, versionOf } from './look';
+import { isBeyondLink, isFile, isUntouched, type Look, lookAt, lookOver, pause, statsOf, versionOf } from './look';
 
 /** Somebody's step that may change files while it is open. */
 export interface Worker {
@@ -149,6 +149,7 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
         from = performance.now();
       }
       const before = now.get(file) ?? null;
+      if (before && isUntouched(before, after) && !isFresh(before, lookedAt)) continue;
       if (before?.inode === after.inode && isFile(after)) {
         if (before.size === after.size && before.time === after.time && before.edition !== undefined) after.edition = before.edition;
         // Somebody may have given it the size and time that it had before.

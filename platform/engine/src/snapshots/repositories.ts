@@ -31,7 +31,8 @@ export interface Repositories {
 interface Repository {
   folder: string;
   changes: OwnChange[];
-  isUsed: boolean;
+  /** When others worked with it, in the record's time. */
+  uses: number[];
 }
 
 function textIn(path: string): string {
@@ -42,29 +43,30 @@ function textIn(path: string): string {
   }
 }
 
-/** Whether somebody else worked with these repositories since the first of the steps. */
+/** When somebody else worked with these repositories since the first of the steps. */
 function tellUsed(found: ReadonlyMap<string, Repository>, batches: readonly Batch[], chat: string, spans: readonly Span[]): void {
   const first = Math.min(...spans.map(({ from }) => from));
   for (const { id, by, changes } of batches) {
     if (id <= first) continue;
     for (const [file] of changes) {
       const repository = isInGit(file) && found.get(gitOf(file));
-      if (!repository || repository.isUsed) continue;
+      if (!repository || repository.uses.at(-1) === id) continue;
       const name = file.slice(repository.folder.length + 1);
       if (!(WORK.test(name) || SET_UP.test(name))) continue;
       const { own, isShared } = ownerOf(file, by, chat);
-      repository.isUsed = isShared || !own.length;
+      if (isShared || !own.length) repository.uses.push(id);
     }
   }
 }
 
 /** Logs only grow, so that their sizes tell which lines a step wrote. */
-function hasCommitted({ root }: Record, { changes }: Repository): boolean {
+function hasCommitted({ root, contents }: Record, { changes }: Repository): boolean {
   const moved = new Map(changes.flatMap(({ before }) => (before ? [[identityOf(before), before.size]] : [])));
   return changes.some(({ file, before, after, isNamed }) => {
     if (isNamed || !after || !file.endsWith('logs/HEAD')) return false;
     const from = before?.size ?? moved.get(identityOf(after)) ?? 0;
-    const log = textIn(join(root, file));
+    const last = changes.findLast((change) => change.file === file)!;
+    const log = textIn(join(root, file)) || (last.before && contents.bytes(last.before)?.toString('latin1')) || '';
     if (log.length < after.size) return after.size > from;
     const lines = log.slice(from, after.size).split('\n').filter(Boolean);
     return lines.some((line) => !IS_SWITCH.test(line.slice(line.indexOf('\t') + 1 || line.length)));
@@ -78,7 +80,7 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
   for (const change of all) {
     const folder = isInGit(`${change.file}/`) ? gitOf(`${change.file}/`) : null;
     if (folder === null) continue;
-    const repository = found.get(folder) ?? { folder, changes: [], isUsed: false };
+    const repository = found.get(folder) ?? { folder, changes: [], uses: [] };
     repository.changes.push(change);
     found.set(folder, repository);
   }
@@ -95,67 +97,89 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
 
   /** What is taken back of each change. */
   function planOf(repository: Repository): (change: OwnChange) => OwnChange | null {
-    const { folder, changes, isUsed } = repository;
-    const isKept = ({ file, before }: OwnChange) => {
-      if (before && IN_OBJECTS.test(file)) contents.keepTime(before);
-      return !before || contents.isHeld(before) || STATE.test(file) || IN_OBJECTS.test(file);
-    };
-    const firsts = new Map(changes.toReversed().map((change) => [change.file, change]));
-    const isFirst = (change: OwnChange) => firsts.get(change.file) === change;
+    const { folder, changes, uses } = repository;
+    const nameOf = ({ file }: OwnChange) => file.slice(folder.length + 1);
     const itself = changes.filter(({ file }) => file === folder);
-    const [was, is] = [itself[0] ? itself[0].before : (now.get(folder) ?? null), now.get(folder) ?? null];
+    const is = now.get(folder);
+    const was = itself[0] ? itself[0].before : is;
+    const isStill = (look: Look | null | undefined) => Boolean(look && is && identityOf(look) === identityOf(is));
     const keep = () => {
       result.history.push(dirname(folder));
       return () => null;
     };
-    // Deleted, or its work tree moved on: all that lay in it returns.
-    if (!is) return (change) => (isKept(change) ? change : null);
+    /** As it was at the first of these changes, whatever came of it. */
+    const before = (wanted: readonly OwnChange[], to = folder) => {
+      const firsts = new Set(new Map(wanted.toReversed().map((change) => [change.file, change])).values());
+      return (change: OwnChange) =>
+        firsts.has(change) && isKept(change) ? { ...change, file: to + change.file.slice(folder.length), after: null, isFetched: false } : null;
+    };
+    const isKept = ({ file, before }: OwnChange) => {
+      if (before && IN_OBJECTS.test(file)) contents.keepTime(before);
+      return !before || contents.isHeld(before) || STATE.test(file) || IN_OBJECTS.test(file);
+    };
 
-    if (!was || identityOf(was) !== identityOf(is)) {
-      if (!was && itself.some(({ isFetched }) => isFetched)) {
+    if (!isStill(was)) {
+      const removal = itself.findLast((change) => change.before && !isStill(change.before));
+      const isUsed = uses.some((id) => !removal || id > removal.step.to);
+      const isMoved = is && all.some((change) => change.file !== folder && isStill(change.before));
+      if (is && !was && itself.some(({ isFetched }) => isFetched)) {
         result.stayed.push(folder);
         return () => null;
       }
+      if (isMoved && !isUsed && !hasCommitted(record, repository)) return (change) => change;
+      // Somebody else deleted it.
+      if (!is && itself.at(-1)?.after !== null) return () => null;
+
       const hasTrees = !itself.at(-1)?.isNamed && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
-      const isMoved = all.some(({ file, before }) => before && file !== folder && identityOf(before) === identityOf(is));
-      const stays = isUsed || hasTrees || (isMoved && hasCommitted(record, repository));
-      if (stays && !was) return keep();
-      if (stays) {
-        // The one that it took the place of comes beside it.
-        const name = freeName(folder, (file) => now.has(file));
-        result.asides.push({ file: folder, name });
-        return (change) => (isFirst(change) ? { ...change, file: name + change.file.slice(folder.length), after: null } : null);
+      const stays = is && (isUsed || hasTrees || isMoved);
+      const wasUsed = removal && uses.some((id) => id <= removal.step.to);
+      if (!removal || (!was && !wasUsed)) {
+        if (stays) return keep();
+        wipe(folder);
+        return () => null;
       }
-      if (isMoved) return (change) => change;
-      for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
-      return (change) => (isFirst(change) ? { ...change, after: null, isFetched: false } : null);
+      const isHistory = wasUsed || hasCommitted(record, { ...repository, changes: changes.filter(({ step }) => step.to <= removal.step.to) });
+      const wanted = isHistory ? changes.filter(({ step }) => step === removal.step) : changes;
+      if (!stays) {
+        wipe(folder);
+        return before(wanted);
+      }
+      // The one that it took the place of comes beside it.
+      const name = freeName(folder, (file) => now.has(file));
+      result.asides.push({ file: folder, name });
+      return before(wanted, name);
     }
 
-    const nameOf = ({ file }: OwnChange) => file.slice(folder.length + 1);
     const hasWorked = changes.some((change) => WORK.test(nameOf(change)));
-    if (hasWorked && (isUsed || hasCommitted(record, repository))) {
+    const isDeleted = ({ file }: OwnChange) => !now.has(file) && changes.findLast((change) => change.file === file)!.after === null;
+    if (hasWorked && (uses.length > 0 || hasCommitted(record, repository))) {
       const packed = textIn(join(root, folder, 'packed-refs'));
-      result.history.push(dirname(folder));
+      keep();
       return (change) => {
         const name = nameOf(change);
         if (SET_UP.test(name)) return change;
         const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
-        return change.before && !now.has(change.file) && isKept(change) && contents.isHeld(change.before) && !isPacked ? change : null;
+        return change.before && isDeleted(change) && isKept(change) && contents.isHeld(change.before) && !isPacked ? change : null;
       };
     }
+    const afresh = before(changes);
     return (change) => {
-      const { file, before, after } = change;
+      const { file } = change;
       const name = nameOf(change);
       const look = now.get(file);
-      if (/(?:^|\/)objects(?:\/|$)/.test(name)) return before && !look && isKept(change) ? change : null;
-      if (INDEX.test(name) && before && look && !isLast(changes, file, look)) {
+      if (/(?:^|\/)objects(?:\/|$)/.test(name)) return change.before && isDeleted(change) && isKept(change) ? change : null;
+      if (INDEX.test(name) && change.before && look && !isLast(changes, file, look)) {
         // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
         if (!hasWorked) return null;
         picture.delete(file);
-        return isFirst(change) ? { ...change, after: null } : null;
+        return afresh(change);
       }
-      return before && after && !(STATE.test(name) && contents.isHeld(before)) ? null : change;
+      return change.before && change.after && !(STATE.test(name) && contents.isHeld(change.before)) ? null : change;
     };
+  }
+
+  function wipe(folder: string): void {
+    for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
   }
 }
 
