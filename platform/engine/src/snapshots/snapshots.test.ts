@@ -20,7 +20,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
+import { GIT_HEAVY, isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Leave, Snapshots, Step, StepOptions } from '../tool';
 import { createSnapshots } from './index';
@@ -178,6 +178,29 @@ describe('an undo', () => {
     expect(['over', 'over (before undo)', 'photo'].map(text)).toEqual(['old', 'other', 'photo']);
   });
 
+  it('gives back what the person wrote before a later step merged and removed it', async () => {
+    const lines = (...changes: Record<number, string>[]) => Array.from({ length: 9 }, (_, line) => `${Object.assign({}, ...changes)[line] ?? line}\n`).join('');
+    put('report.md', lines());
+    const first = await step(() => put('report.md', lines({ 1: 'agent' })));
+    put('report.md', lines({ 1: 'agent' }, { 7: 'person' }));
+    const second = await step(() => [put('all.md', text('report.md')), drop('report.md')]);
+    await back([first, second]);
+    expect([readdirSync(folder), text('report.md')]).toEqual([['report.md'], lines({ 7: 'person' })]);
+  });
+
+  it('follows files that took each other’s place step by step', async () => {
+    for (const file of ['logo.png', 'l1', 'l2']) put(file, file);
+    const steps = [];
+    for (const [from, to] of [
+      ['l1', 'logo.png'],
+      ['l2', 'logo-new.png'],
+      ['logo-new.png', 'logo.png'],
+    ] as const)
+      steps.push(await step(() => move(from, to)));
+    await back(steps);
+    expect(['logo.png', 'l1', 'l2'].map(text)).toEqual(['logo.png', 'l1', 'l2']);
+  });
+
   it('makes room on a full disk, and tries again', async () => {
     put('a', 'old');
     const done = await step(() => put('a', 'new'));
@@ -239,6 +262,10 @@ describe('an undo', () => {
     const done = await step(() => ['one', 'two'].map((file) => put(file, file)));
     await back([done], { files: ['one'], steps: [] });
     expect(readdirSync(folder)).toEqual(['one']);
+    put('two', 'two');
+    const moved = await step(() => move('two', 'one'));
+    await back([moved], { files: ['two'], steps: [] });
+    expect(['one', 'one (before undo)'].map(text)).toEqual(['one', 'two']);
   });
 
   withLinks('never writes through a link that leads out of the folder', async () => {
@@ -304,6 +331,38 @@ describe('an undo', () => {
     expect((await back([done])).history).toEqual(['.']);
     expect(git('branch', '--format=%(refname:short) %(subject)')).toBe('main second\nplan first\n');
   });
+
+  it(
+    'takes a switch of branches back whole, and leaves a repository in which the person committed',
+    async () => {
+      const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8' });
+      const commit = (file: string, content: string) => [put(file, content), git('add', '.'), git('commit', '-qm', content)];
+      const made = await step(() => [git('init', '-q', '-b', 'main'), commit('a.txt', 'agent')]);
+      await back([made]);
+      expect(readdirSync(folder)).toEqual([]);
+      const again = await step(() => [git('init', '-q', '-b', 'main'), commit('a.txt', 'agent')]);
+      commit('b.txt', 'person');
+      expect((await back([again])).history).toEqual(['.']);
+      expect(git('log', '--format=%s')).toBe('person\nagent\n');
+
+      git('checkout', '-q', '-b', 'other');
+      commit('b.txt', 'other');
+      git('checkout', '-q', 'main');
+      const before = git('status', '-sb');
+      const switched = await step(() => git('checkout', '-q', 'other'));
+      await age();
+      git('status');
+      await back([switched]);
+      expect([git('status', '-sb'), text('b.txt'), git('branch', '--format=%(refname:short)')]).toEqual([before, 'person', 'main\nother\n']);
+
+      const removed = await step(() => commit('c.txt', 'third'));
+      commit('d.txt', 'mine');
+      const last = await step(() => drop('.git'));
+      await back([removed, last]);
+      expect(git('log', '-1', '--format=%s')).toBe('mine\n');
+    },
+    GIT_HEAVY.timeout,
+  );
 });
 
 describe('a record', () => {

@@ -3,6 +3,7 @@
  * folder. What others have a part in stays, in its place or beside what returns.
  */
 import { compare, type Moves } from './compare';
+import { isFolder, versionOf } from './look';
 import { ownChanges, type Span } from './own-changes';
 import { gitOf, isInGit, type Record } from './record';
 import { keepHistory } from './repositories';
@@ -19,11 +20,17 @@ export interface Plan extends Moves, Settled {
 export function planUndo(record: Record, chat: string, spans: readonly Span[], leave: ReadonlySet<string> = new Set()): Plan {
   const { now, contents } = record;
   const isLeft = (file: string) => leave.has(file) || (isInGit(file) && leave.has(gitOf(file)));
-  const own = ownChanges(record, chat, spans).filter(({ file }) => !isLeft(file));
+  const all = ownChanges(record, chat, spans);
+  const own = all.filter(({ file }) => !isLeft(file));
   const unnamed = new Set(own.flatMap(({ file, isNamed }) => (isNamed ? [] : isInGit(file) ? gitOf(file) : file)));
   const picture: Picture = new Map(now);
   const { changes, history, stayed, asides } = keepHistory(record, chat, spans, own, picture);
   const kept = takeBack(contents, picture, changes);
+  if (leave.size) {
+    // What isn't to return to its place may be all that is left of it where the steps moved it.
+    const former = new Set(all.flatMap(({ file, before }) => (before && isLeft(file) ? versionOf(before) : [])));
+    for (const [file, item] of now) if (former.has(versionOf(item)) && !isFolder(item)) kept.push({ file, item, isFetched: true });
+  }
   const settled = settle(record, picture, kept);
   const moves = compare(contents, now, picture, new Set([...settled.apart, ...leave]));
   return { ...moves, ...settled, stayed: [...settled.stayed, ...stayed], asides: [...settled.asides, ...asides], history, unnamed };

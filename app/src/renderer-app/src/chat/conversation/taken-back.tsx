@@ -78,19 +78,22 @@ function Question({ chatId, takeBack }: { chatId: string; takeBack: TakeBack }) 
       onCancel={() => answerTakeBack(chatId, null)}
       onConfirm={() => answerTakeBack(chatId, 'restore', [...left])}
     >
-      {lists.map(({ title, shown }) => (
-        <div key={title} className="av-takeback__files">
-          {reason !== 'bringBack' && <p>{title}</p>}
-          <DiffList
-            files={shown.slice(0, MOST_FILES)}
-            compact
-            left={left}
-            onChoose={(path) => setLeft((former) => new Set(former.has(path) ? [...former].filter((each) => each !== path) : [...former, path]))}
-          />
-          {shown.length > MOST_FILES && <p>{t('+ {n} more', { n: shown.length - MOST_FILES })}</p>}
+      {lists.length > 0 && (
+        <div className="av-takeback__files">
+          {lists.map(({ title, shown }) => (
+            <div key={title}>
+              {reason !== 'bringBack' && <p>{title}</p>}
+              <DiffList
+                files={shown.slice(0, MOST_FILES)}
+                compact
+                left={left}
+                onChoose={(path) => setLeft((former) => new Set(former.has(path) ? [...former].filter((each) => each !== path) : [...former, path]))}
+              />
+              {shown.length > MOST_FILES && <p>{t('+ {n} more', { n: shown.length - MOST_FILES })}</p>}
+            </div>
+          ))}
         </div>
-      ))}
-      {undone.commands && !undone.unrecorded && <p>{t('Only this folder goes back. What commands changed elsewhere stays.')}</p>}
+      )}
       <UndoNotes undone={undone} />
     </ConfirmDialog>
   );
