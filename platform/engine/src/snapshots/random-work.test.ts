@@ -153,7 +153,10 @@ async function run(seed: number, mode: string): Promise<{ acts: Act[]; broken?: 
     if (!open) return;
     const { begun, before, lines } = open;
     open = null;
-    steps.push({ step: { directory: begun.directory, from: begun.from, to: (await begun.end()).to }, before, lines });
+    const step = { directory: begun.directory, from: begun.from, to: (await begun.end()).to };
+    steps.push({ step, before, lines });
+    // Copies are made behind the steps, and a busy computer takes its time.
+    await snapshots.preview('chat', [step]);
     await age();
   }
 

@@ -73,118 +73,116 @@ function hasCommitted({ root, contents }: Record, { changes }: Repository): bool
   });
 }
 
+/** What is taken back of a change in a repository. */
+type Choice = (change: OwnChange) => OwnChange | null;
+const nothing: Choice = () => null;
+
 export function keepHistory(record: Record, chat: string, spans: readonly Span[], all: readonly OwnChange[], picture: Picture): Repositories {
   const { root, now, batches, contents } = record;
   const result: Repositories = { changes: [], history: [], stayed: [], asides: [] };
+  const folderOf = ({ file }: OwnChange) => (isInGit(`${file}/`) ? gitOf(`${file}/`) : null);
   const found = new Map<string, Repository>();
   for (const change of all) {
-    const folder = isInGit(`${change.file}/`) ? gitOf(`${change.file}/`) : null;
+    const folder = folderOf(change);
     if (folder === null) continue;
     const repository = found.get(folder) ?? { folder, changes: [], uses: [] };
     repository.changes.push(change);
     found.set(folder, repository);
   }
-  if (!found.size) return { ...result, changes: [...all] };
-  tellUsed(found, batches, chat, spans);
+  if (found.size) tellUsed(found, batches, chat, spans);
 
-  const plans = new Map([...found].map(([folder, repository]) => [folder, planOf(repository)]));
+  const choices = new Map([...found].map(([folder, repository]) => [folder, choose(repository)]));
   for (const change of all) {
-    const folder = isInGit(`${change.file}/`) ? gitOf(`${change.file}/`) : null;
-    const changed = folder === null ? change : plans.get(folder)!(change);
+    const folder = folderOf(change);
+    const changed = folder === null ? change : choices.get(folder)!(change);
     if (changed) result.changes.push(changed);
   }
   return result;
 
-  /** What is taken back of each change. */
-  function planOf(repository: Repository): (change: OwnChange) => OwnChange | null {
+  function choose(repository: Repository): Choice {
+    const { folder, changes } = repository;
+    const first = changes.find(({ file }) => file === folder);
+    const [was, is] = [first ? first.before : now.get(folder), now.get(folder)];
+    return was && is && identityOf(was) === identityOf(is) ? ofSame(repository) : ofOther(repository);
+  }
+
+  /** Notes of git's last command are of no use later, and may be gone. */
+  function canReturn({ file, before }: OwnChange): boolean {
+    if (before && IN_OBJECTS.test(file)) contents.keepTime(before);
+    return !before || contents.isHeld(before) || STATE.test(file) || IN_OBJECTS.test(file);
+  }
+
+  /** All as it was before the first of these changes, whatever is there now. */
+  function returning(folder: string, changes: readonly OwnChange[], to = folder): Choice {
+    const firsts = new Set(new Map(changes.toReversed().map((change) => [change.file, change])).values());
+    return (change) =>
+      firsts.has(change) && canReturn(change) ? { ...change, file: to + change.file.slice(folder.length), after: null, isFetched: false } : null;
+  }
+
+  /** One that the steps made, moved, deleted or put in the place of another. */
+  function ofOther(repository: Repository): Choice {
     const { folder, changes, uses } = repository;
-    const nameOf = ({ file }: OwnChange) => file.slice(folder.length + 1);
     const itself = changes.filter(({ file }) => file === folder);
+    const last = itself.at(-1)!;
     const is = now.get(folder);
-    const was = itself[0] ? itself[0].before : is;
-    const isStill = (look: Look | null | undefined) => Boolean(look && is && identityOf(look) === identityOf(is));
-    const keep = () => {
-      result.history.push(dirname(folder));
-      return () => null;
-    };
-    /** As it was at the first of these changes, whatever came of it. */
-    const before = (wanted: readonly OwnChange[], to = folder) => {
-      const firsts = new Set(new Map(wanted.toReversed().map((change) => [change.file, change])).values());
-      return (change: OwnChange) =>
-        firsts.has(change) && isKept(change) ? { ...change, file: to + change.file.slice(folder.length), after: null, isFetched: false } : null;
-    };
-    const isKept = ({ file, before }: OwnChange) => {
-      if (before && IN_OBJECTS.test(file)) contents.keepTime(before);
-      return !before || contents.isHeld(before) || STATE.test(file) || IN_OBJECTS.test(file);
-    };
-
-    if (!isStill(was)) {
-      const removal = itself.findLast((change) => change.before && !isStill(change.before));
-      const isUsed = uses.some((id) => !removal || id > removal.step.to);
-      const isMoved = is && all.some((change) => change.file !== folder && isStill(change.before));
-      if (is && !was && itself.some(({ isFetched }) => isFetched)) {
-        result.stayed.push(folder);
-        return () => null;
-      }
-      if (isMoved && !isUsed && !hasCommitted(record, repository)) return (change) => change;
-      // Somebody else deleted it.
-      if (!is && itself.at(-1)?.after !== null) return () => null;
-
-      const hasTrees = !itself.at(-1)?.isNamed && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
-      const stays = is && (isUsed || hasTrees || isMoved);
-      const wasUsed = removal && uses.some((id) => id <= removal.step.to);
-      if (!removal || (!was && !wasUsed)) {
-        if (stays) return keep();
-        wipe(folder);
-        return () => null;
-      }
-      const isHistory = wasUsed || hasCommitted(record, { ...repository, changes: changes.filter(({ step }) => step.to <= removal.step.to) });
-      const wanted = isHistory ? changes.filter(({ step }) => step === removal.step) : changes;
-      if (!stays) {
-        wipe(folder);
-        return before(wanted);
-      }
-      // The one that it took the place of comes beside it.
-      const name = freeName(folder, (file) => now.has(file));
-      result.asides.push({ file: folder, name });
-      return before(wanted, name);
+    const isThis = (look: Look | null) => Boolean(look && is && identityOf(look) === identityOf(is));
+    if (is && !itself[0]!.before && itself.some(({ isFetched }) => isFetched)) {
+      result.stayed.push(folder);
+      return nothing;
     }
+    const removal = itself.findLast(({ before }) => before && !isThis(before));
+    const isUsed = uses.some((id) => !removal || id > removal.step.to);
+    const isMoved = is !== undefined && all.some(({ file, before }) => file !== folder && isThis(before));
+    if (isMoved && !isUsed && !hasCommitted(record, repository)) return (change) => change;
+    // Somebody else deleted it.
+    if (!is && last.after) return nothing;
 
+    const stays = is !== undefined && (isUsed || isMoved || (!last.isNamed && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`))));
+    if (!stays) for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
+    const wasUsed = removal !== undefined && uses.some((id) => id <= removal.step.to);
+    if (!removal || !(itself[0]!.before || wasUsed)) {
+      if (stays) result.history.push(dirname(folder));
+      return nothing;
+    }
+    // What was committed before it was deleted returns, too.
+    const former = changes.filter(({ step }) => step.to <= removal.step.to);
+    const wanted = wasUsed || hasCommitted(record, { ...repository, changes: former }) ? former.filter(({ step }) => step === removal.step) : changes;
+    if (!stays) return returning(folder, wanted);
+    const name = freeName(folder, (file) => now.has(file));
+    result.asides.push({ file: folder, name });
+    return returning(folder, wanted, name);
+  }
+
+  /** One that was there before and still is. */
+  function ofSame(repository: Repository): Choice {
+    const { folder, changes, uses } = repository;
+    const lasts = new Map(changes.map(({ file, after }) => [file, after]));
+    const wasDeleted = (change: OwnChange) => change.before !== null && !now.has(change.file) && !lasts.get(change.file) && canReturn(change);
+    const nameOf = ({ file }: OwnChange) => file.slice(folder.length + 1);
     const hasWorked = changes.some((change) => WORK.test(nameOf(change)));
-    const isDeleted = ({ file }: OwnChange) => !now.has(file) && changes.findLast((change) => change.file === file)!.after === null;
     if (hasWorked && (uses.length > 0 || hasCommitted(record, repository))) {
+      result.history.push(dirname(folder));
       const packed = textIn(join(root, folder, 'packed-refs'));
-      keep();
       return (change) => {
         const name = nameOf(change);
         if (SET_UP.test(name)) return change;
         const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
-        return change.before && isDeleted(change) && isKept(change) && contents.isHeld(change.before) && !isPacked ? change : null;
+        return wasDeleted(change) && contents.isHeld(change.before!) && !isPacked ? change : null;
       };
     }
-    const afresh = before(changes);
+    const afresh = returning(folder, changes);
     return (change) => {
-      const { file } = change;
+      const { file, before, after } = change;
       const name = nameOf(change);
-      const look = now.get(file);
-      if (/(?:^|\/)objects(?:\/|$)/.test(name)) return change.before && isDeleted(change) && isKept(change) ? change : null;
-      if (INDEX.test(name) && change.before && look && !isLast(changes, file, look)) {
+      if (/(?:^|\/)objects(?:\/|$)/.test(name)) return wasDeleted(change) ? change : null;
+      const [last, is] = [lasts.get(file), now.get(file)];
+      if (INDEX.test(name) && before && is && !(last && versionOf(last) === versionOf(is))) {
         // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
         if (!hasWorked) return null;
         picture.delete(file);
         return afresh(change);
       }
-      return change.before && change.after && !(STATE.test(name) && contents.isHeld(change.before)) ? null : change;
+      return before && after && !(STATE.test(name) && contents.isHeld(before)) ? null : change;
     };
   }
-
-  function wipe(folder: string): void {
-    for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
-  }
-}
-
-/** Whether a file looks as the steps left it. */
-function isLast(changes: readonly OwnChange[], file: string, look: Look): boolean {
-  const last = changes.findLast((change) => change.file === file)?.after;
-  return last != null && versionOf(last) === versionOf(look);
 }

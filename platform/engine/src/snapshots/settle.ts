@@ -52,8 +52,9 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
 
   const placed = [...picture].filter(([file, item]) => item !== now.get(file));
   const versions = new Map<string, string>();
-  const inodes = new Set(placed.map(([, { inode }]) => inode));
+  const inodes = new Set([...placed.map(([, item]) => item), ...kept.map(({ item }) => item)].map(({ inode }) => inode));
   for (const [file, look] of now) if (isFile(look) && inodes.has(look.inode)) versions.set(versionOf(look), file);
+  const isHeld = (item: Item) => item.text !== undefined || contents.isHeld(item) || versions.has(versionOf(item));
   const giveUp = (file: string, item: Item) => {
     settled.lost.push(file);
     picture.delete(file);
@@ -64,20 +65,22 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
     }
   };
   for (const [file, item] of placed) {
-    if (item.text !== undefined || contents.isHeld(item) || versions.has(versionOf(item))) continue;
+    if (isHeld(item)) continue;
     const is = now.get(file);
     if (is && isSame(contents, is, item)) picture.set(file, { ...is, mode: item.mode });
     else giveUp(file, item);
   }
 
   const holds = kept.length ? createHolds(contents, picture) : null;
+  const isElsewhere = createElsewhere(root, now, contents);
   // The earliest first: later steps may have moved it on.
   for (const { file, item, isFetched } of kept.toReversed()) {
-    if (isFetched && (holds!.has(item) || isElsewhere(root, now, contents, item))) continue;
+    if (isFetched && (holds!.has(item) || isElsewhere(file, item))) continue;
     holds!.add(item);
     const there = picture.get(file);
     if (there && isSame(contents, there, item)) continue;
-    if (there) setAside(file, item);
+    if (!isHeld(item)) settled.lost.push(file);
+    else if (there) setAside(file, item);
     else {
       picture.set(file, item);
       settled.stayed.push(file);
@@ -106,10 +109,18 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
 
 const NEW_FOLDER: Look = { mode: 0o040755, size: 0, time: 0, born: 0, changed: 0, inode: 0 };
 
-/** Whether a file has names outside the folder, besides the second names that we gave it. */
-function isElsewhere(root: string, now: ReadonlyMap<string, Look>, { linked }: Contents, item: Item): boolean {
-  const identity = identityOf(item);
-  const names = [...now].filter(([, look]) => isFile(look) && look.inode === item.inode && identityOf(look) === identity);
-  const found = names[0] && statsOf(`${root}/${names[0][0]}`);
-  return found ? found.nlink > names.length + [...linked].filter((version) => version.startsWith(`${identity}-`)).length : false;
+/** Tells whether files have names outside the folder, besides the second names that we gave them. */
+function createElsewhere(root: string, now: ReadonlyMap<string, Look>, { linked }: Contents) {
+  let names: Map<string, number> | undefined;
+  const count = () => {
+    names = new Map();
+    for (const identity of [...[...now.values()].map(identityOf), ...[...linked].map((version) => version.split('-', 2).join('-'))])
+      names.set(identity, (names.get(identity) ?? 0) + 1);
+    return names;
+  };
+  return (file: string, item: Item) => {
+    const is = now.get(file);
+    if (!is || !isFile(is) || identityOf(is) !== identityOf(item)) return false;
+    return (statsOf(`${root}/${file}`)?.nlink ?? 1) > ((names ?? count()).get(identityOf(item)) ?? 0);
+  };
 }

@@ -60,6 +60,9 @@ async function step(work: () => unknown, options: Partial<StepOptions> = {}): Pr
   return { directory, from, ...(await end()) };
 }
 
+/** Copies are made behind the steps. */
+const copied = (done: Step, chat = 'a') => snapshots.preview(chat, [done]);
+
 async function back(steps: readonly Step[], leave?: Leave, chat = 'a') {
   const done = await snapshots.takeBack(chat, steps, leave);
   await done.finish();
@@ -182,6 +185,7 @@ describe('an undo', () => {
     const lines = (...changes: Record<number, string>[]) => Array.from({ length: 9 }, (_, line) => `${Object.assign({}, ...changes)[line] ?? line}\n`).join('');
     put('report.md', lines());
     const first = await step(() => put('report.md', lines({ 1: 'agent' })));
+    await copied(first);
     put('report.md', lines({ 1: 'agent' }, { 7: 'person' }));
     const second = await step(() => [put('all.md', text('report.md')), drop('report.md')]);
     await back([first, second]);
@@ -232,6 +236,7 @@ describe('an undo', () => {
     const write = (files: Record<string, string>) => () => Object.entries(files).map(([file, content]) => put(file, content));
     write({ apart: lines(), before: lines(), 'same.md': lines(), only: lines() })();
     const first = await step(write({ apart: lines(agent), before: lines(agent), 'same.md': lines(agent), only: lines(agent), made: '1', unread: '1' }));
+    await copied(first);
     put('before', lines(agent, person));
     const second = await step(write({ before: lines(agent, person, { 8: 'again' }) }));
     write({ apart: lines(agent, person), 'same.md': lines({ 1: 'person' }), made: '1 and more' })();
@@ -250,7 +255,7 @@ describe('an undo', () => {
     let other: Promise<Step> | undefined;
     const done = await step(async () => {
       other = step(work('b'), home('b'));
-      await other;
+      await copied(await other, 'b');
       work('a')();
     }, home('a'));
     const { stayed, asides } = await back([done]);
