@@ -42,6 +42,12 @@ export function compare(contents: Contents, now: ReadonlyMap<string, Look>, pict
   const inodes = new Set(changed.flatMap(([file, { inode }]) => [inode, now.get(file)?.inode]));
   for (const [file, look] of now) if (isFile(look) && inodes.has(look.inode) && picture.get(file) === look) stay(file, look, look);
 
+  // All names of a file have the same rights: those under which nobody changes it decide.
+  const fixed = new Set(owners.keys());
+  const allow = (file: string, item: Item, look: Look) => {
+    if (rights(look) !== rights(item) && !fixed.has(identityOf(look))) moves.rights.push({ file, mode: rights(item), now: rights(look) });
+  };
+
   const stays = (file: string, item: Item, look: Look) => {
     if (!isFile(item)) return true;
     const group = groupOf(file, item);
@@ -61,8 +67,7 @@ export function compare(contents: Contents, now: ReadonlyMap<string, Look>, pict
       wanted.push([file, item]);
       continue;
     }
-    if (look && isFolder(look) === isFolder(item) && rights(look) !== rights(item) && !item.to)
-      moves.rights.push({ file, mode: rights(item), now: rights(look) });
+    if (look && isFolder(look) === isFolder(item) && !item.to) allow(file, item, look);
   }
 
   const placed = new Set(wanted.map(([file]) => file));
@@ -84,7 +89,7 @@ export function compare(contents: Contents, now: ReadonlyMap<string, Look>, pict
     free.delete(source ? versionOf(look) : '');
     begun.add(group);
     puts.push({ file, look, group, ...(text !== undefined && { text }), ...(source && { from: source.file }) });
-    if (source && rights(source.now) !== rights(look)) moves.rights.push({ file, mode: rights(look), now: rights(source.now) });
+    if (source && !item.to) allow(file, item, source.now);
   }
   return moves;
 }
