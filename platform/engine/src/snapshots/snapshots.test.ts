@@ -23,7 +23,11 @@ import { dirname, join } from 'node:path';
 import { GIT_HEAVY, isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Leave, Snapshots, Step, StepOptions } from '../tool';
+import type { Contents } from './contents';
 import { createSnapshots } from './index';
+import type { Look } from './look';
+import { ownChanges } from './own-changes';
+import type { Batch } from './record';
 
 const broken = vi.hoisted(() => ({ after: Number.POSITIVE_INFINITY, code: '' }));
 vi.mock('./carry', async (load) => {
@@ -429,6 +433,19 @@ describe('a record', () => {
     await tidy();
     expect(records()).toBe(0);
   });
+});
+
+it.each([
+  ['win32', false],
+  ['linux', true],
+])('on %s a file with the birth of the one that it replaced was fetched: %s', async (platform, isFetched) => {
+  const look = (inode: number, time: number): Look => ({ mode: 0o100644, size: 1, time, born: 1, changed: time, inode });
+  const by = [{ chat: 'a', since: 1000, home: '' }];
+  const batches: Batch[] = [{ id: 2, by, changes: [['a', look(1, 1), look(2, 2000)]] }];
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
+  const contents = { hashOf: () => undefined } as unknown as Contents;
+  expect(ownChanges({ batches, contents }, 'a', [{ from: 1, to: 2 }])).toMatchObject([{ file: 'a', isFetched }]);
+  vi.restoreAllMocks();
 });
 
 onPosix('a folder that is closed to us keeps what lies in it', async () => {

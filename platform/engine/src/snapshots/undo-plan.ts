@@ -13,7 +13,7 @@ import { type Picture, takeBack } from './take-back';
 export interface Plan extends Moves, Settled {
   /** Repositories whose history stays. */
   history: string[];
-  /** Files that no step named before it changed them. */
+  /** Changed while something ran that may change anything. */
   unnamed: Set<string>;
 }
 
