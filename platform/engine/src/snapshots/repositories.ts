@@ -60,8 +60,8 @@ function tellUsed(found: ReadonlyMap<string, Repository>, batches: readonly Batc
 }
 
 /** Logs only grow, so that their sizes tell which lines a step wrote. */
-function hasCommitted({ root, contents }: Record, { changes }: Repository): boolean {
-  const moved = new Map(changes.flatMap(({ before }) => (before ? [[identityOf(before), before.size]] : [])));
+function hasCommitted({ root, contents }: Record, changes: readonly OwnChange[], all: readonly OwnChange[]): boolean {
+  const moved = new Map(all.flatMap(({ before }) => (before ? [[identityOf(before), before.size]] : [])));
   return changes.some(({ file, before, after, isNamed }) => {
     if (isNamed || !after || !file.endsWith('logs/HEAD')) return false;
     const from = before?.size ?? moved.get(identityOf(after)) ?? 0;
@@ -103,7 +103,10 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
     const { folder, changes } = repository;
     const first = changes.find(({ file }) => file === folder);
     const [was, is] = [first ? first.before : now.get(folder), now.get(folder)];
-    return was && is && identityOf(was) === identityOf(is) ? ofSame(repository) : ofOther(repository);
+    // Some disks give a folder a new time of birth whenever something in it changes; files that nobody touched tell better.
+    const touched = new Set(changes.map(({ file }) => file));
+    const hasOld = ['config', 'description', 'HEAD'].some((name) => now.has(`${folder}/${name}`) && !touched.has(`${folder}/${name}`));
+    return was && is && (hasOld || identityOf(was) === identityOf(is)) ? ofSame(repository) : ofOther(repository);
   }
 
   /** Notes of git's last command are of no use later, and may be gone. */
@@ -133,11 +136,11 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
     const removal = itself.findLast(({ before }) => before && !isThis(before));
     const isUsed = uses.some((id) => !removal || id > removal.step.to);
     const isMoved = is !== undefined && all.some(({ file, before }) => file !== folder && isThis(before));
-    if (isMoved && !isUsed && !hasCommitted(record, repository)) return (change) => change;
     // Somebody else deleted it.
     if (!is && last.after) return nothing;
 
-    const stays = is !== undefined && (isUsed || isMoved || (!last.isNamed && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`))));
+    const hasTrees = () => !last.isNamed && !isMoved && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
+    const stays = is !== undefined && (isUsed || (isMoved && hasCommitted(record, changes, all)) || hasTrees());
     if (!stays) for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
     const wasUsed = removal !== undefined && uses.some((id) => id <= removal.step.to);
     if (!removal || !(itself[0]!.before || wasUsed)) {
@@ -146,11 +149,25 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
     }
     // What was committed before it was deleted returns, too.
     const former = changes.filter(({ step }) => step.to <= removal.step.to);
-    const wanted = wasUsed || hasCommitted(record, { ...repository, changes: former }) ? former.filter(({ step }) => step === removal.step) : changes;
+    const wanted = wasUsed || hasCommitted(record, former, all) ? former.filter(({ step }) => step === removal.step) : changes;
     if (!stays) return returning(folder, wanted);
     const name = freeName(folder, (file) => now.has(file));
     result.asides.push({ file: folder, name });
     return returning(folder, wanted, name);
+  }
+
+  /** Whether the steps left one branch as it was, and are on another. */
+  function canSwitchBack(folder: string, changes: readonly OwnChange[]): boolean {
+    const head = changes.find(({ file }) => file === `${folder}/HEAD`)?.before;
+    const index = changes.find(({ file }) => file === `${folder}/index`)?.before;
+    const branch =
+      head &&
+      contents
+        .bytes(head)
+        ?.toString()
+        .match(/^ref: (\S+)/)?.[1];
+    const isOnBranch = textIn(join(root, folder, 'HEAD')).startsWith('ref: ');
+    return Boolean(branch && isOnBranch && index && contents.isHeld(index)) && !changes.some(({ file }) => file === `${folder}/${branch}`);
   }
 
   /** One that was there before and still is. */
@@ -160,11 +177,16 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
     const wasDeleted = (change: OwnChange) => change.before !== null && !now.has(change.file) && !lasts.get(change.file) && canReturn(change);
     const nameOf = ({ file }: OwnChange) => file.slice(folder.length + 1);
     const hasWorked = changes.some((change) => WORK.test(nameOf(change)));
-    if (hasWorked && (uses.length > 0 || hasCommitted(record, repository))) {
+    if (hasWorked && (uses.length > 0 || hasCommitted(record, changes, all))) {
       result.history.push(dirname(folder));
       const packed = textIn(join(root, folder, 'packed-refs'));
+      // Commits on another branch stay there, while the folder returns to the branch that it was on.
+      const hasSwitched = !uses.length && canSwitchBack(folder, changes);
+      if (hasSwitched) for (const name of ['HEAD', 'index']) picture.delete(`${folder}/${name}`);
+      const former = returning(folder, changes);
       return (change) => {
         const name = nameOf(change);
+        if (hasSwitched && (name === 'HEAD' || name === 'index')) return former(change);
         if (SET_UP.test(name)) return change;
         const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
         return wasDeleted(change) && contents.isHeld(change.before!) && !isPacked ? change : null;

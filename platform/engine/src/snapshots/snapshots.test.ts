@@ -364,6 +364,11 @@ describe('an undo', () => {
       await back([switched]);
       expect([git('status', '-sb'), text('b.txt'), git('branch', '--format=%(refname:short)')]).toEqual([before, 'person', 'main\nother\n']);
 
+      // What was committed elsewhere stays there.
+      const apart = await step(() => [git('checkout', '-q', 'other'), commit('b.txt', 'fourth')]);
+      await back([apart]);
+      expect([git('status', '-sb'), git('log', 'other', '-1', '--format=%s')]).toEqual([before, 'fourth\n']);
+
       const removed = await step(() => commit('c.txt', 'third'));
       commit('d.txt', 'mine');
       const last = await step(() => drop('.git'));
