@@ -89,6 +89,7 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
   }
 
   for (const [file, item] of [...picture]) {
+    const added: string[] = [];
     for (let folder = folderOf(file); file !== '' && picture.get(file) === item; folder = folderOf(folder)) {
       const there = picture.get(folder);
       if (there && isFolder(there)) break;
@@ -97,10 +98,12 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
         // Never through a link: what lies behind it is none of this folder's.
         if (isFolder(item)) picture.delete(file);
         else giveUp(file, item);
+        for (const each of added) picture.delete(each);
         break;
       }
       if (there) setAside(folder, there);
       picture.set(folder, present && isFolder(present) ? present : NEW_FOLDER);
+      added.push(folder);
       if (folder === '') break;
     }
   }

@@ -278,13 +278,14 @@ describe('an undo', () => {
   });
 
   withLinks('never writes through a link that leads out of the folder', async () => {
-    for (const file of ['docs/a', 'docs/run']) put(file, 'old');
-    const done = await step(() => [put('docs/a', 'agent'), renameSync(at('docs/run'), at('run')), chmodSync(at('run'), 0o700)]);
+    for (const file of ['docs/a', 'docs/deep/b', 'docs/run']) put(file, 'old');
+    const done = await step(() => [put('docs/a', 'agent'), put('docs/deep/b', 'agent'), renameSync(at('docs/run'), at('run')), chmodSync(at('run'), 0o700)]);
     const outside = join(base, 'outside');
     renameSync(at('docs'), outside);
+    rmSync(join(outside, 'deep'), { recursive: true });
     symlinkSync(outside, at('docs'));
     writeFileSync(join(outside, 'run'), 'private', { mode: 0o600 });
-    expect((await back([done])).lost.sort()).toEqual(['docs/a', 'docs/run']);
+    expect((await back([done])).lost.sort()).toEqual(['docs/a', 'docs/deep/b', 'docs/run']);
     expect([readFileSync(join(outside, 'a'), 'utf8'), readlinkSync(at('docs'))]).toEqual(['agent', outside]);
     if (isPosix) expect(lstatSync(join(outside, 'run')).mode & 0o777).toBe(0o600);
   });
