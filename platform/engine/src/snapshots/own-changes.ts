@@ -87,8 +87,9 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   }
   const made = new Set<string>();
   for (const change of found) {
-    const { after, isShared } = change;
-    if (!after) continue;
+    const { before, after, isShared } = change;
+    // New rights make no file.
+    if (!after || (before && contents.isSame(before, after))) continue;
     const [version, content] = [versionOf(after), after.to ?? contents.hashOf(after)];
     if (made.has(version) || (restored.has(version) && content && made.has(content))) change.isFetched = false;
     else if (!change.isFetched && !isShared) made.add(version).add(content ?? version);

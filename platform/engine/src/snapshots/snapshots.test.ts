@@ -449,7 +449,7 @@ it.each([
   const by = [{ chat: 'a', since: 1000, home: '' }];
   const batches: Batch[] = [{ id: 2, by, changes: [['a', look(1, 1), look(2, 2000)]] }];
   vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
-  const contents = { hashOf: () => undefined } as unknown as Contents;
+  const contents = { hashOf: () => undefined, isSame: () => false } as unknown as Contents;
   expect(ownChanges({ batches, contents }, 'a', [{ from: 1, to: 2 }])).toMatchObject([{ file: 'a', isFetched }]);
   vi.restoreAllMocks();
 });
