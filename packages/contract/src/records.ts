@@ -123,6 +123,8 @@ export interface SystemMessage {
   cutOff?: true;
   /** When the turns that were taken back began. */
   since?: number;
+  /** How many files went with them. */
+  removed?: number;
   createdAt: number;
   text: string;
   parts: Part[];

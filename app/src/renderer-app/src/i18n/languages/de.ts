@@ -1465,6 +1465,9 @@ const de: Catalog = {
   '{n} chats could not be deleted from this computer.': 'Chats, die nicht von diesem Computer gelöscht werden konnten: {n}.',
   'These stay, as others may have changed them or moved them here:': 'Diese bleiben, weil andere sie vielleicht geändert oder hierher verschoben haben:',
   'What was committed stays in the repository’s history.': 'Was committet wurde, bleibt im Verlauf des Repositorys.',
+  'Written by the agent. Untick what should stay as it is:': 'Vom Agenten geschrieben. Nimm das Häkchen weg, wo etwas bleiben soll, wie es ist:',
+  'Only this folder goes back. What commands changed elsewhere stays.': 'Nur dieser Ordner wird zurückgesetzt. Was Befehle anderswo geändert haben, bleibt.',
+  'Files removed: {n}': 'Entfernte Dateien: {n}',
   'Changed while the agent worked. Untick what should stay as it is:':
     'Geändert, während der Agent gearbeitet hat. Nimm das Häkchen weg, wo etwas bleiben soll, wie es ist:',
   'Your plan': 'Dein Tarif',

@@ -1460,6 +1460,9 @@ const fr: Catalog = {
   'These can’t be restored, as no copy of them was kept:': 'Ces fichiers ne peuvent pas être restaurés, car aucune copie n’en a été gardée :',
   'These stay, as others may have changed them or moved them here:': 'Ces fichiers restent, car d’autres les ont peut-être modifiés ou déplacés ici :',
   'What was committed stays in the repository’s history.': 'Ce qui a été validé reste dans l’historique du dépôt.',
+  'Written by the agent. Untick what should stay as it is:': 'Écrits par l’agent. Décochez ce qui doit rester tel quel :',
+  'Only this folder goes back. What commands changed elsewhere stays.': 'Seul ce dossier revient en arrière. Ce que des commandes ont modifié ailleurs reste.',
+  'Files removed: {n}': 'Fichiers supprimés : {n}',
   'Changed while the agent worked. Untick what should stay as it is:': 'Modifiés pendant que l’agent travaillait. Décochez ce qui doit rester tel quel :',
   'These were changed later. The newer version is kept beside them:': 'Ces fichiers ont été modifiés depuis. La version plus récente est gardée à côté :',
   'Some changes were not recorded, such as those outside this folder. They stay.':

@@ -1445,6 +1445,10 @@ const ja: Catalog = {
   'These can’t be restored, as no copy of them was kept:': '次のファイルはコピーが残っていないため、元に戻せません：',
   'These stay, as others may have changed them or moved them here:': '次のファイルは、ほかの誰かが変更したかここへ移動した可能性があるため、そのまま残ります：',
   'What was committed stays in the repository’s history.': 'コミットした内容は、リポジトリの履歴に残ります。',
+  'Written by the agent. Untick what should stay as it is:': 'エージェントが書いたファイルです。そのまま残すものはチェックを外してください：',
+  'Only this folder goes back. What commands changed elsewhere stays.':
+    '元に戻るのはこのフォルダーだけです。コマンドがほかの場所で変更したものはそのまま残ります。',
+  'Files removed: {n}': '削除されたファイル：{n}',
   'Changed while the agent worked. Untick what should stay as it is:':
     'エージェントの作業中に変更されたファイルです。そのまま残すものはチェックを外してください：',
   'These were changed later. The newer version is kept beside them:': '次のファイルは後から変更されました。新しい方は、同じ場所に別の名前で残します：',

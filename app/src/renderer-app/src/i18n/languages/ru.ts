@@ -1455,6 +1455,10 @@ const ru: Catalog = {
   '{n} chats could not be deleted from this computer.': 'Часть чатов не удалось удалить с этого компьютера: {n}.',
   'These stay, as others may have changed them or moved them here:': 'Эти файлы останутся: возможно, их изменили или перенесли сюда другие:',
   'What was committed stays in the repository’s history.': 'Сохранённое в коммитах останется в истории репозитория.',
+  'Written by the agent. Untick what should stay as it is:': 'Записано агентом. Снимите отметку с того, что должно остаться как есть:',
+  'Only this folder goes back. What commands changed elsewhere stays.':
+    'Назад возвращается только эта папка. Изменения, сделанные командами в других местах, остаются.',
+  'Files removed: {n}': 'Удалено файлов: {n}',
   'Changed while the agent worked. Untick what should stay as it is:': 'Изменено, пока работал агент. Снимите отметку с того, что должно остаться как есть:',
   'Your plan': 'Ваш тариф',
   'These can’t be restored, as no copy of them was kept:': 'Эти файлы нельзя восстановить: их копии не сохранились:',

@@ -1443,6 +1443,10 @@ const tr: Catalog = {
   '{n} chats could not be deleted from this computer.': '{n} sohbet bu bilgisayardan silinemedi.',
   'These stay, as others may have changed them or moved them here:': 'Başkaları değiştirmiş veya buraya taşımış olabileceği için bunlar kalır:',
   'What was committed stays in the repository’s history.': 'Commit edilenler deponun geçmişinde kalır.',
+  'Written by the agent. Untick what should stay as it is:': 'Ajanın yazdıkları. Olduğu gibi kalması gerekenlerin işaretini kaldırın:',
+  'Only this folder goes back. What commands changed elsewhere stays.':
+    'Yalnızca bu klasör eski haline döner. Komutların başka yerlerde değiştirdikleri kalır.',
+  'Files removed: {n}': 'Kaldırılan dosyalar: {n}',
   'Changed while the agent worked. Untick what should stay as it is:': 'Ajan çalışırken değişti. Olduğu gibi kalması gerekenlerin işaretini kaldırın:',
   'Your plan': 'Aboneliğiniz',
   'These can’t be restored, as no copy of them was kept:': 'Kopyaları saklanmadığı için bunlar geri yüklenemez:',
