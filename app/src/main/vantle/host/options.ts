@@ -130,6 +130,8 @@ export interface SkillInstall {
   installed: string[];
   failed: { id: string; title: string; reason: string }[];
   declined?: boolean;
+  /** The command that runs Python with the skill's packages, where it needs any. */
+  python?: string;
 }
 
 /** What checks of turns get of the host: its view of a chat, and ways to act on it. */

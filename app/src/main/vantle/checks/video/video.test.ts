@@ -191,14 +191,18 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
   });
 
   it('measures the film itself, and tells the person what is wrong when the agent leaves it at that', async () => {
+    write('NOTES.md', 'Call Ada back\n');
     await building('quiet.mp4');
     expect(await turn('shell')).toMatch(/1\. qa_check: (?:loudness is|the film has a sound track)/);
     const told = () => events.filter((event) => event.startsWith('told'));
     expect(told()).toEqual([]);
+    rmSync(at('deliveries/NOTES.md'));
+    expect(await turn('shell')).toContain('deliveries/NOTES.md is missing');
+    expect(readFileSync(at('NOTES.md'), 'utf8')).toBe('Call Ada back\n');
     answer = 'The film is perfect.';
     expect(await turn()).toBeUndefined();
     expect(await turn()).toBeUndefined();
-    expect(told()).toEqual([expect.stringMatching(/^told: deliveries\/film\.mp4 \[\["(?:level|mute)"\]\] 0$/)]);
+    expect(told()).toEqual([expect.stringMatching(/^told: deliveries\/film\.mp4 \[\["(?:level|mute)"\]\] 1$/)]);
   });
 
   it('plans a second film anew, or goes on with the first when the person does', async () => {
