@@ -287,11 +287,21 @@ test('a calendar keeps the hour over a change of the clock, and refuses a wrong 
 });
 
 test('a translation that lost something is named', () => {
-  const { run } = project({ 'en.json': '{"a":"Hi {name}, pay $1,234.50","b":"Bye"}', 'de.json': '{"a":"Hallo, zahle 1.234,05 $"}' });
+  const { run, put } = project({ 'en.json': '{"a":"Hi {name}, pay $1,234.50","b":"Bye"}', 'de.json': '{"a":"Hallo, zahle 1.234,05 $"}' });
   const text = run('translation/scripts/compare.mjs', 'en.json', 'de.json');
   expect(text).toContain('a: placeholder lost: {name}');
   expect(text).toContain('a: numbers differ: 123450 became 123405');
   expect(text).toContain('b: not translated');
+
+  put('en.md', 'Pay 5% of it, see https://a.example.');
+  put('de.md', 'Zahle 5 % und sieh auf https://a.example, danke.');
+  expect(run('translation/scripts/compare.mjs', 'en.md', 'de.md')).toContain('nothing lost');
+  const entry = (context: string, first: string, many: string) =>
+    `msgctxt "${context}"\nmsgid "One file"\nmsgid_plural "%d files"\nmsgstr[0] "${first}"\nmsgstr[1] "${many}"\n`;
+  put('de.po', [entry('menu', '', '%d Dateien'), entry('page', 'Eine Datei', 'Dateien')].join('\n'));
+  const found = run('translation/scripts/compare.mjs', 'de.po', 'de.po');
+  expect(found).toContain('One file (menu): not translated');
+  expect(found).toContain('%d files (page) [plural]: placeholder lost: %d');
 });
 
 test('a photo loses its place and keeps its way up', () => {

@@ -205,6 +205,8 @@ def cut(file, out):
     if not clips:
         raise Problem(f"{file} names no clips")
     size = edit.get("size") or [probe(clips[0]["file"])[side] for side in ("width", "height")]
+    if not all(size):
+        raise Problem(f"{clips[0]['file']} has no picture: cut joins films only")
     fps = edit.get("fps", 30)
     with making(out, file, *(clip["file"] for clip in clips)) as draft, tempfile.TemporaryDirectory(prefix="cut-") as name:
         parts = []
