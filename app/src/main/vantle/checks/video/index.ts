@@ -162,7 +162,8 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       const isReady = problemsOf(folder, plan).length === 0;
       const known = jobs.get(chat);
       // A plan counts for the job that wrote it, until its film is there.
-      const isOwn = known && !isOver(known) && !known.judged ? known.role !== 'director' || filmIn(plan) !== known.planned : hasPlanned(chat, folder);
+      const isUnderWay = known && !isOver(known) && !known.judged;
+      const isOwn = isUnderWay ? known.role !== 'director' || filmIn(plan) !== known.planned : hasPlanned(chat, folder);
       const role = isReady && isOwn ? 'compositor' : 'director';
       const skill = skills.governing(plan);
       if (skill) host.prepareSkill(chat, skill.skill);
