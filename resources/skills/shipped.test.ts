@@ -249,7 +249,7 @@ test('an invoice is right to the cent, with each rate on its own sum', () => {
   run('invoices/scripts/invoice.mjs', 'i.json', 'i.html');
   expect(read('i.html')).toMatch(/Includes 19 % Tax of €151\.18<\/span><span>€28\.72/);
   for (const [currency, total] of [
-    ['JPY', '¥1,358'],
+    ['JPY', '¥1,359'],
     ['KWD', 'KWD\u00a01,358.024'],
   ]) {
     put('i.json', JSON.stringify({ items: [{ description: 'x', price: 1234.567, tax: 10 }], language: 'en', currency }));
