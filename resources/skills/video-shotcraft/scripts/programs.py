@@ -51,6 +51,8 @@ def making(out, *sources):
     for source in sources:
         if target.exists() and Path(source).exists() and os.path.samefile(target, source):
             raise Problem(f"{out} is one of the sources, which stay as they are. Write to another file, such as {free_name(Path(out))}")
+    if target.is_dir():
+        raise Problem(f"{out} is a folder: name a file in it.")
     if target.exists() and not os.access(target, os.W_OK):
         raise Problem(f"{out} is write-protected.")
     target.parent.mkdir(parents=True, exist_ok=True)
@@ -59,7 +61,10 @@ def making(out, *sources):
     signal.signal(signal.SIGTERM, lambda *_: sys.exit(143))
     try:
         yield draft
-        os.replace(draft, target)
+        try:
+            os.replace(draft, target)
+        except OSError as error:
+            raise Problem(f"{out} can't be replaced, perhaps because a program has it open: {error.strerror}") from None
     finally:
         draft.unlink(missing_ok=True)
 
