@@ -233,6 +233,9 @@ export interface Todo {
 }
 
 /** One line that the application itself writes into a chat's steps. */
+/** What is wrong with a film, and from and to which second: "black", "silence" ... */
+export type FilmFault = [fault: string, from?: number, to?: number];
+
 export type StepLine = { at: number } & (
   | {
       kind: 'connectors';
@@ -253,6 +256,8 @@ export type StepLine = { at: number } & (
       automatic: boolean;
     }
   | { kind: 'answered'; answers: string[][]; reason: 'timeout' | 'accept-all' }
+  /** What the last check of a film found; `more` counts what stands only in its report. */
+  | { kind: 'film'; file: string; faults: FilmFault[]; more: number }
   | { kind: 'requirements'; skill: string; ok: boolean; text: string }
   | { kind: 'voice'; lines: { role: 'user' | 'assistant'; text: string }[]; conversationId: string | null; call?: string }
 );
