@@ -96,7 +96,16 @@ beforeEach(async () => {
     },
     approvals: {
       list: async () =>
-        waitingApprovals ?? Array(7).fill({ requestId: 'r', sessionId: 'c1', title: '', action: 'shell', resources: ['rm \u202etxt.a', 'rm'], metadata: {} }),
+        waitingApprovals ??
+        Array(7).fill({
+          requestId: 'r',
+          sessionId: 'c1',
+          title: '',
+          action: 'shell',
+          resources: ['rm \u202etxt.a', 'rm'],
+          step: { tool: 'shell', input: {} },
+          metadata: {},
+        }),
       reply: async (...args: unknown[]) => void acts.push(args),
     },
   };
@@ -307,6 +316,7 @@ test('who answers from elsewhere reads all that would run, or can not allow it',
       resources: ['a.txt'],
       metadata: { files: [{ path: 'a.txt', patch: '-old\n+new' }], file: { path: 'a.txt', how: 'change' } },
     },
+    { ...place, requestId: 'r4', metadata: { places: ['/other/a'] } },
   ];
   waitingApprovals = approvals;
   await deliver(offer('laptop', 'connection-1'));
@@ -318,7 +328,7 @@ test('who answers from elsewhere reads all that would run, or can not allow it',
     'Changes a.txt\na.txt\n-old\n+new',
   ]);
   const reply = (requestId: string, decision: string) => ask('remote:host:act', bar(), { type: 'approval', sessionId: 'c1', requestId, decision });
-  expect([await reply('r1', 'once'), await reply('r2', 'once'), await reply('r2', 'reject')]).toEqual([true, false, true]);
+  expect([await reply('r1', 'once'), await reply('r2', 'once'), await reply('r2', 'reject'), await reply('r4', 'once')]).toEqual([true, false, true, false]);
   expect(acts).toEqual([
     ['c1', 'r1', 'once'],
     ['c1', 'r2', 'reject'],
