@@ -153,6 +153,8 @@ export interface ApprovalDetails {
   files?: { path: string; status: string; additions: number; deletions: number; patch: string }[];
   /** The exact paths behind a question for their folders. */
   places?: string[];
+  /** All that would run: of a long command the step holds only the beginning. */
+  command?: string;
   /** The name that its server has for the tool: the action may hold only the beginning of it. */
   tool?: string;
   /** A tool server says so of its tool. */

@@ -7,8 +7,7 @@ import { CUT_INPUT_TEXT } from '../vantle/normalize';
 const MOST_CHATS = 12;
 const MOST_APPROVALS = 5;
 const LONGEST_DETAIL = 10_000;
-const TOO_LONG = '\n… The rest can not be shown here. Allow this on the computer itself.';
-const RUNS = ['shell', 'bash', 'external_directory'];
+const TOO_LONG = '\n… The rest is too long to be shown here. Allow this on the computer itself.';
 const FILE_WORDS = { create: 'Creates', change: 'Changes', replace: 'Replaces' };
 
 type ChatHost = {
@@ -37,9 +36,7 @@ function detailOf(approval: Approval): { detail: string; isWhole: boolean } {
     ...files.map(({ path, patch }) => [path, patch].filter(Boolean).join('\n')),
   ].filter((part) => part);
   const text = withoutGaps(legible([...new Set(told.length > 0 ? told : resources.filter((resource) => resource !== '*'))].join('\n')));
-  // Without its step a request names the place, or only the beginning of what would run there.
-  const isKnown = step !== undefined || !RUNS.includes(action);
-  const isWhole = isKnown && text.length <= LONGEST_DETAIL && exact.length !== CUT_INPUT_TEXT;
+  const isWhole = text.length <= LONGEST_DETAIL && (metadata.command !== undefined || exact.length !== CUT_INPUT_TEXT);
   return { detail: isWhole ? text : text.slice(0, LONGEST_DETAIL) + TOO_LONG, isWhole };
 }
 

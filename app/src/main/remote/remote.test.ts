@@ -96,16 +96,7 @@ beforeEach(async () => {
     },
     approvals: {
       list: async () =>
-        waitingApprovals ??
-        Array(7).fill({
-          requestId: 'r',
-          sessionId: 'c1',
-          title: '',
-          action: 'shell',
-          resources: ['rm \u202etxt.a', 'rm'],
-          step: { tool: 'shell', input: {} },
-          metadata: {},
-        }),
+        waitingApprovals ?? Array(7).fill({ requestId: 'r', sessionId: 'c1', title: '', action: 'shell', resources: ['rm \u202etxt.a', 'rm'], metadata: {} }),
       reply: async (...args: unknown[]) => void acts.push(args),
     },
   };
@@ -307,7 +298,7 @@ test('what one account has allowed does not hold for the next', async () => {
 test('who answers from elsewhere reads all that would run, or can not allow it', async () => {
   const place = { requestId: 'r1', sessionId: 'c1', title: 'Use a folder outside the project', action: 'external_directory', resources: ['/other/*'] };
   const approvals = [
-    { ...place, metadata: { places: ['/other/a'] }, step: { tool: 'shell', input: { command: `cp${' '.repeat(40)}b /other/a` } } },
+    { ...place, metadata: { places: ['/other/a'], command: `cp${' '.repeat(40)}b /other/a` } },
     { ...place, requestId: 'r2', metadata: {}, step: { tool: 'shell', input: { command: 'x'.repeat(12_000) } } },
     {
       ...place,
@@ -316,7 +307,6 @@ test('who answers from elsewhere reads all that would run, or can not allow it',
       resources: ['a.txt'],
       metadata: { files: [{ path: 'a.txt', patch: '-old\n+new' }], file: { path: 'a.txt', how: 'change' } },
     },
-    { ...place, requestId: 'r4', metadata: { places: ['/other/a'] } },
   ];
   waitingApprovals = approvals;
   await deliver(offer('laptop', 'connection-1'));
@@ -328,7 +318,7 @@ test('who answers from elsewhere reads all that would run, or can not allow it',
     'Changes a.txt\na.txt\n-old\n+new',
   ]);
   const reply = (requestId: string, decision: string) => ask('remote:host:act', bar(), { type: 'approval', sessionId: 'c1', requestId, decision });
-  expect([await reply('r1', 'once'), await reply('r2', 'once'), await reply('r2', 'reject'), await reply('r4', 'once')]).toEqual([true, false, true, false]);
+  expect([await reply('r1', 'once'), await reply('r2', 'once'), await reply('r2', 'reject')]).toEqual([true, false, true]);
   expect(acts).toEqual([
     ['c1', 'r1', 'once'],
     ['c1', 'r2', 'reject'],

@@ -110,12 +110,13 @@ export function shellTool({ commands, env, openFolders }: { commands: Commands; 
       if (world === 'unknown') reach.isOpen = true;
       else if (world) for (const list of [reach.folders, reach.places]) list.push(...world.outside);
       for (const place of reach.places) keepFromOwn(place);
-      await askForFolders(context, reach);
+      await askForFolders(context, reach, command);
       const single = commandsIn(command);
       await context.permit({
         action: 'shell',
         resources: resourcesOf(command, single, reach.steps, context.directory),
         save: patternsToSave(command, single),
+        metadata: { command },
       });
 
       const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
