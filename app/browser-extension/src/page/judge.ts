@@ -61,26 +61,41 @@ function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAre
   return element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement;
 }
 
-const FINDING = /(?<![a-z])(?:filters?|facets?|sort|sorting|search(?:box|bar|form|field)?(?![-_ ]?(?:results?|page|list)))(?![a-z])/i;
-const PAGES = '[class*=pagination i], [class*=paginator i]';
+const FINDING = /(?<![a-z])(?:filters?|facets?|sort|sorting|pagination|paginator|search(?:box|bar|form|field)?(?![-_ ]?(?:results?|page|list)))(?![a-z])/i;
 const TURNING = /(?<![a-z])(?:next|prev|previous)(?![a-z])/i;
 const LOADING = /(?:load|show)-?more(?![a-z])/i;
 const CLOSING = /(?<![a-z])(?:close|dismiss)(?![a-z])/i;
-const DATES = '[role=grid], table, [class*=calendar i], [class*=datepicker i]';
+const DATES = '[role=grid], [class*=calendar i], [class*=datepicker i]';
+const ENTRIES = 'li, tr, [class*=item i], [class*=remove i]';
+const WRITTEN = 'textarea, [contenteditable], input:not([type=hidden], [type=number])';
 /** What is found stands in these, with buttons of its own. */
-const FOUND = 'article, table, img, [class*=card i]';
+const FOUND = 'article, table, img, [class*=card i], [class*=product i], [class*=result i]';
+const FIELDS = 'input, select, [role=checkbox], [role=combobox]';
+const CONTROLS = 'button, a, label, legend, summary, h1, h2, h3, h4, h5, h6, [tabindex], [role=button], [role=option]';
 const NEAR = 4;
 
 /** By the names that the page's makers gave it. */
 const isMadeFor = (purpose: RegExp, element: Element) =>
   purpose.test(`${element.getAttribute('class') ?? ''} ${element.id}`.replace(/(?<=[a-z])(?=[A-Z])/g, '-'));
 
-/** In a part of the page that is there for searching, filtering and sorting. The whole page is no part. */
+/** Things to set or press, and nothing to read between them. */
+function isPanel(part: Element): boolean {
+  if (part.querySelector(FOUND)) return false;
+  if (part.querySelector(FIELDS)) return true;
+  const texts = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const { data, parentElement } = texts.currentNode as Text;
+    if (data.trim() && !parentElement?.closest(CONTROLS)) return false;
+  }
+  return true;
+}
+
+/** In a part of the page that is there for searching, filtering, sorting and turning pages. The whole page is no part. */
 function isForFinding(element: Element): boolean {
   for (let at: Element | null = element, steps = 0; at && steps <= NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
     const heading = at.querySelector(':scope > :is(h1, h2, h3, h4, h5, h6, legend)')?.textContent ?? '';
     const isNamed = isMadeFor(FINDING, at) || [at.getAttribute('aria-label') ?? '', heading].some(soundsLikeFinding);
-    if (at.matches(SEARCH) || (isNamed && !at.querySelector(FOUND))) return true;
+    if (at.matches(SEARCH) || (isNamed && isPanel(at))) return true;
     steps += 1;
   }
   return false;
@@ -88,8 +103,11 @@ function isForFinding(element: Element): boolean {
 
 /** Pages are turned by signs and numbers, which stand for other things elsewhere: a heart with "12" beside it, a cross that deletes. */
 function isHarmlessSign(element: Element, name: string, said: string[]): boolean {
-  if (isMadeFor(TURNING, element) || element.closest(PAGES)) return true;
-  if (isCross(name)) return isMadeFor(CLOSING, element) || element.closest('dialog, [role=dialog], [role=alertdialog]') !== null;
+  // Beside a place to write in, an arrow sends.
+  const { parentElement: beside } = element;
+  if (!/^[+−–-]$/.test(name) && beside !== document.body && beside?.querySelector(WRITTEN)) return false;
+  if (isMadeFor(TURNING, element)) return true;
+  if (isCross(name)) return !element.closest(ENTRIES) && (isMadeFor(CLOSING, element) || element.closest('dialog, [role=dialog], [role=alertdialog]') !== null);
   if (!soundsHarmless(name) || element.querySelector('svg, img, i')) return false;
   return said.every(soundsHarmless) || (/^\d+$/.test(name) && element.closest(DATES) !== null);
 }
@@ -98,7 +116,9 @@ function isHarmlessSign(element: Element, name: string, said: string[]): boolean
 const READING =
   '[role=tab], [role=option], [role=menuitemradio], [role=treeitem], [role=gridcell], [aria-expanded], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-sort]';
 
-const TICKS = 'input[type=checkbox], input[type=radio], [role=checkbox], [role=radio], [role=switch], [role=menuitemcheckbox]';
+const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox]';
+/** One of several. */
+const CHOICES = 'select, input[type=radio], [role=radio]';
 /** How many there are of what it would leave. */
 const COUNTED = /\(\d[\d.,\s]*\)$/;
 
@@ -132,7 +152,7 @@ export function judgePress(element: Element, option = ''): Judgement {
     if ((hasFile || place) && !soundsFinal(all)) return { name, asks: 'never' };
   }
   if (native && isSubmit(native) && native.form) return judgeForm(native.form, native, name, all);
-  if (native instanceof HTMLSelectElement || target.matches(TICKS)) return judgeChoice(target, name, all);
+  if (target.matches(`${TICKS}, ${CHOICES}`)) return judgeChoice(target, name, all);
   const isField =
     native instanceof HTMLTextAreaElement || (native instanceof HTMLInputElement && !['submit', 'button', 'image', 'reset'].includes(native.type));
   if (isField || native?.tagName === 'SUMMARY') return { name, asks: 'never' };
