@@ -72,6 +72,7 @@ test.each([
       'Zamów od ręki',
       'Biorę bilet',
       '×',
+      'Ubezpieczam',
       'Do kasy',
       'Wiadomość',
       '↑',

@@ -73,6 +73,8 @@ const FOUND = 'article, table, img, [class*=card i], [class*=product i], [class*
 const FIELDS = 'input, select, [role=checkbox], [role=combobox]';
 const CONTROLS = 'button, a, label, legend, summary, h1, h2, h3, h4, h5, h6, [tabindex], [role=button], [role=option]';
 const NEAR = 4;
+/** A longer one is no name for a part of the page, but a sentence. */
+const LONGEST_TITLE = 25;
 
 /** By the names that the page's makers gave it. */
 const isMadeFor = (purpose: RegExp, element: Element) =>
@@ -94,7 +96,9 @@ function isPanel(part: Element): boolean {
 function isForFinding(element: Element): boolean {
   for (let at: Element | null = element, steps = 0; at && steps <= NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
     const heading = at.querySelector(':scope > :is(h1, h2, h3, h4, h5, h6, legend)')?.textContent ?? '';
-    const isNamed = isMadeFor(FINDING, at) || [at.getAttribute('aria-label') ?? '', heading].some(soundsLikeFinding);
+    const isNamed =
+      isMadeFor(FINDING, at) ||
+      [at.getAttribute('aria-label') ?? '', heading].some((title) => title.trim().length <= LONGEST_TITLE && soundsLikeFinding(title));
     if (at.matches(SEARCH) || (isNamed && isPanel(at))) return true;
     steps += 1;
   }
@@ -148,7 +152,7 @@ export function judgePress(element: Element, option = ''): Judgement {
       return actsWhenOpened(native.href) || said.some(linkSoundsFinal) ? { name, asks: 'always' } : { name, asks: 'never', opens: native.href };
     }
     const hasFile = native.hasAttribute('download') && /^(?:blob|data):/.test(native.href);
-    const place = native.hash && document.getElementById(decodeURI(native.hash.slice(1)));
+    const place = document.getElementById(native.getAttribute('href')!.slice(1));
     if ((hasFile || place) && !soundsFinal(all)) return { name, asks: 'never' };
   }
   if (native && isSubmit(native) && native.form) return judgeForm(native.form, native, name, all);
