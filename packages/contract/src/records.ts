@@ -159,6 +159,8 @@ export interface ApprovalDetails {
   places?: string[];
   /** What a command does with each of them, as far as its text tells; unknown is a change. */
   uses?: PlaceUse[];
+  /** All that would run: of a long command the step holds only the beginning. */
+  command?: string;
   /** The name that its server has for the tool: the action may hold only the beginning of it. */
   tool?: string;
   /** A tool server says so of its tool. */
