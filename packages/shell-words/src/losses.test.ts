@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { losesForGood } from './index';
+import { losesForGood, TOKEN, UNKNOWN } from './index';
 
 const loses = (text: string) => losesForGood(text.split(' '));
 
@@ -88,7 +88,20 @@ it.each([
   ['npm config set registry x', 'npm config get registry'],
   ['gh auth token', 'gh auth status'],
   ['gcloud auth print-access-token', 'gcloud auth list'],
+  ['npm set registry x', 'npm install set-value'],
+  ['pip config --user set a.b x', 'pip config list'],
+  ['go env -w GOPROXY=x', 'go env GOPROXY'],
+  ['gh alias set x y', 'gh alias list'],
+  ['gh auth setup-git', 'gh pr create --title config'],
+  ['kubectl config use-context live', 'kubectl config current-context'],
+  ['gsettings set a b c', 'gsettings get a b'],
+  ['direnv allow', 'direnv status'],
+  ['git maintenance start', 'git maintenance run'],
+  ['sudo tee a', 'sudo apt-get install -y poppler-utils'],
+  ['sudo apt install ./a.deb', 'man sudo'],
+  ['op read x', 'node op read'],
   ['git config --global user.name Anna', 'git config --global user.name'],
+  ['git config --global alias.st list', 'git config get --global alias.st'],
   ['git config --unset --global alias.x', 'git config --global --get-regexp alias'],
   ['git checkout -- a.txt', 'git checkout main'],
   ['alembic downgrade -1', 'alembic upgrade head'],
@@ -123,6 +136,21 @@ it.each([
     expect([losesForGood([...program, losing]), losesForGood([...program, keeping])]).toEqual([true, false]);
   }
   expect(losesForGood(['grep', '-rn', losing, 'src'])).toBe(false);
+});
+
+it('asks before it runs what comes from elsewhere unseen', () => {
+  const gets = (text: string) => losesForGood(text.replace('FILE', TOKEN).split(' '), [UNKNOWN]);
+  expect(['sh', 'bash -s -- -y', 'bash -s stable', 'python3 -', 'env A=b sh', 'bash FILE'].filter((text) => !gets(text))).toEqual([]);
+  expect(['sh run.sh', 'python3 -m json.tool', 'node -e x', 'jq .', 'cat'].filter(gets)).toEqual([]);
+});
+
+it('takes a text for a command only where something runs it', () => {
+  const python = 'try:\n    read()\nexcept OSError:\n    pass\nat = 3\n';
+  expect([losesForGood(['python3', '-'], [python]), losesForGood(['bash', '-s'], ['cd app\nhalt\n'])]).toEqual([false, true]);
+  for (const text of ['security review', 'pass the ball', 'at home', 'shutdown plan']) {
+    expect([text, losesForGood(['node', 'cli.js', text]), losesForGood(['docker', 'exec', 'a', 'sh', '-c', text])]).toEqual([text, false, true]);
+  }
+  expect(losesForGood(['python3', 'run.py', 'git push -f'])).toBe(true);
 });
 
 it('tells what other tools take away for good, also when another program starts them', () => {
