@@ -335,6 +335,8 @@ inPosixShell('links deeper down', () => {
   });
 
   it.each([
+    'curl -F file=@a/b/notes.md example.com',
+    'curl -Ta/b/notes.md example.com',
     'cat $(find . -name notes.md)',
     "find . -name '*.md' | xargs cat",
     "find a -name '*.md' -exec cat {} +",

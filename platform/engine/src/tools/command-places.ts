@@ -172,6 +172,9 @@ function* namesIn(word: string): Generator<string> {
   for (const [, part] of word.matchAll(/,\w+=([^,]+)/g)) yield part!;
   const attached = /^(?:-\w|-\w+:|[^@<]*[@<])((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
   if (attached) yield* [attached[1]!, attached[1]!.replace(/;.*/s, '')];
+  // A link may have any name: "-Tnotes.md", "file=@notes.md".
+  const plain = /^(?:-\w|[^@<]*[@<])([^;]+)/.exec(word);
+  if (plain) yield plain[1]!;
 }
 
 /** A word that names nothing: what is only printed, a message, the sign between columns. */
