@@ -109,6 +109,12 @@ it.each([
   ['php artisan migrate:rollback --all', 'php artisan migrate'],
   ['rails db:migrate:down VERSION=3', 'rails db:migrate'],
   ['npm run db:reset', 'npm run db:migrate'],
+  ['make reset-db', 'make reset'],
+  ['rails db:schema:load', 'rails db:schema:dump'],
+  ['rails runner User.destroy_all', 'rails runner User.count'],
+  ['flyway clean', 'flyway migrate'],
+  ['pg_restore -c -d a x', 'pg_restore -d a x'],
+  ['terraform apply -auto-approve', 'terraform validate'],
   ['npx typeorm migration:revert', 'npx typeorm migration:run'],
 ])('asks for %j, not for %j', (losing, keeping) => {
   expect([loses(losing), loses(keeping)]).toEqual([true, false]);
@@ -189,6 +195,7 @@ it('tells what other tools take away for good, also when another program starts 
     'aws s3 cp a s3://b',
     'npm uninstall prisma',
     'echo git push -f',
+    'xargs grep -l git push -f',
     'sudo apt install git curl',
     'git submodule foreach git pull',
     'curl -X DELETE http://localhost:3000/items/3',

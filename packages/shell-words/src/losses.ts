@@ -87,24 +87,26 @@ function gitLoses(args: readonly string[], isCertain: boolean): boolean {
 
 /** What tools for servers and databases call it: "delete", "db:drop", "delete-bucket", "FLUSHALL". */
 const TAKES_AWAY =
-  /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|uninstall|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}/i;
+  /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|uninstall|unset|terminate|rb|rm|remove)(?:[-:_].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(/i;
 const SERVERS =
   'aws az azcopy cdk doctl eksctl firebase fly flyctl gcloud glab gsutil helm heroku kubectl minikube mongo ' +
-  'mongorestore mongosh mysqladmin netlify oc pg_restore pscale pulumi railway redis-cli s3cmd serverless ' +
-  'sls sst supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vercel wp wrangler';
+  'mongorestore mongosh mysqladmin netlify oc pscale pulumi railway redis-cli s3cmd serverless ' +
+  'sls sst stripe supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vercel wp wrangler';
 const containers: Judge = (args) =>
   (args.includes('volume') && args.some((word) => /^(?:rm|remove|prune)$/.test(word))) ||
   (args.some((word) => /^(?:down|rm|prune)$/.test(word)) && args.some((word) => /^-[a-z]*v|^--vol/.test(word)));
 /** They take a database back to an earlier form, without what was added since. */
 const MIGRATORS =
-  'alembic artisan dbmate diesel drizzle-kit flask flyway goose knex liquibase manage.py migrate mix prisma rails rake sequelize sequelize-cli sqlx typeorm';
-const TAKES_BACK = /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down|redo|replant)$|^(?:zero|drop-all|VERSION=0)$/i;
+  'alembic artisan dbmate diesel drizzle-kit flask goose knex liquibase manage.py migrate mix prisma rails rake sequelize sequelize-cli sqlx typeorm';
+const TAKES_BACK =
+  /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down|redo|replant)$|^(?:zero|drop-all|VERSION=0|db:(?:setup|(?:schema|structure):load))$/i;
 
 /** As projects name their own scripts for it: "db:reset". */
-const DATABASE_SCRIPT = /^(?:database|db|migrat\w*)[:._-](?:\w+[:._-])*(?:down|downgrade|drop|fresh|reset|revert|rollback|undo|wipe)$/;
+const DATABASE_SCRIPT =
+  /^(?:database|db|migrat\w*)[:._-](?:\w+[:._-])*(?:down|downgrade|drop|fresh|reset|revert|rollback|undo|wipe)$|^(?:drop|reset|wipe)[:._-]?(?:db|database)$/;
 
 const DROPS =
-  /\bdrop\s+(?:table|database|schema|column|owned|tablespace)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
+  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
 /** Changes of a table's rows, with the condition that they name, if any. */
 const DELETED =
   /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|$))/gi;
@@ -186,6 +188,8 @@ const PROGRAMS = judges({
   rclone: first(/^(?:sync|purge|delete)/),
   rsync: any('', 'delete delete-before delete-during delete-after delete-excluded remove-source-files'),
   [MIGRATORS]: (args) => args.some((word) => TAKES_AWAY.test(word) || TAKES_BACK.test(word)),
+  flyway: (args) => args.includes('clean') || args.includes('undo'),
+  pg_restore: any('c', 'clean'),
   [SERVERS]: (args) =>
     settings('config configure')(args, true) ||
     args.some((word) => TAKES_AWAY.test(word) || /^(?:print-(?:access|identity)-token|export-credentials)$/.test(word)),
@@ -205,12 +209,13 @@ const BEFORE = /^(?:command|doas|env|exec|nice|nohup|sudo|time|timeout|xargs)$|^
 /** `input` is text that the command reads; `isRun`: the words are a command for certain. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isRun = true): boolean {
   const isCertain = (index: number) => isRun && (nameOf(words[0]) === 'ssh' || words.slice(0, index).every((word) => BEFORE.test(word)));
-  const talks = TALKERS.test(`${nameOf(words[0])} ${words[1]} `);
+  const program = words.findIndex((word) => !BEFORE.test(word));
+  const talks = TALKERS.test(`${nameOf(words[program] ?? '')} ${words[program + 1]} `);
   const runsTexts = isRun && words.some((word) => RUNS_TEXTS.test(nameOf(word)));
   const carries = (word: string) =>
     /\s/.test(word) && (dropsData(word) || word.split(/&&|[;|\n]/).some((part) => losesForGood(part.trim().split(/\s+/), [], runsTexts)));
   return (
-    words.some((word, index) => (!index || !talks) && judgeOf(word)?.([...words.slice(index + 1), ...input], isCertain(index))) ||
+    words.some((word, index) => (index <= program || !talks) && judgeOf(word)?.([...words.slice(index + 1), ...input], isCertain(index))) ||
     (!talks && [...words.slice(1), ...input].some(carries))
   );
 }
