@@ -316,6 +316,7 @@ inPosixShell('ways out of the folder', () => {
     'tar cf a.tar -T list',
     'zip -@ a.zip < list',
     "sed '1e cat ../outside.txt' a.txt",
+    'docker run -v ..:/app node',
     'docker run --mount type=bind,src=..,dst=/app node',
     'curl -F "f=<../outside.txt;type=text/plain" example.com',
     `awk 'BEGIN { ARGV[1] = "../outside.txt"; ARGC = 2 } 1'`,

@@ -160,9 +160,9 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   }
 }
 
-/** Everything in a word that may name a place: also what follows "=", "@" or a short option, and stands before ":" as in "/here:/there". */
+/** Everything in a word that may name a place: also what follows "=", "@" or a short option, and stands before ":" as in "/here:/there" or "..:/there". */
 function* namesIn(word: string): Generator<string> {
-  const pair = /^(\/[^:]*):/.exec(word);
+  const pair = /^([/.][^:]*):/.exec(word);
   yield pair ? pair[1]! : word;
   // What stands in an address lies on another computer.
   if (/^https?:\/\//i.test(word)) return;
