@@ -112,6 +112,7 @@ it.each([
   ['make reset-db', 'make reset'],
   ['rails db:schema:load', 'rails db:schema:dump'],
   ['rails runner User.destroy_all', 'rails runner User.count'],
+  ['python3 manage.py reset_db', 'rails g migration remove_email_from_users'],
   ['flyway clean', 'flyway migrate'],
   ['pg_restore -c -d a x', 'pg_restore -d a x'],
   ['terraform apply -auto-approve', 'terraform validate'],

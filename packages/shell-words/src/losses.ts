@@ -87,7 +87,7 @@ function gitLoses(args: readonly string[], isCertain: boolean): boolean {
 
 /** What tools for servers and databases call it: "delete", "db:drop", "delete-bucket", "FLUSHALL". */
 const TAKES_AWAY =
-  /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|uninstall|unset|terminate|rb|rm|remove)(?:[-:_].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(/i;
+  /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|uninstall|unset|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(/i;
 const SERVERS =
   'aws az azcopy cdk doctl eksctl firebase fly flyctl gcloud glab gsutil helm heroku kubectl minikube mongo ' +
   'mongorestore mongosh mysqladmin netlify oc pscale pulumi railway redis-cli s3cmd serverless ' +
@@ -99,7 +99,7 @@ const containers: Judge = (args) =>
 const MIGRATORS =
   'alembic artisan dbmate diesel drizzle-kit flask goose knex liquibase manage.py migrate mix prisma rails rake sequelize sequelize-cli sqlx typeorm';
 const TAKES_BACK =
-  /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down|redo|replant)$|^(?:zero|drop-all|VERSION=0|db:(?:setup|(?:schema|structure):load))$/i;
+  /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down|redo|replant)$|^(?:zero|drop-all|reset_db|VERSION=0|db:(?:setup|(?:schema|structure):load))$/i;
 
 /** As projects name their own scripts for it: "db:reset". */
 const DATABASE_SCRIPT =

@@ -39,7 +39,7 @@ const TOLD_BY_FILES: Record<string, RegExp> = {
   cpio: /^-\w*[iop]/,
   curl: /^-\w*K|^--config/,
   rsync: /^--files-from/,
-  tar: /^-?[a-z]*T|^--files-from/,
+  tar: /^-[a-z]*T|^--files-from/,
   zip: /^-@/,
 };
 /** What they are told, they print, send or count, and open no file of that name. */
