@@ -1533,6 +1533,7 @@ export default {
   'It replaces a file that has {n} lines.': 'يستبدل هذا ملفًا فيه {n} من الأسطر.',
   'It replaces a file. Lines now: {n}, afterwards: {m}.': 'يستبدل هذا ملفًا. عدد الأسطر الآن: {n}، وبعد ذلك: {m}.',
   'It replaces a file that is there already.': 'يستبدل هذا ملفًا موجودًا.',
+  'This may not be possible to undo.': 'قد لا يمكن التراجع عن هذا.',
   'Replace {name}': 'استبدال {name}',
   'Unpack {name}': 'فك ضغط {name}',
   'Unpack {name} and replace files that are there already': 'فك ضغط {name} واستبدال الملفات الموجودة',

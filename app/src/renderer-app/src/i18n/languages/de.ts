@@ -1582,6 +1582,7 @@ const de: Catalog = {
   'It replaces a file that has {n} lines.': 'Sie ersetzt eine Datei mit {n} Zeilen.',
   'It replaces a file. Lines now: {n}, afterwards: {m}.': 'Sie ersetzt eine Datei. Zeilen jetzt: {n}, danach: {m}.',
   'It replaces a file that is there already.': 'Sie ersetzt eine Datei, die schon da ist.',
+  'This may not be possible to undo.': 'Das lässt sich vielleicht nicht rückgängig machen.',
   'Replace {name}': '{name} ersetzen',
   'Unpack {name}': '{name} entpacken',
   'Unpack {name} and replace files that are there already': '{name} entpacken und vorhandene Dateien ersetzen',

@@ -1570,6 +1570,7 @@ const es: Catalog = {
   'It replaces a file that has {n} lines.': 'Sustituye un archivo de {n} líneas.',
   'It replaces a file. Lines now: {n}, afterwards: {m}.': 'Sustituye un archivo. Líneas ahora: {n}; después: {m}.',
   'It replaces a file that is there already.': 'Sustituye un archivo que ya existe.',
+  'This may not be possible to undo.': 'Quizá no se pueda deshacer.',
   'Replace {name}': 'Sustituir {name}',
   'Unpack {name}': 'Descomprimir {name}',
   'Unpack {name} and replace files that are there already': 'Descomprimir {name} y sustituir archivos que ya existen',

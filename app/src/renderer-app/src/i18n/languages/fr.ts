@@ -1574,6 +1574,7 @@ const fr: Catalog = {
   'It replaces a file that has {n} lines.': 'Ceci remplace un fichier de {n} lignes.',
   'It replaces a file. Lines now: {n}, afterwards: {m}.': 'Ceci remplace un fichier. Lignes maintenant : {n}, ensuite : {m}.',
   'It replaces a file that is there already.': 'Ceci remplace un fichier existant.',
+  'This may not be possible to undo.': 'Cela ne pourra peut-être pas être annulé.',
   'Replace {name}': 'Remplacer {name}',
   'Unpack {name}': 'Décompresser {name}',
   'Unpack {name} and replace files that are there already': 'Décompresser {name} et remplacer les fichiers déjà présents',

@@ -1534,6 +1534,7 @@ const hi: Catalog = {
   'It replaces a file that has {n} lines.': 'यह {n} पंक्तियों वाली फ़ाइल की जगह लेगी।',
   'It replaces a file. Lines now: {n}, afterwards: {m}.': 'यह एक फ़ाइल की जगह लेगी। अभी पंक्तियाँ: {n}, बाद में: {m}।',
   'It replaces a file that is there already.': 'यह पहले से मौजूद फ़ाइल की जगह लेगी।',
+  'This may not be possible to undo.': 'हो सकता है कि इसे वापस न लिया जा सके।',
   'Replace {name}': '{name} की जगह नई फ़ाइल रखें',
   'Unpack {name}': '{name} खोलकर फ़ाइलें निकालें',
   'Unpack {name} and replace files that are there already': '{name} से फ़ाइलें निकालें और पहले से मौजूद फ़ाइलें बदल दें',

@@ -1559,6 +1559,7 @@ const ja: Catalog = {
   'It replaces a file that has {n} lines.': '{n}行のファイルを置き換えます。',
   'It replaces a file. Lines now: {n}, afterwards: {m}.': 'ファイルを置き換えます。現在{n}行、置き換え後{m}行。',
   'It replaces a file that is there already.': 'すでにあるファイルを置き換えます。',
+  'This may not be possible to undo.': '元に戻せない可能性があります。',
   'Replace {name}': '{name} を置き換え',
   'Unpack {name}': '{name} を展開',
   'Unpack {name} and replace files that are there already': '{name} を展開し、すでにあるファイルを置き換え',

@@ -1545,6 +1545,7 @@ const ko: Catalog = {
   'It replaces a file that has {n} lines.': '{n}줄짜리 파일을 교체합니다.',
   'It replaces a file. Lines now: {n}, afterwards: {m}.': '파일을 교체합니다. 지금은 {n}줄, 교체 후에는 {m}줄입니다.',
   'It replaces a file that is there already.': '이미 있는 파일을 교체합니다.',
+  'This may not be possible to undo.': '되돌릴 수 없을 수도 있습니다.',
   'Replace {name}': '{name} 교체',
   'Unpack {name}': '{name} 압축 풀기',
   'Unpack {name} and replace files that are there already': '{name} 압축을 풀고 이미 있는 파일 교체',

@@ -1565,6 +1565,7 @@ const ptBR: Catalog = {
   'It replaces a file that has {n} lines.': 'Substitui um arquivo de {n} linhas.',
   'It replaces a file. Lines now: {n}, afterwards: {m}.': 'Substitui um arquivo. Linhas agora: {n}; depois: {m}.',
   'It replaces a file that is there already.': 'Substitui um arquivo que já existe.',
+  'This may not be possible to undo.': 'Talvez não seja possível desfazer.',
   'Replace {name}': 'Substituir {name}',
   'Unpack {name}': 'Descompactar {name}',
   'Unpack {name} and replace files that are there already': 'Descompactar {name} e substituir arquivos que já existem',

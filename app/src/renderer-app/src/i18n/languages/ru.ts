@@ -1571,6 +1571,7 @@ const ru: Catalog = {
   'It replaces a file that has {n} lines.': 'Будет заменён файл, в котором строк: {n}.',
   'It replaces a file. Lines now: {n}, afterwards: {m}.': 'Будет заменён файл. Строк сейчас: {n}, станет: {m}.',
   'It replaces a file that is there already.': 'Будет заменён уже существующий файл.',
+  'This may not be possible to undo.': 'Возможно, это нельзя будет отменить.',
   'Replace {name}': 'Заменить {name}',
   'Unpack {name}': 'Распаковать {name}',
   'Unpack {name} and replace files that are there already': 'Распаковать {name} и заменить уже существующие файлы',

@@ -1558,6 +1558,7 @@ const tr: Catalog = {
   'It replaces a file that has {n} lines.': '{n} satırlık bir dosyanın yerini alır.',
   'It replaces a file. Lines now: {n}, afterwards: {m}.': 'Bir dosyanın yerini alır. Şimdiki satır sayısı: {n}, sonraki: {m}.',
   'It replaces a file that is there already.': 'Zaten var olan bir dosyanın yerini alır.',
+  'This may not be possible to undo.': 'Bu geri alınamayabilir.',
   'Replace {name}': '{name} dosyasını yenisiyle değiştirmek',
   'Unpack {name}': '{name} arşivini açmak',
   'Unpack {name} and replace files that are there already': '{name} arşivini açmak ve var olan dosyaların üzerine yazmak',
