@@ -1,7 +1,7 @@
 /** Opens the workbooks of older programs, and OpenDocument ones. */
 import type { CellObject } from '@e965/xlsx';
 import { isDateFormat } from 'numfmt';
-import { cellText, dayText, figureText, numberText, shownNumber } from './cells';
+import { cellText, dayText, figureText, numberText, shownNumber, withSign } from './cells';
 import { mark, signed } from './office/marks';
 import { type OldFont, oldFonts } from './office/old-fonts';
 import { readOds } from './office/open-document';
@@ -91,7 +91,7 @@ export async function openOds(bytes: Buffer, limits?: ZipLimits): Promise<Workbo
           const read = type === 'text' ? marked : type === 'number' ? figureText(Number(value), shown) : READ[type](value);
           return (isStruck && read ? mark('struck through', read) : read) + remarks;
         },
-        shown: ({ shown }) => shown,
+        shown: ({ type, value, shown }) => (type === 'number' ? withSign(Number(value), shown) : shown),
         value({ type, value, shown }) {
           if (type === 'text') return shown || null;
           return type === 'number' ? counted(Number(value), shown) : dated(READ[type](value));

@@ -24,7 +24,7 @@ type Cells = (Words | undefined)[];
 
 /** In letter heights. */
 const [SAME_LINE, SAME_WORDS, FARTHEST_ROW] = [0.35, 0.5, 8];
-const FIGURE = /^[-+−(]?\s?(?:\p{Sc}|[A-Z]{3}\s)?\s?[-−]?\d[\d.,:'’\s]*(?:\s?(?:\p{Sc}|%|[A-Z]{1,3}))?[-)]?$/u;
+const FIGURE = /^[-+−(]?\s?(?:\p{Sc}|[A-Z]{3}\s)?\s?[-−]?\d[\d.,:'’\s]*(?:\s?(?:\p{Sc}|%|[A-Z]{1,3}))?[-)]?[⁰¹²³⁴-⁹]*$/u;
 const AMOUNT = /[.,:]\d\d[-)]?$/;
 /** Dots that lead from an entry to its page or price. */
 const LEADERS = /(?:\. ?){5}/;

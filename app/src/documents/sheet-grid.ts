@@ -63,5 +63,8 @@ export function gridSheet<Cell>({ name, hidden = false, hides = () => false, row
 }
 
 /** Texts stay as they stand: nothing in them tells for certain in which country they were written. */
-export const textSheet = (name: string, rows: string[][]): WorkbookSheet =>
-  gridSheet({ name, rows: [[], ...rows.map((row) => ['', ...row])] }, { text: String, shown: String, value: (text) => text || null });
+export const textSheet = (name: string, rows: { plain: string; marked: string }[][]): WorkbookSheet =>
+  gridSheet(
+    { name, rows: [[], ...rows.map((row) => [undefined, ...row])] },
+    { text: ({ marked }) => marked, shown: ({ plain }) => plain, value: ({ plain }) => plain || null },
+  );

@@ -14,12 +14,12 @@ interface Row {
 }
 
 /** The filled rows of a table. Texts stay texts: what they mean, the column decides. */
-export async function openTable(bytes: Buffer, file: string, wanted?: string): Promise<{ cells: Row[]; about: string }> {
+export async function openTable(bytes: Buffer, file: string, wanted?: string): Promise<{ cells: Row[]; about: string; delimiter?: string }> {
   const extension = extname(file).toLowerCase();
   if (!/^\.(?:xlsx|xlsm|xls|ods)$/.test(extension)) {
     const { rows, places, delimiter, encoding } = await readDelimited(bytes, extension);
     const name = { ',': 'commas', ';': 'semicolons', '\t': 'tabs' }[delimiter] ?? `"${delimiter}"`;
-    return { cells: rows.map((row, index) => ({ line: places[index]!, row })), about: `columns cut at ${name}, ${encoding}` };
+    return { cells: rows.map((row, index) => ({ line: places[index]!, row })), about: `columns cut at ${name}, ${encoding}`, delimiter };
   }
   const sheets = await openWorkbook(bytes, extension);
   const names = sheets.map(({ name }) => `"${name}"`).join(', ');

@@ -21,14 +21,15 @@ function isGrouped(digits: string): boolean {
 function valueWith(digits: string, decimal: DecimalSign): number | undefined {
   const at = digits.lastIndexOf(decimal);
   const [whole, decimals] = at < 0 ? [digits, ''] : [digits.slice(0, at), digits.slice(at + 1)];
-  if (whole.includes(decimal) || /\D/.test(decimals) || !(/^(?:0|[1-9]\d*)?$/.test(whole) || isGrouped(whole))) return undefined;
-  return Number(`${whole.replace(/\D/g, '')}.${decimals}`);
+  if (whole.includes(decimal) || /\D/.test(decimals)) return undefined;
+  if (/^(?:0|[1-9]\d*)?$/.test(whole)) return Number(`${whole}.${decimals}`);
+  return isGrouped(whole) ? Number(`${whole.replace(/\D/g, '')}.${decimals}`) : undefined;
 }
 
 /** Digits with nothing but the signs between them: "1.234,50", "1'200", "12,34,567". "24.000" is a thousand times as much in German as in English. */
 export function numberOf(digits: string, { decimal }: Habits = {}): number | undefined {
   // A computer's number holds no more than 15 digits for certain.
-  if (!/\d$/.test(digits) || digits.replace(/\D/g, '').length > 15) return undefined;
+  if (!/\d$/.test(digits) || (digits.length > 15 && digits.replace(/\D/g, '').length > 15)) return undefined;
   if (decimal) return valueWith(digits, decimal);
   const [point, comma] = [valueWith(digits, '.'), valueWith(digits, ',')];
   return point === undefined || comma === undefined || point === comma ? (point ?? comma) : undefined;

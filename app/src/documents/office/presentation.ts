@@ -5,7 +5,7 @@ import { mark } from './marks';
 import { mathText } from './math';
 import { REL } from './package';
 import { named, openParts, type Parts } from './parts';
-import { symbolText } from './symbols';
+import { raisedText, symbolText } from './symbols';
 import { children, els, NS } from './xml';
 
 export const PRESENTATION = 'ppt/presentation.xml';
@@ -89,7 +89,8 @@ type Links = Map<string, string>;
 function runText(element: Element, links: Links): string {
   const look = children(element.parentNode!).find(({ localName }) => localName === 'rPr');
   const font = look && (els(look, 'a', 'sym')[0] ?? els(look, 'a', 'latin')[0])?.getAttribute('typeface');
-  const text = symbolText(element.textContent ?? '', font ?? '');
+  const words = symbolText(element.textContent ?? '', font ?? '');
+  const text = Number.parseInt(look?.getAttribute('baseline') ?? '0', 10) > 0 ? raisedText(element.parentNode!.previousSibling?.textContent ?? '', words) : words;
   const address = links.get((look && els(look, 'a', 'hlinkClick')[0]?.getAttributeNS(NS.r, 'id')) ?? '') ?? '';
   const struck = /^(?:sng|dbl)Strike$/.test(look?.getAttribute('strike') ?? '') && text.trim() ? mark('struck through', text) : text;
   return address && address.replace(/^mailto:/, '') !== text ? struck + mark('link', address) : struck;

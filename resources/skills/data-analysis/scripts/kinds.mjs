@@ -52,19 +52,30 @@ export function kindOf(cells, known) {
   const values = filled.map(({ cell }) => cell);
   if (values.length === 0) return { kind: 'empty', odd: [] };
   // One or a tenth may be off: a note, a dash for nothing, the word "Total".
-  const most = (test) => values.filter((value) => !test(value)).length <= Math.max(values.length > 3 ? 1 : 0, values.length / 10);
-  const odd = (test) => filled.filter(({ cell }) => !test(cell)).map(({ index }) => index);
-  if (most(isDate)) {
-    const dates = values.filter(isDate);
+  const allowed = Math.max(values.length > 3 ? 1 : 0, values.length / 10);
+  /** The cells that pass, unless too many don't: long columns are left as soon as that is certain. */
+  const most = (test) => {
+    const odd = [];
+    const fitting = [];
+    for (const { cell, index } of filled) {
+      if (test(cell)) fitting.push(cell);
+      else if (odd.push(index) > allowed) return undefined;
+    }
+    return { fitting, odd };
+  };
+  const days = most(isDate);
+  if (days) {
+    const dates = days.fitting;
     const orders = ORDERS.filter((order) => dates.every((cell) => toDate(cell, order) !== undefined));
     const isOpen = orders.length > 1 && dates.some((cell) => toDate(cell, orders[0]) !== toDate(cell, orders[1]));
-    if (orders.length > 0) return { kind: 'date', order: orders[0], unsure: isOpen, odd: odd(isDate) };
+    if (orders.length > 0) return { kind: 'date', order: orders[0], unsure: isOpen, odd: days.odd };
   }
   const isShort = (cell) => typeof cell === 'string' && SHORT_YEAR.test(cell.trim());
   if (most(isShort)) return { kind: 'text', odd: [], short: values.find(isShort) };
   const isCode = (cell) => typeof cell === 'string' && CODE.test(cell.trim());
   if (values.some(isCode) && most((cell) => isCode(cell) || isNumber(cell))) return { kind: 'code', odd: [] };
-  return most(isNumber) ? numberKind(values.filter(isNumber), odd(isNumber), known) : { kind: 'text', odd: [] };
+  const numbers = most(isNumber);
+  return numbers ? numberKind(numbers.fitting, numbers.odd, known) : { kind: 'text', odd: [] };
 }
 
 /** What each column of a file holds. Where a column alone doesn't tell its decimal sign, the others of the file do. */

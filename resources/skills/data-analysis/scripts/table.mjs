@@ -3,7 +3,7 @@
 //   node table.mjs look FILE [--sheet NAME]               what each column holds, and the traps in it
 //   node table.mjs convert FILE... OUT [--sheet NAME]     several files are put below each other, by column names
 // Reads .csv .tsv .xlsx .xls .ods .json .jsonl .vcf; writes .csv .tsv .xlsx .json .jsonl .vcf .md.
-import { basename } from 'node:path';
+import { basename, extname } from 'node:path';
 import { doubtOf, kindsOf, textOf, toDate, toNumber, typed } from './kinds.mjs';
 import { readTable, TableError } from './reading.mjs';
 import { writeTable } from './writing.mjs';
@@ -118,8 +118,14 @@ async function convert(files, options) {
   const isText = /\.(?:csv|tsv|md|vcf)$/i.test(target);
   // One table as a text of another kind: nothing in it changes, not even what stands above its header.
   if (tables.length === 1 && tables[0].all && /\.[ct]sv$/i.test(target)) {
-    const [{ file, all, about }] = tables;
-    writeTable(target, { columns: all[0], rows: all.slice(1) });
+    const [{ file, all, about, delimiter }] = tables;
+    const rows = [];
+    // Blank lines keep their places.
+    for (const { line, row } of all) {
+      while (rows.length < line - all[0].line) rows.push([]);
+      rows.push(row);
+    }
+    writeTable(target, { columns: rows[0], rows: rows.slice(1), delimiter: extname(file) === extname(target) ? delimiter : undefined });
     console.log(`${file}: ${all.length} lines (${about})\n${target}: the same lines, each cell as it stood`);
     return;
   }
