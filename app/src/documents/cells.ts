@@ -45,7 +45,8 @@ export function figureText(value: number, shown: string): string {
 }
 
 /** Some workbooks tell a negative amount by its red colour alone, which words don't have. */
-export const withSign = (value: number, shown: string): string => (value < 0 && /^[\d.,'’\s\p{Sc}%]*[1-9][\d.,'’\s\p{Sc}%]*$/u.test(shown) ? `-${shown.trim()}` : shown);
+export const withSign = (value: number, shown: string): string =>
+  value < 0 && /^[\d.,'’\s\p{Sc}%]*[1-9][\d.,'’\s\p{Sc}%]*$/u.test(shown) ? `-${shown.trim()}` : shown;
 
 /** A number as its cell's format displays it. */
 export function shownNumber(value: number, code: string, since1904 = false): string {

@@ -187,7 +187,9 @@ test('what is struck through, ticked or an equation reads as such', async () => 
   const math = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
   const words = [
     run('<w:strike/>', '100 EUR'),
-    run('', ' 120 EUR '),
+    run('', ' EUR 120'),
+    run('<w:vertAlign w:val="superscript"/>', '3'),
+    run('', ' '),
     '<w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>',
     run('', ' yes '),
     run('<w:rFonts w:ascii="Wingdings"/>', '\uf0a8'),
@@ -195,7 +197,7 @@ test('what is struck through, ticked or an equation reads as such', async () => 
     `<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:f><m:num>${math('a+b')}</m:num><m:den>${math('2')}</m:den></m:f><m:sSup><m:e>${math('h')}</m:e><m:sup>${math('2')}</m:sup></m:sSup></m:oMath>`,
   ];
   await patch(at('looks.docx'), { 'word/document.xml': (xml) => xml.replace(/<w:r>(?:(?!<w:r>).)*PLACE.*?<\/w:r>/s, words.join('')) });
-  expect(await readDocument(at('looks.docx'))).toContain('⟦struck through: 100 EUR⟧ 120 EUR ☑ yes ☐ no ((a+b)/2) h^2');
+  expect(await readDocument(at('looks.docx'))).toContain('⟦struck through: 100 EUR⟧ EUR 120³ ☑ yes ☐ no ((a+b)/2) h^2');
 });
 
 test('new items of a list are numbered with it', async () => {

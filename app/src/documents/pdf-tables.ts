@@ -24,12 +24,12 @@ type Cells = (Words | undefined)[];
 
 /** In letter heights. */
 const [SAME_LINE, SAME_WORDS, FARTHEST_ROW] = [0.35, 0.5, 8];
-const FIGURE = /^[-+−(]?\s?(?:\p{Sc}|[A-Z]{3}\s)?\s?[-−]?\d[\d.,:'’\s]*(?:\s?(?:\p{Sc}|%|[A-Z]{1,3}))?[-)]?[⁰¹²³⁴-⁹]*$/u;
+const FIGURE = /^[-+−(△▲▼]?\s?(?:\p{Sc}|[A-Z]{3}\s)?\s?[-−]?\d[\d.,:'’\s]*(?:\s?(?:\p{Sc}|%|[A-Z]{1,3}))?[-)]?[⁰¹²³⁴-⁹]*$/u;
 const AMOUNT = /[.,:]\d\d[-)]?$/;
 /** Dots that lead from an entry to its page or price. */
 const LEADERS = /(?:\. ?){5}/;
 const YEAR = /^(?:\d\d?[./]\d\d?[./])?(?:19|20)\d\d$/;
-const HEAD_ROWS = 3;
+const HEAD_ROWS = 4;
 /** The number of a list's item is none. */
 const ITEM = /^(?:[•◦▪▫‣·●○■□\uf0b7\uf0a7]|\d+[.)])$/;
 const isFigure = ({ text }: Words): boolean => FIGURE.test(text) && !ITEM.test(text);
@@ -97,6 +97,10 @@ function rowsOf(words: Words[]): Words[][] {
 const under = (words: Column, columns: Column[]): Column[] =>
   columns.filter((column) => overlap(words, column) > 0.25 * Math.min(widthOf(words), widthOf(column)));
 
+/** A text beside a table is none of its cells; on the side where its rows begin, it may be a label. */
+const isBeside = (words: Words, columns: Column[]): boolean =>
+  !isFigure(words) && columns.every(({ left, right }) => (isRtl(words.text) ? words.right < left : words.left > right));
+
 /** What is narrow stands in one column for certain; what is wide may reach over several. */
 function columnsOf(rows: Words[][]): Column[] {
   const columns: Column[] = [];
@@ -104,6 +108,15 @@ function columnsOf(rows: Words[][]): Column[] {
     const [column, ...others] = under(words, columns);
     if (!column) columns.push({ left: words.left, right: words.right });
     else if (others.length === 0) Object.assign(column, { left: Math.min(column.left, words.left), right: Math.max(column.right, words.right) });
+  }
+  // A head and short figures at both ends of a column don't touch; a longer figure lies over them.
+  for (const figure of rows.flat().filter(isFigure)) {
+    const [first, ...others] = under(figure, columns);
+    if (!first || others.length === 0) continue;
+    const isOne = rows.every((row) => new Set(row.flatMap((words) => under(words, [first, ...others]).slice(0, 1))).size < 2);
+    if (!isOne) continue;
+    for (const other of others) columns.splice(columns.indexOf(other), 1);
+    Object.assign(first, { left: Math.min(first.left, ...others.map(({ left }) => left)), right: Math.max(first.right, ...others.map(({ right }) => right)) });
   }
   return columns.sort((a, b) => a.left - b.left);
 }
@@ -147,16 +160,13 @@ function cellsOf(row: Words[], columns: Column[]): Cells | undefined {
 function withHeads(cells: Cells[]): Cells[] {
   const columns = cells[0]!.map((_, column) => column);
   const filledIn = (column: number) => cells.flatMap((row, index) => (row[column] ? index : []));
-  for (const [at, row] of cells.slice(0, HEAD_ROWS).entries()) {
-    const heads = columns.filter(
-      (column) => row[column] && (!isFigure(row[column]) || YEAR.test(row[column].text)) && filledIn(column).every((index) => index === at),
-    );
-    const headless = columns.filter((column) => !row[column] && filledIn(column).length > 0);
+  const isHead = (words: Words) => !isFigure(words) || YEAR.test(words.text);
+  for (const at of cells.slice(0, HEAD_ROWS).keys()) {
+    const heads = columns.filter((column) => filledIn(column).at(-1) === at && filledIn(column).every((index) => isHead(cells[index]![column]!)));
+    const headless = columns.filter((column) => filledIn(column)[0]! > at && filledIn(column).some((index) => isFigure(cells[index]![column]!)));
     if (heads.length === 0 || heads.length !== headless.length || heads.some((head, index) => Math.abs(head - headless[index]!) !== 1)) continue;
-    return cells.map((each, index) =>
-      each.flatMap((cell, column) =>
-        heads.includes(column) ? [] : [index === at && headless.includes(column) ? row[heads[headless.indexOf(column)]!] : cell],
-      ),
+    return cells.map((row, index) =>
+      row.flatMap((cell, column) => (heads.includes(column) ? [] : [index <= at && headless.includes(column) ? row[heads[headless.indexOf(column)]!] : cell])),
     );
   }
   return cells;
@@ -212,6 +222,7 @@ export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
     const last = (single.at(-1) ?? rows.at(-1))?.[0];
     if (last && last.y - row[0]!.y > FARTHEST_ROW * last.height) close();
     if (row.length < 2) {
+      if (rows.length > 0 && isBeside(row[0]!, columns)) continue;
       if (rows.length > 0) single.push(row);
       // Two lines across all columns are the text that follows.
       if (single.length > 1 && single.slice(-2).every(([words]) => under(words!, columns).length > 2)) close();

@@ -108,5 +108,10 @@ export async function openWorkbook(bytes: Buffer, extension: string, limits?: Zi
   const text = await textIn(bytes);
   if (/<(?:table|html)[\s>]/i.test(text)) return htmlTables(text).map((rows, index) => textSheet(`Table ${index + 1}`, rows));
   const { rows } = await readDelimited(bytes);
-  return [textSheet('Text', rows.map((row) => row.map((plain) => ({ plain, marked: plain }))))];
+  return [
+    textSheet(
+      'Text',
+      rows.map((row) => row.map((plain) => ({ plain, marked: plain }))),
+    ),
+  ];
 }

@@ -90,7 +90,8 @@ function runText(element: Element, links: Links): string {
   const look = children(element.parentNode!).find(({ localName }) => localName === 'rPr');
   const font = look && (els(look, 'a', 'sym')[0] ?? els(look, 'a', 'latin')[0])?.getAttribute('typeface');
   const words = symbolText(element.textContent ?? '', font ?? '');
-  const text = Number.parseInt(look?.getAttribute('baseline') ?? '0', 10) > 0 ? raisedText(element.parentNode!.previousSibling?.textContent ?? '', words) : words;
+  const text =
+    Number.parseInt(look?.getAttribute('baseline') ?? '0', 10) > 0 ? raisedText(element.parentNode!.previousSibling?.textContent ?? '', words) : words;
   const address = links.get((look && els(look, 'a', 'hlinkClick')[0]?.getAttributeNS(NS.r, 'id')) ?? '') ?? '';
   const struck = /^(?:sng|dbl)Strike$/.test(look?.getAttribute('strike') ?? '') && text.trim() ? mark('struck through', text) : text;
   return address && address.replace(/^mailto:/, '') !== text ? struck + mark('link', address) : struck;
