@@ -70,6 +70,11 @@ describe('tables', () => {
     expect(fail(table, 'convert', 'sales.csv', 'work/sales.json')).toContain('exists already');
   });
 
+  test('tells debit from credit before a sum takes them for one', () => {
+    const { run } = project({ 'a.csv': 'Amount\n"850,00 S"\n"2.913,40 H"\n' });
+    expect(run(table, 'look', 'a.csv')).toContain('! carries different signs ("S", "H")');
+  });
+
   test('reads the euro sign of an old Windows file', () => {
     const { run, read } = project({ 'a.csv': Buffer.from('name;price\nCaf\xe9;5 \x80\n', 'latin1') });
     run(table, 'convert', 'a.csv', 'a.json');

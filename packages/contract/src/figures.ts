@@ -60,8 +60,8 @@ export function dateOf(text: string, { order }: Habits = {}): string | undefined
   return `${date} ${String(hours).padStart(2, '0')}:${minute}${seconds && seconds !== '00' ? `:${seconds}` : ''}`;
 }
 
-/** Whether numbers can be written again from their values. Item numbers can't: "1.2" stands beside "1.20". */
+/** Whether numbers can be written again from their values. Item numbers can't: "1.2" stands beside "1.20". Many programs write "1.0" beside "0.25". */
 export function readsBack(digits: readonly string[], decimal: DecimalSign): boolean {
   const decimals = digits.map((each) => each.split(decimal)[1] ?? '');
-  return new Set(decimals.map(({ length }) => length)).size <= 1 || decimals.every((each) => !each.endsWith('0'));
+  return new Set(decimals.map(({ length }) => length)).size <= 1 || decimals.every((each) => !each.endsWith('0') || each === '0');
 }

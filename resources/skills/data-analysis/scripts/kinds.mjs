@@ -16,6 +16,8 @@ const ORDERS = ['ymd', 'dmy', 'mdy'];
 
 export const textOf = (cell) => (cell === null ? '' : String(cell.date ?? cell));
 const digitsOf = (text) => FIGURE.exec(text.trim())?.[3] ?? '';
+/** What digits mean with each sign before the decimals. */
+const readings = (digits) => SIGNS.map((decimal) => numberOf(digits, { decimal }));
 
 /** The number in a cell, when its column writes decimals with this sign. */
 export function toNumber(cell, decimal) {
@@ -26,16 +28,19 @@ export function toNumber(cell, decimal) {
 }
 export const toDate = (cell, order) => cell.date ?? dateOf(cell.trim(), { order });
 
-const isNumber = (cell) => typeof cell === 'number' || (typeof cell === 'string' && SIGNS.some((sign) => toNumber(cell, sign) !== undefined));
+const isNumber = (cell) => typeof cell === 'number' || (typeof cell === 'string' && readings(digitsOf(cell)).some((value) => value !== undefined));
 const isDate = (cell) => cell.date !== undefined || (typeof cell === 'string' && ORDERS.some((order) => toDate(cell, order) !== undefined));
 
 function numberKind(cells, odd, known) {
   const texts = cells.filter((cell) => typeof cell === 'string');
-  const signs = SIGNS.filter((sign) => texts.every((text) => toNumber(text, sign) !== undefined));
-  if (signs.length === 0) return { kind: 'text', odd: [], both: SIGNS.map((sign) => texts.find((text) => toNumber(text, sign) === undefined)) };
-  const isOpen = signs.length > 1 && texts.some((text) => toNumber(text, '.') !== toNumber(text, ','));
-  const decimal = isOpen ? known : signs.length === 1 ? signs[0] : undefined;
   const digits = texts.map(digitsOf);
+  const values = digits.map(readings);
+  /** The first text that can't be read with each sign. */
+  const against = SIGNS.map((_, sign) => texts[values.findIndex((value) => value[sign] === undefined)]);
+  const signs = SIGNS.filter((_, sign) => against[sign] === undefined);
+  if (signs.length === 0) return { kind: 'text', odd: [], both: against };
+  const isOpen = signs.length > 1 && values.some(([point, comma]) => point !== comma);
+  const decimal = isOpen ? known : signs.length === 1 ? signs[0] : undefined;
   return {
     kind: 'number',
     decimal,
