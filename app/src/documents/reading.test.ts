@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { readFileSync, truncateSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
 import jpeg from 'jpeg-js';
 import JSZip from 'jszip';
 import PDFDocument from 'pdfkit';
@@ -89,6 +90,11 @@ test('older workbooks keep the words in cells meant for dates, their addresses a
       },
     ],
   });
+});
+
+test('older workbooks tell which words of a cell are struck through or raised, however long their texts are', async () => {
+  const lines = await linesOf(fileURLToPath(new URL('./testing/prices.xls', import.meta.url)));
+  expect(lines).toEqual(Array.from({ length: 45 }, (_, row) => `${row + 1}: | Rope ${row} ${'ş'.repeat(100)} ⟦struck through: ${row + 9} EUR⟧ ${row}² |`));
 });
 
 test('protected files are called protected', async () => {
