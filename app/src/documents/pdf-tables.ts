@@ -25,7 +25,7 @@ type Cells = (Words | undefined)[];
 /** In letter heights. */
 const [SAME_LINE, SAME_WORDS, FARTHEST_ROW] = [0.35, 0.5, 8];
 const FIGURE = /^[-+−(△▲▼]?\s?(?:\p{Sc}|[A-Z]{3}\s)?\s?[-−]?\d[\d.,:'’\s]*(?:\s?(?:\p{Sc}|%|[A-Z]{1,3}))?[-)]?[⁰¹²³⁴-⁹]*$/u;
-const AMOUNT = /[.,:]\d\d[-)]?$/;
+const AMOUNT = /[.,:]\d\d(?:\s?(?:\p{Sc}|%))?[-)]?$|^[-−(△▲▼]?\p{Sc}/u;
 /** Dots that lead from an entry to its page or price. */
 const LEADERS = /(?:\. ?){5}/;
 const YEAR = /^(?:\d\d?[./]\d\d?[./])?(?:19|20)\d\d$/;
@@ -124,7 +124,7 @@ function columnsOf(rows: Words[][]): Column[] {
 /** Figures of neighbouring columns may stand as close to each other as the words of one cell. */
 function cutFigures(words: Words, columns: Column[]): Words[] {
   const below = under(words, columns);
-  const [first = '', ...others] = words.text.split(/ (?=[-−(]?\d)/);
+  const [first = '', ...others] = words.text.split(/ (?=[-−(△▲▼]?\p{Sc}?\d)/u);
   const areFigures = others.every((part) => FIGURE.test(part) && (FIGURE.test(first) || AMOUNT.test(part)));
   if (below.length < 2 || others.length === 0 || !areFigures) return [words];
   const letter = widthOf(words) / words.text.length;
