@@ -16,6 +16,7 @@ import { presentationPreview } from './preview-slides';
 import { readDocument } from './read';
 import { createXlsx } from './sheets';
 import { createPptx } from './simple-slides';
+import { openTable } from './tables-library';
 import { testProject } from './testing/project';
 import { createDocx } from './word';
 
@@ -90,6 +91,19 @@ test('older workbooks keep the words in cells meant for dates, their addresses a
       },
     ],
   });
+});
+
+test('amounts keep their currencies for a computation only in a column that holds several', async () => {
+  const rows = [
+    [5, 5],
+    [7.5, 6],
+  ];
+  await createXlsx(at('money.xlsx'), { sheets: [{ header: false, rows, numberFormats: { 'A1:B1': '0.00 "€"', A2: '[$$-409]0.00', B2: '0.00 "€"' } }] });
+  const { cells } = await openTable(readFileSync(at('money.xlsx')), 'money.xlsx');
+  expect(cells.map(({ row }) => row)).toEqual([
+    ['5 €', 5],
+    ['7.5 $', 6],
+  ]);
 });
 
 test('older workbooks tell which words of a cell are struck through or raised, however long their texts are', async () => {
