@@ -35,6 +35,7 @@ const ITEM = /^(?:[•◦▪▫‣·●○■□\uf0b7\uf0a7]|\d+[.)])$/;
 const isFigure = ({ text }: Words): boolean => FIGURE.test(text) && !ITEM.test(text);
 /** Dates and codes as well: more digits than letters. */
 const isCounted = ({ text }: Words): boolean => !ITEM.test(text) && (text.match(/\d/g)?.length ?? 0) >= Math.max(1, text.match(/\p{L}/gu)?.length ?? 0);
+const isHead = (words: Words): boolean => !isFigure(words) || YEAR.test(words.text);
 const widthOf = ({ left, right }: Column): number => right - left;
 const overlap = (a: Column, b: Column): number => Math.min(a.right, b.right) - Math.max(a.left, b.left);
 
@@ -160,10 +161,9 @@ function cellsOf(row: Words[], columns: Column[]): Cells | undefined {
 function withHeads(cells: Cells[]): Cells[] {
   const columns = cells[0]!.map((_, column) => column);
   const filledIn = (column: number) => cells.flatMap((row, index) => (row[column] ? index : []));
-  const isHead = (words: Words) => !isFigure(words) || YEAR.test(words.text);
   for (const at of cells.slice(0, HEAD_ROWS).keys()) {
     const heads = columns.filter((column) => filledIn(column).at(-1) === at && filledIn(column).every((index) => isHead(cells[index]![column]!)));
-    const headless = columns.filter((column) => filledIn(column)[0]! > at && filledIn(column).some((index) => isFigure(cells[index]![column]!)));
+    const headless = columns.filter((column) => filledIn(column)[0]! > at && filledIn(column).some((index) => /^\D?\d/.test(cells[index]![column]!.text)));
     if (heads.length === 0 || heads.length !== headless.length || heads.some((head, index) => Math.abs(head - headless[index]!) !== 1)) continue;
     return cells.map((row, index) =>
       row.flatMap((cell, column) => (heads.includes(column) ? [] : [index <= at && headless.includes(column) ? row[heads[headless.indexOf(column)]!] : cell])),
@@ -228,6 +228,10 @@ export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
       if (single.length > 1 && single.slice(-2).every(([words]) => under(words!, columns).length > 2)) close();
       continue;
     }
+    // Words that lie otherwise than the columns above them are the heads of another table.
+    const places = row.map((words) => under(words, columns));
+    const isPlaced = places.every(([column, ...others], index) => column && others.length === 0 && places[index - 1]?.[0] !== column);
+    if (row.length > 2 && !isPlaced && row.every(isHead) && rows.flat().some((words) => isCounted(words) && !YEAR.test(words.text))) close();
     let next = [...rows, ...single, row];
     const fits = () => {
       columns = columnsOf(next.filter((each) => each.length > 1));
@@ -242,8 +246,7 @@ export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
     }
     if (!fits()) {
       // The last rows without figures may be the heads of another table.
-      const isHead = (each: Words[]) => each.every((words) => !isFigure(words) || YEAR.test(words.text));
-      const heads = rows.slice(Math.max(rows.findLastIndex((each) => !isHead(each)) + 1, rows.length - HEAD_ROWS));
+      const heads = rows.slice(Math.max(rows.findLastIndex((each) => !each.every(isHead)) + 1, rows.length - HEAD_ROWS));
       next = [...heads, ...single, row];
       while (!fits()) next = next.slice(1);
       rows = rows.slice(0, Math.max(0, rows.length + single.length + 1 - next.length));

@@ -167,6 +167,41 @@ test('a table in a PDF keeps its columns beside a text, with a head that touches
   expect(await readDocument(put('prices.pdf', file))).toContain(table);
 });
 
+test('tables that follow each other in a PDF have columns of their own', async () => {
+  const rows: [number, string][][] = [
+    [50, 130, 210].map((x, index) => [x, ['Day', 'In', 'Out'][index]!]),
+    [
+      [50, '1 May'],
+      [130, '5.00'],
+    ],
+    [
+      [50, '2 May'],
+      [210, '3.00'],
+    ],
+    [50, 90, 170, 250].map((x, index) => [x, ['Day', 'Voucher', 'In', 'Out'][index]!]),
+    [
+      [50, '3 M'],
+      [90, '77'],
+      [250, '12.00'],
+    ],
+    [
+      [50, '4 M'],
+      [90, '78'],
+      [170, '20.00'],
+    ],
+  ];
+  const file = await placed(rows.flatMap((row, line) => row.map(([x, text]): [string, number, number] => [text, x, 100 + line * 20])));
+  const lines = [
+    '| Day | In | Out |',
+    '| 1 May | 5.00 |  |',
+    '| 2 May |  | 3.00 |',
+    '| Day | Voucher | In | Out |',
+    '| 3 M | 77 |  | 12.00 |',
+    '| 4 M | 78 | 20.00 |  |',
+  ];
+  expect(await readDocument(put('two.pdf', file))).toContain(lines.join('\n'));
+});
+
 test('a scanned page among others is told from a read one, also with a stamp or a link on it', async () => {
   const mixed = await readDocument(put('mixed.pdf', await placed([['Cover', 50, 50]], 1)));
   expect(mixed).toMatch(/Cover\n\n\[Page 2\]\n⟦no selectable text: .* OCR⟧$/);
