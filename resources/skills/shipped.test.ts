@@ -71,6 +71,11 @@ describe('tables', () => {
     expect(fail(table, 'convert', 'sales.csv', 'work/sales.json')).toContain('exists already');
   });
 
+  test('tells debit from credit before a sum takes them for one', () => {
+    const { run } = project({ 'a.csv': 'Amount\n"850,00 S"\n"2.913,40 H"\n' });
+    expect(run(table, 'look', 'a.csv')).toContain('! carries different signs ("S", "H")');
+  });
+
   test('reads the euro sign of an old Windows file', () => {
     const { run, read } = project({ 'a.csv': Buffer.from('name;price\nCaf\xe9;5 \x80\n', 'latin1') });
     run(table, 'convert', 'a.csv', 'a.json');
@@ -115,7 +120,7 @@ describe('tables', () => {
       '1.3;8,00;612 345 680;1/17/2026 9:00 AM;7',
       '1.4;7,00;612 345 681;1/18/2026 9:00 AM;8',
     ];
-    const { run, read } = project({ 'a.csv': `Prices 2026;;;;\n${rows.join('\n')}\n` });
+    const { run, read } = project({ 'a.csv': `Prices 2026\n\n${rows.join('\n')}\n` });
     run(table, 'convert', 'a.csv', 'a.xlsx');
     for (const from of ['a.csv', 'a.xlsx']) {
       run(table, 'convert', from, `${from}.json`);
@@ -124,8 +129,10 @@ describe('tables', () => {
         { Item: '1.20', Price: 9.9, Phone: '612 345 679', When: '2026-01-16 09:00', Note: 'from 1.3.2024, 4 months free' },
       ]);
     }
+    run(table, 'convert', 'a.csv', 'b.csv');
+    expect(read('b.csv')).toBe(`\ufeff${['Prices 2026', '', ...rows, ''].join('\r\n')}`);
     run(table, 'convert', 'a.csv', 'b.tsv');
-    expect(read('b.tsv').trimEnd().split('\r\n').slice(1)).toEqual(rows.map((row) => row.replaceAll(';', '\t')));
+    expect(read('b.tsv').trimEnd().split('\r\n').slice(2)).toEqual(rows.map((row) => row.replaceAll(';', '\t')));
   });
 
   test('contacts keep every column', () => {
