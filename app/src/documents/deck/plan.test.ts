@@ -218,6 +218,12 @@ test('slides that go on keep their numbers when one of them goes', () => {
   expect(titles(rest)).toEqual(['Start', 'Plan (1/2)', 'Plan (2/2)']);
 });
 
+test('a deck that is drawn again has the same slides', () => {
+  const points = Array.from({ length: 14 }, (_, index) => `${index}: ${'some words for the end '.repeat(index % 3 ? 5 : 1)}`);
+  const first = planDeck(normalizeOutline({ slides: [{ title: 'Last', intent: 'closing', points }] }));
+  expect(titles(planDeck(normalizeOutline({ slides: first.slides.map(({ content }) => content) })))).toEqual(titles(first));
+});
+
 test.each([
   ['pie', [5, -2], 'column'],
   ['area', [5, null], 'line'],

@@ -187,7 +187,13 @@ export function planDeck(
         const smaller = tooLong || isCut ? halves(layout, part.slide) : undefined;
         if (smaller) {
           fixed('text was too long, split across slides');
-          queue.unshift(...smaller.map((next) => ({ layout: chooseLayout(next, 1, 3), slide: next })));
+          const next = smaller.flatMap((slide) => {
+            const other = chooseLayout(slide, 1, 3);
+            // Another layout has room for another number of items.
+            const some = other === part.layout ? [slide] : partsOf(other, slide, tableFace({ t, rtl }));
+            return some.map((one) => ({ layout: other, slide: one }));
+          });
+          queue.unshift(...next);
         } else if (isEmpty(layout, els)) {
           fixed('had no content, shown as a section title');
           sheets.push({ source, layout: 'section', slide: part.slide });
