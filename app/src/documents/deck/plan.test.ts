@@ -7,6 +7,7 @@ import { soundLook } from './look';
 import { fitText, textEl, textWidth, wrap } from './measure';
 import { INTENTS, type LayoutName, normalizeOutline } from './outline';
 import { planDeck } from './plan';
+import { tableSetting } from './tables';
 import { chartColors, THEME_NAMES, THEMES } from './themes';
 
 const plan = (...slides: unknown[]) => planDeck(normalizeOutline({ title: 'Deck', slides: ['Start', ...slides] }));
@@ -282,6 +283,24 @@ describe('the numbers in a chart', () => {
 test('four key figures with their texts and a note share a slide', () => {
   const stats = ['€4.2M', '38%', '1,240', '97%'].map((value) => ({ value, label: 'Active customers', detail: 'Up 12% on last year, ahead of the plan' }));
   expect(after({ title: 'The year', stats, points: ['All beat the plan'] })).toMatchObject({ slides: { length: 1 }, fixes: [], issues: [] });
+});
+
+test('a remark stays with the last part of what it belongs to', () => {
+  const detail = 'The team works in Berlin, Lyon and Osaka '.repeat(2);
+  const stats = numbered(4).map((label, index) => ({ value: `12,000,000,00${index}`, label: `${label}: ${detail}`, detail }));
+  const { slides } = after({ title: 'T', stats, points: ['Dates can move'] });
+  expect(slides.map(({ layout, content }) => [layout, content.points.length])).toEqual([
+    ['kpi', 0],
+    ['kpi', 1],
+  ]);
+});
+
+test('no word of a table breaks where a wider typeface stands in', () => {
+  const columns = ['Wohnung', 'Fläche', 'Verbrauch', 'Kosten', 'Vorauszahlung', 'Saldo'];
+  const { slides } = after({ title: 'T', table: { columns, rows: numbered(7).map((name) => [name, '1', '2', '3', '4', '5']) } });
+  const table = slides[0].els.find((el) => el.t === 'table')!;
+  const { size } = tableSetting(table);
+  for (const [index, column] of columns.entries()) expect(wrap(column, table.widths[index] / 1.15 - 0.2, table.face, size, true).broken).toBe(false);
 });
 
 test('key figures stay on one slide in every theme', () => {

@@ -184,7 +184,8 @@ export function planDeck(
         const els = build(layout, part.slide, context);
         const tooLong = !fits(layout, els, context);
         const isCut = itemsOf(layout, part.slide).length > 1 && els.some((el) => el.t === 'text' && (el.role === 'heading' || el.role === 'stat') && el.cut);
-        const smaller = tooLong || isCut ? halves(layout, part.slide) : undefined;
+        const alone = { ...part.slide, points: [] };
+        const smaller = tooLong || isCut ? halves(layout, part.slide, fits(layout, build(layout, alone, context), context)) : undefined;
         if (smaller) {
           fixed('text was too long, split across slides');
           const next = smaller.flatMap((slide) => {

@@ -142,6 +142,27 @@ describe('another design', () => {
     expect([threats.title, contentLines(threats.contents).slice(0, 5), next.title]).toEqual(['Threats', points.slice(0, 5), 'Numbers']);
   });
 
+  test('numbers the rest anew when one of several slides goes, also after someone has worked on them', async () => {
+    const rows = Array.from({ length: 40 }, (_, index) => [`row ${index}`, '1']);
+    const titles = async () => (await slidesOf('pitch.pptx')).slice(1, 5).map(({ title }) => title);
+    const change = (...operations: object[]) => editPptx(file('pitch.pptx'), file('pitch.pptx'), operations);
+    await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 3, content: { table: { columns: ['a', 'b'], rows } } }] });
+    expect(await titles()).toEqual(['Three reasons', 'Numbers (1/4)', 'Numbers (2/4)', 'Numbers (3/4)']);
+    const cell = { op: 'setCell', slide: 4, row: 2, column: 1, text: 'by hand' };
+    expect(await change(cell, { op: 'deleteSlide', slide: 3 })).toContain('deleted slide 3 and numbered the rest of "Numbers" anew');
+    expect(await titles()).toEqual(['Three reasons', 'Numbers (1/3)', 'Numbers (2/3)', 'Numbers (3/3)']);
+    // What was done by hand is not drawn over, what is only numbered anew is still known.
+    await expect(deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 3, content: { subtitle: 'x' } }] })).rejects.toThrow('would lose something');
+    await deckTools.update({
+      path: 'pitch.pptx',
+      edits: [
+        { slide: 4, content: { subtitle: 'x' } },
+        { slide: 5, action: 'delete' },
+      ],
+    });
+    expect(await titles()).toEqual(['Three reasons', 'Numbers (1/2)', 'Numbers (2/2)', 'Every month']);
+  });
+
   test('says "Updated" only when something has changed', async () => {
     const update = (given: object) => deckTools.update({ path: 'pitch.pptx', ...given });
     await expect(update({ edits: [{ slide: 2, action: 'remove' }] })).rejects.toThrow('There is no action "remove"');

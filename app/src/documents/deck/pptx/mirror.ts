@@ -41,8 +41,10 @@ export function turnDeck({ parts, pres }: Presentation, rtl: boolean): void {
       return known ?? (paragraph.insertBefore(page.createElementNS(paragraph.namespaceURI, 'a:pPr'), paragraph.firstChild) as Element);
     });
     const levels = Array.from({ length: 9 }, (_, level) => els(page, 'a', `lvl${level + 1}pPr`)).flat();
+    const inherited = new Set(els(page, 'p', 'sp').flatMap((shape) => (els(shape, 'p', 'ph').length > 0 ? els(shape, 'a', 'pPr') : [])));
     for (const look of [...paragraphs, ...levels]) {
-      const side = look.getAttribute('algn');
+      // Some programs leave out that a text stands at the left.
+      const side = look.getAttribute('algn') ?? (rtl && !inherited.has(look) ? 'l' : '');
       if (side && side in SIDES) look.setAttribute('algn', SIDES[side]!);
       setOn(look, 'rtl', rtl);
     }
