@@ -285,6 +285,11 @@ test('four key figures with their texts and a note share a slide', () => {
   expect(after({ title: 'The year', stats, points: ['All beat the plan'] })).toMatchObject({ slides: { length: 1 }, fixes: [], issues: [] });
 });
 
+test('a chart has no more bars than it has room for names', () => {
+  const { slides } = after({ title: 'T', chart: { type: 'bar', labels: numbered(22), series: [{ values: numbered(22).map((_, index) => index) }] } });
+  expect(slides.map(({ content }) => content.chart?.labels.length)).toEqual([11, 11]);
+});
+
 test('a remark stays with the last part of what it belongs to', () => {
   const detail = 'The team works in Berlin, Lyon and Osaka '.repeat(2);
   const stats = numbered(4).map((label, index) => ({ value: `12,000,000,00${index}`, label: `${label}: ${detail}`, detail }));

@@ -5,7 +5,7 @@ import { type Chart, type LayoutName, type OutlineSlide, type Point, type Stat, 
 import { tableChunks } from './tables';
 
 /** As many as one chart or table can hold side by side. */
-const MOST = { labels: 24, series: 6, columns: 8, besides: 3 };
+const MOST = { labels: 24, bars: 15, series: 6, columns: 8, besides: 3 };
 /** The most points that go below what else the slide shows. */
 const BELOW = 2;
 
@@ -76,7 +76,7 @@ function chartParts(chart: Chart): Chart[] {
     return series.map((one) => ({ ...chart, series: [one], title: titled(one.name) }));
   }
   return chunk(series, MOST.series).flatMap((some) =>
-    chunk([...labels.keys()], MOST.labels).map((places) => ({
+    chunk([...labels.keys()], chart.type === 'bar' ? MOST.bars : MOST.labels).map((places) => ({
       ...chart,
       labels: places.map((index) => labels[index]!),
       series: some.map(({ name, values }) => ({ name, values: places.map((index) => values[index] ?? null) })),

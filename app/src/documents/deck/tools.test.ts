@@ -277,6 +277,14 @@ describe('a deck that a person has worked on', () => {
     expect(contentLines((await slidesOf('pitch.pptx')).at(-1)!.contents)).toContain('Mill');
   });
 
+  test('turns texts of which a program did not write that they stand at the left', async () => {
+    const text = '<p:sp><p:txBody><a:bodyPr/><a:p><a:r><a:t>Mine</a:t></a:r></a:p></p:txBody></p:sp>';
+    await rewrite('pitch.pptx', [['ppt/slides/slide2.xml', '</p:spTree>', `${text}</p:spTree>`]]);
+    await changedBy({ direction: 'rtl' });
+    const zip = await JSZip.loadAsync(readFileSync(file('next.pptx')));
+    expect(await zip.file('ppt/slides/slide2.xml')!.async('string')).toMatch(/<a:pPr algn="r" rtl="1"\/><a:r><a:t>Mine/);
+  });
+
   test('takes another title and direction', async () => {
     const { text } = await changedBy({ title: 'Mill', direction: 'rtl' });
     expect(text).toMatch(/changed the deck's title at the foot of \d slides; turned all slides to be read from right to left/);
