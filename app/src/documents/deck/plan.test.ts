@@ -290,6 +290,15 @@ test('a chart has no more bars than it has room for names', () => {
   expect(slides.map(({ content }) => content.chart?.labels.length)).toEqual([11, 11]);
 });
 
+test.each([2, 3].flatMap((count) => ['two_column', 'comparison'].map((intent) => [count, intent] as const)))(
+  '%i columns with names of several lines stay beside each other: %s',
+  (count, intent) => {
+    const columns = numbered(count).map((name) => ({ heading: `${name} of the joiner Huber in Passau, with delivery`, points: ['€12,400', '4 weeks'] }));
+    const { slides, issues } = after({ title: 'T', intent, columns });
+    expect([slides.map(({ layout }) => layout), issues]).toEqual([[intent], []]);
+  },
+);
+
 test('a remark stays with the last part of what it belongs to', () => {
   const detail = 'The team works in Berlin, Lyon and Osaka '.repeat(2);
   const stats = numbered(4).map((label, index) => ({ value: `12,000,000,00${index}`, label: `${label}: ${detail}`, detail }));
