@@ -464,7 +464,18 @@ const table: Layout = (context, slide, items) => {
   // The columns keep their widths on the next slide.
   const rows = context.run.flatMap(({ table: other }) => (other?.columns.join('\n') === columns.join('\n') ? other.rows : []));
   const whole = measured({ columns, rows: rows.length ? rows : (items as string[][]) }, tableFace(context));
-  if (columns.length) els.push({ t: 'table', x: MARGIN, y: top, w: CONTENT, h: 6.75 - top, ...whole, rows: items as string[][], role: 'media' });
+  if (columns.length)
+    els.push({
+      t: 'table',
+      x: MARGIN,
+      y: top,
+      w: CONTENT,
+      h: 6.75 - top,
+      ...whole,
+      rows: items as string[][],
+      isPart: rows.length > items.length,
+      role: 'media',
+    });
   return remarks(slide, els, context);
 };
 

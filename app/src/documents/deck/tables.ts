@@ -27,7 +27,12 @@ const TIGHT: Setting = { size: 14, space: 0.08 };
 const SPARE = 1.15;
 
 /** A table's rows with the widths of its columns, in inches. */
-export type MeasuredTable = Table & { widths: number[]; face: string };
+export type MeasuredTable = Table & {
+  widths: number[];
+  face: string;
+  /** It goes on on other slides, which are set alike. */
+  isPart?: boolean;
+};
 
 /** Equal columns, as long as no cell has to wrap for it. All parts of a table share them. */
 export const measured = (table: Table, face: string): MeasuredTable => ({
@@ -54,7 +59,7 @@ const isWhole = ({ columns, rows, widths, face }: MeasuredTable, { size }: Setti
 
 /** A short table is set larger, as long as no word breaks for it; one that is a row too long moves together. */
 function settingFor(table: MeasuredTable, room: number): Setting | undefined {
-  const settings = table.rows.length <= 8 ? [LARGE, NORMAL, TIGHT] : [NORMAL, TIGHT];
+  const settings = table.rows.length <= 8 && !table.isPart ? [LARGE, NORMAL, TIGHT] : [NORMAL, TIGHT];
   const careful = cautious(table);
   const fitting = settings.filter((setting) => heightOf(careful, setting) <= room + 0.001);
   return fitting.find((setting) => isWhole(careful, setting)) ?? fitting[0];
