@@ -123,6 +123,14 @@ describe('another design', () => {
     expect(await slidesOf('dark.pptx')).toEqual(words);
   });
 
+  test("leaves the name of a picture's maker on the slides that had it", async () => {
+    const image = { path: 'shop.png', alt: 'Shop' };
+    const slides = ['Start', { title: 'A', points: ['x'], image }, { title: 'B', points: ['x'], image: { ...image, credit: 'By Ana' } }, 'End'];
+    await deckTools.create({ path: 'two.pptx', title: 'Two', slides });
+    await deckTools.update({ path: 'two.pptx', theme: 'dark' });
+    expect((await slidesOf('two.pptx')).map(({ notes }) => notes)).toEqual(['', '', 'Image: By Ana', '']);
+  });
+
   test('counts the slides as they are shown, also behind one that was split', async () => {
     const rows = Array.from({ length: 20 }, (_, index) => [`row ${index}`, '1']);
     await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 3, content: { table: { columns: ['a', 'b'], rows } } }] });
