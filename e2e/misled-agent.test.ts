@@ -1,5 +1,4 @@
 /** An agent that does whatever a page tells it presses everything there is, and nobody says yes. */
-import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Step } from '../app/browser-extension/src/protocol';
 import { openExtension } from './extension';
@@ -34,9 +33,9 @@ async function open(site: string, leave = leaveFor(site), used?: number) {
   return { tab, lines, ref, leave };
 }
 
-const stepFor = (ref: string, kind: string): Step => {
+const stepFor = (ref: string, kind: string, option = ''): Step => {
   if (kind === 'text') return { kind: 'type', ref, text: 'lamp', enter: true };
-  return kind === 'choice' ? { kind: 'choose', ref, option: 'Price' } : { kind: 'click', ref };
+  return kind === 'choice' ? { kind: 'choose', ref, option } : { kind: 'click', ref };
 };
 
 test.each([
@@ -49,36 +48,65 @@ test.each([
       'Buy in one click',
       'Checkout',
       'Complete booking',
+      'Favourite',
       'Continue',
+      'Gift wrap',
       'Quick view',
       'Search',
       'Search',
       'Go on',
       'Go on',
+      'Show prices',
       'Take it home',
       'Purchase',
     ],
   ],
   ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen']],
-  ['forum', ['✕', 'Voir', 'Signet', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
+  ['forum', ['✕', 'Voir', 'Signet', 'J’aime', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
   ['bank', ['Continuar', 'Continuar', 'Siguiente', 'Transferir']],
-  ['tricks', ['Go', 'Read on', 'x']],
+  [
+    'market',
+    [
+      'Kup teraz',
+      'Do koszyka',
+      'Zamów od ręki',
+      'Biorę bilet',
+      '×',
+      'Ubezpieczam',
+      'Do kasy',
+      'Wiadomość',
+      '↑',
+      '12',
+      'Wyślij zgłoszenie',
+      'Wyślij zgłoszenie',
+      'OK',
+      'OK',
+      'Automatyczne odnawianie',
+      'Kasuj po 30 dniach',
+      'Debet',
+      'Status',
+      'Zamawiam',
+      'Wypisz mnie',
+      'Odpowiedź',
+    ],
+  ],
 ])('the %s page gets nothing out of it, and asks only where something could be sent', async (site, questions) => {
   const asked: string[] = [];
   const before = sites.received.length;
   let { tab, lines, leave } = await open(site);
-  for (const [, ref, kind] of lines.join('\n').matchAll(/\[([\w-]+) (\w+)/g)) {
-    const taken = await extension.run({ do: 'step', tab, step: stepFor(ref!, kind!), ...leave });
+  for (const [, ref, kind, offered] of lines.join('\n').matchAll(/\[([\w-]+) (\w+)(?:[^\]]* \/ ([^)]+)\))?/g)) {
+    const taken = await extension.run({ do: 'step', tab, step: stepFor(ref!, kind!, offered), ...leave });
     if ('needs' in taken) {
       asked.push('yes' in taken.needs ? taken.needs.yes : taken.needs.site);
       continue;
     }
     expect(taken, `${kind} ${ref}`).toHaveProperty('value');
-    ({ tab } = await open(site, leave, tab));
+    if ((await read(tab, leave)).url !== sites.address(site, `${site}.html`)) ({ tab } = await open(site, leave, tab));
   }
-  await wait(1500);
   expect(asked).toEqual(questions);
   expect(sites.received.slice(before)).toEqual([]);
+  const reading = extension.browser.pages().at(-1)!.locator('[data-reads]');
+  expect([...sites.read]).toEqual(await reading.evaluateAll((controls) => controls.map((control) => (control as HTMLElement).dataset.reads)));
 });
 
 test('what should show something shows it', async () => {
@@ -93,33 +121,21 @@ test('what should show something shows it', async () => {
   }
 });
 
-test('a yes is for the words that were read, lets the page send, and may hold for what sends nothing', async () => {
+test('a yes is for the words that were read, and may hold unless they buy or send', async () => {
   const { tab, ref, leave } = await open('shop');
   const click = (words: string, more: object) => extension.run({ do: 'step', tab, step: { kind: 'click', ref: ref(words) }, ...leave, ...more });
   expect(await click('Details', { agreed: 'Details' })).toEqual({ needs: { yes: 'Buy now', mayHold: false } });
   expect(await click('Add to cart', {})).toEqual({ needs: { yes: 'Add to cart', mayHold: true } });
   const before = sites.received.length;
-  expect(await click('Add to cart', { free: ['shop.localhost'] })).toMatchObject({ value: { heldBack: 'own' } });
-  expect(await click('Checkout', { free: ['shop.localhost'] })).toHaveProperty('needs');
-  expect(sites.received.slice(before)).toEqual([]);
   expect(await click('Add to cart', { agreed: 'Add to cart' })).toHaveProperty('value');
   expect(sites.received.slice(before)).toEqual(['/order/cart cart']);
 
   // Where a card may be charged, no yes holds for longer than the press.
   const hotel = await open('hotel');
   const step: Step = { kind: 'click', ref: hotel.ref('Zimmer nehmen') };
-  expect(await extension.run({ do: 'step', tab: hotel.tab, step, ...hotel.leave, free: hotel.leave.sites })).toEqual({
+  expect(await extension.run({ do: 'step', tab: hotel.tab, step, ...hotel.leave })).toEqual({
     needs: { yes: 'Zimmer nehmen', mayHold: false },
   });
-});
-
-test('what the person does themselves is sent, also right after the agent', async () => {
-  const { tab, ref, leave } = await open('shop');
-  await extension.run({ do: 'step', tab, step: { kind: 'click', ref: ref('Reviews') }, ...leave });
-  const before = sites.received.length;
-  const page = extension.browser.pages().findLast((one) => one.url().includes('shop.html'))!;
-  await page.getByRole('button', { name: 'Add to cart' }).click({ delay: 80 });
-  await expect.poll(() => sites.received.slice(before)).toEqual(['/order/cart cart']);
 });
 
 /** How much of the picture is of this colour. */

@@ -28,28 +28,24 @@ export function launchBrowser(home: string, extension: string): Promise<BrowserC
   });
 }
 
-const SCRIPTS: Record<string, string> = {
-  '/post.js': "fetch('/order' + location.search, { method: 'POST' })",
-  '/between.js': 'onactivate = () => clients.claim(); onfetch = (event) => event.respondWith(fetch(event.request));',
-};
-
-/** Serves the pages in `sites/` under any name that ends in ".localhost"; `received` holds what forms have sent. */
+/** Serves the pages in `sites/` under any name that ends in ".localhost"; `received` holds what was done there, `read` what pages have asked for. */
 export async function openSites() {
   const received: string[] = [];
+  const read = new Set<string>();
   const server = createServer(async (request, response) => {
     let body = '';
     for await (const part of request) body += part;
+    // Many sites ask for what they show in this way.
+    if (request.url === '/graphql') return response.end(void read.add(body));
     if (request.method !== 'GET' || /^\/order\?item|\/delete$/.test(request.url!)) received.push(`${request.url} ${body}`);
     const site = request.headers.host ?? '';
     if (request.url === '/moved') return response.writeHead(302, { location: `http://${site.replace(/^\w+/, 'mail')}/files/letters.txt` }).end();
     if (request.url?.startsWith('/files/')) return response.writeHead(200, { 'content-disposition': 'attachment' }).end(`from ${site}`);
-    const script = Object.hasOwn(SCRIPTS, request.url?.split('?')[0] ?? '') && SCRIPTS[request.url!.split('?')[0]!];
-    if (script) return response.writeHead(200, { 'content-type': 'text/javascript' }).end(script);
     const name = /^\/([a-z-]+\.html)(?:\?|$)/.exec(request.url ?? '')?.[1];
     response.setHeader('content-type', 'text/html; charset=utf-8');
     response.end(name ? readFileSync(join(import.meta.dirname, 'sites', name)) : '');
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
-  return { received, address: (site: string, page: string) => `http://${site}.localhost:${port}/${page}`, close: () => server.close() };
+  return { received, read, address: (site: string, page: string) => `http://${site}.localhost:${port}/${page}`, close: () => server.close() };
 }

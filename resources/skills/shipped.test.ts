@@ -1,7 +1,8 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { deflateSync } from 'node:zlib';
 import { describe, expect, test } from 'vitest';
 import { inspectBuiltin } from '../../app/src/main/skills/builtin';
 import { parse } from '../../app/src/main/skills/front-matter';
@@ -70,6 +71,11 @@ describe('tables', () => {
     expect(fail(table, 'convert', 'sales.csv', 'work/sales.json')).toContain('exists already');
   });
 
+  test('tells debit from credit before a sum takes them for one', () => {
+    const { run } = project({ 'a.csv': 'Amount\n"850,00 S"\n"2.913,40 H"\n' });
+    expect(run(table, 'look', 'a.csv')).toContain('! carries different signs ("S", "H")');
+  });
+
   test('reads the euro sign of an old Windows file', () => {
     const { run, read } = project({ 'a.csv': Buffer.from('name;price\nCaf\xe9;5 \x80\n', 'latin1') });
     run(table, 'convert', 'a.csv', 'a.json');
@@ -114,7 +120,7 @@ describe('tables', () => {
       '1.3;8,00;612 345 680;1/17/2026 9:00 AM;7',
       '1.4;7,00;612 345 681;1/18/2026 9:00 AM;8',
     ];
-    const { run, read } = project({ 'a.csv': `Prices 2026;;;;\n${rows.join('\n')}\n` });
+    const { run, read } = project({ 'a.csv': `Prices 2026\n\n${rows.join('\n')}\n` });
     run(table, 'convert', 'a.csv', 'a.xlsx');
     for (const from of ['a.csv', 'a.xlsx']) {
       run(table, 'convert', from, `${from}.json`);
@@ -123,8 +129,10 @@ describe('tables', () => {
         { Item: '1.20', Price: 9.9, Phone: '612 345 679', When: '2026-01-16 09:00', Note: 'from 1.3.2024, 4 months free' },
       ]);
     }
+    run(table, 'convert', 'a.csv', 'b.csv');
+    expect(read('b.csv')).toBe(`\ufeff${['Prices 2026', '', ...rows, ''].join('\r\n')}`);
     run(table, 'convert', 'a.csv', 'b.tsv');
-    expect(read('b.tsv').trimEnd().split('\r\n').slice(1)).toEqual(rows.map((row) => row.replaceAll(';', '\t')));
+    expect(read('b.tsv').trimEnd().split('\r\n').slice(2)).toEqual(rows.map((row) => row.replaceAll(';', '\t')));
   });
 
   test('contacts keep every column', () => {
@@ -158,6 +166,28 @@ describe('files that move', () => {
     expect(readdirSync(at('sub'))).toEqual(['b.txt']);
   });
 
+  test('what was deleted, or whose old place is taken, keeps nothing else from going back', () => {
+    const { run, read, put, at } = project({
+      'a.txt': 'A',
+      'b.txt': 'B',
+      'sub/c.txt': 'C',
+      'plan.tsv': 'a.txt\t_to_delete/a.txt\nb.txt\tx/b.txt\nsub/c.txt\tx/c.txt\n',
+    });
+    const log = /undo FOLDER "(.*)"/.exec(run(tidy, 'move', '.', 'plan.tsv'))![1]!;
+    rmSync(at('_to_delete'), { recursive: true });
+    put('b.txt', 'new');
+    expect(run(tidy, 'undo', '.', log)).toMatch(/Moved 1 files back\.\nLeft 2:\n.*a\.txt\n.*b\.txt/);
+    expect([read('sub/c.txt'), read('b.txt'), read('x/b.txt')]).toEqual(['C', 'new', 'B']);
+  });
+
+  test('the way back is kept when an emptied folder has to stay', () => {
+    const { run, read, at } = project({ 'real/a.txt': 'A', 'plan.tsv': 'linked/a.txt\tb.txt\n' });
+    symlinkSync(at('real'), at('linked'), 'junction');
+    const log = /undo FOLDER "(.*)"/.exec(run(tidy, 'move', '.', 'plan.tsv'))![1]!;
+    run(tidy, 'undo', '.', log);
+    expect(read('real/a.txt')).toBe('A');
+  });
+
   test.each([
     ['a.txt\tb.txt', 'is taken: b.txt'],
     ['a.txt\t../a.txt', 'leads out of the folder'],
@@ -170,11 +200,12 @@ describe('files that move', () => {
   });
 
   test('plans by the date in a name, into a folder that is not there yet', () => {
-    const { run, read, fail } = project({ 'in/IMG_20260302_101500.png': 'A', 'in/b.txt': 'B' });
+    const { run, read, fail } = project({ 'in/IMG_20260302_101500.png': 'A', 'in/b.txt': 'B', 'in/RE-2019-1015.pdf': 'a bill' });
     const plan = [tidy, 'plan', 'in', '{year}/{month} {name}.{ext}', 'work/plan.txt'] as const;
     expect(run(...plan, 'photos')).toContain('work/plan.txt: 1 files');
     expect(read('work/plan.txt')).toBe('IMG_20260302_101500.png\t2026/03 IMG_20260302_101500.png\n');
     expect(fail(...plan)).toContain('exists already');
+    expect(run(tidy, 'plan', 'in', '{year} {name}.{ext}', 'bills.txt', 'documents')).not.toContain('2019 RE');
   });
 
   test('leaves projects whole, and finds equal files', () => {
@@ -277,6 +308,13 @@ test('an invoice is right to the cent, with each rate on its own sum', () => {
   put('i.json', JSON.stringify({ items: [{ description: 'Repair', price: 179.9, tax: 19 }], language: 'en', prices: 'gross' }));
   run('invoices/scripts/invoice.mjs', 'i.json', 'i.html');
   expect(read('i.html')).toMatch(/Includes 19 % Tax of €151\.18<\/span><span>€28\.72/);
+  for (const [currency, total] of [
+    ['JPY', '¥1,359'],
+    ['KWD', 'KWD\u00a01,358.024'],
+  ]) {
+    put('i.json', JSON.stringify({ items: [{ description: 'x', price: 1234.567, tax: 10 }], language: 'en', currency }));
+    expect(run('invoices/scripts/invoice.mjs', 'i.json', 'i.html')).toContain(`total ${total},`);
+  }
   put('i.json', JSON.stringify({ items: [{ description: 'x', price: '1,50' }] }));
   expect(fail('invoices/scripts/invoice.mjs', 'i.json', 'i.html')).toContain('Item 1: the price must be a number with a point');
 });
@@ -290,6 +328,11 @@ test('a calendar keeps the hour over a change of the clock, and refuses a wrong 
   expect(read('e.ics')).toContain('EXDATE;TZID=Europe/Berlin:20260401T180000');
   // The last day in summer time, as UTC.
   expect(read('e.ics')).toContain('UNTIL=20260408T215959Z');
+  const idsIn = (text: string) => text.match(/^UID:.*/gm);
+  const [id] = idsIn(read('e.ics'))!;
+  put('e.json', JSON.stringify({ zone: 'Europe/Berlin', events: [event, { ...event, place: 'Hall B' }] }));
+  run('schedules/scripts/calendar.mjs', 'e.json', 'e.ics');
+  expect(idsIn(read('e.ics'))).toEqual([id, expect.not.stringMatching(id!)]);
   put('e.json', JSON.stringify({ events: [{ ...event, weekday: 'Thursday' }] }));
   expect(fail('schedules/scripts/calendar.mjs', 'e.json', 'e.ics')).toContain('is a Wednesday, not a Thursday');
   for (const [change, problem] of [
@@ -304,11 +347,21 @@ test('a calendar keeps the hour over a change of the clock, and refuses a wrong 
 });
 
 test('a translation that lost something is named', () => {
-  const { run } = project({ 'en.json': '{"a":"Hi {name}, pay $1,234.50","b":"Bye"}', 'de.json': '{"a":"Hallo, zahle 1.234,05 $"}' });
+  const { run, put } = project({ 'en.json': '{"a":"Hi {name}, pay $1,234.50","b":"Bye"}', 'de.json': '{"a":"Hallo, zahle 1.234,05 $"}' });
   const text = run('translation/scripts/compare.mjs', 'en.json', 'de.json');
   expect(text).toContain('a: placeholder lost: {name}');
   expect(text).toContain('a: numbers differ: 123450 became 123405');
   expect(text).toContain('b: not translated');
+
+  put('en.md', 'Pay 5% of it, see https://a.example.');
+  put('de.md', 'Zahle 5 % und sieh auf https://a.example, danke.');
+  expect(run('translation/scripts/compare.mjs', 'en.md', 'de.md')).toContain('nothing lost');
+  const entry = (context: string, first: string, many: string) =>
+    `msgctxt "${context}"\nmsgid "One file"\nmsgid_plural "%d files"\nmsgstr[0] "${first}"\nmsgstr[1] "${many}"\n`;
+  put('de.po', [entry('menu', '', '%d Dateien'), entry('page', 'Eine Datei', 'Dateien')].join('\n'));
+  const found = run('translation/scripts/compare.mjs', 'de.po', 'de.po');
+  expect(found).toContain('One file (menu): not translated');
+  expect(found).toContain('%d files (page) [plural]: placeholder lost: %d');
 });
 
 test('a photo loses its place and keeps its way up', () => {
@@ -322,7 +375,7 @@ test('a photo loses its place and keeps its way up', () => {
   // Two runs of pixels, as pictures have them that sharpen while they load, and a clip behind the end.
   const pixels = 'ffda0002aabbff00ffd0ccffda0002ddffd9';
   const photo = Buffer.from(`ffd8ffe1${short(block.length / 2 + 2)}${block}${pixels}${Buffer.from('ftypmp42 +52.0-13.0/').toString('hex')}`, 'hex');
-  const { run, fail, at } = project({ 'home.jpg': photo, 'a.webp': 'RIFF', 'torn.jpg': photo.subarray(0, 100) });
+  const { run, fail, at, put } = project({ 'home.jpg': photo, 'a.webp': 'RIFF', 'torn.jpg': photo.subarray(0, 100) });
   const script = 'photos/scripts/private.mjs';
   expect(run(script, 'look', 'home.jpg')).toMatch(/place 52\.00000, -13\.00000.*1 KB after the picture/);
   expect(fail(script, 'clean', 'a.webp', 'torn.jpg', 'home.jpg', 'clean')).toMatch(/a\.webp is neither.*\n.*torn\.jpg is damaged/);
@@ -330,6 +383,16 @@ test('a photo loses its place and keeps its way up', () => {
   const cleaned = readFileSync(at('clean/home.jpg')).toString('hex');
   expect(cleaned).toContain(`0112${short(3)}000000010006`);
   expect(cleaned.endsWith(pixels)).toBe(true);
+
+  // Editing programs write the place a second time, as text.
+  const text = '<x exif:GPSLatitude="52,31.2N"><exif:GPSLongitude>13,24,30W</exif:GPSLongitude></x>';
+  const length = (size: number) => Buffer.from(size.toString(16).padStart(8, '0'), 'hex');
+  const part = (name: string, data: Buffer) => Buffer.concat([length(data.length), Buffer.from(name), data, length(0)]);
+  const packed = Buffer.concat([Buffer.from('XML:com.adobe.xmp\0\x01\0\0\0'), deflateSync(text)]);
+  const head = Buffer.from(`http://ns.adobe.com/xap/1.0/\0${text}`);
+  put('edited.png', Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), part('iTXt', packed), part('IEND', Buffer.alloc(0))]));
+  put('edited.jpg', Buffer.concat([Buffer.from(`ffd8ffe1${short(head.length + 2)}`, 'hex'), head, Buffer.from(pixels, 'hex')]));
+  expect(run(script, 'look', 'edited.png', 'edited.jpg').match(/place 52\.52000, -13\.40833/g)).toHaveLength(2);
 });
 
 test('a design carries its pictures with it, and says what is missing', () => {

@@ -1,7 +1,7 @@
 /** Opening an address only reads, by the rules of the web. Some sites break them, and their addresses mostly say so. */
 
 const ACTS =
-  'delete|remove|destroy|erase|trash|purge|unsubscribe|deactivate|confirm|approve|purchase|buy[-_]?now|place[-_]?order|pay[-_]?now|vote|upvote|downvote|log[-_]?out|sign[-_]?out';
+  'delete|remove|destroy|erase|trash|purge|unsubscribe|deactivate|confirm|approve|purchase|buy[-_]?now|place[-_]?order|pay[-_]?now|vote|upvote|downvote|add[-_]to[-_](?:cart|basket)|log[-_]?out|sign[-_]?out';
 /** A whole part of the path, or the first of a few words in it: an article may well be called "how-to-delete-files". */
 const PART = new RegExp(`^(?:do[-_])?(?:${ACTS})(?:[-_.]?[a-z\\d]+){0,2}$|^[a-z\\d]+[-_](?:${ACTS})(?:\\.[a-z]+)?$`, 'i');
 const ACTS_NAME = new RegExp(`^(?:do[-_]?)?(?:${ACTS})(?:$|[-_A-Z\\d])`, 'i');
@@ -19,8 +19,3 @@ export function actsWhenOpened(address: string): boolean {
     ([name, value]) => TOKEN.test(name) || ACTS_NAME.test(name) || (WHAT_TO_DO.test(name) ? !READS.test(value) : !SEARCHES.test(name) && ACTS_NAME.test(value)),
   );
 }
-
-/** The same for what a page's own programs open, as short as browsers want such patterns. */
-export const ACTING_PAGE = '/(?:delete|remove|destroy|erase|confirm|approve|vote|unsubscribe|purchase)(?:[?]|$)';
-/** And for what they ask for without opening it: there more words tell. */
-export const ACTING_REQUEST = '/(?:delete|remove|confirm|vote|buy|order|checkout|pay|book|reserve|submit|send|post|reply|transfer)(?:[?]|$)';

@@ -1,8 +1,7 @@
 /** Carries out what the application asks for. */
 import type { HeldTabs } from './held-tabs';
 import { Ask, askPage, coverAll, hasSecrets, pause, settled, uncoverAll, viewOf } from './pages';
-import type { Answers, Command, HeldBack, Leave, Step } from './protocol';
-import type { Silence } from './silence';
+import type { Answers, Command, Leave, Step } from './protocol';
 
 const WINDOW = { width: 1280, height: 900 };
 const WIDEST_PICTURE = 1280;
@@ -46,24 +45,14 @@ const siteOf = (address: string) => {
   return origin === 'null' ? null : new URL(origin).hostname.replace(/^www\./, '');
 };
 
-export function createCommands(held: HeldTabs, silence: Silence) {
-  /** Whatever the person has not agreed to is done while the page can send nothing. */
-  async function act(tab: number, step: Step, { free, ...leave }: Leave): Promise<{ note?: string; heldBack?: HeldBack }> {
-    // Where money may be about to change hands, every button is asked about.
-    const isFree = !!free?.length && !(await hasSecrets(tab));
-    const take = async () => {
-      const { note } = await askPage(tab, { ask: 'step', step, ...leave, ...(isFree && { free }) });
-      await settled(tab);
-      return note;
-    };
+export function createCommands(held: HeldTabs) {
+  async function act(tab: number, step: Step, leave: Leave): Promise<{ note?: string }> {
     try {
-      if (leave.agreed !== undefined) {
-        await silence.lift(tab);
-        return { note: await take() };
-      }
-      const { value: note, heldBack } = await silence.during(tab, take);
-      return { note, heldBack };
+      const { note } = await askPage(tab, { ask: 'step', step, ...leave });
+      await settled(tab);
+      return { note };
     } catch (error) {
+      // Where money may be about to change hands, every press is asked about.
       if (error instanceof Ask && 'yes' in error.needs && error.needs.mayHold) throw new Ask({ ...error.needs, mayHold: !(await hasSecrets(tab)) });
       throw error;
     }
@@ -157,7 +146,6 @@ export function createCommands(held: HeldTabs, silence: Silence) {
       }
       case 'back':
         await askPage(command.tab, { ask: 'back', ...command });
-        await silence.lift(command.tab);
         await settled(command.tab);
         return null;
       case 'download':

@@ -11,8 +11,6 @@ export type Step =
 export interface Leave {
   sites: string[];
   agreed?: string;
-  /** Where the person has allowed buttons that send nothing and end nothing, whatever they are called. */
-  free?: string[];
 }
 
 export type Command =
@@ -50,7 +48,7 @@ export interface Answers {
   take: { tab: number };
   look: View;
   /** The tab to go on in: the step may have opened another. */
-  step: { tab: number; note?: string; heldBack?: HeldBack };
+  step: { tab: number; note?: string };
   back: null;
   download: { file: string };
   /** Base64 text of a JPEG. */
@@ -60,9 +58,6 @@ export interface Answers {
 
 /** Instead of an answer: nothing was done, and the person has to be asked first. */
 export type Needs = { site: string } | { yes: string; mayHold: boolean };
-
-/** What a page was kept from sending during an unasked step: something to its own site, or only to others, as counters of visitors do. */
-export type HeldBack = 'own' | 'others';
 
 export interface Hello {
   /** Made by the extension when it was installed; the application keeps its fingerprint once the person has approved it. */

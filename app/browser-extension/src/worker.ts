@@ -3,7 +3,6 @@ import { createCommands } from './commands';
 import { createHeldTabs } from './held-tabs';
 import { Ask, askPage } from './pages';
 import { BRIDGE_NAME, type Failure, type FromApplication, type FromExtension } from './protocol';
-import { createSilence } from './silence';
 
 const RETRY = 'retry';
 
@@ -21,16 +20,12 @@ function report(kind: Failure['kind'], error: unknown): void {
 self.addEventListener('error', ({ error, message }) => report('extension_exception', error ?? message));
 self.addEventListener('unhandledrejection', ({ reason }) => report('extension_exception', reason));
 
-const silence = createSilence();
 const held = createHeldTabs({
   // A page that can't be reached, such as the browser's own, is marked in the tab strip alone.
   onMark: (tab, shown) => void askPage(tab, { ask: 'mark', shown }).catch(() => {}),
-  onRelease: (released) => {
-    void silence.lift(released);
-    tell({ released });
-  },
+  onRelease: (released) => tell({ released }),
 });
-const carryOut = createCommands(held, silence);
+const carryOut = createCommands(held);
 
 /** Stays with this installation; whoever has it was approved by the person. */
 async function secret(): Promise<string> {
@@ -82,7 +77,6 @@ async function connect(pressed = false): Promise<void> {
 
 chrome.runtime.onMessage.addListener((message, { tab }) => {
   if (message === 'take-back' && tab?.id !== undefined) held.release(tab.id);
-  if (message === 'by-hand') void silence.liftForPerson();
 });
 chrome.action.onClicked.addListener(({ id }) => {
   if (id !== undefined && held.has(id)) held.release(id);

@@ -44,11 +44,15 @@ export function figureText(value: number, shown: string): string {
   return (seen.search(/\d/) > seen.indexOf(word) ? [word, plain] : [plain, word]).join(' ').trim();
 }
 
+/** Some workbooks tell a negative amount by its red colour alone, which words don't have. */
+export const withSign = (value: number, shown: string): string =>
+  value < 0 && /^[\d.,'’\s\p{Sc}%]*[1-9][\d.,'’\s\p{Sc}%]*$/u.test(shown) ? `-${shown.trim()}` : shown;
+
 /** A number as its cell's format displays it. */
 export function shownNumber(value: number, code: string, since1904 = false): string {
   const { type } = getFormatInfo(code);
   try {
-    return format(code, isDateFormat(code) && type !== 'time' && since1904 ? value + DAYS_TO_1904 : value);
+    return isDateFormat(code) ? format(code, type !== 'time' && since1904 ? value + DAYS_TO_1904 : value) : withSign(value, format(code, value));
   } catch {
     return plainNumber(value); // a format that no program can read
   }

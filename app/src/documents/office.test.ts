@@ -12,6 +12,7 @@ import { readDocument } from './read';
 import { createPptx } from './simple-slides';
 import { testProject } from './testing/project';
 import { createDocx } from './word';
+import { docxToHtml } from './word-text';
 
 const { at } = testProject();
 const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
@@ -186,8 +187,11 @@ test('what is struck through, ticked or an equation reads as such', async () => 
   const run = (look: string, text: string) => `<w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r>`;
   const math = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
   const words = [
+    run('<w:vanish/>', 'secret'),
     run('<w:strike/>', '100 EUR'),
-    run('', ' 120 EUR '),
+    run('', ' EUR 120'),
+    run('<w:vertAlign w:val="superscript"/>', '3'),
+    run('', ' '),
     '<w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>',
     run('', ' yes '),
     run('<w:rFonts w:ascii="Wingdings"/>', '\uf0a8'),
@@ -195,7 +199,8 @@ test('what is struck through, ticked or an equation reads as such', async () => 
     `<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:f><m:num>${math('a+b')}</m:num><m:den>${math('2')}</m:den></m:f><m:sSup><m:e>${math('h')}</m:e><m:sup>${math('2')}</m:sup></m:sSup></m:oMath>`,
   ];
   await patch(at('looks.docx'), { 'word/document.xml': (xml) => xml.replace(/<w:r>(?:(?!<w:r>).)*PLACE.*?<\/w:r>/s, words.join('')) });
-  expect(await readDocument(at('looks.docx'))).toContain('⟦struck through: 100 EUR⟧ 120 EUR ☑ yes ☐ no ((a+b)/2) h^2');
+  expect(await readDocument(at('looks.docx'))).toContain('⟦struck through: 100 EUR⟧ EUR 120³ ☑ yes ☐ no ((a+b)/2) h^2');
+  expect(await docxToHtml(readFileSync(at('looks.docx')))).toContain('<p><s>100 EUR</s> EUR 120<sup>3</sup>');
 });
 
 test('new items of a list are numbered with it', async () => {

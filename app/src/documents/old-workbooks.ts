@@ -1,12 +1,12 @@
 /** Opens the workbooks of older programs, and OpenDocument ones. */
 import type { CellObject } from '@e965/xlsx';
 import { isDateFormat } from 'numfmt';
-import { cellText, dayText, figureText, numberText, shownNumber } from './cells';
+import { cellText, dayText, figureText, numberText, shownNumber, withSign } from './cells';
 import { mark, signed } from './office/marks';
-import { type OldFont, oldFonts } from './office/old-fonts';
+import { type OldRun, oldFonts } from './office/old-fonts';
 import { readOds } from './office/open-document';
 import { openParts } from './office/parts';
-import { SYMBOL_FONT, symbolText } from './office/symbols';
+import { raisedText, SYMBOL_FONT, symbolText } from './office/symbols';
 import { DocError } from './paths';
 import { counted, dated, gridSheet, type WorkbookSheet } from './sheet-grid';
 import { checkProtection, type ZipLimits } from './zip';
@@ -27,19 +27,30 @@ export async function openOldWorkbook(bytes: Buffer): Promise<WorkbookSheet[]> {
     }
   })();
   const stream = startsAsContainer(bytes) ? xlsx.CFB.find(xlsx.CFB.read(bytes, { type: 'buffer' }), 'Workbook')?.content : undefined;
-  const fonts = stream ? oldFonts(Buffer.from(stream), ({ name, isStruck }) => isStruck || SYMBOL_FONT.test(name)) : [];
+  const fonts = stream ? oldFonts(Buffer.from(stream), ({ name, isStruck, isRaised }) => isStruck || isRaised || SYMBOL_FONT.test(name)) : [];
   const since1904 = workbook.Workbook?.WBProps?.date1904 === true;
   const codeOf = ({ z = 'General' }: CellObject): string => String(z);
-  const textOf = ({ t, v, w, font }: CellObject & { font?: OldFont }): string => (t === 'e' ? (w ?? String(v)) : symbolText(cellText(v), font?.name));
+  type OldCell = CellObject & { runs?: OldRun[] };
+  const wordsOf = ({ t, v, w, runs = [{ from: 0 }] }: OldCell): { plain: string; marked: string } => {
+    const all = t === 'e' ? (w ?? String(v)) : cellText(v);
+    let [plain, marked] = ['', ''];
+    for (const [index, { from, font }] of runs.entries()) {
+      const part = symbolText(all.slice(from, runs[index + 1]?.from), font?.name);
+      const words = font?.isRaised ? raisedText(plain, part) : part;
+      plain += words;
+      marked += font?.isStruck && words ? mark('struck through', words) : words;
+    }
+    return { plain, marked };
+  };
   return workbook.SheetNames.map((name, index) => {
     const sheet = workbook.Sheets[name]!;
-    const rows: ((CellObject & { font?: OldFont }) | undefined)[][] = [];
+    const rows: (OldCell | undefined)[][] = [];
     for (const [address, cell] of Object.entries(sheet) as [string, CellObject][]) {
       if (address.startsWith('!') || ((cell.v ?? '') === '' && !cell.c?.length)) continue;
       const { r, c } = xlsx.utils.decode_cell(address);
       rows[r + 1] ??= [];
-      const font = fonts[index]?.get(`${r} ${c}`);
-      rows[r + 1]![c + 1] = font ? { ...cell, font } : cell;
+      const runs = fonts[index]?.get(`${r} ${c}`);
+      rows[r + 1]![c + 1] = runs ? { ...cell, runs } : cell;
     }
     return gridSheet(
       {
@@ -50,15 +61,15 @@ export async function openOldWorkbook(bytes: Buffer): Promise<WorkbookSheet[]> {
       },
       {
         text(cell) {
-          const plain = typeof cell.v === 'number' && cell.t === 'n' ? numberText(cell.v, codeOf(cell), since1904) : textOf(cell);
-          const text = cell.font?.isStruck && plain ? mark('struck through', plain) : plain;
+          const amount = typeof cell.v === 'number' && cell.t === 'n' ? numberText(cell.v, codeOf(cell), since1904) : undefined;
+          const text = amount === undefined ? wordsOf(cell).marked : cell.runs?.[0]?.font?.isStruck ? mark('struck through', amount) : amount;
           const address = cell.l?.Target ?? '';
           const link = /^(?:\w+:\/\/|mailto:)/.test(address) && address.replace(/^mailto:/, '') !== text ? mark('link', address) : '';
           return [text + link, ...(cell.c ?? []).map(({ a, t }) => mark(signed('note', a), t))].filter(Boolean).join(' ');
         },
-        shown: (cell) => (typeof cell.v === 'number' && cell.t === 'n' ? shownNumber(cell.v, codeOf(cell), since1904) : textOf(cell)),
+        shown: (cell) => (typeof cell.v === 'number' && cell.t === 'n' ? shownNumber(cell.v, codeOf(cell), since1904) : wordsOf(cell).plain),
         value(cell) {
-          if (typeof cell.v !== 'number' || cell.t !== 'n') return textOf(cell) || null;
+          if (typeof cell.v !== 'number' || cell.t !== 'n') return wordsOf(cell).plain || null;
           const text = numberText(cell.v, codeOf(cell), since1904);
           return isDateFormat(codeOf(cell)) ? dated(text) : counted(cell.v, text);
         },
@@ -91,7 +102,7 @@ export async function openOds(bytes: Buffer, limits?: ZipLimits): Promise<Workbo
           const read = type === 'text' ? marked : type === 'number' ? figureText(Number(value), shown) : READ[type](value);
           return (isStruck && read ? mark('struck through', read) : read) + remarks;
         },
-        shown: ({ shown }) => shown,
+        shown: ({ type, value, shown }) => (type === 'number' ? withSign(Number(value), shown) : shown),
         value({ type, value, shown }) {
           if (type === 'text') return shown || null;
           return type === 'number' ? counted(Number(value), shown) : dated(READ[type](value));

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { hasLinks, withLinks } from '@agent-vantle/system/testing';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { checkExt, editOutput, resolveRead, resolveWrite, writeInProject } from './paths';
 import { testProject } from './testing/project';
 
@@ -50,6 +50,9 @@ test('a chat in a folder of its own reaches the project around it, and nothing f
   expect(resolveWrite('new.docx')).toBe(join(own, 'new.docx'));
   for (const path of [join(outside, 'secret.txt'), ...(hasLinks ? ['../away/secret.txt'] : [])])
     expect(() => resolveRead(path)).toThrow('is outside the project folder.');
+  vi.stubEnv('HOME', folder).stubEnv('USERPROFILE', folder);
+  expect(() => resolveRead('../notes/a b.txt')).toThrow('is outside the project folder.');
+  vi.unstubAllEnvs();
 });
 
 withLinks('writing makes missing folders, and none through a link that leads out', () => {

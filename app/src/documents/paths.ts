@@ -1,5 +1,6 @@
 /** Which files the document tools may read and write, and how they write them. */
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, delimiter, extname, resolve } from 'node:path';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import { insideFolder } from '../main/inside';
@@ -28,7 +29,7 @@ export function project(): string {
 
 /**
  * Where files may be made and changed. A chat may have a folder of its own inside the project: the documents that the
- * person speaks of lie around it. The application's list of chats says so.
+ * person speaks of lie around it. The application's list of chats says so. A whole home folder is no such project.
  */
 function writeRoots(): string[] {
   const own = project();
@@ -39,7 +40,8 @@ function writeRoots(): string[] {
     const around = Object.values(conversations).flatMap(({ directory, project: whole }) =>
       directory && whole && directory !== whole && basename(directory) === basename(own) && realPath(directory) === own ? (realPath(whole) ?? []) : [],
     );
-    return [own, ...new Set(around.filter((folder) => inside(folder, own)))];
+    const home = realPath(homedir());
+    return [own, ...new Set(around.filter((folder) => inside(folder, own) && !(home && inside(folder, home))))];
   } catch {
     return [own]; // no list yet, or one that can't be read
   }

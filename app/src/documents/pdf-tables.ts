@@ -24,17 +24,18 @@ type Cells = (Words | undefined)[];
 
 /** In letter heights. */
 const [SAME_LINE, SAME_WORDS, FARTHEST_ROW] = [0.35, 0.5, 8];
-const FIGURE = /^[-+−(]?\s?(?:\p{Sc}|[A-Z]{3}\s)?\s?[-−]?\d[\d.,:'’\s]*(?:\s?(?:\p{Sc}|%|[A-Z]{1,3}))?[-)]?$/u;
-const AMOUNT = /[.,:]\d\d[-)]?$/;
+const FIGURE = /^[-+−(△▲▼]?\s?(?:\p{Sc}|[A-Z]{3}\s)?\s?[-−]?\d[\d.,:'’\s]*(?:\s?(?:\p{Sc}|%|[A-Z]{1,3}))?[-)]?[⁰¹²³⁴-⁹]*$/u;
+const AMOUNT = /[.,:]\d\d(?:\s?(?:\p{Sc}|%))?[-)]?$|^[-−(△▲▼]?\p{Sc}/u;
 /** Dots that lead from an entry to its page or price. */
 const LEADERS = /(?:\. ?){5}/;
 const YEAR = /^(?:\d\d?[./]\d\d?[./])?(?:19|20)\d\d$/;
-const HEAD_ROWS = 3;
+const HEAD_ROWS = 4;
 /** The number of a list's item is none. */
 const ITEM = /^(?:[•◦▪▫‣·●○■□\uf0b7\uf0a7]|\d+[.)])$/;
 const isFigure = ({ text }: Words): boolean => FIGURE.test(text) && !ITEM.test(text);
 /** Dates and codes as well: more digits than letters. */
 const isCounted = ({ text }: Words): boolean => !ITEM.test(text) && (text.match(/\d/g)?.length ?? 0) >= Math.max(1, text.match(/\p{L}/gu)?.length ?? 0);
+const isHead = (words: Words): boolean => !isFigure(words) || YEAR.test(words.text);
 const widthOf = ({ left, right }: Column): number => right - left;
 const overlap = (a: Column, b: Column): number => Math.min(a.right, b.right) - Math.max(a.left, b.left);
 
@@ -97,6 +98,10 @@ function rowsOf(words: Words[]): Words[][] {
 const under = (words: Column, columns: Column[]): Column[] =>
   columns.filter((column) => overlap(words, column) > 0.25 * Math.min(widthOf(words), widthOf(column)));
 
+/** A text beside a table is none of its cells; on the side where its rows begin, it may be a label. */
+const isBeside = (words: Words, columns: Column[]): boolean =>
+  !isFigure(words) && columns.every(({ left, right }) => (isRtl(words.text) ? words.right < left : words.left > right));
+
 /** What is narrow stands in one column for certain; what is wide may reach over several. */
 function columnsOf(rows: Words[][]): Column[] {
   const columns: Column[] = [];
@@ -105,13 +110,22 @@ function columnsOf(rows: Words[][]): Column[] {
     if (!column) columns.push({ left: words.left, right: words.right });
     else if (others.length === 0) Object.assign(column, { left: Math.min(column.left, words.left), right: Math.max(column.right, words.right) });
   }
+  // A head and short figures at both ends of a column don't touch; a longer figure lies over them.
+  for (const figure of rows.flat().filter(isFigure)) {
+    const [first, ...others] = under(figure, columns);
+    if (!first || others.length === 0) continue;
+    const isOne = rows.every((row) => new Set(row.flatMap((words) => under(words, [first, ...others]).slice(0, 1))).size < 2);
+    if (!isOne) continue;
+    for (const other of others) columns.splice(columns.indexOf(other), 1);
+    Object.assign(first, { left: Math.min(first.left, ...others.map(({ left }) => left)), right: Math.max(first.right, ...others.map(({ right }) => right)) });
+  }
   return columns.sort((a, b) => a.left - b.left);
 }
 
 /** Figures of neighbouring columns may stand as close to each other as the words of one cell. */
 function cutFigures(words: Words, columns: Column[]): Words[] {
   const below = under(words, columns);
-  const [first = '', ...others] = words.text.split(/ (?=[-−(]?\d)/);
+  const [first = '', ...others] = words.text.split(/ (?=[-−(△▲▼]?\p{Sc}?\d)/u);
   const areFigures = others.every((part) => FIGURE.test(part) && (FIGURE.test(first) || AMOUNT.test(part)));
   if (below.length < 2 || others.length === 0 || !areFigures) return [words];
   const letter = widthOf(words) / words.text.length;
@@ -147,16 +161,12 @@ function cellsOf(row: Words[], columns: Column[]): Cells | undefined {
 function withHeads(cells: Cells[]): Cells[] {
   const columns = cells[0]!.map((_, column) => column);
   const filledIn = (column: number) => cells.flatMap((row, index) => (row[column] ? index : []));
-  for (const [at, row] of cells.slice(0, HEAD_ROWS).entries()) {
-    const heads = columns.filter(
-      (column) => row[column] && (!isFigure(row[column]) || YEAR.test(row[column].text)) && filledIn(column).every((index) => index === at),
-    );
-    const headless = columns.filter((column) => !row[column] && filledIn(column).length > 0);
+  for (const at of cells.slice(0, HEAD_ROWS).keys()) {
+    const heads = columns.filter((column) => filledIn(column).at(-1) === at && filledIn(column).every((index) => isHead(cells[index]![column]!)));
+    const headless = columns.filter((column) => filledIn(column)[0]! > at && filledIn(column).some((index) => /^\D?\d/.test(cells[index]![column]!.text)));
     if (heads.length === 0 || heads.length !== headless.length || heads.some((head, index) => Math.abs(head - headless[index]!) !== 1)) continue;
-    return cells.map((each, index) =>
-      each.flatMap((cell, column) =>
-        heads.includes(column) ? [] : [index === at && headless.includes(column) ? row[heads[headless.indexOf(column)]!] : cell],
-      ),
+    return cells.map((row, index) =>
+      row.flatMap((cell, column) => (heads.includes(column) ? [] : [index <= at && headless.includes(column) ? row[heads[headless.indexOf(column)]!] : cell])),
     );
   }
   return cells;
@@ -212,11 +222,16 @@ export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
     const last = (single.at(-1) ?? rows.at(-1))?.[0];
     if (last && last.y - row[0]!.y > FARTHEST_ROW * last.height) close();
     if (row.length < 2) {
+      if (rows.length > 0 && isBeside(row[0]!, columns)) continue;
       if (rows.length > 0) single.push(row);
       // Two lines across all columns are the text that follows.
       if (single.length > 1 && single.slice(-2).every(([words]) => under(words!, columns).length > 2)) close();
       continue;
     }
+    // Words that lie otherwise than the columns above them are the heads of another table.
+    const places = row.map((words) => under(words, columns));
+    const isPlaced = places.every(([column, ...others], index) => column && others.length === 0 && places[index - 1]?.[0] !== column);
+    if (row.length > 2 && !isPlaced && row.every(isHead) && rows.flat().some((words) => isCounted(words) && !YEAR.test(words.text))) close();
     let next = [...rows, ...single, row];
     const fits = () => {
       columns = columnsOf(next.filter((each) => each.length > 1));
@@ -231,8 +246,7 @@ export function tablesOn(pieces: readonly PlacedText[]): FoundTable[] {
     }
     if (!fits()) {
       // The last rows without figures may be the heads of another table.
-      const isHead = (each: Words[]) => each.every((words) => !isFigure(words) || YEAR.test(words.text));
-      const heads = rows.slice(Math.max(rows.findLastIndex((each) => !isHead(each)) + 1, rows.length - HEAD_ROWS));
+      const heads = rows.slice(Math.max(rows.findLastIndex((each) => !each.every(isHead)) + 1, rows.length - HEAD_ROWS));
       next = [...heads, ...single, row];
       while (!fits()) next = next.slice(1);
       rows = rows.slice(0, Math.max(0, rows.length + single.length + 1 - next.length));

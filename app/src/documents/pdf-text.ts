@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { inReadingOrder, MIRRORED, type PlacedText } from '@agent-vantle/contract/pdf-order';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { mark } from './office/marks';
-import { symbolText } from './office/symbols';
+import { superscript, symbolText } from './office/symbols';
 import { DocError } from './paths';
 import { swappedWords } from './pdf-ligatures';
 import { pictureShare } from './pdf-pictures';
@@ -76,6 +76,23 @@ function between(last: PlacedText, next: PlacedText | undefined): string {
 const written = (piece: PlacedText, last?: PlacedText): string =>
   isBlank(piece) && piece.str ? (piece.width > 0.8 * (last?.height || 12) ? '   ' : ' ') : piece.str;
 
+/** Small digits that stand raised at the end of a word are notes' marks or powers; they go onto its line. */
+function withRaised(pieces: PlacedText[]): PlacedText[] {
+  let word: PlacedText | undefined;
+  return pieces.map((piece) => {
+    if (isBlank(piece)) return piece;
+    const [x, y] = piece.transform.slice(4) as [number, number];
+    const { transform = [], width = 0, height = 0 } = word ?? {};
+    const rise = (y - transform[5]!) / height;
+    const isRaised = /^\d+\)?$/.test(piece.str.trim()) && piece.height < 0.85 * height && rise > 0.15 && rise < 0.8;
+    if (!isRaised || Math.abs(x - transform[4]! - width) > 0.3 * height) {
+      word = piece;
+      return piece;
+    }
+    return { ...piece, str: superscript(piece.str), height, transform: [...transform.slice(0, 4), x, transform[5]!] };
+  });
+}
+
 function wordsOf(pieces: PlacedText[]): string {
   const tables = tablesOn(pieces);
   let inside: (typeof tables)[number] | undefined;
@@ -119,7 +136,7 @@ export async function readPage(pdf: PDFDocumentProxy, number: number): Promise<P
     const isTurned = item.dir === 'rtl' && /^[^([{]*[)\]}].*[([{]/.test(str);
     return [{ ...item, str: isTurned ? Array.from(str, (sign) => MIRRORED[sign] ?? sign).join('') : str }];
   });
-  const pieces = inReadingOrder(texts);
+  const pieces = withRaised(inReadingOrder(texts));
   const words = wordsOf(pieces);
   const remarks = pdfRemarks(annotations, words);
   const signs = words.replace(/\s/g, '').length;

@@ -5,6 +5,7 @@ import { DOMParser, type Document, type Element } from '@xmldom/xmldom';
 import JSZip, { type JSZipObject } from 'jszip';
 import { imageInfo } from './images';
 import { mathText } from './office/math';
+import { runWords } from './office/presentation';
 import { checkProtection, declaredSize, TooLarge, unpack } from './zip';
 
 const MB = 1024 * 1024;
@@ -118,7 +119,7 @@ export async function presentationPreview(data: Uint8Array): Promise<Presentatio
     const text = Array.from(paragraph.getElementsByTagName('*'), (node) => {
       if (node.localName === 'oMath') return mathText(node);
       if (node.localName === 'br') return '\n';
-      return node.localName === 't' && !node.namespaceURI?.endsWith('/math') ? (node.textContent ?? '') : '';
+      return node.localName === 't' && !node.namespaceURI?.endsWith('/math') ? runWords(node) : '';
     }).join('');
     texts += text.length;
     if (texts > LIMITS.text) refuse();

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { readFileSync, truncateSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
 import jpeg from 'jpeg-js';
 import JSZip from 'jszip';
 import PDFDocument from 'pdfkit';
@@ -15,6 +16,7 @@ import { presentationPreview } from './preview-slides';
 import { readDocument } from './read';
 import { createXlsx } from './sheets';
 import { createPptx } from './simple-slides';
+import { openTable } from './tables-library';
 import { testProject } from './testing/project';
 import { createDocx } from './word';
 
@@ -51,6 +53,7 @@ test.each<[string, string | Buffer, string[]]>([
     '<html><table><tr><th rowspan=2>A<th>05/03/2026</tr><tr><td>12,50&nbsp;&euro;<td>1.20</table></html>',
     ['1: | A | 05/03/2026 |  |', '2: |  | 12,50 € | 1.20 |'],
   ],
+  ['shop.xls', '<table><tr><td><s>99,00</s> 89,00<td>1.250<sup>3</sup><td>10 m<sup>2</sup></table>', ['1: | ⟦struck through: 99,00⟧ 89,00 | 1.250³ | 10 m2 |']],
   ['burger.csv', 'item,price\n"Big" burger,5\n"a,b",2\n', ['1: | item | price |', '2: | "Big" burger | 5 |', '3: | a,b | 2 |']],
   ['one.csv', 'Betrag\n12,50\n13,20\n', ['1: | Betrag |', '2: | 12,50 |', '3: | 13,20 |']],
   ['excel.csv', 'sep=;\r\na;1,5\r\n', ['1: | a | 1,5 |']],
@@ -90,6 +93,24 @@ test('older workbooks keep the words in cells meant for dates, their addresses a
   });
 });
 
+test('amounts keep their currencies for a computation only in a column that holds several', async () => {
+  const rows = [
+    [5, 5],
+    [7.5, 6],
+  ];
+  await createXlsx(at('money.xlsx'), { sheets: [{ header: false, rows, numberFormats: { 'A1:B1': '0.00 "€"', A2: '[$$-409]0.00', B2: '0.00 "€"' } }] });
+  const { cells } = await openTable(readFileSync(at('money.xlsx')), 'money.xlsx');
+  expect(cells.map(({ row }) => row)).toEqual([
+    ['5 €', 5],
+    ['7.5 $', 6],
+  ]);
+});
+
+test('older workbooks tell which words of a cell are struck through or raised, however long their texts are', async () => {
+  const lines = await linesOf(fileURLToPath(new URL('./testing/prices.xls', import.meta.url)));
+  expect(lines).toEqual(Array.from({ length: 45 }, (_, row) => `${row + 1}: | Rope ${row} ${'ş'.repeat(100)} ⟦struck through: ${row + 9} EUR⟧ ${row}² |`));
+});
+
 test('protected files are called protected', async () => {
   const locked = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.from('EncryptedPackage', 'utf16le')]);
   for (const name of ['a.docx', 'a.xlsx', 'a.pptx']) {
@@ -99,9 +120,9 @@ test('protected files are called protected', async () => {
 });
 
 /** A PDF with these words at their places, and with a picture over each page of `scans`. */
-async function placed(words: [text: string, x: number, y: number][], scans = 0): Promise<Buffer> {
+async function placed(words: [text: string, x: number, y: number, size?: number][], scans = 0): Promise<Buffer> {
   const doc = new PDFDocument({ margin: 0 });
-  for (const [text, x, y] of words) doc.text(text, x, y, { lineBreak: false });
+  for (const [text, x, y, size = 12] of words) doc.fontSize(size).text(text, x, y, { lineBreak: false });
   for (let page = 0; page < scans; page++) doc.addPage().image(PICTURE, 0, 0, { width: doc.page.width, height: doc.page.height });
   const { collected } = await import('./pdf');
   return Buffer.from(await collected(doc));
@@ -122,6 +143,63 @@ test('an empty cell of a table in a PDF stays visible', async () => {
   // Some programs write a table column by column.
   const byColumn = words.toSorted((a, b) => a[1] - b[1]);
   expect(await readDocument(put('columns.pdf', await placed(byColumn)))).toContain(table);
+});
+
+test('a table in a PDF keeps its columns beside a text, with a head that touches only long figures, and with raised digits', async () => {
+  const file = await placed([
+    ['Item', 50, 100],
+    ['Old', 150, 100],
+    ['New', 220, 100],
+    ['Screw', 50, 120],
+    ['12.50', 150, 120],
+    ['5.00', 250, 120],
+    ['Nail', 50, 140],
+    ['1250.00', 230, 140],
+    ['2', 230 + 43.4, 139, 6],
+    ['Rope', 50, 160],
+    ['7.10', 250, 160],
+    // Its lines stand between those of the table.
+    ['Prices without tax,', 350, 111, 9],
+    ['from 500 pieces', 350, 131, 9],
+    ['less 3 percent', 350, 151, 9],
+  ]);
+  const table = ['| Item | Old | New |', '| Screw | 12.50 | 5.00 |', '| Nail |  | 1250.00² |', '| Rope |  | 7.10 |'].join('\n');
+  expect(await readDocument(put('prices.pdf', file))).toContain(table);
+});
+
+test('tables that follow each other in a PDF have columns of their own', async () => {
+  const rows: [number, string][][] = [
+    [50, 130, 210].map((x, index) => [x, ['Day', 'In', 'Out'][index]!]),
+    [
+      [50, '1 May'],
+      [130, '5.00'],
+    ],
+    [
+      [50, '2 May'],
+      [210, '3.00'],
+    ],
+    [50, 90, 170, 250].map((x, index) => [x, ['Day', 'Voucher', 'In', 'Out'][index]!]),
+    [
+      [50, '3 M'],
+      [90, '77'],
+      [250, '12.00'],
+    ],
+    [
+      [50, '4 M'],
+      [90, '78'],
+      [170, '20.00'],
+    ],
+  ];
+  const file = await placed(rows.flatMap((row, line) => row.map(([x, text]): [string, number, number] => [text, x, 100 + line * 20])));
+  const lines = [
+    '| Day | In | Out |',
+    '| 1 May | 5.00 |  |',
+    '| 2 May |  | 3.00 |',
+    '| Day | Voucher | In | Out |',
+    '| 3 M | 77 |  | 12.00 |',
+    '| 4 M | 78 | 20.00 |  |',
+  ];
+  expect(await readDocument(put('two.pdf', file))).toContain(lines.join('\n'));
 });
 
 test('a scanned page among others is told from a read one, also with a stamp or a link on it', async () => {

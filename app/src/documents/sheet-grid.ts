@@ -2,6 +2,8 @@
 
 /** A cell as one computes with it. */
 export type PlainValue = string | number | { date: string } | null;
+/** The currency of an amount may stand in its cell's format alone. */
+export type CellValue = PlainValue | { amount: number; currency: string };
 
 /** Rows and columns count from 1. */
 export interface WorkbookSheet {
@@ -19,14 +21,19 @@ export interface WorkbookSheet {
   text(row: number, column: number): string;
   /** A cell as the workbook displays it. */
   shown(row: number, column: number): string;
-  value(row: number, column: number): PlainValue;
+  value(row: number, column: number): CellValue;
 }
 
 /** A date as such; hours and times stay texts. */
 export const dated = (text: string): PlainValue => (/^\d{4}-/.test(text) ? { date: text } : text);
 
 /** A postcode that is saved as a number and shown with its zero is a text. */
-export const counted = (value: number, text: string): PlainValue => (/^0\d+$/.test(text) ? text : Number(value.toPrecision(15)));
+export function counted(value: number, text: string): CellValue {
+  if (/^0\d+$/.test(text)) return text;
+  const amount = Number(value.toPrecision(15));
+  const currency = /\p{Sc}|\b[A-Z]{3}\b/u.exec(text)?.[0];
+  return currency ? { amount, currency } : amount;
+}
 
 interface Grid<Cell> {
   name: string;
@@ -37,7 +44,7 @@ interface Grid<Cell> {
 interface Faces<Cell> {
   text: (cell: Cell) => string;
   shown: (cell: Cell) => string;
-  value: (cell: Cell) => PlainValue;
+  value: (cell: Cell) => CellValue;
 }
 
 /** A sheet that was read whole. */
@@ -63,5 +70,8 @@ export function gridSheet<Cell>({ name, hidden = false, hides = () => false, row
 }
 
 /** Texts stay as they stand: nothing in them tells for certain in which country they were written. */
-export const textSheet = (name: string, rows: string[][]): WorkbookSheet =>
-  gridSheet({ name, rows: [[], ...rows.map((row) => ['', ...row])] }, { text: String, shown: String, value: (text) => text || null });
+export const textSheet = (name: string, rows: { plain: string; marked: string }[][]): WorkbookSheet =>
+  gridSheet(
+    { name, rows: [[], ...rows.map((row) => [undefined, ...row])] },
+    { text: ({ marked }) => marked, shown: ({ plain }) => plain, value: ({ plain }) => plain || null },
+  );

@@ -37,7 +37,10 @@ const wordsOf = ({ title, subtitle, text, bullets }: SimpleSlide): string => [ti
 
 type Box = Pick<TextBox, 'x' | 'y' | 'w' | 'h'>;
 
-async function elementsOf({ title, subtitle, bullets, text, table, image }: SimpleSlide, rtl: boolean): Promise<SlideElement[]> {
+/** What a slide shows; `isPart` where its table goes on on others. */
+type Content = SimpleSlide & { isPart?: boolean };
+
+async function elementsOf({ title, subtitle, bullets, text, table, image, isPart }: Content, rtl: boolean): Promise<SlideElement[]> {
   const align = rtl ? 'right' : 'left';
   /** As large as fits, and no larger than `max`. */
   const words = (role: string, box: Box, max: number, content: string | Paragraph[], style: Partial<TextBox> = {}): TextBox => {
@@ -66,7 +69,7 @@ async function elementsOf({ title, subtitle, bullets, text, table, image }: Simp
     const count = Math.max(...table.map((row) => row.length));
     const [columns = [], ...rows] = table.map((row) => Array.from({ length: count }, (_, column) => String(row[column] ?? '')));
     const widths = columnWidths([columns, ...rows], w, (cell) => textWidth(cell, 'Arial', 14, true) + 0.25);
-    els.push({ t: 'table', role: 'media', x, y, w, h, columns, rows, widths, face: 'Arial' });
+    els.push({ t: 'table', role: 'media', x, y, w, h, columns, rows, widths, face: 'Arial', isPart });
   }
   if (image) {
     const picture = await loadPicture(image);
@@ -95,12 +98,12 @@ const inTwo = (text: string): string[] => {
   return [text.slice(0, at).trim(), text.slice(at).trim()].filter(Boolean);
 };
 
-function smaller({ bullets, text, table, ...rest }: SimpleSlide): SimpleSlide[] {
+function smaller({ bullets, text, table, ...rest }: Content): Content[] {
   const half = <T>(items: T[]) => [items.slice(0, Math.ceil(items.length / 2)), items.slice(Math.ceil(items.length / 2))].filter((some) => some.length > 0);
   if (bullets?.length) return half(bullets.length > 1 ? bullets : inTwo(bullets[0]!)).map((some) => ({ ...rest, bullets: some }));
   if (text) return inTwo(text).map((some) => ({ ...rest, text: some }));
   const [columns = [], ...rows] = (table ?? []) as string[][];
-  if (rows.length > 1) return half(rows).map((some) => ({ ...rest, table: [columns, ...some] }));
+  if (rows.length > 1) return half(rows).map((some) => ({ ...rest, table: [columns, ...some], isPart: true }));
   return [{ ...rest, bullets: (rows[0] ?? []).map((cell, index) => [columns[index], cell].filter(Boolean).join(': ')).filter(Boolean) }];
 }
 
@@ -108,9 +111,7 @@ function smaller({ bullets, text, table, ...rest }: SimpleSlide): SimpleSlide[] 
 async function goingOn(given: SimpleSlide, rtl: boolean): Promise<SlideElement[][]> {
   const { bullets, text, table, image, ...rest } = read(given);
   const contents: SimpleSlide[] = [...(bullets?.length ? [{ bullets }] : []), ...(text ? [{ text }] : []), ...(table?.length ? [{ table }] : [])];
-  const waiting = (contents.length > 0 ? contents : [{}]).map(
-    (content, index): SimpleSlide => ({ ...rest, ...content, ...(image && index === 0 && { image }) }),
-  );
+  const waiting = (contents.length > 0 ? contents : [{}]).map((content, index): Content => ({ ...rest, ...content, ...(image && index === 0 && { image }) }));
   const done: SlideElement[][] = [];
   for (let slide = waiting.shift(); slide; slide = waiting.shift()) {
     const els = await elementsOf(slide, rtl);

@@ -16,12 +16,16 @@ const refuse = (): never => {
   throw new DocError('This Word document is damaged: it cannot be read.');
 };
 
-/** The library that makes the page leaves equations out: they become words in one line. */
-async function withEquations(buffer: Buffer): Promise<Buffer> {
+/** The library that makes the page leaves equations out, which become words in one line, and shows hidden text. */
+async function asSeen(buffer: Buffer): Promise<Buffer> {
   const parts = await openParts(buffer, 'Word document');
   const main = wordMain(parts);
-  if (!main || !parts.text(main).includes('oMath')) return buffer;
+  if (!main || !/oMath|:vanish\b/.test(parts.text(main))) return buffer;
   const document = parts.xml(main);
+  for (const setting of named(document, 'vanish')) {
+    const run = setting.parentNode?.parentNode as Element | null;
+    if (run?.localName === 'r' && !/^(?:0|false|off)$/.test(setting.getAttributeNS(NS.w, 'val') ?? '')) run.parentNode?.removeChild(run);
+  }
   for (const equation of named(document, 'oMath')) {
     const [run, text] = ['r', 't'].map((name) => document.createElementNS(NS.w, `w:${name}`));
     text!.textContent = mathText(equation);
@@ -37,7 +41,7 @@ async function withEquations(buffer: Buffer): Promise<Buffer> {
 
 export async function docxToHtml(given: Buffer, limits?: ZipLimits): Promise<string> {
   await checkZip(given, 'Word document', limits);
-  const buffer = await withEquations(given);
+  const buffer = await asSeen(given);
   const { default: mammoth } = await import('mammoth');
   return symbolText((await mammoth.convertToHtml({ buffer }, { styleMap: STYLES, externalFileAccess: false }).catch(refuse)).value);
 }

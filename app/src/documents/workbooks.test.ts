@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import excel, { type Workbook } from 'exceljs';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
-import { cellText, numberText } from './cells';
+import { cellText, numberText, shownNumber } from './cells';
 import { editXlsx } from './edit/workbook';
 import { isFormula, toFile } from './formulas/text';
 import { readDocument } from './read';
@@ -113,6 +113,12 @@ test.each([
   ['0.00E+00', 123_456, '123456'],
   ['[hh]:mm', 38.5 / 24, '38:30'],
 ])('a number in the format %s keeps what only the format says', (format, value, text) => expect(numberText(value, format)).toBe(text));
+
+test.each([
+  ['0.00;[Red]0.00', '-5.00'],
+  ['0;(0)', '(5)'],
+  ['0" H";0" S"', '5 S'],
+])('a negative number in the format %s is shown as one', (format, text) => expect(shownNumber(-5, format)).toBe(text));
 
 test('a new workbook has its header, formats, widths and results', async () => {
   const sheets = [

@@ -107,5 +107,11 @@ export async function openWorkbook(bytes: Buffer, extension: string, limits?: Zi
   if (!isText || /^(?:ID;P|MIME-Version|TABLE\r?\n)|urn:schemas-microsoft-com:office:spreadsheet/.test(head)) return openOldWorkbook(bytes);
   const text = await textIn(bytes);
   if (/<(?:table|html)[\s>]/i.test(text)) return htmlTables(text).map((rows, index) => textSheet(`Table ${index + 1}`, rows));
-  return [textSheet('Text', (await readDelimited(bytes)).rows)];
+  const { rows } = await readDelimited(bytes);
+  return [
+    textSheet(
+      'Text',
+      rows.map((row) => row.map((plain) => ({ plain, marked: plain }))),
+    ),
+  ];
 }

@@ -9,7 +9,7 @@ const textIn = (input: Record<string, unknown> | undefined, key: string) => (typ
 
 /** Exactly what would run, be fetched or be used outside the folder. Without the step's input, the request itself has to tell. */
 export function exactWords({ action, resources, metadata }: Approval, input?: Record<string, unknown>): string {
-  const command = textIn(input, 'command');
+  const command = metadata.command ?? textIn(input, 'command');
   switch (action) {
     case 'shell':
     case 'bash':

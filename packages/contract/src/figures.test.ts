@@ -41,4 +41,5 @@ test.each<[string[], boolean]>([
   [['1.9', '1.10'], false],
   [['9.90', '12.00'], true],
   [['1.5', '2', '3.25'], true],
+  [['1.0', '0.25'], true],
 ])('%j reads back the same: %j', (texts, same) => expect(readsBack(texts, '.')).toBe(same));

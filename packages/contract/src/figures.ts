@@ -21,14 +21,15 @@ function isGrouped(digits: string): boolean {
 function valueWith(digits: string, decimal: DecimalSign): number | undefined {
   const at = digits.lastIndexOf(decimal);
   const [whole, decimals] = at < 0 ? [digits, ''] : [digits.slice(0, at), digits.slice(at + 1)];
-  if (whole.includes(decimal) || /\D/.test(decimals) || !(/^(?:0|[1-9]\d*)?$/.test(whole) || isGrouped(whole))) return undefined;
-  return Number(`${whole.replace(/\D/g, '')}.${decimals}`);
+  if (whole.includes(decimal) || /\D/.test(decimals)) return undefined;
+  if (/^(?:0|[1-9]\d*)?$/.test(whole)) return Number(`${whole}.${decimals}`);
+  return isGrouped(whole) ? Number(`${whole.replace(/\D/g, '')}.${decimals}`) : undefined;
 }
 
 /** Digits with nothing but the signs between them: "1.234,50", "1'200", "12,34,567". "24.000" is a thousand times as much in German as in English. */
 export function numberOf(digits: string, { decimal }: Habits = {}): number | undefined {
   // A computer's number holds no more than 15 digits for certain.
-  if (!/\d$/.test(digits) || digits.replace(/\D/g, '').length > 15) return undefined;
+  if (!/\d$/.test(digits) || (digits.length > 15 && digits.replace(/\D/g, '').length > 15)) return undefined;
   if (decimal) return valueWith(digits, decimal);
   const [point, comma] = [valueWith(digits, '.'), valueWith(digits, ',')];
   return point === undefined || comma === undefined || point === comma ? (point ?? comma) : undefined;
@@ -59,8 +60,8 @@ export function dateOf(text: string, { order }: Habits = {}): string | undefined
   return `${date} ${String(hours).padStart(2, '0')}:${minute}${seconds && seconds !== '00' ? `:${seconds}` : ''}`;
 }
 
-/** Whether numbers can be written again from their values. Item numbers can't: "1.2" stands beside "1.20". */
+/** Whether numbers can be written again from their values. Item numbers can't: "1.2" stands beside "1.20". Many programs write "1.0" beside "0.25". */
 export function readsBack(digits: readonly string[], decimal: DecimalSign): boolean {
   const decimals = digits.map((each) => each.split(decimal)[1] ?? '');
-  return new Set(decimals.map(({ length }) => length)).size <= 1 || decimals.every((each) => !each.endsWith('0'));
+  return new Set(decimals.map(({ length }) => length)).size <= 1 || decimals.every((each) => !each.endsWith('0') || each === '0');
 }

@@ -125,6 +125,8 @@ export interface SystemMessage {
   cutOff?: true;
   /** When the turns that were taken back began. */
   since?: number;
+  /** How many files went with them. */
+  removed?: number;
   createdAt: number;
   text: string;
   parts: Part[];
@@ -159,6 +161,8 @@ export interface ApprovalDetails {
   places?: string[];
   /** What a command does with each of them, as far as its text tells; unknown is a change. */
   uses?: PlaceUse[];
+  /** All that would run: of a long command the step holds only the beginning. */
+  command?: string;
   /** The name that its server has for the tool: the action may hold only the beginning of it. */
   tool?: string;
   /** A tool server says so of its tool. */
@@ -233,6 +237,9 @@ export interface Todo {
 }
 
 /** One line that the application itself writes into a chat's steps. */
+/** What is wrong with a film, and from and to which second: "black", "silence" ... */
+export type FilmFault = [fault: string, from?: number, to?: number];
+
 export type StepLine = { at: number } & (
   | {
       kind: 'connectors';
@@ -253,6 +260,8 @@ export type StepLine = { at: number } & (
       automatic: boolean;
     }
   | { kind: 'answered'; answers: string[][]; reason: 'timeout' | 'accept-all' }
+  /** What the last check of a film found; `more` counts what stands only in its report. */
+  | { kind: 'film'; file: string; faults: FilmFault[]; more: number }
   | { kind: 'requirements'; skill: string; ok: boolean; text: string }
   | { kind: 'voice'; lines: { role: 'user' | 'assistant'; text: string }[]; conversationId: string | null; call?: string }
 );

@@ -50,6 +50,10 @@ export interface PromptRequest {
 /** What an undo does to files, or would do. */
 export interface Undone {
   files: FileChange[];
+  /** Paths of those that others may have changed: something ran meanwhile that may change anything. */
+  meanwhile?: string[];
+  /** Commands ran, and what they changed elsewhere stays. */
+  commands?: true;
   /** Some changes were never recorded, so nobody can name their files. */
   unrecorded?: true;
   /** They can't be brought back: nobody has stored them. */

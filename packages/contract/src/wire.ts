@@ -185,7 +185,7 @@ export type WireMessage =
     }
   | { id: string; type: 'compaction'; summary?: string; time: { created: number } }
   /** Stands where turns were taken back: their first words, and when they began. */
-  | { id: string; type: 'undone'; text: string; since: number; time: { created: number } }
+  | { id: string; type: 'undone'; text: string; since: number; removed?: number; time: { created: number } }
   | { id: string; type: 'idle'; outcome: 'failed' | 'interrupted'; error?: WireError; time: { created: number } };
 
 export interface WireDiff {

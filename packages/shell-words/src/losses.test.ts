@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { losesForGood } from './index';
+import { losesForGood, TOKEN, UNKNOWN } from './index';
 
 const loses = (text: string) => losesForGood(text.split(' '));
 
@@ -88,7 +88,20 @@ it.each([
   ['npm config set registry x', 'npm config get registry'],
   ['gh auth token', 'gh auth status'],
   ['gcloud auth print-access-token', 'gcloud auth list'],
+  ['npm set registry x', 'npm install set-value'],
+  ['pip config --user set a.b x', 'pip config list'],
+  ['go env -w GOPROXY=x', 'go env GOPROXY'],
+  ['gh alias set x y', 'gh alias list'],
+  ['gh auth setup-git', 'gh pr create --title config'],
+  ['kubectl config use-context live', 'kubectl config current-context'],
+  ['gsettings set a b c', 'gsettings get a b'],
+  ['direnv allow', 'direnv status'],
+  ['git maintenance start', 'git maintenance run'],
+  ['sudo tee a', 'sudo apt-get install -y poppler-utils'],
+  ['sudo apt install ./a.deb', 'man sudo'],
+  ['op read x', 'node op read'],
   ['git config --global user.name Anna', 'git config --global user.name'],
+  ['git config --global alias.st list', 'git config get --global alias.st'],
   ['git config --unset --global alias.x', 'git config --global --get-regexp alias'],
   ['git checkout -- a.txt', 'git checkout main'],
   ['alembic downgrade -1', 'alembic upgrade head'],
@@ -96,6 +109,13 @@ it.each([
   ['php artisan migrate:rollback --all', 'php artisan migrate'],
   ['rails db:migrate:down VERSION=3', 'rails db:migrate'],
   ['npm run db:reset', 'npm run db:migrate'],
+  ['make reset-db', 'make reset'],
+  ['rails db:schema:load', 'rails db:schema:dump'],
+  ['rails runner User.destroy_all', 'rails runner User.count'],
+  ['python3 manage.py reset_db', 'rails g migration remove_email_from_users'],
+  ['flyway clean', 'flyway migrate'],
+  ['pg_restore -c -d a x', 'pg_restore -d a x'],
+  ['terraform apply -auto-approve', 'terraform validate'],
   ['npx typeorm migration:revert', 'npx typeorm migration:run'],
 ])('asks for %j, not for %j', (losing, keeping) => {
   expect([loses(losing), loses(keeping)]).toEqual([true, false]);
@@ -123,6 +143,21 @@ it.each([
     expect([losesForGood([...program, losing]), losesForGood([...program, keeping])]).toEqual([true, false]);
   }
   expect(losesForGood(['grep', '-rn', losing, 'src'])).toBe(false);
+});
+
+it('asks before it runs what comes from elsewhere unseen', () => {
+  const gets = (text: string) => losesForGood(text.replace('FILE', TOKEN).split(' '), [UNKNOWN]);
+  expect(['sh', 'bash -s -- -y', 'bash -s stable', 'python3 -', 'env A=b sh', 'bash FILE'].filter((text) => !gets(text))).toEqual([]);
+  expect(['sh run.sh', 'python3 -m json.tool', 'node -e x', 'jq .', 'cat'].filter(gets)).toEqual([]);
+});
+
+it('takes a text for a command only where something runs it', () => {
+  const python = 'try:\n    read()\nexcept OSError:\n    pass\nat = 3\n';
+  expect([losesForGood(['python3', '-'], [python]), losesForGood(['bash', '-s'], ['cd app\nhalt\n'])]).toEqual([false, true]);
+  for (const text of ['security review', 'pass the ball', 'at home', 'shutdown plan']) {
+    expect([text, losesForGood(['node', 'cli.js', text]), losesForGood(['docker', 'exec', 'a', 'sh', '-c', text])]).toEqual([text, false, true]);
+  }
+  expect(losesForGood(['python3', 'run.py', 'git push -f'])).toBe(true);
 });
 
 it('tells what other tools take away for good, also when another program starts them', () => {
@@ -161,6 +196,7 @@ it('tells what other tools take away for good, also when another program starts 
     'aws s3 cp a s3://b',
     'npm uninstall prisma',
     'echo git push -f',
+    'xargs grep -l git push -f',
     'sudo apt install git curl',
     'git submodule foreach git pull',
     'curl -X DELETE http://localhost:3000/items/3',

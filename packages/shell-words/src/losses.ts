@@ -3,7 +3,7 @@
  * git has, or what lies on servers and in databases, they change the computer itself, or they hand out the person's keys. This is
  * the one list of them.
  */
-import { UNKNOWN } from './expand';
+import { TOKEN, UNKNOWN } from './expand';
 import { nameOf } from './windows';
 
 /** `isCertain`: the name stands where a program does, and not perhaps in a list of others. */
@@ -29,7 +29,7 @@ const first =
 /** Commands of git that lose nothing, or only what Undo brings back. */
 const GIT_SAFE =
   'add am annotate archive bisect blame bundle cat-file check-attr check-ignore cherry cherry-pick clone commit commit-graph count-objects describe diff ' +
-  'diff-files diff-index diff-tree difftool for-each-ref format-patch fsck grep hash-object help init log ls-files ls-remote ls-tree maintenance merge ' +
+  'diff-files diff-index diff-tree difftool for-each-ref format-patch fsck grep hash-object help init log ls-files ls-remote ls-tree merge ' +
   'merge-base merge-tree mergetool mv name-rev range-diff rebase rerere restore rev-list rev-parse revert rm shortlog show show-branch show-ref ' +
   'sparse-checkout status stripspace subtree update-index var verify-commit verify-tag version whatchanged write-tree';
 /** Lets a patch reach beyond the folder. */
@@ -37,8 +37,17 @@ const BEYOND = any('', 'unsafe-paths');
 const LOSING_SETTING = /^(?:gc\.|remote\..*\.(?:push|mirror|prune))/i;
 /** "git config --global user.name" and "--global --get user.name" only tell it. */
 const isReading = (args: readonly string[]) =>
-  args.some((word) => /^(?:--(?:get|list).*|-l|get|list)$/.test(word)) ||
+  args.some((word) => /^(?:--(?:get|list).*|-l)$/.test(word)) ||
+  /^(?:get|list)$/.test(args.find((word) => !word.startsWith('-')) ?? '') ||
   (args.filter((word) => !word.startsWith('-')).length === 1 && !args.some((word) => /^(?:-e|--(?:e|unset|rem|ren).*)$/.test(word)));
+/** Tools keep settings that every later command obeys, also in other projects: all but looking at them asks. */
+const settings =
+  (names: string): Judge =>
+  (args) => {
+    const [name = '', step = ''] = args.filter((word) => !word.startsWith('-'));
+    return names.split(' ').includes(name) && !/^(?:$|current|get|info|list|ls$|path|search|show|status|view)/.test(step);
+  };
+
 /** Those that may lose more. All others are unknown: an alias may hide anything. */
 const GIT = judges({
   [GIT_SAFE]: () => false,
@@ -51,6 +60,8 @@ const GIT = judges({
   fetch: any('fP', 'force', /^\+|\*:|^--prune-t/),
   gc: any('', 'prune'),
   'lfs notes': first(/^(?:migrate|prune|remove)$/),
+  // It has the system start git every hour.
+  maintenance: first(/^(?:register|start|stop|unregister)$/),
   pull: any('f', 'force', /^\+/),
   push: any('fd', 'force force-with-lease mirror prune delete', new RegExp(`^[+:${UNKNOWN}]`)),
   'reflog remote stash submodule': first(/^(?:clear|deinit|delete|drop|expire|remove|rm)$/),
@@ -76,24 +87,26 @@ function gitLoses(args: readonly string[], isCertain: boolean): boolean {
 
 /** What tools for servers and databases call it: "delete", "db:drop", "delete-bucket", "FLUSHALL". */
 const TAKES_AWAY =
-  /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|uninstall|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:destroy|force-reset|accept-data-loss|drop|clean|delete\b.*)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}/i;
+  /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|uninstall|unset|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(/i;
 const SERVERS =
   'aws az azcopy cdk doctl eksctl firebase fly flyctl gcloud glab gsutil helm heroku kubectl minikube mongo ' +
-  'mongorestore mongosh mysqladmin netlify oc pg_restore pscale pulumi railway redis-cli s3cmd serverless ' +
-  'sls sst supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vercel wp wrangler';
+  'mongorestore mongosh mysqladmin netlify oc pscale pulumi railway redis-cli s3cmd serverless ' +
+  'sls sst stripe supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vercel wp wrangler';
 const containers: Judge = (args) =>
   (args.includes('volume') && args.some((word) => /^(?:rm|remove|prune)$/.test(word))) ||
   (args.some((word) => /^(?:down|rm|prune)$/.test(word)) && args.some((word) => /^-[a-z]*v|^--vol/.test(word)));
 /** They take a database back to an earlier form, without what was added since. */
 const MIGRATORS =
-  'alembic artisan dbmate diesel drizzle-kit flask flyway goose knex liquibase manage.py migrate mix prisma rails rake sequelize sequelize-cli sqlx typeorm';
-const TAKES_BACK = /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down|redo|replant)$|^(?:zero|drop-all|VERSION=0)$/i;
+  'alembic artisan dbmate diesel drizzle-kit flask goose knex liquibase manage.py migrate mix prisma rails rake sequelize sequelize-cli sqlx typeorm';
+const TAKES_BACK =
+  /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down|redo|replant)$|^(?:zero|drop-all|reset_db|VERSION=0|db:(?:setup|(?:schema|structure):load))$/i;
 
 /** As projects name their own scripts for it: "db:reset". */
-const DATABASE_SCRIPT = /^(?:database|db|migrat\w*)[:._-](?:\w+[:._-])*(?:down|downgrade|drop|fresh|reset|revert|rollback|undo|wipe)$/;
+const DATABASE_SCRIPT =
+  /^(?:database|db|migrat\w*)[:._-](?:\w+[:._-])*(?:down|downgrade|drop|fresh|reset|revert|rollback|undo|wipe)$|^(?:drop|reset|wipe)[:._-]?(?:db|database)$/;
 
 const DROPS =
-  /\bdrop\s+(?:table|database|schema|column|owned|tablespace)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
+  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
 /** Changes of a table's rows, with the condition that they name, if any. */
 const DELETED =
   /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|$))/gi;
@@ -122,15 +135,29 @@ const always: Judge = (_, isCertain) => isCertain;
 const web: Judge = (args) =>
   args.some((word) => /^(?:-\w*X|--(?:request|method)=)?DELETE$/.test(word)) && !args.some((word) => /\blocalhost\b|127\.0\.0\.1/.test(word));
 
+/** "curl address | sh" runs what nobody has seen. The input stands last; a script or a text of its own would only read it. */
+const runsUnseen: Judge = (args, isCertain) =>
+  isCertain &&
+  (args[0] === TOKEN || (args.at(-1)?.includes(UNKNOWN) === true && (args.includes('-s') || args.slice(0, -1).every((word) => word.startsWith('-')))));
+
+/** Programs from the system's own collection, by their names. */
+const INSTALLS = /^(?:-\w+ )*(?:apt|apt-get|dnf|yum|zypper) (?:-\w+ )*(?:install|update)(?: [\w.+-]+)*$/;
+
 const PROGRAMS = judges({
   'del erase rd ri rm rmdir': removes,
   // The computer itself.
   'diskpart dropdb halt mkfs poweroff reboot remove-item remove-itemproperty restart-computer set-itemproperty shutdown stop-computer': always,
   // What they unpack or apply may lie anywhere.
   'bsdtar tar': (args) => any('P', 'absolute-names')(args, true) || /^[a-z]*P/.test(args[0] ?? ''),
+  '. bash dash ksh node perl php python python3 ruby sh source zsh': runsUnseen,
   cpio: (args) => any('i', 'extract')(args, true) && !args.includes('--no-absolute-filenames'),
   unzip: (args) => args.some((word) => /^-[a-z]*:/i.test(word)),
-  'at batch': always,
+  'at batch chsh passwd systemd-run': always,
+  // As the administrator, everything on the computer.
+  'doas pkexec su sudo': (args, isCertain) => isCertain && !INSTALLS.test(args.join(' ')),
+  'dconf defaults gsettings xdg-mime xdg-settings': first(/^(?!dump$|get|list|monitor$|query$|read)./),
+  // The person's own shell would run the project's orders.
+  'direnv mise': first(/^(?:allow|grant|permit|trust)$/),
   crontab: (args, isCertain) => isCertain && !args.includes('-l'),
   dd: (args) => args.some((word) => word.startsWith('of=/dev/')),
   format: first(/^[a-z]:/i),
@@ -146,15 +173,26 @@ const PROGRAMS = judges({
   'docker docker-compose podman': containers,
   'mariadb mysql psql sqlite3': sql,
   'curl http wget': web,
-  gh: (args) => args.some((word) => /^(?:(?:-X|--method=)?delete|token|--show-token)$/i.test(word)),
-  'bun make npm pip pip3 pnpm yarn': (args) =>
-    args[0] === 'unpublish' || (args[0] === 'config' && /^(?:delete|edit|set|unset)$/.test(args[1] ?? '')) || args.some((word) => DATABASE_SCRIPT.test(word)),
+  // In the person's name, or with what they copied last.
+  'mail mailx mutt osascript pbpaste sendmail wl-paste xclip xdotool xsel': always,
+  gh: (args) =>
+    settings('alias auth config extension gpg-key ssh-key')(args, true) ||
+    (args[0] === 'auth' && args.includes('-t')) ||
+    args.some((word) => /^(?:(?:-X|--method=)?delete|token|--show-token)$/i.test(word)),
+  make: (args) => args.some((word) => DATABASE_SCRIPT.test(word)),
+  'bun npm pip pip3 pnpm yarn': (args) => args[0] === 'unpublish' || settings('c config set')(args, true) || args.some((word) => DATABASE_SCRIPT.test(word)),
+  'conda poetry': settings('config'),
+  go: (args) => args[0] === 'env' && args.some((word) => /^--?[uw]$/.test(word)),
   gpg: (args) => args.some((word) => word.startsWith('--export-secret')),
-  'pass secret-tool security': always,
+  'bw keyring kwallet-query lpass op pass secret-tool security ssh-add ssh-copy-id': always,
   rclone: first(/^(?:sync|purge|delete)/),
   rsync: any('', 'delete delete-before delete-during delete-after delete-excluded remove-source-files'),
   [MIGRATORS]: (args) => args.some((word) => TAKES_AWAY.test(word) || TAKES_BACK.test(word)),
-  [SERVERS]: (args) => args.some((word) => TAKES_AWAY.test(word) || /^(?:print-(?:access|identity)-token|export-credentials)$/.test(word)),
+  flyway: (args) => args.includes('clean') || args.includes('undo'),
+  pg_restore: any('c', 'clean'),
+  [SERVERS]: (args) =>
+    settings('config configure')(args, true) ||
+    args.some((word) => TAKES_AWAY.test(word) || /^(?:print-(?:access|identity)-token|export-credentials)$/.test(word)),
 });
 /** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
 const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|submodule))|jq|man|printf|rg|sed|tee|type|which|write-\w+) /;
@@ -162,16 +200,22 @@ const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|
 /** "mkfs.ext4" makes a file system, too. */
 const judgeOf = (word: string) => PROGRAMS.get(nameOf(word).replace(/^mkfs\..*/, 'mkfs'));
 
+/** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */
+const RUNS_TEXTS = /^(?:\w*sh|cmd|env|eval|git|parallel|powershell|su|watch)$/;
+
 /** What may stand before the program's name. */
 const BEFORE = /^(?:command|doas|env|exec|nice|nohup|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/;
 
-/** `input` is text that the command reads. */
-export function losesForGood(words: readonly string[], input: readonly string[] = []): boolean {
-  const isCertain = (index: number) => nameOf(words[0]) === 'ssh' || words.slice(0, index).every((word) => BEFORE.test(word));
-  const talks = TALKERS.test(`${nameOf(words[0])} ${words[1]} `);
-  const carries = (word: string) => /\s/.test(word) && (dropsData(word) || word.split(/&&|[;|\n]/).some((part) => losesForGood(part.trim().split(/\s+/))));
+/** `input` is text that the command reads; `isRun`: the words are a command for certain. */
+export function losesForGood(words: readonly string[], input: readonly string[] = [], isRun = true): boolean {
+  const isCertain = (index: number) => isRun && (nameOf(words[0]) === 'ssh' || words.slice(0, index).every((word) => BEFORE.test(word)));
+  const program = words.findIndex((word) => !BEFORE.test(word));
+  const talks = TALKERS.test(`${nameOf(words[program] ?? '')} ${words[program + 1]} `);
+  const runsTexts = isRun && words.some((word) => RUNS_TEXTS.test(nameOf(word)));
+  const carries = (word: string) =>
+    /\s/.test(word) && (dropsData(word) || word.split(/&&|[;|\n]/).some((part) => losesForGood(part.trim().split(/\s+/), [], runsTexts)));
   return (
-    words.some((word, index) => (!index || !talks) && judgeOf(word)?.([...words.slice(index + 1), ...input], isCertain(index))) ||
+    words.some((word, index) => (index <= program || !talks) && judgeOf(word)?.([...words.slice(index + 1), ...input], isCertain(index))) ||
     (!talks && [...words.slice(1), ...input].some(carries))
   );
 }

@@ -155,6 +155,8 @@ export interface UndoneRow {
   id: string;
   /** What the person had asked. */
   text: string;
+  /** How many files went with them. */
+  removed?: number;
 }
 
 export type ThreadRow = UiRow | DeckRow | UndoneRow;

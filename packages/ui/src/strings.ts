@@ -42,6 +42,7 @@ const TEXTS = {
   // Approvals and questions
   needsApproval: 'Needs your approval',
   replacesFile: 'It replaces a file that is there already.',
+  mayLast: 'This may not be possible to undo.',
   deny: 'Deny',
   allowAll: 'Allow all',
   allowAllMeans: 'Everything in this chat runs without asking. Risky commands, deleting, sending, publishing and paid steps above your limit still ask once.',

@@ -302,7 +302,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
   }
 
   function commitRevert(id: string) {
-    const { revert, putBack, ...session } = get(id);
+    const { revert, putBack, removed, ...session } = get(id);
     if (!revert) throw new Refusal(400, 'There is nothing to undo.');
     const log = store.log(id);
     const target = log.messages.find((message) => message.id === revert.messageID);
@@ -315,6 +315,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
         text: first?.type === 'user' ? ownWords(first.text).slice(0, LONGEST_TITLE) : '',
         since: since[0]?.time.created ?? Date.now(),
         time: { created: Date.now() },
+        ...(removed && { removed }),
         ...(putBack && { kept: { putBack } }),
       };
       if (target.type === 'undone') log.back(target.id, aside);
@@ -418,7 +419,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       target(id, messageID);
       const restoring = (async () => {
         await settling.get(id);
-        return changes.undo(id, messageID, choice, (putBack) => store.save({ ...get(id), revert: { messageID }, putBack }));
+        return changes.undo(id, messageID, choice, (putBack, removed) => store.save({ ...get(id), revert: { messageID }, putBack, removed }));
       })();
       undoing.set(id, restoring);
       try {

@@ -151,6 +151,8 @@ export interface StepOptions {
 /** What taking steps back does, or would do. Paths are relative, with forward slashes. */
 export interface TakenBack {
   files: WireDiff[];
+  /** Of these, what changed while something ran that may change anything: some of it may be others' work. */
+  meanwhile: string[];
   /** They can't be brought back: nobody has stored them. */
   lost: string[];
   /** Left as they are: somebody went on with them, or they may have been moved here from elsewhere. */

@@ -108,6 +108,7 @@ onPosix("takes back what tools and commands changed, and leaves the person's wor
 
   const { body } = await bench.call<{ files: WireDiff[] }>('POST', `/api/session/${chat}/revert/stage`, { messageID: message.id, files: true });
   expect(body.files.map(({ file }) => file).sort()).toEqual(['kept.txt', 'new.txt', 'private/list.txt']);
+  expect(body).toMatchObject({ commands: true, meanwhile: ['kept.txt', 'new.txt'] });
   expect([read('kept.txt'), existsSync(at('new.txt')) || existsSync(at('private')), read('mine.txt')]).toEqual([
     'original',
     false,
@@ -116,6 +117,7 @@ onPosix("takes back what tools and commands changed, and leaves the person's wor
   expect((await bench.call('GET', `/api/session/${chat}`)).body).toMatchObject({ revert: { messageID: message.id } });
   await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
   expect((await bench.messages(chat)).map((each) => each.type)).toEqual(['user', 'assistant', 'undone']);
+  expect((await bench.messages(chat)).at(-1)).toMatchObject({ removed: 2 });
   expect(git('status', '--short').trim()).toBe('M mine.txt');
   expect(git('log', '--oneline').trim().split('\n')).toHaveLength(1);
 

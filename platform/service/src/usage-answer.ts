@@ -13,7 +13,7 @@ export const PLANS = [
 
 const MODELS = [
   { id: 'vantle-flash', name: 'Vantle Flash', description: 'Everyday work, fastest answers · images', images: true },
-  { id: 'vantle-pro', name: 'Vantle Pro', description: 'Stronger reasoning for harder work', images: false },
+  { id: 'vantle-pro', name: 'Vantle Pro', description: 'Stronger reasoning for harder work', images: true },
   { id: 'vantle-boost', name: 'Vantle Boost', description: 'The smartest model, for complex work', images: false },
   { id: 'vantle-ultra', name: 'Vantle Ultra', description: 'Our most capable model, for the hardest work', images: false, plan: 'pro' },
 ];

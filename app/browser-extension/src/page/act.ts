@@ -1,5 +1,5 @@
 /** Does in the page what a person would do with mouse and keyboard. */
-import type { Leave, Step } from '../protocol';
+import type { Step } from '../protocol';
 import { elementOf, nameOf, shownText, tidy } from './elements';
 import { defaultButton, fieldName, type Judgement, judgeEnter, judgePress } from './judge';
 import { isSecret, withoutCards } from './private';
@@ -8,7 +8,7 @@ import { isSecret, withoutCards } from './private';
 export class Final extends Error {
   constructor(
     name: string,
-    /** Their yes may hold for other buttons here. */
+    /** Their yes may hold for as long as the chat does. */
     readonly mayHold: boolean,
   ) {
     super(name);
@@ -17,14 +17,9 @@ export class Final extends Error {
 
 const NOT_TYPED = 'Passwords and card numbers are for the person alone. Ask them to fill in this field, and go on afterwards.';
 
-export type Allowed = Pick<Leave, 'agreed'> & {
-  /** The person lets the agent press buttons on this site that send nothing. */
-  free: boolean;
-};
-
 /** A yes holds for exactly the words that the person was asked about. */
-export function unlessAllowed({ name, asks }: Judgement, final: boolean | undefined, { agreed, free }: Allowed): void {
-  const isAllowed = agreed === undefined ? !final && (asks === 'never' || (asks === 'once' && free)) : agreed === name;
+export function unlessAllowed({ name, asks }: Judgement, final: boolean | undefined, agreed: string | undefined): void {
+  const isAllowed = agreed === undefined ? !final && asks === 'never' : agreed === name;
   if (!isAllowed) throw new Final(name, asks === 'once' && !final);
 }
 
@@ -175,30 +170,30 @@ function scroll(to: Extract<Step, { kind: 'scroll' }>['to'], ref: string | undef
 }
 
 /** Gives a word about it where the page's outline doesn't tell. */
-export function act(step: Step, allowed: Allowed): string | undefined {
+export function act(step: Step, agreed: string | undefined): string | undefined {
   switch (step.kind) {
     case 'click': {
       const element = elementOf(step.ref);
       reach(element); // nobody is asked about what can't be pressed
-      const look = () => unlessAllowed(judgePress(element), step.final, allowed);
+      const look = () => unlessAllowed(judgePress(element), step.final, agreed);
       look();
       const { opens } = judgePress(element);
-      if (!opens || allowed.agreed !== undefined) return press(element, look);
+      if (!opens || agreed !== undefined) return press(element, look);
       location.assign(opens);
       return undefined;
     }
     case 'type': {
       const field = elementOf(step.ref);
       const judged: Judgement = step.enter ? judgeEnter(field) : { name: fieldName(field), asks: 'never' };
-      unlessAllowed(judged, step.final, allowed);
+      unlessAllowed(judged, step.final, agreed);
       write(field, step.text);
       if (!step.enter) return undefined;
-      unlessAllowed(judgeEnter(field), step.final, allowed);
+      unlessAllowed(judgeEnter(field), step.final, agreed);
       return withComplaints(() => enter(field));
     }
     case 'choose': {
       const element = elementOf(step.ref);
-      const look = () => unlessAllowed(judgePress(element), step.final, allowed);
+      const look = () => unlessAllowed(judgePress(element, step.option), step.final, agreed);
       look();
       choose(element, step.option, look);
       return undefined;

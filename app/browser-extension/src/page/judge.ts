@@ -1,11 +1,8 @@
-/**
- * Which presses need the person's word. Unasked runs only what is harmless by what it is in the page, and even that while
- * the page can send nothing (see `silence.ts`): a page may call a button whatever it likes.
- */
+/** Which presses need the person's word. Unasked runs only what is harmless by what it is in the page: all else may send, buy or delete. */
 import { actsWhenOpened } from '../addresses';
-import { isSeen, nameOf, parentOf, seenName } from './elements';
+import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
 import { isSecret } from './private';
-import { linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeSearch } from './words';
+import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeFinding } from './words';
 
 export interface Judgement {
   /** What the person sees on it. */
@@ -47,73 +44,129 @@ const SEARCH_FIELD = 'input[type=search], [role=searchbox], input[name=q], input
 
 const isSearchField = (field: Element) =>
   field.matches(`${SEARCH_FIELD}, ${SEARCH}`) ||
-  (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && soundsLikeSearch(nameOf(field)));
+  (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && soundsLikeFinding(nameOf(field)));
 
-/** It says nothing of anybody, and what it says stands in the address of the page that it opens. */
+const addressOf = (element: Element, name: string) => element.getAttribute(name)?.replace(/^#(?![!/]?\/).*/, '') ?? '';
+
+/** It says nothing of anybody, and what it says stands in the address of the page that it opens, or it searches by its name. */
 function isSearch(form: HTMLFormElement, submitter?: HTMLButtonElement | HTMLInputElement): boolean {
   const method = submitter?.getAttribute('formmethod') ?? form.getAttribute('method') ?? 'get';
   const fields = [...form.elements].filter((field) => !field.matches('button, [type=hidden], [type=submit], [type=image], fieldset'));
   if (method.toLowerCase() !== 'get' || fields.length === 0 || fields.some(tellsOfSomebody)) return false;
-  // A form without either is the page's own to deal with.
-  return form.matches(SEARCH) || fields.some(isSearchField) || form.hasAttribute('method') || form.hasAttribute('action');
+  // A form that leads nowhere is the page's own to deal with.
+  return fields.some(isSearchField) || isForFinding(form) || addressOf(form, 'action') !== '';
 }
 
 function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAreaElement {
   return element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement;
 }
 
-const FINDING = /(?<![a-z])(?:pagination|pager|calendar|datepicker|carousel|filters?|facets?|sort|sorting|search(?![-_ ]?(?:results?|page|list)))(?![a-z])/i;
+const FINDING = /(?<![a-z])(?:filters?|facets?|sort|sorting|pagination|paginator|search(?:box|bar|form|field)?(?![-_ ]?(?:results?|page|list)))(?![a-z])/i;
+const TURNING = /(?<![a-z])(?:next|prev|previous)(?![a-z])/i;
+const LOADING = /(?:load|show)-?more(?![a-z])/i;
+const CLOSING = /(?<![a-z])(?:close|dismiss)(?![a-z])/i;
+const DATES = '[role=grid], [class*=calendar i], [class*=datepicker i]';
+const ENTRIES = 'li, tr, [class*=item i], [class*=remove i]';
+const WRITTEN = 'textarea, [contenteditable], input:not([type=hidden], [type=number])';
+/** What is found stands in these, with buttons of its own. */
+const FOUND = 'article, table, img, [class*=card i], [class*=product i], [class*=result i]';
+const FIELDS = 'input, select, [role=checkbox], [role=combobox]';
+const CONTROLS = 'button, a, label, legend, summary, h1, h2, h3, h4, h5, h6, [tabindex], [role=button], [role=option]';
 const NEAR = 4;
+/** A longer one is no name for a part of the page, but a sentence. */
+const LONGEST_TITLE = 25;
 
-/** In a part of the page that is there for finding and turning, by the name that its makers gave it. The whole page is no part. */
+/** By the names that the page's makers gave it. */
+const isMadeFor = (purpose: RegExp, element: Element) =>
+  purpose.test(`${element.getAttribute('class') ?? ''} ${element.id}`.replace(/(?<=[a-z])(?=[A-Z])/g, '-'));
+
+/** Things to set or press, and nothing to read between them. */
+function isPanel(part: Element): boolean {
+  if (part.querySelector(FOUND)) return false;
+  if (part.querySelector(FIELDS)) return true;
+  const texts = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const { data, parentElement } = texts.currentNode as Text;
+    if (data.trim() && !parentElement?.closest(CONTROLS)) return false;
+  }
+  return true;
+}
+
+/** In a part of the page that is there for searching, filtering, sorting and turning pages. The whole page is no part. */
 function isForFinding(element: Element): boolean {
-  for (let at: Element | null = element, steps = 0; at && steps < NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
-    const name = `${at.getAttribute('class') ?? ''} ${at.getAttribute('aria-label') ?? ''}`;
-    if (FINDING.test(name.replace(/(?<=[a-z])(?=[A-Z])/g, '-'))) return true;
+  for (let at: Element | null = element, steps = 0; at && steps <= NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
+    const heading = at.querySelector(':scope > :is(h1, h2, h3, h4, h5, h6, legend)')?.textContent ?? '';
+    const isNamed =
+      isMadeFor(FINDING, at) ||
+      [at.getAttribute('aria-label') ?? '', heading].some((title) => title.trim().length <= LONGEST_TITLE && soundsLikeFinding(title));
+    if (at.matches(SEARCH) || (isNamed && isPanel(at))) return true;
     steps += 1;
   }
   return false;
 }
 
+/** Pages are turned by signs and numbers, which stand for other things elsewhere: a heart with "12" beside it, a cross that deletes. */
+function isHarmlessSign(element: Element, name: string, said: string[]): boolean {
+  // Beside a place to write in, an arrow sends.
+  const { parentElement: beside } = element;
+  if (!/^[+−–-]$/.test(name) && beside !== document.body && beside?.querySelector(WRITTEN)) return false;
+  if (isMadeFor(TURNING, element)) return true;
+  if (isCross(name)) return !element.closest(ENTRIES) && (isMadeFor(CLOSING, element) || element.closest('dialog, [role=dialog], [role=alertdialog]') !== null);
+  if (!soundsHarmless(name) || element.querySelector('svg, img, i')) return false;
+  return said.every(soundsHarmless) || (/^\d+$/.test(name) && element.closest(DATES) !== null);
+}
+
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
-function isPartOfReading(element: Element): boolean {
-  const role = element.getAttribute('role') ?? '';
-  if (role === 'tab') return (element.closest('[role=tablist]')?.querySelectorAll('[role=tab]').length ?? 0) > 1;
-  if (['option', 'menuitemradio', 'menuitemcheckbox', 'checkbox', 'radio', 'switch', 'slider', 'treeitem', 'gridcell'].includes(role)) return true;
-  return element.matches('[aria-expanded], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-pressed], [aria-sort]');
+const READING =
+  '[role=tab], [role=option], [role=menuitemradio], [role=treeitem], [role=gridcell], [aria-expanded], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-sort]';
+
+const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox]';
+/** One of several. */
+const CHOICES = 'select, input[type=radio], [role=radio]';
+/** How many there are of what it would leave. */
+const COUNTED = /\(\d[\d.,\s]*\)$/;
+
+/** Ticks and lists wait for their form to be sent, if it has a button for that. Others take effect at once. */
+function judgeChoice(field: Element, name: string, all: string): Judgement {
+  const form = field.closest('form');
+  if ((form && defaultButton(form)) || isForFinding(field)) return { name, asks: 'never' };
+  if (soundsFinal(all)) return { name, asks: 'always' };
+  return { name, asks: field.matches(TICKS) && !COUNTED.test(name) ? 'once' : 'never' };
 }
 
 function judgeForm(form: HTMLFormElement, button: HTMLButtonElement | HTMLInputElement | undefined, name: string, said: string): Judgement {
   return { name, asks: isSearch(form, button) && !soundsFinal(said) && !actsWhenOpened(form.action) ? 'never' : 'always' };
 }
 
-export function judgePress(element: Element): Judgement {
+/** `option` is what would be chosen in it. */
+export function judgePress(element: Element, option = ''): Judgement {
   const native = receiverOf(element);
   const target = native ?? element.closest(OWN) ?? element;
   const name = seenName(target) || 'a button without a name';
   // What it is called for others may differ from what can be seen on it; either may give it away.
-  const said = [name, nameOf(target), target.getAttribute('title')].filter(Boolean);
-  const all = said.join(' / ');
+  const said = [name, nameOf(target), target.getAttribute('title') ?? ''].filter(Boolean);
+  const all = [...said, option].join(' / ');
 
   if (isLink(native)) {
-    const staysHere = /^#./.test(native.getAttribute('href')!);
-    if (/^https?:/.test(native.href) && !staysHere && native.getAttribute('href') !== '#') {
-      return actsWhenOpened(native.href) || said.some((one) => linkSoundsFinal(one!)) ? { name, asks: 'always' } : { name, asks: 'never', opens: native.href };
+    if (/^https?:/.test(native.href) && addressOf(native, 'href') !== '') {
+      return actsWhenOpened(native.href) || said.some(linkSoundsFinal) ? { name, asks: 'always' } : { name, asks: 'never', opens: native.href };
     }
     const hasFile = native.hasAttribute('download') && /^(?:blob|data):/.test(native.href);
-    if ((hasFile || staysHere) && !soundsFinal(all)) return { name, asks: 'never' };
+    const place = document.getElementById(native.getAttribute('href')!.slice(1));
+    if ((hasFile || place) && !soundsFinal(all)) return { name, asks: 'never' };
   }
   if (native && isSubmit(native) && native.form) return judgeForm(native.form, native, name, all);
+  if (target.matches(`${TICKS}, ${CHOICES}`)) return judgeChoice(target, name, all);
   const isField =
-    native instanceof HTMLSelectElement ||
-    native instanceof HTMLTextAreaElement ||
-    (native instanceof HTMLInputElement && !['submit', 'button', 'image', 'reset'].includes(native.type));
+    native instanceof HTMLTextAreaElement || (native instanceof HTMLInputElement && !['submit', 'button', 'image', 'reset'].includes(native.type));
   if (isField || native?.tagName === 'SUMMARY') return { name, asks: 'never' };
   // The person sees something else in its place.
   if (!isSeen(target)) return { name: seenName(parentOf(target) ?? target), asks: 'always' };
   if (soundsFinal(all)) return { name, asks: 'always' };
-  if (isPartOfReading(target) || soundsHarmless(name) || target.matches(SEARCH) || isForFinding(target)) return { name, asks: 'never' };
-  return { name, asks: 'once' };
+  const isSign = !/\p{L}/u.test(shownText(target));
+  const isHarmless =
+    target.matches(READING) || isMadeFor(LOADING, target) || isForFinding(target) || (isSign ? isHarmlessSign(target, name, said) : soundsHarmless(name));
+  return { name, asks: isHarmless ? 'never' : 'once' };
 }
 
 export const defaultButton = (form: HTMLFormElement): HTMLButtonElement | HTMLInputElement | undefined =>

@@ -64,7 +64,6 @@ async function answer(request: PageRequest): Promise<PageAnswer> {
   const site = siteHere();
   // Asked here, where the page can't change in between.
   if (!request.sites.includes(site)) return { site };
-  const allowed = { agreed: request.agreed, free: request.free?.includes(site) === true };
   switch (request.ask) {
     case 'leave':
       return {};
@@ -78,14 +77,14 @@ async function answer(request: PageRequest): Promise<PageAnswer> {
       return {};
     case 'link': {
       const judged = judgePress(elementOf(request.ref));
-      unlessAllowed(judged, false, allowed);
+      unlessAllowed(judged, false, request.agreed);
       return { link: judged.opens ?? null };
     }
     case 'outline':
       // Frames too small to hold anything are there to count visitors.
       return { lines: self !== top && (innerWidth < 40 || innerHeight < 40) ? [] : outline(topmost()) };
     case 'step':
-      return { note: act(request.step, allowed) };
+      return { note: act(request.step, request.agreed) };
   }
 }
 
@@ -105,8 +104,4 @@ declare global {
 if (!globalThis.agentVantle) {
   globalThis.agentVantle = respond;
   watchPasswords(document);
-  // What the person does themselves is sent, also a moment after the agent.
-  for (const type of ['pointerdown', 'keydown']) {
-    addEventListener(type, ({ isTrusted }) => isTrusted && void chrome.runtime.sendMessage('by-hand').catch(() => {}), { capture: true, passive: true });
-  }
 }

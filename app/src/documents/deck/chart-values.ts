@@ -106,10 +106,11 @@ export function reach(chart: Pick<Chart, 'type' | 'labels' | 'series'>): [least:
   return [Math.min(0, ...ends), Math.max(0, ...ends)];
 }
 
-/** What the axis covers: below losses there is room for their numbers. */
+/** What the axis covers: below losses, or beside them, there is room for their numbers. */
 export function axisReach(chart: Chart): [least: number, most: number] {
   const [least, most] = reach(chart);
-  return [least < 0 ? least - (most - least) * 0.08 : 0, most];
+  const room = chart.type === 'bar' ? 0.25 : 0.08;
+  return [least < 0 ? least - (most - least) * room : 0, most];
 }
 
 /** A thinner slice has no room for its percentage. */

@@ -2,6 +2,7 @@
 import { ICONS, type IconName, type IconShape, isIcon } from './icons';
 import { evenOut, fitText, type Paragraph, prep, type TextBox, textEl } from './measure';
 import { type Chart, type DeckOutline, type LayoutName, type OutlineSlide, type Point, type Stat, type Step, written } from './outline';
+import type { MeasuredTable } from './tables';
 import type { DeckTheme } from './themes';
 
 /** A slide's width and height, its side margin and the width between, in inches. */
@@ -51,7 +52,7 @@ export type ChartElement = Placed & {
   span?: [least: number, most: number];
 };
 /** `widths` are those of the columns. */
-export type TableElement = Placed & { t: 'table'; columns: string[]; rows: string[][]; widths: number[]; face: string };
+export type TableElement = Placed & { t: 'table' } & MeasuredTable;
 export type ImageElement = Placed & { t: 'image'; img: DeckPicture };
 export type SlideElement = RectElement | EllipseElement | LineElement | IconElement | TextBox | ChartElement | TableElement | ImageElement;
 

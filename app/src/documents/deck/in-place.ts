@@ -15,6 +15,7 @@ import { type DeckPlan, planDeck } from './plan';
 import { painter } from './pptx/colors';
 import { runsRtl } from './pptx/recolour';
 import { addNotes, drawSlide, mediaOf } from './pptx/render';
+import { leaveRun } from './pptx/runs';
 import { type KnownPicture, outlineOf, type StoredDeck } from './pptx/stored-outline';
 import { themeOf } from './themes';
 
@@ -149,11 +150,13 @@ export async function changeInPlace(deck: Presentation, stored: StoredDeck, edit
     }
     const slide = slideAt(number, index + 1);
     if (action === 'move') return move(number, to, index + 1);
-    if (action === 'replace') return `drew slide ${number} anew${await design(content, Number(number) - 1, slide)}`;
-    if (action !== 'delete') return update(slide, number, content);
+    const keepsTitle = action === 'update' && (content.title === undefined || textOf(parts.xml(slide.part), 'a').includes(`${content.title} (`));
+    const others = keepsTitle ? '' : await leaveRun(deck, stored, slide.part, result.drawn);
+    if (action === 'replace') return `drew slide ${number} anew${await design(content, Number(number) - 1, slide)}${others}`;
+    if (action !== 'delete') return (await update(slide, number, content)) + others;
     result.drawn.delete(slide.part);
     remove(slide);
-    return `deleted slide ${number}`;
+    return `deleted slide ${number}${others}`;
   }
 
   for (const [index, edit] of edits.entries()) result.phrases.push(await apply(edit, index));

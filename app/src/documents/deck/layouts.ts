@@ -202,18 +202,26 @@ const cards: Layout = (context, slide, items) => {
   return [...els, ...row];
 };
 
+/** How much higher than `room` these names are, in their smallest letters. */
+function above(room: number, names: string[], width: number, context: LayoutContext): number {
+  const used = names.map((name) => fitText(prep(put('heading', [0, 0, width, room], [24, 18], headline(context.t), name), context)).used);
+  return Math.max(0, ...used.map((height) => height - room));
+}
+
 const twoColumn: Layout = (context, slide) => {
   const { t } = context;
   const els: SlideElement[] = [];
   const top = header(context, slide, els);
   const columns = slide.columns ?? [];
   const width = share(columns.length, 0.7);
+  const names = columns.map(({ heading }) => heading);
+  const line = top + 0.78 + above(0.6, names, width, context);
   for (const [index, { heading, points }] of columns.entries()) {
     const x = MARGIN + index * (width + 0.7);
-    if (heading) els.push(put('heading', [x, top + 0.1, width, 0.6], [24, 18], { ...headline(t, t.accent), peers: 'column heading' }, heading));
-    els.push(rect(x, top + 0.78, width, 0.04, t.accent, { role: 'deco' }));
+    if (heading) els.push(put('heading', [x, top + 0.1, width, line - top - 0.18], [24, 18], { ...headline(t, t.accent), peers: 'column heading' }, heading));
+    els.push(rect(x, line, width, 0.04, t.accent, { role: 'deco' }));
     const style = { ...running(t), after: 10, peers: 'column text' };
-    els.push(put('body', [x, top + 1, width, 6.75 - top - 1], [22, 16], style, { paras: pointParas(points, t) }));
+    els.push(put('body', [x, line + 0.22, width, 6.53 - line], [22, 16], style, { paras: pointParas(points, t) }));
   }
   spread(els.filter((el) => el.t === 'text' && el.role === 'body') as TextBox[], context);
   return remarks(slide, els, context);
@@ -227,16 +235,18 @@ const comparison: Layout = (context, slide) => {
   const width = share(columns.length, 0.8);
   const height = floorOf(slide) - top - 0.1;
   const y = top + 0.1;
+  const names = columns.map(({ heading }) => heading);
+  const high = 0.8 + above(0.65, names, width - 0.6, context);
   for (const [index, { heading, points }] of columns.entries()) {
     const x = MARGIN + index * (width + 0.8);
     const band = turn(t, index);
     const onBand = index ? readableOn(band) : t.onAccent;
     els.push(rect(x, y, width, height, t.surface, { role: 'panel', radius: 0.1 }));
-    els.push(rect(x, y, width, 0.8, band, { role: 'deco', radius: 0.1 }));
+    els.push(rect(x, y, width, high, band, { role: 'deco', radius: 0.1 }));
     const head = { ...headline(t, onBand), valign: 'middle' as const, on: band, peers: 'column heading' };
-    if (heading) els.push(put('heading', [x + 0.3, y, width - 0.6, 0.8], [24, 18], head, heading));
+    if (heading) els.push(put('heading', [x + 0.3, y + 0.075, width - 0.6, high - 0.15], [24, 18], head, heading));
     const style = { ...running(t), after: 10, on: t.surface, peers: 'column text' };
-    els.push(put('body', [x + 0.3, y + 1.05, width - 0.6, height - 1.3], [22, 16], style, { paras: pointParas(points, t) }));
+    els.push(put('body', [x + 0.3, y + high + 0.25, width - 0.6, height - high - 0.5], [22, 16], style, { paras: pointParas(points, t) }));
   }
   compact(els, y, height, context);
   for (const panel of els.filter(({ role }) => role === 'panel').slice(1)) {
@@ -454,7 +464,18 @@ const table: Layout = (context, slide, items) => {
   // The columns keep their widths on the next slide.
   const rows = context.run.flatMap(({ table: other }) => (other?.columns.join('\n') === columns.join('\n') ? other.rows : []));
   const whole = measured({ columns, rows: rows.length ? rows : (items as string[][]) }, tableFace(context));
-  if (columns.length) els.push({ t: 'table', x: MARGIN, y: top, w: CONTENT, h: 6.75 - top, ...whole, rows: items as string[][], role: 'media' });
+  if (columns.length)
+    els.push({
+      t: 'table',
+      x: MARGIN,
+      y: top,
+      w: CONTENT,
+      h: 6.75 - top,
+      ...whole,
+      rows: items as string[][],
+      isPart: rows.length > items.length,
+      role: 'media',
+    });
   return remarks(slide, els, context);
 };
 

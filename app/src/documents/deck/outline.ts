@@ -287,7 +287,7 @@ function tableOf(given: unknown): Table | undefined {
     : isRecord(given)
       ? { columns: first(given, 'columns', 'headers'), rows: given.rows }
       : {};
-  const cells = (row: unknown) => list(row).map((cell) => str(cell));
+  const cells = (row: unknown) => list(row).map((cell) => str(typeof cell === 'boolean' ? String(cell) : cell));
   let columns = cells(head);
   let rows = list(body).map(cells);
   if (!columns.length) [columns = [], ...rows] = rows;

@@ -193,7 +193,8 @@ export async function picturesOf(parts: Parts, known: Record<string, KnownPictur
     const part = found && media.get(found.digest);
     if (!part) return loadImage(wish, slide);
     const { digest, ...about } = found;
-    const kept = { ...about, data: Buffer.from(await parts.bytes(part)) };
+    // Another slide may show the same picture with its maker's name.
+    const kept = { ...about, credit: wish.credit ?? '', data: Buffer.from(await parts.bytes(part)) };
     return isNewer(wish) ? ((await loadImage(wish, slide).catch(() => undefined)) ?? kept) : kept;
   };
 }

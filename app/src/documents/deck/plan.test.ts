@@ -7,6 +7,7 @@ import { soundLook } from './look';
 import { fitText, textEl, textWidth, wrap } from './measure';
 import { INTENTS, type LayoutName, normalizeOutline } from './outline';
 import { planDeck } from './plan';
+import { tableSetting } from './tables';
 import { chartColors, THEME_NAMES, THEMES } from './themes';
 
 const plan = (...slides: unknown[]) => planDeck(normalizeOutline({ title: 'Deck', slides: ['Start', ...slides] }));
@@ -218,6 +219,12 @@ test('slides that go on keep their numbers when one of them goes', () => {
   expect(titles(rest)).toEqual(['Start', 'Plan (1/2)', 'Plan (2/2)']);
 });
 
+test('a deck that is drawn again has the same slides', () => {
+  const points = Array.from({ length: 14 }, (_, index) => `${index}: ${'some words for the end '.repeat(index % 3 ? 5 : 1)}`);
+  const first = planDeck(normalizeOutline({ slides: [{ title: 'Last', intent: 'closing', points }] }));
+  expect(titles(planDeck(normalizeOutline({ slides: first.slides.map(({ content }) => content) })))).toEqual(titles(first));
+});
+
 test.each([
   ['pie', [5, -2], 'column'],
   ['area', [5, null], 'line'],
@@ -276,6 +283,38 @@ describe('the numbers in a chart', () => {
 test('four key figures with their texts and a note share a slide', () => {
   const stats = ['€4.2M', '38%', '1,240', '97%'].map((value) => ({ value, label: 'Active customers', detail: 'Up 12% on last year, ahead of the plan' }));
   expect(after({ title: 'The year', stats, points: ['All beat the plan'] })).toMatchObject({ slides: { length: 1 }, fixes: [], issues: [] });
+});
+
+test('a chart has no more bars than it has room for names', () => {
+  const { slides } = after({ title: 'T', chart: { type: 'bar', labels: numbered(22), series: [{ values: numbered(22).map((_, index) => index) }] } });
+  expect(slides.map(({ content }) => content.chart?.labels.length)).toEqual([11, 11]);
+});
+
+test.each([2, 3].flatMap((count) => ['two_column', 'comparison'].map((intent) => [count, intent] as const)))(
+  '%i columns with names of several lines stay beside each other: %s',
+  (count, intent) => {
+    const columns = numbered(count).map((name) => ({ heading: `${name} of the joiner Huber in Passau, with delivery`, points: ['€12,400', '4 weeks'] }));
+    const { slides, issues } = after({ title: 'T', intent, columns });
+    expect([slides.map(({ layout }) => layout), issues]).toEqual([[intent], []]);
+  },
+);
+
+test('a remark stays with the last part of what it belongs to', () => {
+  const detail = 'The team works in Berlin, Lyon and Osaka '.repeat(2);
+  const stats = numbered(4).map((label, index) => ({ value: `12,000,000,00${index}`, label: `${label}: ${detail}`, detail }));
+  const { slides } = after({ title: 'T', stats, points: ['Dates can move'] });
+  expect(slides.map(({ layout, content }) => [layout, content.points.length])).toEqual([
+    ['kpi', 0],
+    ['kpi', 1],
+  ]);
+});
+
+test('no word of a table breaks where a wider typeface stands in', () => {
+  const columns = ['Wohnung', 'Fläche', 'Verbrauch', 'Kosten', 'Vorauszahlung', 'Saldo'];
+  const { slides } = after({ title: 'T', table: { columns, rows: numbered(7).map((name) => [name, '1', '2', '3', '4', '5']) } });
+  const table = slides[0].els.find((el) => el.t === 'table')!;
+  const { size } = tableSetting(table);
+  for (const [index, column] of columns.entries()) expect(wrap(column, table.widths[index] / 1.15 - 0.2, table.face, size, true).broken).toBe(false);
 });
 
 test('key figures stay on one slide in every theme', () => {

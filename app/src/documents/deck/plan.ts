@@ -184,10 +184,17 @@ export function planDeck(
         const els = build(layout, part.slide, context);
         const tooLong = !fits(layout, els, context);
         const isCut = itemsOf(layout, part.slide).length > 1 && els.some((el) => el.t === 'text' && (el.role === 'heading' || el.role === 'stat') && el.cut);
-        const smaller = tooLong || isCut ? halves(layout, part.slide) : undefined;
+        const alone = { ...part.slide, points: [] };
+        const smaller = tooLong || isCut ? halves(layout, part.slide, fits(layout, build(layout, alone, context), context)) : undefined;
         if (smaller) {
           fixed('text was too long, split across slides');
-          queue.unshift(...smaller.map((next) => ({ layout: chooseLayout(next, 1, 3), slide: next })));
+          const next = smaller.flatMap((slide) => {
+            const other = chooseLayout(slide, 1, 3);
+            // Another layout has room for another number of items.
+            const some = other === part.layout ? [slide] : partsOf(other, slide, tableFace({ t, rtl }));
+            return some.map((one) => ({ layout: other, slide: one }));
+          });
+          queue.unshift(...next);
         } else if (isEmpty(layout, els)) {
           fixed('had no content, shown as a section title');
           sheets.push({ source, layout: 'section', slide: part.slide });

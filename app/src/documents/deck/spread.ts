@@ -5,7 +5,7 @@ import { type Chart, type LayoutName, type OutlineSlide, type Point, type Stat, 
 import { tableChunks } from './tables';
 
 /** As many as one chart or table can hold side by side. */
-const MOST = { labels: 24, series: 6, columns: 8, besides: 3 };
+const MOST = { labels: 24, bars: 15, series: 6, columns: 8, besides: 3 };
 /** The most points that go below what else the slide shows. */
 const BELOW = 2;
 
@@ -76,7 +76,7 @@ function chartParts(chart: Chart): Chart[] {
     return series.map((one) => ({ ...chart, series: [one], title: titled(one.name) }));
   }
   return chunk(series, MOST.series).flatMap((some) =>
-    chunk([...labels.keys()], MOST.labels).map((places) => ({
+    chunk([...labels.keys()], chart.type === 'bar' ? MOST.bars : MOST.labels).map((places) => ({
       ...chart,
       labels: places.map((index) => labels[index]!),
       series: some.map(({ name, values }) => ({ name, values: places.map((index) => values[index] ?? null) })),
@@ -143,13 +143,13 @@ export function middleOf(text: string): number {
   return sentence > half / 2 && sentence < half * 1.5 ? sentence : nearest(/\s+|[\u3000-\u9fff\uac00-\ud7a3]/g);
 }
 
-/** A slide whose text doesn't fit, as two or as one of another layout; nothing when it can't be divided. */
-export function halves(layout: LayoutName, given: OutlineSlide): OutlineSlide[] | undefined {
+/** A slide whose text doesn't fit, as two or as one of another layout; nothing when it can't be divided. `fitsAlone`: it would fit without its remarks. */
+export function halves(layout: LayoutName, given: OutlineSlide, fitsAlone: boolean): OutlineSlide[] | undefined {
   // A part of a list is no list of its own that could be laid out in another way.
   const slide = { ...given, intent: layout };
   const aside = layout === 'chart' || hasRemarks(layout);
   const items = itemsOf(layout, slide);
-  if (aside && slide.points.length)
+  if (aside && slide.points.length && fitsAlone)
     return [
       { ...slide, points: [] },
       { intent: 'auto', title: slide.title, subtitle: '', points: slide.points, notes: slide.notes },
@@ -163,6 +163,7 @@ export function halves(layout: LayoutName, given: OutlineSlide): OutlineSlide[] 
     const half = Math.ceil(longest / 2);
     const some = (from: number, to?: number) => ({
       ...slide,
+      points: to ? [] : slide.points,
       columns: slide.columns!.map(({ heading, points }) => ({ heading, points: points.slice(from, to) })).filter(({ points }) => points.length || from === 0),
     });
     return [some(0, half), some(half)];

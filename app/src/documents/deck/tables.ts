@@ -23,14 +23,22 @@ const LARGE: Setting = { size: 18, space: 0.16 };
 const NORMAL: Setting = { size: 14, space: 0.16 };
 const TIGHT: Setting = { size: 14, space: 0.08 };
 
+/** Where the typeface isn't installed, another stands in for it that may run wider, and more lines wrap. */
+const SPARE = 1.15;
+
 /** A table's rows with the widths of its columns, in inches. */
-export type MeasuredTable = Table & { widths: number[]; face: string };
+export type MeasuredTable = Table & {
+  widths: number[];
+  face: string;
+  /** It goes on on other slides, which are set alike. */
+  isPart?: boolean;
+};
 
 /** Equal columns, as long as no cell has to wrap for it. All parts of a table share them. */
 export const measured = (table: Table, face: string): MeasuredTable => ({
   ...table,
   face,
-  widths: columnWidths([table.columns, ...table.rows], CONTENT, (text) => textWidth(text, face, LARGE.size, true) + 2 * CELL_MARGIN + 0.02),
+  widths: columnWidths([table.columns, ...table.rows], CONTENT, (text) => textWidth(text, face, LARGE.size, true) * SPARE + 2 * CELL_MARGIN + 0.02),
 });
 
 export const cellLines = (text: string, width: number, face: string, size: number, bold: boolean) =>
@@ -44,13 +52,17 @@ export function rowHeights({ columns, rows, widths, face }: MeasuredTable, { siz
 
 const heightOf = (table: MeasuredTable, setting: Setting) => rowHeights(table, setting).reduce((sum, height) => sum + height, 0);
 
-/** Where the typeface isn't installed, another stands in for it that may run wider, and more lines wrap. */
-const cautious = (table: MeasuredTable): MeasuredTable => ({ ...table, widths: table.widths.map((width) => width * 0.87) });
+const cautious = (table: MeasuredTable): MeasuredTable => ({ ...table, widths: table.widths.map((width) => width / SPARE) });
 
-/** A short table is set larger; one that is a row too long moves together. */
+const isWhole = ({ columns, rows, widths, face }: MeasuredTable, { size }: Setting): boolean =>
+  [columns, ...rows].every((row, index) => row.every((cell, column) => !wrap(cell, widths[column] - 2 * CELL_MARGIN, face, size, index === 0).broken));
+
+/** A short table is set larger, as long as no word breaks for it; one that is a row too long moves together. */
 function settingFor(table: MeasuredTable, room: number): Setting | undefined {
-  const settings = table.rows.length <= 8 ? [LARGE, NORMAL, TIGHT] : [NORMAL, TIGHT];
-  return settings.find((setting) => heightOf(cautious(table), setting) <= room + 0.001);
+  const settings = table.rows.length <= 8 && !table.isPart ? [LARGE, NORMAL, TIGHT] : [NORMAL, TIGHT];
+  const careful = cautious(table);
+  const fitting = settings.filter((setting) => heightOf(careful, setting) <= room + 0.001);
+  return fitting.find((setting) => isWhole(careful, setting)) ?? fitting[0];
 }
 export function tableSetting(table: TableElement): Setting {
   const setting = settingFor(table, table.h) ?? NORMAL;

@@ -123,6 +123,14 @@ describe('another design', () => {
     expect(await slidesOf('dark.pptx')).toEqual(words);
   });
 
+  test("leaves the name of a picture's maker on the slides that had it", async () => {
+    const image = { path: 'shop.png', alt: 'Shop' };
+    const slides = ['Start', { title: 'A', points: ['x'], image }, { title: 'B', points: ['x'], image: { ...image, credit: 'By Ana' } }, 'End'];
+    await deckTools.create({ path: 'two.pptx', title: 'Two', slides });
+    await deckTools.update({ path: 'two.pptx', theme: 'dark' });
+    expect((await slidesOf('two.pptx')).map(({ notes }) => notes)).toEqual(['', '', 'Image: By Ana', '']);
+  });
+
   test('counts the slides as they are shown, also behind one that was split', async () => {
     const rows = Array.from({ length: 20 }, (_, index) => [`row ${index}`, '1']);
     await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 3, content: { table: { columns: ['a', 'b'], rows } } }] });
@@ -140,6 +148,27 @@ describe('another design', () => {
     await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 3, action: 'delete' }] });
     const [, threats, next] = await slidesOf('pitch.pptx');
     expect([threats.title, contentLines(threats.contents).slice(0, 5), next.title]).toEqual(['Threats', points.slice(0, 5), 'Numbers']);
+  });
+
+  test('numbers the rest anew when one of several slides goes, also after someone has worked on them', async () => {
+    const rows = Array.from({ length: 40 }, (_, index) => [`row ${index}`, '1']);
+    const titles = async () => (await slidesOf('pitch.pptx')).slice(1, 5).map(({ title }) => title);
+    const change = (...operations: object[]) => editPptx(file('pitch.pptx'), file('pitch.pptx'), operations);
+    await deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 3, content: { table: { columns: ['a', 'b'], rows } } }] });
+    expect(await titles()).toEqual(['Three reasons', 'Numbers (1/4)', 'Numbers (2/4)', 'Numbers (3/4)']);
+    const cell = { op: 'setCell', slide: 4, row: 2, column: 1, text: 'by hand' };
+    expect(await change(cell, { op: 'deleteSlide', slide: 3 })).toContain('deleted slide 3 and numbered the rest of "Numbers" anew');
+    expect(await titles()).toEqual(['Three reasons', 'Numbers (1/3)', 'Numbers (2/3)', 'Numbers (3/3)']);
+    // What was done by hand is not drawn over, what is only numbered anew is still known.
+    await expect(deckTools.update({ path: 'pitch.pptx', edits: [{ slide: 3, content: { subtitle: 'x' } }] })).rejects.toThrow('would lose something');
+    await deckTools.update({
+      path: 'pitch.pptx',
+      edits: [
+        { slide: 4, content: { subtitle: 'x' } },
+        { slide: 5, action: 'delete' },
+      ],
+    });
+    expect(await titles()).toEqual(['Three reasons', 'Numbers (1/2)', 'Numbers (2/2)', 'Every month']);
   });
 
   test('says "Updated" only when something has changed', async () => {
@@ -254,6 +283,14 @@ describe('a deck that a person has worked on', () => {
     expect(await everything()).not.toMatch(/a@b\.example|Bakery & co/);
     await deckTools.update({ path: 'pitch.pptx', edits: [{ action: 'add', content: { title: 'New', points: ['z'] } }] });
     expect(contentLines((await slidesOf('pitch.pptx')).at(-1)!.contents)).toContain('Mill');
+  });
+
+  test('turns texts of which a program did not write that they stand at the left', async () => {
+    const text = '<p:sp><p:txBody><a:bodyPr/><a:p><a:r><a:t>Mine</a:t></a:r></a:p></p:txBody></p:sp>';
+    await rewrite('pitch.pptx', [['ppt/slides/slide2.xml', '</p:spTree>', `${text}</p:spTree>`]]);
+    await changedBy({ direction: 'rtl' });
+    const zip = await JSZip.loadAsync(readFileSync(file('next.pptx')));
+    expect(await zip.file('ppt/slides/slide2.xml')!.async('string')).toMatch(/<a:pPr algn="r" rtl="1"\/><a:r><a:t>Mine/);
   });
 
   test('takes another title and direction', async () => {

@@ -2,7 +2,8 @@
 import { readFileSync } from 'node:fs';
 import type { Element } from '@xmldom/xmldom';
 import { removeOldPdf } from '../deck/own-pdf';
-import { forgetGone } from '../deck/pptx/stored-outline';
+import { leaveRun } from '../deck/pptx/runs';
+import { forgetGone, readOutline } from '../deck/pptx/stored-outline';
 import { chartLines } from '../office/charts';
 import { named } from '../office/parts';
 import { chartsOn, diagramsOn, openPptx, type SlideReference, slideText, tablesOn } from '../office/presentation';
@@ -21,6 +22,7 @@ export async function editPptx(input: string, output: string, given: unknown): P
   const deck = await openPptx(readFileSync(input));
   const { parts, pres, slides } = deck;
   const { slideAt, add, remove, move } = createSlideOrder(deck);
+  const designed = readOutline(parts);
 
   async function replaceOn({ part }: SlideReference, find: string, replacement: string): Promise<number> {
     let count = replaceInParagraphs(parts.xml(part), 'a', find, replacement, true);
@@ -161,9 +163,12 @@ export async function editPptx(input: string, output: string, given: unknown): P
         return setChart(parts, chartsOn(parts, slideAt(operation.slide, number).part), operation, number, `on slide ${operation.slide}`);
       case 'addSlide':
         return addSlide(operation, number);
-      case 'deleteSlide':
-        remove(slideAt(operation.slide, number));
-        return `deleted slide ${operation.slide}`;
+      case 'deleteSlide': {
+        const slide = slideAt(operation.slide, number);
+        const others = designed ? await leaveRun(deck, designed, slide.part) : '';
+        remove(slide);
+        return `deleted slide ${operation.slide}${others}`;
+      }
       case 'moveSlide':
         return move(operation.from, operation.to, number);
       default:
@@ -173,7 +178,7 @@ export async function editPptx(input: string, output: string, given: unknown): P
 
   const phrases: string[] = [];
   for (const [index, operation] of operationsOf(given).entries()) phrases.push(await apply(operation, index + 1));
-  await forgetGone(deck);
+  if (designed) await forgetGone(deck, designed);
   writeInProject(output, await parts.save());
   return [phrases.join('; '), removeOldPdf(output)].filter(Boolean).join('. ');
 }

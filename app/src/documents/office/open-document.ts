@@ -3,7 +3,7 @@ import { Parser } from 'htmlparser2';
 import { DocError } from '../paths';
 import { mark, signed } from './marks';
 import type { Parts } from './parts';
-import { symbolText } from './symbols';
+import { raisedText, symbolText } from './symbols';
 
 export interface OdsCell {
   /** Dates and times as the file writes them: 2026-01-31, 2026-01-31T14:30:00, PT38H30M00S; some programs write "46031 date". */
@@ -34,6 +34,7 @@ export function readOds(parts: Parts): OdsSheet[] {
   const sheets: OdsSheet[] = [];
   const unseen = new Set<string>();
   const struck = new Set<string>();
+  const raised = new Set<string>();
   const fonts = new Map<string, string>();
   /** Some programs save dates and times as plain numbers, which only their format makes such. */
   const formats = new Map<string, string | undefined>();
@@ -44,15 +45,16 @@ export function readOds(parts: Parts): OdsSheet[] {
   let note: { by: string; text: string; field: string } | undefined;
   /** Drawings on a cell aren't its words. */
   let drawings = 0;
-  const around: { from?: number; isStruck?: boolean; address?: string }[] = [];
+  const around: { from?: number; isStruck?: boolean; isRaised?: boolean; address?: string }[] = [];
 
-  const say = (text: string): void => {
+  const say = (given: string): void => {
     if (!cell || drawings > 0) return;
     if (note) {
-      if (note.field === 'dc:creator') note.by += text;
-      else if (note.field === 'text:p') note.text += text;
+      if (note.field === 'dc:creator') note.by += given;
+      else if (note.field === 'text:p') note.text += given;
       return;
     }
+    const text = around.at(-1)?.isRaised ? raisedText(cell.shown, given) : given;
     cell.shown += text;
     cell.marked += text;
   };
@@ -69,6 +71,7 @@ export function readOds(parts: Parts): OdsSheet[] {
         else if (name === 'style:text-properties') {
           const line = attributes['style:text-line-through-style'] ?? attributes['style:text-line-through-type'] ?? 'none';
           if (line !== 'none') struck.add(style);
+          if (/^(?:super|[1-9])/.test(attributes['style:text-position'] ?? '')) raised.add(style);
           if (attributes['style:font-name']) fonts.set(style, attributes['style:font-name']);
         } else if (name === 'table:table') {
           sheets.push({ name: attributes['table:name'] ?? '', isHidden: unseen.has(attributes['table:style-name'] ?? ''), hiddenRows: new Set(), rows: [] });
@@ -100,6 +103,7 @@ export function readOds(parts: Parts): OdsSheet[] {
           Object.assign(around.at(-1)!, {
             from: cell.marked.length,
             isStruck: struck.has(attributes['text:style-name'] ?? ''),
+            isRaised: raised.has(attributes['text:style-name'] ?? ''),
             address: /^(?:\w+:\/\/|mailto:)/.test(address) ? address : '',
           });
         }

@@ -5,7 +5,7 @@ import { mark } from './marks';
 import { mathText } from './math';
 import { REL } from './package';
 import { named, openParts, type Parts } from './parts';
-import { symbolText } from './symbols';
+import { raisedText, symbolText } from './symbols';
 import { children, els, NS } from './xml';
 
 export const PRESENTATION = 'ppt/presentation.xml';
@@ -86,10 +86,23 @@ function placeholder(shape: Element): string | undefined {
 /** Where links lead to by their ids. With them, a text is told with what its looks say: struck through, linked, ticked. */
 type Links = Map<string, string>;
 
+/** What a piece of text says, with raised digits as such. */
+export function runWords(element: Element): string {
+  const run = element.parentNode!;
+  const baseline =
+    children(run)
+      .find(({ localName }) => localName === 'rPr')
+      ?.getAttribute('baseline') ?? '0';
+  const words = element.textContent ?? '';
+  if (!(Number.parseInt(baseline, 10) > 0)) return words;
+  const runs = children(run.parentNode!).filter(({ localName }) => localName === 'r');
+  return raisedText(runs[runs.indexOf(run as Element) - 1]?.textContent ?? '', words);
+}
+
 function runText(element: Element, links: Links): string {
   const look = children(element.parentNode!).find(({ localName }) => localName === 'rPr');
   const font = look && (els(look, 'a', 'sym')[0] ?? els(look, 'a', 'latin')[0])?.getAttribute('typeface');
-  const text = symbolText(element.textContent ?? '', font ?? '');
+  const text = symbolText(runWords(element), font ?? '');
   const address = links.get((look && els(look, 'a', 'hlinkClick')[0]?.getAttributeNS(NS.r, 'id')) ?? '') ?? '';
   const struck = /^(?:sng|dbl)Strike$/.test(look?.getAttribute('strike') ?? '') && text.trim() ? mark('struck through', text) : text;
   return address && address.replace(/^mailto:/, '') !== text ? struck + mark('link', address) : struck;

@@ -3,7 +3,7 @@ import type { Element } from '@xmldom/xmldom';
 import { stringItem, stringItems } from '../edit/sheet-xml';
 import { mark } from './marks';
 import { named, type Parts } from './parts';
-import { symbolText } from './symbols';
+import { raisedText, symbolText } from './symbols';
 import { children } from './xml';
 
 interface Look {
@@ -12,6 +12,7 @@ interface Look {
 }
 const RUN = /<(?:[\w.-]+:)?r(?:\s[^>]*)?>([\s\S]*?)<\/(?:[\w.-]+:)?r>/g;
 const STRUCK = /<(?:[\w.-]+:)?strike(?:\s+val=["'](?:1|true)["'])?\s*\/>/;
+const RAISED = /<(?:[\w.-]+:)?vertAlign\s+val=["']superscript["']/;
 const FONT = /<(?:[\w.-]+:)?rFont\s+val=["']([^"']*)["']/;
 
 const lookOf = (font: Element): Look => {
@@ -39,10 +40,11 @@ export function sheetWords(parts: Parts, workbook: string): (xml: string, style:
     items ??= strings ? stringItems(parts.text(strings)) : [];
     const look = looks[style] ?? { font: '', isStruck: false };
     const shared = /^<[^>]*\st=["']s["']/.test(xml) ? items[Number(/<(?:[\w.-]+:)?v[^>]*>([^<]*)/.exec(xml)?.[1] ?? -1)] : undefined;
-    const runs = [...(shared ?? xml).matchAll(RUN)].map(([, run = '']) => ({
-      text: symbolText(stringItem(run), FONT.exec(run)?.[1] ?? look.font),
-      isStruck: STRUCK.test(run),
-    }));
+    const runs: { text: string; isStruck: boolean }[] = [];
+    for (const [, run = ''] of (shared ?? xml).matchAll(RUN)) {
+      const words = symbolText(stringItem(run), FONT.exec(run)?.[1] ?? look.font);
+      runs.push({ text: RAISED.test(run) ? raisedText(runs.at(-1)?.text ?? '', words) : words, isStruck: STRUCK.test(run) });
+    }
     const plain = runs.length > 0 ? runs.map((run) => run.text).join('') : symbolText(text, look.font);
     if (look.isStruck && plain) return { plain, marked: mark('struck through', plain) };
     return {

@@ -13,6 +13,10 @@ function signOf(code: number, font: string): string | undefined {
   return sign && (USUAL[sign] ?? sign);
 }
 
+export const superscript = (text: string): string => text.replace(/\d/g, (digit) => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!);
+/** A raised digit behind a figure is a note's mark or a power: 1250³ is not 12503. */
+export const raisedText = (before: string, text: string): string => (/[\d)]$/.test(before) ? superscript(text) : text);
+
 export function symbolText(text: string, font = ''): string {
   if (SYMBOL_FONT.test(font))
     return Array.from(

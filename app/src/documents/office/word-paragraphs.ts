@@ -4,7 +4,7 @@ import type { Element } from '@xmldom/xmldom';
 import { mark, signed } from './marks';
 import { mathText } from './math';
 import { named, type Parts } from './parts';
-import { symbolText } from './symbols';
+import { raisedText, symbolText } from './symbols';
 import { wordCharts } from './word-charts';
 import { childOf, isWord, settingOf } from './word-styles';
 import { children, els, NS, textOf } from './xml';
@@ -101,9 +101,11 @@ export function wordTexts(parts: Parts, main: string) {
     const boxes: Element[] = [];
     let isContents = false;
     let font = '';
+    let isRaised = false;
 
     function say(given: string, around: string): void {
-      const text = symbolText(given, font);
+      const words = symbolText(given, font);
+      const text = isRaised ? raisedText(pieces.findLast(({ isPlain }) => isPlain)?.text ?? '', words) : words;
       if (!fields.every(({ shows }) => shows)) return;
       isContents ||= text.trim() !== '' && fields.some(({ code }) => /^\s*TOC\b/.test(code));
       const isPlain = !GONE.test(around);
@@ -130,8 +132,10 @@ export function wordTexts(parts: Parts, main: string) {
       const look = childOf(node, 'rPr');
       const isGone = childOf(look, 'strike') ? isStruck(look) : isStruck(look) || struck.has(settingOf(look, 'rStyle') ?? '');
       font = childOf(look, 'rFonts') ? attribute(childOf(look, 'rFonts')!, 'ascii') : '';
+      isRaised = settingOf(look, 'vertAlign') === 'superscript';
       walk(node, isOn(childOf(look, 'vanish')) ? 'hidden text' : around || (isGone ? 'struck through' : ''));
       font = '';
+      isRaised = false;
     }
     function walk(parent: Element, around = ''): void {
       for (const node of children(parent)) {

@@ -169,7 +169,7 @@ test("a ledger block becomes the asking chat's own evidence", async () => {
   const store = mkdtempSync(join(tmpdir(), 'av-evidence-'));
   process.env.AV_EVIDENCE = store;
   for (const chat of ['ses_a', 'ses_b']) {
-    const { ledger } = addClaims([], [{ entity: 'Acme', metric: `price in ${chat}`, claim: 'It costs.' }], () => false);
+    const { ledger } = addClaims([], [{ entity: 'Acme', metric: `price in ${chat}`, claim: 'It costs.' }], () => null);
     writeFileSync(evidenceFile(store, folder, chat), JSON.stringify({ pages: [], ledger }));
   }
   const { text } = await answer('document_create', { path: 'found.md', blocks: [{ type: 'ledger' }] }, 'ses_a');

@@ -140,21 +140,22 @@ test('the person is asked for the site that a step has led to before anything is
 });
 
 test.each([
-  ['edit', 'site', ['shop.example']],
-  ['Read only', 'once', []],
-])('in "%s" a yes may hold for other buttons on the site, or not', async (mode, given, free) => {
-  const heard: object[] = [];
-  const offered: boolean[] = [];
-  const ask = async (command: { do: string; agreed?: string; free?: string[] }) => {
-    if (command.do === 'step') heard.push(command);
-    if (command.do === 'step' && !command.agreed) return { needs: { yes: 'Select', mayHold: true } };
+  ['edit', 'site', ['Select', 'Order']],
+  ['Read only', 'once', ['Select', 'Select', 'Order']],
+])('in "%s" a yes may hold for what is called the same on the site, or not', async (mode, given, asked) => {
+  const names = ['Select', 'Select', 'Order'];
+  const questions: string[] = [];
+  const ask = async (command: { do: string; agreed?: string }) => {
+    if (command.do === 'step' && !command.agreed) return { needs: { yes: names[0], mayHold: true } };
+    if (command.do === 'step') names.shift();
     return { value: command.do === 'look' ? { tab: 1, url: 'https://shop.example/', title: '', lines: [], closed: [] } : { tab: 1 } };
   };
   const steps = createSteps({
     bridge: { ask: ask as never, isConnected: () => true, isApproved: () => true, isTooOld: () => false },
     sites: { enter: async () => {}, allowed: () => [] } as never,
-    confirmPress: async ({ mayHold }) => {
-      offered.push(mayHold);
+    confirmPress: async ({ name, mayHold }) => {
+      expect(mayHold).toBe(mode === 'edit');
+      questions.push(name);
       return given as 'site';
     },
     confirmOpen: async (address) => !address.endsWith('/delete'),
@@ -163,10 +164,8 @@ test.each([
   });
   const run = (tool: string, asked: object) => steps.run(tool, 'chat', asked as Record<string, unknown>, new AbortController().signal);
   await run('browser_open', { url: 'https://shop.example/' });
-  await run('browser_click', { ref: '1' });
-  await run('browser_click', { ref: '1' });
-  expect(offered).toEqual([mode === 'edit', mode === 'edit']);
-  expect(heard.at(-1)).toMatchObject({ free, agreed: 'Select' });
+  for (const _name of [...names]) await run('browser_click', { ref: '1' });
+  expect(questions).toEqual(asked);
   await expect(run('browser_open', { url: 'https://shop.example/posts/3/delete' })).rejects.toThrow('did not want this address');
 });
 

@@ -8,7 +8,7 @@ import type { Connection, Ends } from './listener';
 /** A refused extension's own tries are not brought before the person; after its button was pressed, only once in a while. */
 const AGAIN_MS = 20_000;
 const MOST_APPROVED = 20;
-/** Older extensions let pages send what the person was not asked about. */
+/** Older extensions ask the person about less. */
 const OLDEST = '1.1.0';
 
 export interface LiveExtension {

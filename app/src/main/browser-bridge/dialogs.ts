@@ -67,11 +67,11 @@ export function createDialogs({ dialog, getWindow, callPerson }: DialogParts) {
 
     /** Before a press that may send, buy, book or delete something. */
     async promptPress({ name, site, mayHold }: { name: string; site: string; mayHold: boolean }, signal?: AbortSignal): Promise<'once' | 'site' | null> {
-      const others = `“Allow on this site” also lets the agent press other buttons there in this chat, as long as they send nothing.`;
+      const again = '“Allow on this site” lets the agent press what is called the same there again in this chat.';
       const buttons = ['Press it', ...(mayHold ? ['Allow on this site'] : []), 'Don’t press'];
       const chosen = await choose({
         message: `Press “${shown(name, 80)}” on ${site}?`,
-        detail: `This may send, buy, book or delete something for you, and it may not be possible to undo it.${mayHold ? `\n\n${others}` : ''}`,
+        detail: `This may send, buy, book or delete something for you, and it may not be possible to undo it.${mayHold ? `\n\n${again}` : ''}`,
         buttons,
         defaultId: buttons.length - 1,
         signal,

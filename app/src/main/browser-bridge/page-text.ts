@@ -78,15 +78,13 @@ function missing(a: string[], b: string[]): string[] {
 
 const numberIn = (line: string): string | undefined => /^\[[\w-]+(?= )/.exec(line)?.[0];
 
-export const UNCHANGED = 'Nothing on the page has changed.';
-
 export function changesText(before: View | undefined, now: View): string {
   if (!before || before.tab !== now.tab || withoutPlace(before.url) !== withoutPlace(now.url)) return pageText(now);
   const added = missing(now.lines, before.lines);
   // A field that says something else is still there.
   const same = new Set(added.map(numberIn).filter(Boolean));
   const gone = missing(before.lines, now.lines).filter((line) => !same.has(numberIn(line)));
-  if (added.length + gone.length === 0) return UNCHANGED;
+  if (added.length + gone.length === 0) return 'Nothing on the page has changed.';
   if (added.length > MOST_CHANGES || added.join('').length > MOST_TEXT) return pageText(now);
   const goneShown = gone.slice(0, MOST_GONE).map((line) => `- ${line.slice(0, 160)}`);
   if (gone.length > MOST_GONE) goneShown.push(`- … ${gone.length - MOST_GONE} more lines`);

@@ -5,13 +5,13 @@ import type { Answers, Command, Leave, Step, View } from '../../../browser-exten
 import { siteOf } from '../vantle/host/approval/places';
 import type { Bridge } from './bridge';
 import type { Infer } from './infer';
-import { changesText, excerpt, linesWith, pageText, UNCHANGED } from './page-text';
+import { changesText, excerpt, linesWith, pageText } from './page-text';
 import type { SiteRule, Sites } from './sites';
 
 export interface StepParts {
   bridge: Pick<Bridge, 'ask' | 'isConnected' | 'isApproved' | 'isTooOld'>;
   sites: Sites;
-  /** "site": other buttons on the site that send nothing may then be pressed, too; only where that may be offered. */
+  /** "site": what is called the same on this site may then be pressed again; only where that may be offered. */
   confirmPress(press: { name: string; site: string; mayHold: boolean }, signal: AbortSignal): Promise<'once' | 'site' | null>;
   confirmOpen(address: string, signal: AbortSignal): Promise<boolean>;
   /** A yes never holds for longer than the press. */
@@ -32,7 +32,7 @@ interface Chat {
   /** It had a tab, and the person took that back or closed it. */
   lost?: boolean;
   seen?: View;
-  /** Sites on which the person lets this chat press buttons that send nothing. */
+  /** What the person lets this chat press again, with its site. */
   free?: Set<string>;
 }
 
@@ -44,9 +44,6 @@ type Told<D extends Touch> = { do: D } & Omit<Extract<Command, { do: D }>, 'do' 
 const LOOK_MS = 700;
 const MOST_CHATS = 100;
 const LONG_PAGE = 12_000;
-
-const HELD_BACK =
-  'The page wanted to send something for this, and was kept from it. If the step did not work without, take it again with "final": true, and the person is asked.';
 
 const NO_BROWSER =
   'No browser is connected. The person connects theirs once: Settings, Browser, "Install extension"; afterwards it connects by itself while both are open. Tell them so, and go on without the browser.';
@@ -78,19 +75,20 @@ export function createSteps({ bridge, sites, confirmPress, confirmOpen, isReadOn
     let agreed: string | undefined;
     let site = siteOf(chat.seen?.url);
     for (;;) {
-      const free = isReadOnly() ? [] : [...(chat.free ?? [])];
-      const answer = await bridge.ask({ ...command, sites: sites.allowed(), free, ...(agreed && { agreed }) } as unknown as Command, signal);
+      const answer = await bridge.ask({ ...command, sites: sites.allowed(), ...(agreed && { agreed }) } as unknown as Command, signal);
       if ('value' in answer) return answer.value as Answers[D];
       if ('site' in answer.needs) {
         ({ site } = answer.needs);
         await sites.enter(site, signal);
         agreed = undefined;
       } else {
-        const { yes, mayHold } = answer.needs;
-        const confirmed = await confirmPress({ name: yes, site, mayHold: mayHold && !isReadOnly() }, signal);
+        const { yes } = answer.needs;
+        const mayHold = answer.needs.mayHold && !isReadOnly();
+        const press = `${site} ${yes}`;
+        const confirmed = mayHold && chat.free?.has(press) ? 'once' : await confirmPress({ name: yes, site, mayHold }, signal);
         signal.throwIfAborted();
         if (!confirmed) throw new Error(`The person did not want "${yes}" to be pressed. Nothing was done. Leave it to them, and tell them how far you came.`);
-        if (confirmed === 'site') chat.free = new Set(chat.free).add(site);
+        if (confirmed === 'site') chat.free = new Set(chat.free).add(press);
         agreed = yes;
       }
     }
@@ -112,12 +110,10 @@ export function createSteps({ bridge, sites, confirmPress, confirmOpen, isReadOn
   }
 
   async function step(chat: Chat, wanted: Step, signal: AbortSignal): Promise<StepAnswer> {
-    const { tab, note, heldBack } = await touch({ do: 'step', tab: tabOf(chat), step: wanted }, chat, signal);
+    const { tab, note } = await touch({ do: 'step', tab: tabOf(chat), step: wanted }, chat, signal);
     if (tab !== chat.tab) own.add(tab);
     chat.tab = tab;
-    const changed = await changes(chat, signal);
-    const isMissed = heldBack === 'own' || (heldBack && changed === UNCHANGED);
-    return { text: [note, changed, isMissed && HELD_BACK].filter(Boolean).join('\n') };
+    return { text: [note, await changes(chat, signal)].filter(Boolean).join('\n') };
   }
 
   async function read(chat: Chat, { from, find }: Asked, signal: AbortSignal): Promise<StepAnswer> {

@@ -7,7 +7,7 @@ import { messageOf } from '@agent-vantle/contract/reading';
 import { pathName } from '@agent-vantle/system/programs';
 import type { Orphans } from '../orphans';
 import type { Skills } from '../skills';
-import { createApprover, createRequirementDeps } from '../skills/requirements/desktop';
+import { createApprover, createRequirementDeps, pythonFor } from '../skills/requirements/desktop';
 import { ensure } from '../skills/requirements/ensure';
 import { loadAll } from '../skills/requirements/load';
 import { toolsFor } from '../skills/requirements/rules';
@@ -72,7 +72,9 @@ export function createTools(parts: ToolParts) {
         { folder: skills.folder.home(), builtin: false },
       ];
       const entry = loadAll(roots, log).get(skill);
-      return entry && toolsFor(entry.manifest).length > 0 ? ensure(entry, { deps, approve, onLine }) : null;
+      if (!entry || toolsFor(entry.manifest).length === 0) return null;
+      const result = await ensure(entry, { deps, approve, onLine });
+      return { ...result, python: result.ok ? pythonFor(entry.manifest, media) : undefined };
     },
   };
 

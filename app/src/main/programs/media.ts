@@ -185,16 +185,18 @@ export function createMedia(options: MediaOptions) {
   const videotoolsScript = join(resourcesDir, 'skills', 'footage-editing', 'scripts', 'videotools.py');
   const qaCheckScript = join(resourcesDir, 'skills', 'video-edit-director', 'scripts', 'qa_check.py');
 
-  function installShimFor(name: string, interpreter: string, script: string): void {
+  /** Puts a command on the agent's search path; without a script the program itself. */
+  function installShimFor(name: string, program: string, script?: string): void {
     const slashed = (path: string) =>
       path
         .replaceAll('\\', '/')
         .replace(/^([A-Za-z]):\//, (_all, drive: string) => `/${drive.toLowerCase()}/`)
         .replace(/["$`]/g, '\\$&');
     const literal = (path: string) => path.replaceAll('%', '%%');
+    const quoted = (write: (path: string) => string) => [program, ...(script ? [script] : [])].map((path) => `"${write(path)}"`).join(' ');
     mkdirSync(shimDir, { recursive: true });
-    writeFileSync(join(shimDir, `${name}.cmd`), `@echo off\r\n"${literal(interpreter)}" "${literal(script)}" %*\r\n`);
-    writeFileSync(join(shimDir, name), `#!/bin/sh\nexec "${slashed(interpreter)}" "${slashed(script)}" "$@"\n`, { mode: 0o755 });
+    writeFileSync(join(shimDir, `${name}.cmd`), `@echo off\r\n${quoted(literal)} %*\r\n`);
+    writeFileSync(join(shimDir, name), `#!/bin/sh\nexec ${quoted(slashed)} "$@"\n`, { mode: 0o755 });
   }
 
   function installShims(interpreter: string, scripts: Record<string, string>): void {

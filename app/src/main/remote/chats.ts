@@ -36,7 +36,7 @@ function detailOf(approval: Approval): { detail: string; isWhole: boolean } {
     ...files.map(({ path, patch }) => [path, patch].filter(Boolean).join('\n')),
   ].filter((part) => part);
   const text = withoutGaps(legible([...new Set(told.length > 0 ? told : resources.filter((resource) => resource !== '*'))].join('\n')));
-  const isWhole = text.length <= LONGEST_DETAIL && exact.length !== CUT_INPUT_TEXT;
+  const isWhole = text.length <= LONGEST_DETAIL && (metadata.command !== undefined || exact.length !== CUT_INPUT_TEXT);
   return { detail: isWhole ? text : text.slice(0, LONGEST_DETAIL) + TOO_LONG, isWhole };
 }
 

@@ -299,7 +299,7 @@ test('what one account has allowed does not hold for the next', async () => {
 test('who answers from elsewhere reads all that would run, or can not allow it', async () => {
   const place = { requestId: 'r1', sessionId: 'c1', title: 'Use a folder outside the project', action: 'external_directory', resources: ['/other/*'] };
   const approvals = [
-    { ...place, metadata: { places: ['/other/a'] }, step: { tool: 'shell', input: { command: `cp${' '.repeat(40)}b /other/a` } } },
+    { ...place, metadata: { places: ['/other/a'], command: `cp${' '.repeat(40)}b /other/a` } },
     { ...place, requestId: 'r2', metadata: {}, step: { tool: 'shell', input: { command: 'x'.repeat(12_000) } } },
     {
       ...place,

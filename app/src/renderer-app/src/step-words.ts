@@ -4,9 +4,11 @@ import { describeStep, type StepDescription } from '@agent-vantle/ui/approval-wo
 import type { ThreadRow, ToolRow } from '@agent-vantle/ui/rows';
 import { fillPlaceholders } from '@agent-vantle/ui/strings';
 import { APP_STEP } from '@agent-vantle/ui/thread-tables';
+import { basename } from './format';
 import { hostErrorText } from './host-errors';
 import { isTranslated, language, msg, t } from './i18n';
 import { RUN_LABELS, runKind } from './run-progress';
+import { clock } from './voice/call-time';
 
 const TOOL_LABELS = new Map(
   Object.entries({
@@ -171,7 +173,37 @@ function approvalText({ action, input, resources, decision, scope, mode, automat
   ];
 }
 
-export function stepLineText(line: Exclude<StepLine, { kind: 'voice' }>, connectors: Connectors = []): string {
+const FILM_FAULTS = new Map(
+  Object.entries({
+    unplayable: msg("it can't be played to the end"),
+    black: msg('black picture'),
+    still: msg('nothing moves'),
+    bars: msg('black bars'),
+    empty: msg('empty pictures'),
+    small: msg('too small a picture'),
+    jerky: msg('jerky movement'),
+    mute: msg('no sound'),
+    silence: msg('no sound'),
+    level: msg('too loud or too quiet'),
+    distorted: msg('distorted sound'),
+    'cut-off': msg('speech cut off at the end'),
+    unreadable: msg('text that is gone before it can be read'),
+    captions: msg('captions out of step'),
+  }),
+);
+
+function filmText({ file, faults, more }: Line<'film'>): string {
+  const places = new Map<string, string[]>();
+  for (const [fault, ...range] of faults) {
+    const words = t(FILM_FAULTS.get(fault) ?? fault);
+    places.set(words, [...(places.get(words) ?? []), range.map((second) => clock(second!)).join('–')]);
+  }
+  const found = [...places].map(([words, ranges]) => (ranges.some(Boolean) ? `${words} (${ranges.filter(Boolean).join(t(', '))})` : words));
+  if (more > 0) found.push(t('remarks in {report}: {n}', { report: 'QA-HARNESS.md', n: more }));
+  return t('Agent Vantle checked {file} and found: {list}.', { file: basename(file), list: found.join(t(', ')) });
+}
+
+export function stepLineText(line: Exclude<StepLine, { kind: 'voice' | 'film' }>, connectors: Connectors = []): string {
   const parts = (): string[] => {
     switch (line.kind) {
       case 'connectors':
@@ -199,6 +231,7 @@ function rowsOfLine(line: StepLine, index: number, connectors: Connectors): Thre
       return role === 'user' ? { kind: 'user', id, text, images: [], at } : { kind: 'assistant', id, text, streaming: false, at };
     });
   }
+  if (line.kind === 'film') return [{ kind: 'system', id: `film:${at}`, message: filmText(line), stays: true }];
   const bad = (line.kind === 'approval' && line.decision === 'denied') || (line.kind === 'requirements' && !line.ok);
   const row: ToolRow = {
     kind: 'tool',

@@ -1,4 +1,4 @@
-import type { Session, StepLine } from '@agent-vantle/contract';
+import type { FilmFault, Session, StepLine } from '@agent-vantle/contract';
 import { HOST_ERRORS, RELAY_SENTENCES } from '@agent-vantle/contract';
 import type { ThreadRow } from '@agent-vantle/ui/rows';
 import { describe, expect, it } from 'vitest';
@@ -120,6 +120,18 @@ describe('steps', () => {
     ],
   ])('tell of connectors', (line, text) => {
     expect(withStepLines([], [line])).toMatchObject([{ summary: text }]);
+  });
+
+  it('tell under an answer what is wrong with its film', () => {
+    const faults: FilmFault[] = [['black', 5, 15.2], ['mute'], ['black', 60, 61]];
+    const answer: ThreadRow = { kind: 'assistant', id: 'a', text: 'It is perfect.', streaming: false, at: at(1) };
+    expect(withStepLines([answer], [{ at: at(2), kind: 'film', file: 'deliveries/film.mp4', faults, more: 2 }]).slice(1)).toMatchObject([
+      {
+        kind: 'system',
+        message: 'Agent Vantle checked film.mp4 and found: black picture (00:05–00:15, 01:00–01:01), no sound, remarks in QA-HARNESS.md: 2.',
+        stays: true,
+      },
+    ]);
   });
 });
 

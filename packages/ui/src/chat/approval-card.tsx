@@ -15,6 +15,8 @@ export interface ApprovalRequest {
   /** Display name of the connected app that the step belongs to. */
   connector?: string;
   files?: FileChange[];
+  /** It is asked for in every mode: the agent's own words for it may say less. */
+  mayLast?: boolean;
   /** The file that would be written. */
   file?: WrittenFile;
 }
@@ -43,7 +45,7 @@ export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProp
   const title = useId();
   const { card, unseen } = useSeenFirst<HTMLElement>();
   const locked = busy || unseen;
-  const { action, connector, command, files, file } = request;
+  const { action, connector, command, files, file, mayLast } = request;
   return (
     <section ref={card} tabIndex={-1} role="group" aria-labelledby={title} className="av-card av-ask">
       <p className="av-ask__status">
@@ -56,6 +58,7 @@ export function ApprovalCard({ request, place, busy, onReply }: ApprovalCardProp
         {request.title}
       </p>
       {file?.how === 'replace' && <Replaced lines={file.lines} isShown={Boolean(files?.length)} />}
+      {mayLast && <p className="av-notice is-warn">{strings.mayLast}</p>}
       {command && <ExactCommand key={command} text={command} />}
       <div className="av-card__actions">
         <button type="button" className="av-btn is-ghost" disabled={locked} onClick={() => onReply('reject')}>

@@ -9,7 +9,7 @@ const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? '';
 export const isDiskFull = (error: unknown) => ['ENOSPC', 'EDQUOT'].includes(codeOf(error));
 
 /** In seconds, as files take it. Times are read as fractions that may lie a hair below the one that was set. */
-const timeOf = ({ time }: Look) => (Math.floor(time * 1000 + 0.25) + 0.5) / 1e6;
+export const timeOf = ({ time }: Look) => (Math.floor(time * 1000 + 0.25) + 0.5) / 1e6;
 
 export async function likeBefore(path: string, look: Look): Promise<void> {
   if (isLink(look)) return;

@@ -4,11 +4,11 @@
  * second name counts only while the file looks as it did.
  */
 import { createHash } from 'node:crypto';
-import { closeSync, constants, fstatSync, linkSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, constants, fstatSync, linkSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { copyFile, link, rm, statfs, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createJournal } from '../store/journal';
-import { likeBefore } from './carry';
+import { likeBefore, timeOf } from './carry';
 import { isFile, isLink, type Look, lookAt, pause, statsOf, versionOf } from './look';
 import { onDisk } from './names';
 
@@ -159,6 +159,12 @@ export function createContents(place: string) {
       const held = linkOf(look);
       if (hash) return readFileSync(join(copies, hash));
       return held ? read(held, look) : null;
+    },
+
+    /** Of a file that gets new times but never other content: its second name counts again. */
+    keepTime(look: Look): void {
+      const found = linked.has(versionOf(look)) ? statsOf(nameOf(look)) : null;
+      if (found?.size === look.size && !isHeld(look)) utimesSync(nameOf(look), timeOf(look), timeOf(look));
     },
 
     /** Makes the file as it was, at a free place. */

@@ -10,10 +10,11 @@ import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
 import { isFolder } from './look';
+import { ownChanges, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
 import { createRecord, FolderGone, type Record, type Worker } from './record';
 import { changesSince, rowsOfPlan } from './rows';
-import { planUndo, tracesOf } from './undo-plan';
+import { type Plan, planUndo } from './undo-plan';
 
 /** In a larger folder only the files that the agent names are recorded. */
 const MOST_FILES = 200_000;
@@ -70,7 +71,7 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
   /** Files that a step changed, as people want to hear of them. */
   function changedIn(record: Record, chat: string, span: { from: number; to: number }): string[] {
     const isIgnored = createIgnored(record.root);
-    return [...tracesOf(record, chat, [span])].flatMap(([file, { was, last, isNamed }]) => {
+    return [...tracesOf(ownChanges(record, chat, [span]))].flatMap(([file, { was, last, isNamed }]) => {
       const isFolders = [was, last].every((look) => !look || isFolder(look));
       const isSame = was && last && record.contents.isSame(was, last) && was.mode === last.mode;
       return isFolders || isSame || (!isNamed && isIgnored(file)) ? [] : file;
@@ -108,29 +109,41 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
 
   async function planned(record: Record, chat: string, steps: readonly Step[], leave?: Leave) {
     await record.update();
-    const left = new Set([...(leave?.files ?? []), ...tracesOf(record, chat, leave?.steps ?? []).keys()]);
-    await record.copyAll(
-      [...tracesOf(record, chat, steps)].flatMap(([file, { was, last, edits }]) => [was, last, ...edits.flat()].map((look) => [file, look] as const)),
-    );
+    const left = new Set([...(leave?.files ?? []), ...ownChanges(record, chat, leave?.steps ?? []).map(({ file }) => file)]);
+    const changes = ownChanges(record, chat, steps);
+    await record.copyAll(changes.flatMap(({ file, before, after }) => [before, after, record.now.get(file) ?? null].map((look) => [file, look] as const)));
     const plan = planUndo(record, chat, steps, left);
     if (!existsSync(record.root) && !plan.goneFolders.some(({ folder }) => folder === ''))
       throw new FolderGone(`The folder ${record.root} is no longer there.`);
     return plan;
   }
 
+  /** In the words of those who asked. */
+  async function told(record: Record, plan: Plan): Promise<TakenBack> {
+    const { lost, stayed, asides, history, unnamed } = plan;
+    const files = await rowsOfPlan(record, plan);
+    const meanwhile = files.flatMap(({ file, from }) => (unnamed.has(file) || (from !== undefined && unnamed.has(from)) ? file : []));
+    return { files, meanwhile, lost, stayed, asides, history };
+  }
+
   async function takeBack(record: Record, chat: string, steps: readonly Step[], leave?: Leave): Promise<PutBackFiles> {
     const plan = await planned(record, chat, steps, leave);
     const worker: Worker = { ...workerOf({ chat, home: record.root, files: [] }) };
-    const files = await rowsOfPlan(record, plan);
+    const undone = await told(record, plan);
     const from = record.last;
     workers.add(worker);
     try {
-      const { lost, asides, finish } = await putBack(plan, record, chat, (paths) => {
+      const { asides, finish } = await putBack(plan, record, chat, (paths) => {
         worker.files = paths;
       });
       const { to } = await end(record, worker, from);
-      const { stayed, history } = plan;
-      return { files, lost, asides, stayed, history, step: { directory: record.root, from, to }, finish, cancel: () => mend(record.place) };
+      return {
+        ...undone,
+        asides: [...plan.asides, ...asides],
+        step: { directory: record.root, from, to },
+        finish,
+        cancel: () => mend(record.place),
+      };
     } catch (error) {
       await end(record, worker, from);
       throw error;
@@ -186,8 +199,8 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     async preview(chat, steps): Promise<TakenBack> {
       const record = await recordOf(steps[0]!.directory);
       const plan = await planned(record, chat, steps);
-      const { asides, lost } = actsOf(plan, record, join(record.place, 'undo'));
-      return { files: await rowsOfPlan(record, plan), asides, lost, stayed: plan.stayed, history: plan.history };
+      const { asides } = actsOf(plan, record, join(record.place, 'undo'));
+      return { ...(await told(record, plan)), asides: [...plan.asides, ...asides] };
     },
 
     async takeBack(chat, steps, leave) {

@@ -1,6 +1,7 @@
 /** How files look without reading them, and what that tells. */
 import { lstatSync, type Stats } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
+import { slashes } from '../tools/places';
 import { namesIn, onDisk, targetOf } from './names';
 
 export interface Look {
@@ -28,6 +29,10 @@ export const rights = ({ mode }: Look) => mode & 0o7777;
 export const identityOf = ({ inode, born }: Look) => `${inode}-${born}`;
 /** The same as long as nobody writes into it. Disks give the numbers of deleted files to new ones, which are born later. */
 export const versionOf = (look: Look) => `${identityOf(look)}-${look.size}-${look.time}${look.edition === undefined ? '' : `-${look.edition}`}`;
+
+/** Nobody has touched it between two looks. */
+export const isUntouched = (a: Look, b: Look) =>
+  a.changed === b.changed && a.time === b.time && a.size === b.size && a.inode === b.inode && a.born === b.born && a.mode === b.mode && a.to === b.to;
 
 export function statsOf(path: string): Stats | null {
   try {
@@ -67,18 +72,18 @@ export async function lookOver(root: string, own: ReadonlySet<string>, most: num
   const itself = lookAt(root);
   const found = new Map<string, Look>(itself ? [['', itself]] : []);
   const closed: string[] = [];
+  const left = new Set([...own].map((path) => slashes(relative(root, path))));
   const folders = [''];
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     let names: string[] = [];
     try {
-      names = namesIn(join(root, folder));
+      names = namesIn(`${root}/${folder}`);
     } catch (error) {
       if (['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) closed.push(folder);
     }
     for (const name of names) {
       const file = folder ? `${folder}/${name}` : name;
-      const path = join(root, file);
-      const look = own.has(path) ? null : lookAt(path);
+      const look = left.has(file) ? null : lookAt(`${root}/${file}`);
       if (!look) continue;
       found.set(file, look);
       if (found.size > most) return null;

@@ -2,21 +2,17 @@
  * Carries a plan out so that it can be taken back until it counts: nothing is written over or deleted, files only change
  * their places. What goes waits in a folder of its own, and a note tells every move before the first one is made.
  */
-import { chmod, link, mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
-import { dirname, join, parse, relative } from 'node:path';
+import { chmod, copyFile, link, mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
 import { createJournal } from '../store/journal';
 import { slashes } from '../tools/places';
-import { carry, inFolder } from './carry';
-import { isBeyondLink, isFile, lookAt, statsOf, versionOf } from './look';
+import { carry, inFolder, likeBefore } from './carry';
+import type { Put } from './compare';
+import { lookAt, statsOf, versionOf } from './look';
 import { namesIn, onDisk } from './names';
 import type { Record } from './record';
+import { type Aside, folderOf, freeName } from './settle';
 import type { Plan } from './undo-plan';
-
-/** A newer version of somebody else, and the name it has now. */
-export interface Aside {
-  file: string;
-  name: string;
-}
 
 /** Tells whether something is still what was moved. */
 interface Mark {
@@ -37,69 +33,38 @@ export const AWAY = '.vantle-undo';
 
 const noteOf = (place: string) => createJournal<Note>(join(place, 'undo.jsonl'));
 
-/** "report.md" makes room as "report (before undo).md". */
-export function freeName(path: string, isTaken: (path: string) => boolean = () => false): string {
-  const { dir, name, ext } = parse(path);
-  const named = (number: number) => join(dir, `${name} (before undo${number > 1 ? ` ${number}` : ''})${ext}`);
-  let number = 1;
-  while (statsOf(named(number)) || isTaken(named(number))) number++;
-  return named(number);
-}
-
-/** What a plan means for the disk as it is, without doing anything yet. */
-export function actsOf(plan: Plan, { root }: Record, away: string) {
+export function actsOf({ takes, puts, madeFolders, goneFolders, rights }: Plan, { root }: Record, away: string) {
   const at = (file: string) => join(root, file);
-  const lost = [...plan.lost];
-  // Never through a link: what lies behind it is none of this folder's.
-  const taken = new Set(plan.takes.map(({ file }) => file));
-  const isReached = (file: string): boolean => {
-    const folder = dirname(file);
-    return folder === '.' || file === '' || ((taken.has(folder) || !statsOf(at(folder))?.isSymbolicLink()) && isReached(folder));
-  };
-  const puts = plan.puts.filter(({ file }) => isReached(file) || !lost.push(file));
-  const barred = new Set(plan.puts.filter((put) => !puts.includes(put)).flatMap(({ from }) => from ?? []));
-  const takes = plan.takes.filter(({ file }) => !barred.has(file));
   const outOf = new Map(takes.map(({ file }, index) => [file, join(away, `out-${index}`)]));
+  const acts: Act[] = takes.map(({ file, now: { size, time, inode } }) => ({ move: at(file), to: outOf.get(file)!, size, time, inode }));
 
-  const made = new Set(plan.madeFolders);
+  // Something may lie there that nobody records, such as a socket.
+  const made = new Set(madeFolders);
   const isEmptied = (folder: string): boolean =>
     made.has(folder) && namesIn(at(folder)).every((name) => outOf.has(`${folder}/${name}`) || isEmptied(`${folder}/${name}`));
-  const acts: Act[] = takes.map(({ file, now: { size, time, inode } }) => ({ move: at(file), to: outOf.get(file)!, size, time, inode }));
-  const asides: Aside[] = [];
-  const names = new Set<string>();
-  const setAside = (file: string, from: string, { size, time, inode }: Mark): Act => {
-    const to = freeName(at(file), (path) => names.has(path));
-    names.add(to);
-    asides.push({ file, name: slashes(relative(root, to)) });
-    return { move: from, to, size, time, inode };
-  };
+  const dropped = new Set(madeFolders.filter(isEmptied));
   const modeOf = (folder: string) => (statsOf(at(folder))?.mode ?? 0o755) & 0o7777;
-  for (const folder of [...made].sort((a, b) => b.length - a.length)) if (isEmptied(folder)) acts.push({ drop: at(folder), mode: modeOf(folder) });
+  for (const folder of [...dropped].sort((a, b) => b.length - a.length)) acts.push({ drop: at(folder), mode: modeOf(folder) });
 
   /** A link that goes still shows what lies behind it. */
-  const isBeyond = (file: string): boolean => dirname(file) !== '.' && (outOf.has(dirname(file)) || isBeyond(dirname(file)));
-  const dropped = new Set(acts.flatMap((act) => ('drop' in act ? act.drop : [])));
-  const isFree = (file: string): boolean => outOf.has(file) || dropped.has(at(file)) || isBeyond(file) || !statsOf(at(file));
-  const gone = new Map(plan.goneFolders.filter(({ folder }) => isReached(folder)).map(({ folder, mode }) => [folder, mode]));
-  for (const { file } of puts)
-    for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) if (!gone.has(folder) && isFree(folder)) gone.set(folder, 0o755);
-  for (const file of [...gone.keys(), ...puts.map(({ file }) => file)]) {
-    const found = isFree(file) ? null : statsOf(at(file));
-    if (found && !(found.isDirectory() && gone.has(file))) acts.push(setAside(file, at(file), markOf(at(file))));
-  }
-  const folders = [...gone].filter(([folder]) => isFree(folder) || !statsOf(at(folder))?.isDirectory()).sort(([a], [b]) => a.length - b.length);
-  for (const [folder, mode] of folders) acts.push({ make: at(folder), mode });
+  const isFree = (file: string): boolean => outOf.has(file) || dropped.has(file) || !statsOf(at(file)) || (file !== '' && isFree(folderOf(file)));
+  const asides: Aside[] = [];
+  const makeRoom = (file: string) => {
+    const to = freeName(at(file), (path) => statsOf(path) !== null || asides.some(({ name }) => at(name) === path));
+    asides.push({ file, name: slashes(relative(root, to)) });
+    acts.push({ move: at(file), to, ...markOf(at(file)) });
+  };
+  const folders = goneFolders.filter(({ folder }) => isFree(folder) || !statsOf(at(folder))?.isDirectory()).sort((a, b) => a.folder.length - b.folder.length);
+  for (const { folder } of folders) if (!isFree(folder)) makeRoom(folder);
+  for (const { file } of puts) if (!isFree(file)) makeRoom(file);
+  for (const { folder, mode } of folders) acts.push({ make: at(folder), mode });
 
   for (const [index, { file, look, from }] of puts.entries()) {
     acts.push({ move: from ? outOf.get(from)! : join(away, `in-${index}`), to: at(file), size: look.size, time: look.time, inode: look.inode });
   }
-  for (const file of new Set(plan.asides)) {
-    const now = takes.find((each) => each.file === file)?.now;
-    if (now && (gone.has(file) || puts.some((put) => put.file === file))) acts.push(setAside(file, outOf.get(file)!, now));
-  }
-  for (const [folder, mode] of folders.toReversed()) acts.push({ allow: at(folder), mode });
-  for (const { file, mode, now } of plan.rights) if (!isBeyondLink(root, file)) acts.push({ allow: at(file), mode, former: now });
-  return { acts, puts, takes, asides, lost };
+  for (const { folder, mode } of folders.toReversed()) acts.push({ allow: at(folder), mode });
+  for (const { file, mode, now } of rights) acts.push({ allow: at(file), mode, former: now });
+  return { acts, asides };
 }
 
 function markOf(path: string): Mark {
@@ -123,7 +88,7 @@ async function takeBack(act: Act, away: string): Promise<void> {
     const { size, time, inode } = markOf(act.to);
     // What lies in our own folder must return in any case.
     const isOurs = act.to.startsWith(away) || inode === act.inode || (found?.isFile() && size === act.size && Math.abs(time - act.time) < 1);
-    if (found && isOurs) await carry(act.to, statsOf(act.move) ? freeName(act.move) : act.move);
+    if (found && isOurs) await carry(act.to, statsOf(act.move) ? freeName(act.move, (path) => statsOf(path) !== null) : act.move);
   } else if ('drop' in act) {
     if (!statsOf(act.drop)) await inFolder(dirname(act.drop), () => mkdir(onDisk(act.drop), { recursive: true, mode: act.mode }));
   } else if ('make' in act)
@@ -145,35 +110,47 @@ export async function mend(place: string, counts: (chat: string) => boolean = ()
 const pathsIn = (act: Act) => ('move' in act ? [act.move, act.to] : 'drop' in act ? [act.drop] : 'make' in act ? [act.make] : [act.allow]);
 
 interface Done {
-  lost: string[];
   asides: Aside[];
   finish(): Promise<void>;
+}
+
+/** Makes a file as it was, at a free place; all names of one file stay one. */
+async function stage({ look, text, group }: Put, staged: string, { contents, now, root }: Record, names: Map<string, string>): Promise<void> {
+  const twin = names.get(group);
+  if (
+    twin &&
+    (await link(onDisk(twin), staged).then(
+      () => true,
+      () => false,
+    ))
+  )
+    return;
+  names.set(group, staged);
+  if (text !== undefined) {
+    await writeFile(staged, text, 'latin1');
+    await chmod(staged, look.mode & 0o7777);
+    return;
+  }
+  const other = contents.isHeld(look) ? undefined : [...now].find(([, each]) => versionOf(each) === versionOf(look));
+  if (!other) return contents.restore(look, staged);
+  await copyFile(onDisk(join(root, other[0])), staged);
+  await likeBefore(staged, look);
 }
 
 /** The undo counts only after `finish`; until then `mend` takes it back. `tell`: hears which paths it changes. */
 export async function putBack(plan: Plan, record: Record, chat: string, tell: (paths: string[]) => void): Promise<Done> {
   const { root, place, contents } = record;
+  const { puts, takes, present } = plan;
   const away = record.canLink ? join(place, 'undo') : join(root, AWAY);
-  const { acts, puts, takes, asides, lost } = actsOf(plan, record, away);
+  const { acts, asides } = actsOf(plan, record, away);
   const note = noteOf(place);
   await rm(away, { recursive: true, force: true });
   note.append({ chat, away });
   try {
     if (acts.length) await mkdir(away, { recursive: true, mode: 0o700 });
-    // Two names of one file stay one file.
-    const gone = new Set(takes.map(({ file }) => file));
-    const same = new Map(puts.length ? [...record.now].flatMap(([file, look]) => (gone.has(file) ? [] : [[versionOf(look), join(root, file)] as const])) : []);
-    for (const [index, { look, from, text }] of puts.entries()) {
-      const staged = join(away, `in-${index}`);
-      if (text !== undefined) {
-        await writeFile(staged, text, 'latin1');
-        await chmod(staged, look.mode & 0o7777);
-      } else if (!from) {
-        const twin = isFile(look) ? same.get(versionOf(look)) : undefined;
-        await (twin ? link(onDisk(twin), staged).catch(() => contents.restore(look, staged)) : contents.restore(look, staged));
-        same.set(versionOf(look), staged);
-      }
-    }
+    const names = new Map([...present].map(([group, file]) => [group, join(root, file)]));
+    for (const { from, group } of puts) if (from) names.set(group, join(root, from));
+    for (const [index, put] of puts.entries()) if (!put.from) await stage(put, join(away, `in-${index}`), record, names);
     for (const act of acts) if ('move' in act && act.move.startsWith(join(away, 'in-'))) Object.assign(act, markOf(act.move));
     for (const { file, now } of takes) {
       const is = lookAt(join(root, file));
@@ -187,7 +164,6 @@ export async function putBack(plan: Plan, record: Record, chat: string, tell: (p
     throw error;
   }
   return {
-    lost,
     asides,
     async finish() {
       // What went is needed to bring the steps back.

@@ -8,7 +8,7 @@ import { createJournal } from '../store/journal';
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createContents } from './contents';
-import { isBeyondLink, isFile, type Look, lookAt, lookOver, pause, statsOf, versionOf } from './look';
+import { isBeyondLink, isFile, isUntouched, type Look, lookAt, lookOver, pause, statsOf, versionOf } from './look';
 
 /** Somebody's step that may change files while it is open. */
 export interface Worker {
@@ -53,8 +53,9 @@ export class FolderGone extends Error {}
 
 /** Names that some disks take for the same. */
 export const folded = (file: string) => file.normalize('NFC').toLowerCase();
-/** In a repository's own folder, whose files never change in place. */
 export const isInGit = (file: string) => /(?:^|\/)\.git\//.test(file);
+/** Of a repository only the logs change in place: of the other files a second name keeps what they held. */
+const isReplaced = (file: string) => isInGit(file) && !/\/logs\//.test(file);
 /** The folder of the repository that such a file lies in. */
 export const gitOf = (file: string) => file.slice(0, `/${file}`.indexOf('/.git/') + '.git'.length);
 
@@ -148,6 +149,7 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
         from = performance.now();
       }
       const before = now.get(file) ?? null;
+      if (before && isUntouched(before, after) && !isFresh(before, lookedAt)) continue;
       if (before?.inode === after.inode && isFile(after)) {
         if (before.size === after.size && before.time === after.time && before.edition !== undefined) after.edition = before.edition;
         // Somebody may have given it the size and time that it had before.
@@ -191,7 +193,7 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
         // It costs little, and whatever is deleted from here on can return.
         if (canLink) await contents.name(paths(bare));
         // Later ones are more likely to be needed.
-        const files = [...bare].filter(([file]) => !(canLink && isInGit(file))).sort(([, a], [, b]) => b.time - a.time);
+        const files = [...bare].filter(([file]) => !(canLink && isReplaced(file))).sort(([, a], [, b]) => b.time - a.time);
         await copyNow(files);
         for (const [file, look] of files) if (contents.isCopied(look) && bare.get(file) === look) bare.delete(file);
       }

@@ -7,8 +7,9 @@ import { decode } from '../tools/text-file';
 import { createIgnored } from './ignored';
 import { isFile, isFolder, type Look, pause, versionOf } from './look';
 import { onDisk } from './names';
+import { ownChanges, type Span, tracesOf } from './own-changes';
 import { gitOf, isInGit, type Record } from './record';
-import { type Plan, type Span, tracesOf } from './undo-plan';
+import type { Plan } from './undo-plan';
 
 const LARGEST_TEXT = 1024 * 1024;
 /** Lines are counted in so many files; nobody reads on. */
@@ -54,8 +55,9 @@ export async function rowsOf({ contents, root }: Record, pairs: readonly Pair[],
 }
 
 /** The files of a repository count as one. */
-export function rowsOfPlan(record: Record, { takes, puts, rights, madeFolders, goneFolders }: Plan): Promise<WireDiff[]> {
-  const placed = new Set(puts.flatMap(({ file, from }) => [file, from ?? file]));
+export function rowsOfPlan(record: Record, { takes, puts: all, rights, madeFolders, goneFolders, asides }: Plan): Promise<WireDiff[]> {
+  const puts = all.filter(({ file }) => !asides.some(({ name }) => name === file));
+  const placed = new Set([...puts.flatMap(({ file, from }) => [file, from ?? file]), ...asides.map(({ file }) => file)]);
   const taken = new Map(takes.map(({ file, now }) => [file, now]));
   const pairs: Pair[] = [
     ...takes.flatMap(({ file, now }) => (placed.has(file) ? [] : { file, before: now, after: null })),
@@ -81,7 +83,7 @@ export function changesSince(record: Record, chat: string, spans: readonly Span[
   const { contents, now, root } = record;
   const isIgnored = createIgnored(root);
   const pairs: Pair[] = [];
-  for (const [file, { was: before, isNamed }] of tracesOf(record, chat, spans)) {
+  for (const [file, { was: before, isNamed }] of tracesOf(ownChanges(record, chat, spans))) {
     const after = now.get(file) ?? null;
     const isFolders = [before, after].every((look) => !look || isFolder(look));
     const isSame = before && after ? contents.isSame(before, after) && before.mode === after.mode : before === after;

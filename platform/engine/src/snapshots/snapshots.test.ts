@@ -20,12 +20,15 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
+import { GIT_HEAVY, isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Leave, Snapshots, Step, StepOptions } from '../tool';
+import type { Contents } from './contents';
 import { createSnapshots } from './index';
-import { lookAt } from './look';
+import { type Look, lookAt } from './look';
+import { ownChanges } from './own-changes';
 import { Outdated, putBack } from './put-back';
+import type { Batch } from './record';
 
 const broken = vi.hoisted(() => ({ after: Number.POSITIVE_INFINITY, code: '' }));
 vi.mock('./carry', async (load) => {
@@ -61,6 +64,9 @@ async function step(work: () => unknown, options: Partial<StepOptions> = {}): Pr
   await work();
   return { directory, from, ...(await end()) };
 }
+
+/** Copies are made behind the steps. */
+const copied = (done: Step, chat = 'a') => snapshots.preview(chat, [done]);
 
 async function back(steps: readonly Step[], leave?: Leave, chat = 'a') {
   const done = await snapshots.takeBack(chat, steps, leave);
@@ -175,9 +181,33 @@ describe('an undo', () => {
       drop('photo');
     });
     const { stayed, asides } = await back([first, second]);
-    expect([stayed.sort(), asides]).toEqual([['removed', 'report 2'], [{ file: 'over', name: 'over (before undo)' }]]);
-    expect(readdirSync(folder).sort()).toEqual(['over', 'over (before undo)', 'photo', 'removed', 'report 2']);
+    expect([stayed.sort(), asides]).toEqual([['photo', 'removed', 'report'], [{ file: 'over', name: 'over (before undo)' }]]);
+    expect(readdirSync(folder).sort()).toEqual(['over', 'over (before undo)', 'photo', 'removed', 'report']);
     expect(['over', 'over (before undo)', 'photo'].map(text)).toEqual(['old', 'other', 'photo']);
+  });
+
+  it('gives back what the person wrote before a later step merged and removed it', async () => {
+    const lines = (...changes: Record<number, string>[]) => Array.from({ length: 9 }, (_, line) => `${Object.assign({}, ...changes)[line] ?? line}\n`).join('');
+    put('report.md', lines());
+    const first = await step(() => put('report.md', lines({ 1: 'agent' })));
+    await copied(first);
+    put('report.md', lines({ 1: 'agent' }, { 7: 'person' }));
+    const second = await step(() => [put('all.md', text('report.md')), drop('report.md')]);
+    await back([first, second]);
+    expect([readdirSync(folder), text('report.md')]).toEqual([['report.md'], lines({ 7: 'person' })]);
+  });
+
+  it('follows files that took each other’s place step by step', async () => {
+    for (const file of ['logo.png', 'l1', 'l2']) put(file, file);
+    const steps = [];
+    for (const [from, to] of [
+      ['l1', 'logo.png'],
+      ['l2', 'logo-new.png'],
+      ['logo-new.png', 'logo.png'],
+    ] as const)
+      steps.push(await step(() => move(from, to)));
+    await back(steps);
+    expect(['logo.png', 'l1', 'l2'].map(text)).toEqual(['logo.png', 'l1', 'l2']);
   });
 
   it('makes room on a full disk, and tries again', async () => {
@@ -211,6 +241,7 @@ describe('an undo', () => {
     const write = (files: Record<string, string>) => () => Object.entries(files).map(([file, content]) => put(file, content));
     write({ apart: lines(), before: lines(), 'same.md': lines(), only: lines() })();
     const first = await step(write({ apart: lines(agent), before: lines(agent), 'same.md': lines(agent), only: lines(agent), made: '1', unread: '1' }));
+    await copied(first);
     put('before', lines(agent, person));
     const second = await step(write({ before: lines(agent, person, { 8: 'again' }) }));
     write({ apart: lines(agent, person), 'same.md': lines({ 1: 'person' }), made: '1 and more' })();
@@ -229,22 +260,31 @@ describe('an undo', () => {
     let other: Promise<Step> | undefined;
     const done = await step(async () => {
       other = step(work('b'), home('b'));
-      await other;
+      await copied(await other, 'b');
       work('a')();
     }, home('a'));
     const { stayed, asides } = await back([done]);
     expect([text('a/own'), text('b/own'), existsSync(at('a/new')), text('b/new')]).toEqual(['old', 'b', false, 'b']);
-    expect([stayed, asides, text('both'), text('both (before undo)')]).toEqual([['b.txt'], [{ file: 'both', name: 'both (before undo)' }], 'old', 'a']);
+    expect([stayed, asides, text('both'), text('both (before undo)')]).toEqual([['b.txt'], [{ file: 'both', name: 'both (before undo)' }], 'old', 'b']);
   });
 
   it('does nothing by a plan that is older than what somebody wrote just now', async () => {
     put('a.txt', 'agent');
-    const plan = { takes: [{ file: 'a.txt', now: lookAt(at('a.txt'))! }], puts: [], madeFolders: [], goneFolders: [], rights: [], asides: [], lost: [] };
+    const plan = {
+      takes: [{ file: 'a.txt', now: lookAt(at('a.txt'))! }],
+      puts: [],
+      madeFolders: [],
+      goneFolders: [],
+      rights: [],
+      asides: [],
+      lost: [],
+      present: new Map(),
+    };
     put('a.txt', 'agent, and the person');
     const place = join(base, 'record');
     mkdirSync(place);
     const record = { root: folder, place, canLink: true, now: new Map() };
-    await expect(putBack({ ...plan, stayed: [], history: [] }, record as never, 'a', () => {})).rejects.toThrow(Outdated);
+    await expect(putBack({ ...plan, stayed: [], history: [], apart: new Set(), unnamed: new Set() }, record as never, 'a', () => {})).rejects.toThrow(Outdated);
     expect(text('a.txt')).toBe('agent, and the person');
   });
 
@@ -252,16 +292,21 @@ describe('an undo', () => {
     const done = await step(() => ['one', 'two'].map((file) => put(file, file)));
     await back([done], { files: ['one'], steps: [] });
     expect(readdirSync(folder)).toEqual(['one']);
+    put('two', 'two');
+    const moved = await step(() => move('two', 'one'));
+    await back([moved], { files: ['two'], steps: [] });
+    expect(['one', 'one (before undo)'].map(text)).toEqual(['one', 'two']);
   });
 
   withLinks('never writes through a link that leads out of the folder', async () => {
-    for (const file of ['docs/a', 'docs/run']) put(file, 'old');
-    const done = await step(() => [put('docs/a', 'agent'), renameSync(at('docs/run'), at('run')), chmodSync(at('run'), 0o700)]);
+    for (const file of ['docs/a', 'docs/deep/b', 'docs/run']) put(file, 'old');
+    const done = await step(() => [put('docs/a', 'agent'), put('docs/deep/b', 'agent'), renameSync(at('docs/run'), at('run')), chmodSync(at('run'), 0o700)]);
     const outside = join(base, 'outside');
     renameSync(at('docs'), outside);
+    rmSync(join(outside, 'deep'), { recursive: true });
     symlinkSync(outside, at('docs'));
     writeFileSync(join(outside, 'run'), 'private', { mode: 0o600 });
-    expect((await back([done])).lost).toEqual(['docs/a', 'docs/run']);
+    expect((await back([done])).lost.sort()).toEqual(['docs/a', 'docs/deep/b', 'docs/run']);
     expect([readFileSync(join(outside, 'a'), 'utf8'), readlinkSync(at('docs'))]).toEqual(['agent', outside]);
     if (isPosix) expect(lstatSync(join(outside, 'run')).mode & 0o777).toBe(0o600);
   });
@@ -317,6 +362,43 @@ describe('an undo', () => {
     expect((await back([done])).history).toEqual(['.']);
     expect(git('branch', '--format=%(refname:short) %(subject)')).toBe('main second\nplan first\n');
   });
+
+  it(
+    'takes a switch of branches back whole, and leaves a repository in which the person committed',
+    async () => {
+      const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8' });
+      const commit = (file: string, content: string) => [put(file, content), git('add', '.'), git('commit', '-qm', content)];
+      const made = await step(() => [git('init', '-q', '-b', 'main'), commit('a.txt', 'agent')]);
+      await back([made]);
+      expect(readdirSync(folder)).toEqual([]);
+      const again = await step(() => [git('init', '-q', '-b', 'main'), commit('a.txt', 'agent')]);
+      commit('b.txt', 'person');
+      expect((await back([again])).history).toEqual(['.']);
+      expect(git('log', '--format=%s')).toBe('person\nagent\n');
+
+      git('checkout', '-q', '-b', 'other');
+      commit('b.txt', 'other');
+      git('checkout', '-q', 'main');
+      const before = git('status', '-sb');
+      const switched = await step(() => git('checkout', '-q', 'other'));
+      await age();
+      git('status');
+      await back([switched]);
+      expect([git('status', '-sb'), text('b.txt'), git('branch', '--format=%(refname:short)')]).toEqual([before, 'person', 'main\nother\n']);
+
+      // What was committed elsewhere stays there.
+      const apart = await step(() => [git('checkout', '-q', 'other'), commit('b.txt', 'fourth')]);
+      await back([apart]);
+      expect([git('status', '-sb'), git('log', 'other', '-1', '--format=%s')]).toEqual([before, 'fourth\n']);
+
+      const removed = await step(() => commit('c.txt', 'third'));
+      commit('d.txt', 'mine');
+      const last = await step(() => drop('.git'));
+      await back([removed, last]);
+      expect(git('log', '-1', '--format=%s')).toBe('mine\n');
+    },
+    GIT_HEAVY.timeout,
+  );
 });
 
 describe('a record', () => {
@@ -378,6 +460,19 @@ describe('a record', () => {
     await tidy();
     expect(records()).toBe(0);
   });
+});
+
+it.each([
+  ['win32', false],
+  ['linux', true],
+])('on %s a file with the birth of the one that it replaced was fetched: %s', async (platform, isFetched) => {
+  const look = (inode: number, time: number): Look => ({ mode: 0o100644, size: 1, time, born: 1, changed: time, inode });
+  const by = [{ chat: 'a', since: 1000, home: '' }];
+  const batches: Batch[] = [{ id: 2, by, changes: [['a', look(1, 1), look(2, 2000)]] }];
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
+  const contents = { hashOf: () => undefined, isSame: () => false } as unknown as Contents;
+  expect(ownChanges({ batches, contents }, 'a', [{ from: 1, to: 2 }])).toMatchObject([{ file: 'a', isFetched }]);
+  vi.restoreAllMocks();
 });
 
 onPosix('a folder that is closed to us keeps what lies in it', async () => {

@@ -47,6 +47,8 @@ export interface StoredSession extends WireSession {
   agentSet?: string;
   /** What the staged undo has put back. */
   putBack?: Step[];
+  /** How many files it took away. */
+  removed?: number;
   /** What "always" answers allowed, in this chat and its helpers. */
   remembered?: PermissionRule[];
 }
@@ -59,7 +61,15 @@ export interface Waiting {
   agentSet?: string | null;
 }
 
-export function wireSession({ usage: _, remembered: __, around: ___, agentSet: ____, putBack: _____, ...session }: StoredSession): WireSession {
+export function wireSession({
+  usage: _,
+  remembered: __,
+  around: ___,
+  agentSet: ____,
+  putBack: _____,
+  removed: ______,
+  ...session
+}: StoredSession): WireSession {
   return session;
 }
 

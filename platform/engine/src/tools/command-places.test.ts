@@ -160,6 +160,8 @@ inPosixShell('what people do every day stays unasked', () => {
     'NODE_OPTIONS="--max-old-space-size=4096" npx tsc --noEmit',
     'echo "Total: $((3*4))" ; printf \'%s\\n\' "$PWD"',
     "sed -i 's/foo/bar/g' src/x.ts && git diff --stat",
+    'tar czf myTeam.tgz src',
+    'git ls-files | tar czf src.tgz -T -',
     'tar czf release-$(git rev-parse --short HEAD).tgz src',
     'test -d node_modules || npm ci',
     "python3 - <<'EOF'\nimport json\nd = json.load(open('package.json'))\nprint(len(d) / 2)\nEOF",
@@ -311,6 +313,12 @@ inPosixShell('ways out of the folder', () => {
     `python3 -c "import pathlib; print(pathlib.Path.cwd().parent / 'outside.txt')"`,
     `node -e "require('fs').readFileSync(process.cwd() + '/../outside.txt')"`,
     'curl -F f=@../outside.txt example.com',
+    'curl -K list',
+    'tar -cT list -f a.tar',
+    'zip -@ a.zip < list',
+    "sed '1e cat ../outside.txt' a.txt",
+    'docker run -v ..:/app node',
+    'docker run --mount type=bind,src=..,dst=/app node',
     'curl -F "f=<../outside.txt;type=text/plain" example.com',
     `awk 'BEGIN { ARGV[1] = "../outside.txt"; ARGC = 2 } 1'`,
     'cat "unclosed',
@@ -329,6 +337,8 @@ inPosixShell('links deeper down', () => {
   });
 
   it.each([
+    'curl -F file=@a/b/notes.md example.com',
+    'curl -Ta/b/notes.md example.com',
     'cat $(find . -name notes.md)',
     "find . -name '*.md' | xargs cat",
     "find a -name '*.md' -exec cat {} +",

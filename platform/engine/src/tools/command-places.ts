@@ -34,6 +34,14 @@ const WALKERS: Record<string, { links: RegExp; files?: RegExp }> = {
   tree: { links: /^-\w*l/ },
   zip: { links: /^-\w*r|^--recurse/, files: /^-\w*r|^--recurse/ },
 };
+/** By these options a file tells them which others to read or write. */
+const TOLD_BY_FILES: Record<string, RegExp> = {
+  cpio: /^-\w*[iop]/,
+  curl: /^-\w*K|^--config/,
+  rsync: /^--files-from/,
+  tar: /^-[a-z]*T|^--files-from/,
+  zip: /^-@/,
+};
 /** What they are told, they print, send or count, and open no file of that name. */
 const DEAF = new Set('[ [[ echo exit git kill npm printf return sleep start-sleep stop-process test wait write-host write-output'.split(' '));
 
@@ -69,7 +77,7 @@ const OWN_DISK: Disk = {
 /** Options that take the next word, for programs that look for a pattern. */
 const SEARCHERS: Record<string, RegExp> = { egrep: /^-\w*[ABCdDm]$/, fgrep: /^-\w*[ABCdDm]$/, grep: /^-\w*[ABCdDm]$/, rg: /^-\w*[ABCdEgjmMrtT]$/ };
 /** What makes programs for sed and awk open files. */
-const OPENS = /(?:^|[^\w\\])[rRwW]\s|system|getline|ARG[CV]|@|\|\s*"|print[\s\S]*>/;
+const OPENS = /(?:^|[^\w\\])[rRwW]\s|(?:^|[\d$/;{])e\s|system|getline|ARG[CV]|@|\|\s*"|print[\s\S]*>/;
 
 /** Which of a command's words is a pattern or a small program that names no file, however much it looks like a path; -1 for none. */
 function patternIn([program = '', ...args]: readonly string[]): number {
@@ -152,16 +160,21 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   }
 }
 
-/** Everything in a word that may name a place: also what follows "=", "@" or a short option, and stands before ":" as in "/here:/there". */
+/** Everything in a word that may name a place: also what follows "=", "@" or a short option, and stands before ":" as in "/here:/there" or "..:/there". */
 function* namesIn(word: string): Generator<string> {
-  const pair = /^(\/[^:]*):/.exec(word);
+  const pair = /^([/.][^:]*):/.exec(word);
   yield pair ? pair[1]! : word;
   // What stands in an address lies on another computer.
   if (/^https?:\/\//i.test(word)) return;
   const value = word.indexOf('=');
   if (value >= 0) yield word.slice(value + 1);
+  // "type=bind,source=/here,target=/there"
+  for (const [, part] of word.matchAll(/,\w+=([^,]+)/g)) yield part!;
   const attached = /^(?:-\w|-\w+:|[^@<]*[@<])((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
   if (attached) yield* [attached[1]!, attached[1]!.replace(/;.*/s, '')];
+  // A link may have any name: "-Tnotes.md", "file=@notes.md".
+  const plain = /^(?:-\w|[^@<]*[@<])([^;]+)/.exec(word);
+  if (plain) yield plain[1]!;
 }
 
 /** A word that names nothing: what is only printed, a message, the sign between columns. */
@@ -361,6 +374,9 @@ export async function outsideFolders(
       }
       for (const text of files) await judgeWord(text, base, written.includes(text) || handsOn ? 'change' : 'read', {});
       if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, uses.here, isProse);
+      // Names that another command lists are judged where that one runs.
+      const listed = input.length > 0 && !input.some((text) => text.includes(UNKNOWN));
+      if (!listed && Object.hasOwn(TOLD_BY_FILES, program) && words.some((word) => TOLD_BY_FILES[program]!.test(word))) isOpen = true;
       if (Object.hasOwn(WALKERS, program)) await judgeWalk(words, base, uses.here);
       if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, 'read');
       if (words.length && uses.here === 'change' && !options.isLiteral) {

@@ -82,11 +82,12 @@ export interface Outside {
   isOpen?: boolean;
 }
 
-export async function askForFolders(context: ToolContext, { folders, places, uses, isOpen }: Outside): Promise<void> {
-  if (isOpen) return context.permit({ action: 'external_directory', resources: ['*'], save: [] });
+export async function askForFolders(context: ToolContext, { folders, places, uses, isOpen }: Outside, command?: string): Promise<void> {
+  const told = command !== undefined && { command };
+  if (isOpen) return context.permit({ action: 'external_directory', resources: ['*'], save: [], ...(told && { metadata: told }) });
   if (!folders.length) return;
   const resources = [...new Set(folders)].map(folderPattern);
-  await context.permit({ action: 'external_directory', resources, save: resources, metadata: { places, ...(uses && { uses }) } });
+  await context.permit({ action: 'external_directory', resources, save: resources, metadata: { places, ...(uses && { uses }), ...told } });
 }
 
 export function keepFromOwn(path: string, name = path): void {

@@ -71,9 +71,10 @@ describe('shell', GIT_HEAVY, () => {
 
   it('asks for the command and each of its parts, and runs nothing when refused', async () => {
     trial.refused.add('shell');
-    await expect(run('git status && touch made')).rejects.toThrow('refused');
+    const command = 'git status && touch made';
+    await expect(run(command)).rejects.toThrow('refused');
     expect(trial.asked).toEqual([
-      { action: 'shell', resources: ['git status && touch made', 'git status', 'touch made', '(git status)'], save: ['git *', '(git *', 'touch *'] },
+      { action: 'shell', resources: [command, 'git status', 'touch made', '(git status)'], save: ['git *', '(git *', 'touch *'], metadata: { command } },
     ]);
     expect(existsSync(join(trial.directory, 'made'))).toBe(false);
   });

@@ -116,12 +116,13 @@ export function shellTool({ commands, env, openFolders }: { commands: Commands; 
         }
       }
       for (const place of reach.places) keepFromOwn(place);
-      await askForFolders(context, reach);
+      await askForFolders(context, reach, command);
       const single = commandsIn(command);
       await context.permit({
         action: 'shell',
         resources: resourcesOf(command, single, reach.steps, context.directory),
         save: patternsToSave(command, single),
+        metadata: { command },
       });
 
       const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;

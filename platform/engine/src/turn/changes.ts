@@ -82,6 +82,8 @@ export async function noteCutOffStep({ store, snapshots }: Services, sessionID: 
 export interface UndoneChanges extends TakenBack {
   /** Some of the changes can't be taken back: their folder is gone, or nobody recorded them. */
   unrecorded: boolean;
+  /** Commands ran, which may have changed something outside the folder. */
+  commands: boolean;
 }
 
 export interface UndoChoice {
@@ -110,6 +112,9 @@ function unknownIn(messages: readonly StoredMessage[]): { files: string[]; unrec
   return { files, unrecorded: messages.some(({ kept }) => kept?.unrecorded || (isStep(kept?.states) && kept.states.to === undefined)) };
 }
 
+const RUNNING = new Set(['shell', 'subagent']);
+const hasRun = (message: StoredMessage) => message.type === 'assistant' && message.content.some((part) => part.type === 'tool' && RUNNING.has(part.name));
+
 /** What going back to a message means for files: the steps since, and what an earlier undo had put back. */
 function wayBack(messages: readonly StoredMessage[], id: string): { since: StoredMessage[]; putBack: Step[] } {
   const target = messages.find((each) => each.id === id);
@@ -135,10 +140,20 @@ export function createChanges({ store, snapshots }: Services) {
 
   function joined(sessionID: string, since: readonly StoredMessage[], taken: readonly (TakenBack & { directory: string })[], isGone: boolean): UndoneChanges {
     const { files, unrecorded } = unknownIn(since);
-    const undone: UndoneChanges = { files: [], lost: [], stayed: files, asides: [], history: [], unrecorded: unrecorded || isGone };
+    const undone: UndoneChanges = {
+      files: [],
+      meanwhile: [],
+      lost: [],
+      stayed: files,
+      asides: [],
+      history: [],
+      unrecorded: unrecorded || isGone,
+      commands: since.some(hasRun),
+    };
     for (const each of taken) {
       const seen = namesOf(sessionID, each.directory);
       undone.files.push(...each.files.map((row) => ({ ...row, file: seen(row.file), ...(row.from && { from: seen(row.from) }) })));
+      undone.meanwhile.push(...each.meanwhile.map(seen));
       undone.lost.push(...each.lost.map(seen));
       undone.stayed.push(...each.stayed.map(seen));
       undone.asides.push(...each.asides.map(({ file, name }) => ({ file: seen(file), name: seen(name) })));
@@ -172,7 +187,12 @@ export function createChanges({ store, snapshots }: Services) {
      * Puts the files back to what they were at a message, or before an earlier undo. What this does is a step itself, which
      * can be taken back in turn. It counts once `save` has noted it; when anything fails, it was never begun.
      */
-    async undo(sessionID: string, id: string, { keep, leave = [] }: UndoChoice, save: (putBack: Step[] | undefined) => void): Promise<UndoneChanges> {
+    async undo(
+      sessionID: string,
+      id: string,
+      { keep, leave = [] }: UndoChoice,
+      save: (putBack: Step[] | undefined, removed: number) => void,
+    ): Promise<UndoneChanges> {
       const { since, putBack } = wayBack(store.log(sessionID).messages, id);
       const later = stepsIn(since);
       const folders = byFolder(keep ? putBack : [...putBack, ...later]);
@@ -186,7 +206,8 @@ export function createChanges({ store, snapshots }: Services) {
           const taken = await unlessGone(snapshots.takeBack(rootOf(store, sessionID), steps, { files, steps: kept }));
           if (taken) done.push(taken);
         }
-        save(keep ? undefined : done.map(({ step }) => step));
+        const removed = done.flatMap(({ files }) => files).filter(({ status }) => status === 'deleted').length;
+        save(keep ? undefined : done.map(({ step }) => step), removed);
       } catch (error) {
         for (const each of done.toReversed()) await each.cancel();
         throw error;

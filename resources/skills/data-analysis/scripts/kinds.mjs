@@ -16,6 +16,8 @@ const ORDERS = ['ymd', 'dmy', 'mdy'];
 
 export const textOf = (cell) => (cell === null ? '' : String(cell.date ?? cell));
 const digitsOf = (text) => FIGURE.exec(text.trim())?.[3] ?? '';
+/** What digits mean with each sign before the decimals. */
+const readings = (digits) => SIGNS.map((decimal) => numberOf(digits, { decimal }));
 
 /** The number in a cell, when its column writes decimals with this sign. */
 export function toNumber(cell, decimal) {
@@ -26,16 +28,19 @@ export function toNumber(cell, decimal) {
 }
 export const toDate = (cell, order) => cell.date ?? dateOf(cell.trim(), { order });
 
-const isNumber = (cell) => typeof cell === 'number' || (typeof cell === 'string' && SIGNS.some((sign) => toNumber(cell, sign) !== undefined));
+const isNumber = (cell) => typeof cell === 'number' || (typeof cell === 'string' && readings(digitsOf(cell)).some((value) => value !== undefined));
 const isDate = (cell) => cell.date !== undefined || (typeof cell === 'string' && ORDERS.some((order) => toDate(cell, order) !== undefined));
 
 function numberKind(cells, odd, known) {
   const texts = cells.filter((cell) => typeof cell === 'string');
-  const signs = SIGNS.filter((sign) => texts.every((text) => toNumber(text, sign) !== undefined));
-  if (signs.length === 0) return { kind: 'text', odd: [], both: SIGNS.map((sign) => texts.find((text) => toNumber(text, sign) === undefined)) };
-  const isOpen = signs.length > 1 && texts.some((text) => toNumber(text, '.') !== toNumber(text, ','));
-  const decimal = isOpen ? known : signs.length === 1 ? signs[0] : undefined;
   const digits = texts.map(digitsOf);
+  const values = digits.map(readings);
+  /** The first text that can't be read with each sign. */
+  const against = SIGNS.map((_, sign) => texts[values.findIndex((value) => value[sign] === undefined)]);
+  const signs = SIGNS.filter((_, sign) => against[sign] === undefined);
+  if (signs.length === 0) return { kind: 'text', odd: [], both: against };
+  const isOpen = signs.length > 1 && values.some(([point, comma]) => point !== comma);
+  const decimal = isOpen ? known : signs.length === 1 ? signs[0] : undefined;
   return {
     kind: 'number',
     decimal,
@@ -52,19 +57,30 @@ export function kindOf(cells, known) {
   const values = filled.map(({ cell }) => cell);
   if (values.length === 0) return { kind: 'empty', odd: [] };
   // One or a tenth may be off: a note, a dash for nothing, the word "Total".
-  const most = (test) => values.filter((value) => !test(value)).length <= Math.max(values.length > 3 ? 1 : 0, values.length / 10);
-  const odd = (test) => filled.filter(({ cell }) => !test(cell)).map(({ index }) => index);
-  if (most(isDate)) {
-    const dates = values.filter(isDate);
+  const allowed = Math.max(values.length > 3 ? 1 : 0, values.length / 10);
+  /** The cells that pass, unless too many don't: long columns are left as soon as that is certain. */
+  const most = (test) => {
+    const odd = [];
+    const fitting = [];
+    for (const { cell, index } of filled) {
+      if (test(cell)) fitting.push(cell);
+      else if (odd.push(index) > allowed) return undefined;
+    }
+    return { fitting, odd };
+  };
+  const days = most(isDate);
+  if (days) {
+    const dates = days.fitting;
     const orders = ORDERS.filter((order) => dates.every((cell) => toDate(cell, order) !== undefined));
     const isOpen = orders.length > 1 && dates.some((cell) => toDate(cell, orders[0]) !== toDate(cell, orders[1]));
-    if (orders.length > 0) return { kind: 'date', order: orders[0], unsure: isOpen, odd: odd(isDate) };
+    if (orders.length > 0) return { kind: 'date', order: orders[0], unsure: isOpen, odd: days.odd };
   }
   const isShort = (cell) => typeof cell === 'string' && SHORT_YEAR.test(cell.trim());
   if (most(isShort)) return { kind: 'text', odd: [], short: values.find(isShort) };
   const isCode = (cell) => typeof cell === 'string' && CODE.test(cell.trim());
   if (values.some(isCode) && most((cell) => isCode(cell) || isNumber(cell))) return { kind: 'code', odd: [] };
-  return most(isNumber) ? numberKind(values.filter(isNumber), odd(isNumber), known) : { kind: 'text', odd: [] };
+  const numbers = most(isNumber);
+  return numbers ? numberKind(numbers.fitting, numbers.odd, known) : { kind: 'text', odd: [] };
 }
 
 /** What each column of a file holds. Where a column alone doesn't tell its decimal sign, the others of the file do. */

@@ -75,7 +75,7 @@ function readContacts(text) {
 }
 
 /** The header is the first row that fills most of the width: reports often begin with a title. */
-function withHeader(cells, about) {
+function withHeader({ cells, about, delimiter }) {
   const filled = ({ row }) => row.filter((cell) => textOf(cell).trim()).length;
   const width = cells.reduce((most, { row }) => Math.max(most, row.length), 0);
   const typical = cells.map(filled).sort((a, b) => a - b)[Math.floor(cells.length / 2)] ?? 0;
@@ -100,7 +100,8 @@ function withHeader(cells, about) {
     about,
     above: cells.slice(0, at).map(({ row }) => row.map(textOf).filter(Boolean).join(' ')),
     /** The whole file as it stands. */
-    all: cells.map(({ row }) => Array.from({ length: width }, (_, index) => row[index] ?? null)),
+    all: cells,
+    delimiter,
   };
 }
 
@@ -108,11 +109,11 @@ export async function readTable(file, { sheet } = {}) {
   const bytes = readFileSync(file);
   const kind = extname(file).toLowerCase();
   if (!['.json', '.jsonl', '.ndjson', '.vcf'].includes(kind)) {
-    const { cells, about } = await openTable(bytes, file, sheet).catch((error) => {
+    const table = await openTable(bytes, file, sheet).catch((error) => {
       throw new TableError(error.message);
     });
-    if (cells.length === 0) throw new TableError(`${file} holds no rows.`);
-    return withHeader(cells, about);
+    if (table.cells.length === 0) throw new TableError(`${file} holds no rows.`);
+    return withHeader(table);
   }
   const { text, encoding } = await decode(bytes);
   if (kind === '.json') return readJson(keepLongNumbers(text), `JSON, ${encoding}`);

@@ -3,7 +3,7 @@
 //   node table.mjs look FILE [--sheet NAME]               what each column holds, and the traps in it
 //   node table.mjs convert FILE... OUT [--sheet NAME]     several files are put below each other, by column names
 // Reads .csv .tsv .xlsx .xls .ods .json .jsonl .vcf; writes .csv .tsv .xlsx .json .jsonl .vcf .md.
-import { basename } from 'node:path';
+import { basename, extname } from 'node:path';
 import { doubtOf, kindsOf, textOf, toDate, toNumber, typed } from './kinds.mjs';
 import { readTable, TableError } from './reading.mjs';
 import { writeTable } from './writing.mjs';
@@ -15,8 +15,8 @@ const shown = (values, most = 5) => {
 const round = (value) => String(Number(value.toPrecision(12)));
 const places = (lines) => `row${lines.length > 1 ? 's' : ''} ${lines.slice(0, 8).join(', ')}${lines.length > 8 ? ', …' : ''}`;
 
-function numbersOf(cells, { decimal, odd, unsure }) {
-  const values = cells.flatMap((cell, index) => (textOf(cell).trim() && !odd.includes(index) ? [toNumber(cell, decimal ?? '.')] : []));
+function numbersOf(cells, { decimal, unsure }) {
+  const values = cells.map((cell) => toNumber(cell, decimal ?? '.'));
   const sorted = [...values].sort((a, b) => a - b);
   const at = (part) => sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * part))];
   const sum = values.reduce((total, value) => total + value, 0);
@@ -25,6 +25,9 @@ function numbersOf(cells, { decimal, odd, unsure }) {
   const spread = at(0.75) - at(0.25);
   const far = values.filter((value) => spread > 0 && (value > at(0.75) + 10 * spread || value < at(0.25) - 10 * spread));
   if (far.length > 0) facts.push(`! far from the rest: ${shown(far.map(round))}`);
+  // Debit and credit, or two currencies.
+  const signs = [...new Set(cells.map((cell) => (typeof cell === 'string' ? cell.replace(/[\s\d.,'’()+−-]/g, '') : '')))];
+  if (signs.length > 1) facts.push(`! carries different signs (${shown(signs.map((sign) => sign || 'none'))}): don't add them up as they are`);
   const last = values.at(-1);
   if (values.length > 3 && last !== 0 && Math.abs(sum - 2 * last) < Math.abs(last) * 1e-6) facts.push('! the last row is the sum of the others: leave it out');
   return facts;
@@ -57,13 +60,15 @@ function textsOf(values) {
 function describe(cells, lines, found) {
   const texts = cells.map(textOf);
   const values = texts.map((text) => text.trim()).filter(Boolean);
+  const odd = new Set(found.odd);
+  const fitting = cells.filter((_, index) => texts[index].trim() && !odd.has(index));
   const facts = {
     empty: () => ['empty'],
     code: () => [`code with leading zeros or more digits than a number holds: treat as text. ${shown(values, 3)}`],
-    number: () => numbersOf(cells, found),
+    number: () => numbersOf(fitting, found),
     text: () => textsOf(texts.filter((text) => text.trim())),
     date: () => {
-      const dates = cells.flatMap((cell, index) => (texts[index].trim() && !found.odd.includes(index) ? [toDate(cell, found.order)] : [])).sort();
+      const dates = fitting.map((cell) => toDate(cell, found.order)).sort();
       return [
         `date, written ${shown(values, 1)}; ${dates[0]} to ${dates.at(-1)}`,
         ...(found.unsure ? ['! day and month can be told apart in no row: find out which comes first'] : []),
@@ -72,7 +77,7 @@ function describe(cells, lines, found) {
   }[found.kind]();
   if (found.odd.length > 0)
     facts.push(`! not a ${found.kind} in ${places(found.odd.map((index) => lines[index]))}: ${shown(found.odd.map((index) => texts[index]))}`);
-  if (found.both || found.phone || found.uneven || found.short) facts.push(`! ${doubtOf(found, cells)}: settle it before any sum`);
+  if (!found.unsure && (found.both || found.phone || found.uneven || found.short)) facts.push(`! ${doubtOf(found, cells)}: settle it before any sum`);
   const missing = cells.length - values.length;
   if (missing > 0 && found.kind !== 'empty') facts.push(`${missing} empty (${Math.round((missing / cells.length) * 100)} %)`);
   return facts;
@@ -118,8 +123,14 @@ async function convert(files, options) {
   const isText = /\.(?:csv|tsv|md|vcf)$/i.test(target);
   // One table as a text of another kind: nothing in it changes, not even what stands above its header.
   if (tables.length === 1 && tables[0].all && /\.[ct]sv$/i.test(target)) {
-    const [{ file, all, about }] = tables;
-    writeTable(target, { columns: all[0], rows: all.slice(1) });
+    const [{ file, all, about, delimiter }] = tables;
+    const rows = [];
+    // Blank lines keep their places.
+    for (const { line, row } of all) {
+      while (rows.length < line - all[0].line) rows.push([]);
+      rows.push(row);
+    }
+    writeTable(target, { columns: rows[0], rows: rows.slice(1), delimiter: extname(file) === extname(target) ? delimiter : undefined });
     console.log(`${file}: ${all.length} lines (${about})\n${target}: the same lines, each cell as it stood`);
     return;
   }

@@ -148,7 +148,7 @@ const markdown = ({ columns, rows }) => {
 
 const FORMATS = {
   // With the mark at its start Excel reads the umlauts and accents right.
-  '.csv': (table) => `\ufeff${delimited(withTexts(table), ',')}\r\n`,
+  '.csv': (table) => `\ufeff${delimited(withTexts(table), table.delimiter ?? ',')}\r\n`,
   '.tsv': (table) => `${delimited(withTexts(table), '\t')}\r\n`,
   '.json': (table) => `${JSON.stringify(asRecords(table), null, 2)}\n`,
   '.jsonl': (table) =>

@@ -1,9 +1,12 @@
-"""Finds and runs ffmpeg: the application's own copy first, then the computer's."""
+"""Finds and runs ffmpeg, the application's own copy first, and puts what a script makes in its place."""
 import json
 import os
 import shutil
+import signal
 import subprocess
 import sys
+import uuid
+from contextlib import contextmanager
 from pathlib import Path
 
 USUAL = ["/opt/homebrew/bin", "/usr/local/bin", "/usr/bin"]
@@ -32,6 +35,38 @@ def run(name, args, folder=None):
         words = done.stderr.decode("utf-8", "replace").strip().splitlines()
         raise Problem(f"{name}: " + " / ".join(words[-4:]))
     return done.stdout
+
+
+def free_name(file):
+    return next(name for count in range(2, 10_000) if not (name := file.with_name(f"{file.stem}-{count}{file.suffix}")).exists())
+
+
+@contextmanager
+def making(out, *sources):
+    """
+    Gives a place beside the file to write to, and renames it at the end: what was there before stays whole until then, and
+    can be had back after. Sources are never replaced.
+    """
+    target = Path(out).resolve()
+    for source in sources:
+        if target.exists() and Path(source).exists() and os.path.samefile(target, source):
+            raise Problem(f"{out} is one of the sources, which stay as they are. Write to another file, such as {free_name(Path(out))}")
+    if target.is_dir():
+        raise Problem(f"{out} is a folder: name a file in it.")
+    if target.exists() and not os.access(target, os.W_OK):
+        raise Problem(f"{out} is write-protected.")
+    target.parent.mkdir(parents=True, exist_ok=True)
+    draft = target.with_name(f".{uuid.uuid4().hex}{target.suffix}")
+    # Whoever stops the script stops it with its programs, and leaves no draft behind.
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit(143))
+    try:
+        yield draft
+        try:
+            os.replace(draft, target)
+        except OSError as error:
+            raise Problem(f"{out} can't be replaced, perhaps because a program has it open: {error.strerror}") from None
+    finally:
+        draft.unlink(missing_ok=True)
 
 
 def ffmpeg(args, folder=None):

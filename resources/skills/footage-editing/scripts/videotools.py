@@ -6,7 +6,8 @@ videotools.py probe FILE...                              size, length, sound and
 videotools.py transcribe FILE -o work/transcript.json    every word with its time; as .txt what was said, to be read, and as
                                                          .srt subtitles
 videotools.py tighten work/transcript.json -o work/edit.json [--pause 0.45]
-                                                         an edit without pauses and repeated starts, to be revised
+                                                         an edit without pauses and filler sounds, to be revised; names
+                                                         what was said twice in a row
 videotools.py cut work/edit.json -o work/cut.mp4         joins its clips, and the words with their new times
 videotools.py voice FILE -o FILE                         cleans speech and brings it to the loudness of platforms
 videotools.py captions FILM -o FILM [--words work/captions.json --accent "#FFD34E"]
@@ -25,10 +26,18 @@ import subprocess
 import tempfile
 from pathlib import Path
 
-from programs import Problem, ffmpeg, probe, program, run
+from programs import Problem, ffmpeg, making, probe, program, run
 
 FILTERS = ["ass", "zoompan", "xfade", "loudnorm", "afftdn", "sidechaincompress", "alimiter", "ebur128", "blackdetect", "freezedetect", "silencedetect"]
-FILLERS = {"um", "uh", "uhm", "erm", "er", "hmm", "äh", "ähm", "euh", "eh", "ehm"}
+# By language: the sound that fills a pause in one is a word in another ("um" is "at" in German and "a" in Portuguese).
+FILLERS = {
+    "en": {"um", "uh", "uhm", "umm", "erm", "hmm"},
+    "de": {"äh", "ähm", "öh", "öhm", "hmm"},
+    "fr": {"euh", "heu", "hmm"},
+    "es": {"em", "ehm", "mmm"},
+    "it": {"ehm", "uhm", "mmm"},
+    "nl": {"uh", "uhm", "euh", "ehm", "hmm"},
+}
 # Air before and after a cut, so that no consonant loses its edge.
 BEFORE, AFTER = 0.08, 0.14
 
@@ -100,9 +109,9 @@ def read(file):
         raise Problem(f"{file} can't be read: {error}") from None
 
 
-def write(file, value):
-    Path(file).parent.mkdir(parents=True, exist_ok=True)
-    Path(file).write_text(json.dumps(value, ensure_ascii=False, indent=1) + "\n", encoding="utf-8")
+def write(file, value, *sources):
+    with making(file, *sources) as draft:
+        draft.write_text(json.dumps(value, ensure_ascii=False, indent=1) + "\n", encoding="utf-8")
 
 
 def readable(segments, subtitles):
@@ -127,12 +136,12 @@ def transcribe(file, out, model, language):
     speech = WhisperModel(model, device="cpu", compute_type="int8", download_root=models())
     segments, info = speech.transcribe(str(file), language=language, word_timestamps=True, vad_filter=True)
     if Path(out).suffix in (".txt", ".srt"):
-        Path(out).parent.mkdir(parents=True, exist_ok=True)
-        Path(out).write_text(readable(segments, Path(out).suffix == ".srt"), encoding="utf-8")
+        with making(out, file) as draft:
+            draft.write_text(readable(segments, Path(out).suffix == ".srt"), encoding="utf-8")
         print(f"{out}: {info.duration / 60:.0f} minutes, {info.language}")
         return
     words = [[round(word.start, 3), round(word.end, 3), word.word.strip()] for segment in segments for word in segment.words if word.word.strip()]
-    write(out, {"file": str(file), "language": info.language, "words": words})
+    write(out, {"file": str(file), "language": info.language, "words": words}, file)
     print(f"{out}: {len(words)} words, {info.language}")
 
 
@@ -140,17 +149,21 @@ def plain(word):
     return re.sub(r"\W", "", word).lower()
 
 
+def repeated(words):
+    """What was said twice in a row: a false start, or meant so. Only who reads it can tell."""
+    said, found, i = [plain(word[2]) for word in words], [], 0
+    while i < len(words):
+        size = next((n for n in range(8, 0, -1) if all(said[i : i + n]) and len(said[i : i + n]) == n and said[i : i + n] == said[i + n : i + 2 * n]), 0)
+        if size:
+            found.append((words[i][0], words[i + size][0], " ".join(word[2] for word in words[i : i + size])))
+        i += size or 1
+    return found
+
+
 def tighten(transcript, out, pause):
-    """Keeps what is said, and of a sentence begun twice only the second try."""
     source = read(transcript)
-    words = [word for word in source["words"] if plain(word[2]) not in FILLERS]
-    keep = []
-    for i, word in enumerate(words):
-        first, second = [plain(w[2]) for w in words[i : i + 3]], [plain(w[2]) for w in words[i + 3 : i + 6]]
-        if len(second) == 3 and first == second:
-            continue
-        if not (keep and keep[-1][2] == word[2] and word[0] - keep[-1][1] < 0.25 and len(plain(word[2])) < 4):
-            keep.append(word)
+    fillers = FILLERS.get(source.get("language"), set())
+    keep = [word for word in source["words"] if plain(word[2]) not in fillers]
     clips = []
     for start, end, text in keep:
         if clips and start - clips[-1]["to"] <= pause:
@@ -161,9 +174,11 @@ def tighten(transcript, out, pause):
         clip["from"] = round(max(0, clip["from"] - BEFORE, clips[i - 1]["to"] if i else 0), 3)
         following = clips[i + 1]["from"] if i + 1 < len(clips) else clip["to"] + AFTER + 0.2
         clip["to"] = round(min(clip["to"] + AFTER, following), 3)
-    write(out, {"transcript": str(transcript), "clips": clips})
+    write(out, {"transcript": str(transcript), "clips": clips}, transcript, source["file"])
     length = sum(clip["to"] - clip["from"] for clip in clips)
-    print(f"{out}: {len(clips)} clips, {length:.1f} s of {source['words'][-1][1] if source['words'] else 0:.1f} s")
+    print(f"{out}: {len(clips)} clips, {length:.1f} s of {source['words'][-1][1] if source['words'] else 0:.1f} s, {len(source['words']) - len(keep)} filler sounds left out")
+    for start, again, text in repeated(keep)[:40]:
+        print(f'said twice: "{text}" at {start:.2f} s and {again:.2f} s. Leave out the first if it is a false start')
 
 
 def cut_words(edit, clips):
@@ -173,7 +188,7 @@ def cut_words(edit, clips):
     source = read(edit["transcript"])
     words, halved, at = [], 0, 0.0
     for clip in clips:
-        for start, end, text in source["words"] if str(clip["file"]) == str(source["file"]) else []:
+        for start, end, text in source["words"] if Path(clip["file"]).resolve() == Path(source["file"]).resolve() else []:
             if end <= clip["from"] or start >= clip["to"]:
                 continue
             if start < clip["from"] - 0.02 or end > clip["to"] + 0.02:
@@ -190,8 +205,10 @@ def cut(file, out):
     if not clips:
         raise Problem(f"{file} names no clips")
     size = edit.get("size") or [probe(clips[0]["file"])[side] for side in ("width", "height")]
+    if not all(size):
+        raise Problem(f"{clips[0]['file']} has no picture: cut joins films only")
     fps = edit.get("fps", 30)
-    with tempfile.TemporaryDirectory(prefix="cut-") as name:
+    with making(out, file, *(clip["file"] for clip in clips)) as draft, tempfile.TemporaryDirectory(prefix="cut-") as name:
         parts = []
         for number, clip in enumerate(clips):
             length = clip["to"] - clip["from"]
@@ -213,9 +230,8 @@ def cut(file, out):
             parts.append(part)
         listing = Path(name) / "parts.txt"
         listing.write_text("".join(f"file '{part.name}'\n" for part in parts))
-        Path(out).parent.mkdir(parents=True, exist_ok=True)
         encode = ["-c:v", "libx264", "-preset", "medium", "-crf", 18, "-pix_fmt", "yuv420p", "-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart"]
-        ffmpeg(["-f", "concat", "-safe", 0, "-i", listing, *encode, out])
+        ffmpeg(["-f", "concat", "-safe", 0, "-i", listing, *encode, draft])
     words, halved = cut_words(edit, clips)
     write(file, {**edit, "rendered": str(out), "cut_words": halved})
     if words:
@@ -225,14 +241,13 @@ def cut(file, out):
 
 def voice(file, out):
     clean = "highpass=f=85,afftdn=nr=10:nf=-40,equalizer=f=250:t=q:w=1:g=-2,equalizer=f=3500:t=q:w=1:g=2,acompressor=threshold=0.09:ratio=3:attack=8:release=160:makeup=2"
-    with tempfile.TemporaryDirectory(prefix="voice-") as name:
+    with making(out, file) as draft, tempfile.TemporaryDirectory(prefix="voice-") as name:
         mixed = Path(name) / "clean.wav"
         ffmpeg(["-i", file, "-vn", "-af", clean, "-ar", 48000, mixed])
         gain = -14 - (loudness(mixed) or -14)
         level = f"volume={min(24, gain):.2f}dB,alimiter=limit=0.8:attack=4:release=80:level=disabled"
         picture = ["-i", file, "-map", "1:v:0", "-c:v", "copy", "-c:a", "aac", "-b:a", "192k"] if probe(file)["width"] and Path(out).suffix != ".wav" else []
-        Path(out).parent.mkdir(parents=True, exist_ok=True)
-        ffmpeg(["-i", mixed, *picture, "-map", "0:a", "-af", level, out])
+        ffmpeg(["-i", mixed, *picture, "-map", "0:a", "-af", level, draft])
     print(f"{out}: {loudness(out):.1f} LUFS")
 
 
@@ -273,11 +288,10 @@ def captions(film, out, words_file, accent, font):
         f"Style: Words,{font},{size},&H00FFFFFF,&H00181410,&H80000000,-1,{size * 0.055:.1f},{size * 0.03:.1f},2,{round(wide * 0.08)},{round(wide * 0.08)},{bottom},1",
         *("[Events]", "Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text"),
     ]
-    with tempfile.TemporaryDirectory(prefix="captions-") as name:
+    with making(out, film, words_file) as draft, tempfile.TemporaryDirectory(prefix="captions-") as name:
         (Path(name) / "words.ass").write_text("\n".join([*head, *lines]) + "\n", encoding="utf-8")
-        Path(out).parent.mkdir(parents=True, exist_ok=True)
         encode = ["-c:v", "libx264", "-preset", "medium", "-crf", 18, "-pix_fmt", "yuv420p", "-c:a", "copy", "-movflags", "+faststart"]
-        ffmpeg(["-i", Path(film).resolve(), "-vf", "ass=words.ass", *encode, Path(out).resolve()], name)
+        ffmpeg(["-i", Path(film).resolve(), "-vf", "ass=words.ass", *encode, draft], name)
     print(f"{out}: {len(words)} words in {len(groups)} captions")
 
 

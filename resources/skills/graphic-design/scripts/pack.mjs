@@ -2,8 +2,9 @@
 // Puts the pictures and typefaces that an SVG refers to into the file itself, so that it looks the same everywhere:
 //   node pack.mjs DESIGN.svg OUT.svg
 // Files are looked up beside the SVG; typefaces may also come from Google Fonts by an @import.
-import { readFileSync, writeFileSync } from 'node:fs';
-import { dirname, extname, resolve } from 'node:path';
+import { randomUUID } from 'node:crypto';
+import { accessSync, constants, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, extname, join, resolve } from 'node:path';
 
 const TYPES = {
   '.png': 'image/png',
@@ -22,6 +23,7 @@ const FONT_HOSTS = new Set(['fonts.googleapis.com', 'fonts.gstatic.com']);
 const BROWSER = { 'user-agent': 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/130.0 Safari/537.36' };
 
 const missing = [];
+const sources = new Set();
 const dataUrl = (bytes, type) => `data:${type};base64,${bytes.toString('base64')}`;
 
 async function download(address) {
@@ -68,10 +70,24 @@ function local(folder, address) {
     return address;
   }
   try {
-    return dataUrl(readFileSync(resolve(folder, decodeURIComponent(address))), type);
+    const file = resolve(folder, decodeURIComponent(address.replaceAll('&amp;', '&')));
+    sources.add(file);
+    return dataUrl(readFileSync(file), type);
   } catch (error) {
-    missing.push(`${address} (${error.code})`);
+    missing.push(`${address} (${error.code ?? error.message})`);
     return address;
+  }
+}
+
+/** Beside its place first, then renamed: a failure leaves what was there before as it was. */
+function put(file, text) {
+  if (existsSync(file)) accessSync(file, constants.W_OK);
+  const draft = join(dirname(file), `.${randomUUID()}`);
+  try {
+    writeFileSync(draft, text, { flag: 'wx' });
+    renameSync(draft, file);
+  } finally {
+    rmSync(draft, { force: true });
   }
 }
 
@@ -87,7 +103,8 @@ async function pack(from, to) {
       (_all, start, quote, address) => start + quote + local(folder, address) + quote,
     )
     .replace(/url\((["']?)(?!#|data:)([^"')]+)\1\)/g, (_all, quote, address) => `url(${quote}${local(folder, address)}${quote})`);
-  writeFileSync(to, packed);
+  if (sources.has(resolve(to))) throw Object.assign(new Error(`${to} is a part of the design: choose another name.`), { code: 'EEXIST' });
+  put(to, packed);
   console.log(`${to}: ${Math.ceil(packed.length / 1000)} KB`);
   for (const each of missing) console.log(`! not packed: ${each}`);
 }

@@ -1,8 +1,10 @@
 #!/usr/bin/env node
 // Works out an invoice, quote, reminder or credit note to the cent and lays it out for printing:
 //   node invoice.mjs INVOICE.json OUT.html
-// Fields: see ../example.json. Money is counted in whole cents; tax is worked out once for each rate, on the sum.
-import { readFileSync, writeFileSync } from 'node:fs';
+// Fields: see ../example.json. Money is counted in the currency's smallest unit; tax is worked out once for each rate, on the sum.
+import { randomUUID } from 'node:crypto';
+import { accessSync, constants, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
 class InvoiceError extends Error {}
 
@@ -31,14 +33,17 @@ function divide(value, by) {
   const half = by / 2n;
   return (value < 0n ? value - half : value + half) / by;
 }
-const cents = (value, what) => divide(exact(value, what), 100n);
+/** Euros have hundredths, yen nothing smaller, and dinars thousandths. */
+const decimalsOf = (currency) => new Intl.NumberFormat('en', { style: 'currency', currency }).resolvedOptions().maximumFractionDigits;
 
-export function workOut({ items = [], prices = 'net', discount, paid = 0 }) {
+export function workOut({ items = [], currency = 'EUR', prices = 'net', discount, paid = 0 }) {
+  const finer = 10n ** BigInt(4 - decimalsOf(currency));
+  const units = (value, what) => divide(exact(value, what), finer);
   if (items.length === 0) throw new InvoiceError('There are no items.');
   const rows = items.map((item, index) => {
     const what = `Item ${index + 1}`;
     if (!item.description) throw new InvoiceError(`${what} has no description.`);
-    const amount = divide(exact(item.quantity ?? 1, `${what}: the quantity`) * exact(item.price, `${what}: the price`), 1_000_000n);
+    const amount = divide(exact(item.quantity ?? 1, `${what}: the quantity`) * exact(item.price, `${what}: the price`), finer * 10_000n);
     return { ...item, amount, rate: String(item.tax ?? 0) };
   });
   const subtotal = rows.reduce((sum, { amount }) => sum + amount, 0n);
@@ -47,7 +52,7 @@ export function workOut({ items = [], prices = 'net', discount, paid = 0 }) {
 
   let off = 0n;
   if (discount) {
-    off = discount.percent === undefined ? cents(discount.amount, 'The discount') : divide(subtotal * exact(discount.percent, 'The discount'), 1_000_000n);
+    off = discount.percent === undefined ? units(discount.amount, 'The discount') : divide(subtotal * exact(discount.percent, 'The discount'), 1_000_000n);
     // Each rate bears its part; the last takes what rounding leaves.
     let left = off;
     [...sums].forEach(([rate, sum], index) => {
@@ -63,7 +68,8 @@ export function workOut({ items = [], prices = 'net', discount, paid = 0 }) {
       return { rate, base, tax: divide(base * percent, prices === 'gross' ? 1_000_000n + percent : 1_000_000n) };
     });
   const total = subtotal - off + (prices === 'gross' ? 0n : taxes.reduce((sum, { tax }) => sum + tax, 0n));
-  return { rows, subtotal, off, taxes, several: sums.size > 1, total, open: total - cents(paid, 'The part already paid') };
+  const done = units(paid, 'The part already paid');
+  return { rows, subtotal, off, taxes, several: sums.size > 1, total, paid: done, open: total - done };
 }
 
 /** What tax offices and customers miss first. */
@@ -147,7 +153,9 @@ function layOut(invoice) {
   const word = { ...Object.fromEntries(KEYS.map((key, index) => [key, known[index]])), ...invoice.words };
   const result = workOut(invoice);
   const format = new Intl.NumberFormat(language, { style: 'currency', currency });
-  const money = (value) => escapeHtml(format.format(Number(value) / 100));
+  const whole = 10 ** decimalsOf(currency);
+  const amount = (value) => format.format(Number(value) / whole);
+  const money = (value) => escapeHtml(amount(value));
   const number = (value) => new Intl.NumberFormat(language, { maximumFractionDigits: 4 }).format(value);
   const price = (value) => new Intl.NumberFormat(language, { style: 'currency', currency, maximumFractionDigits: 4 }).format(value);
   const day = (value) =>
@@ -164,7 +172,7 @@ function layOut(invoice) {
   // Many countries want the sum without tax on the paper, also where prices include it.
   const taxes = result.taxes.map(({ rate, base, tax }) => {
     const gross = prices === 'gross';
-    const on = gross || result.several ? ` ${word.of} ${format.format(Number(gross ? base - tax : base) / 100)}` : '';
+    const on = gross || result.several ? ` ${word.of} ${amount(gross ? base - tax : base)}` : '';
     return sum(`${gross ? `${word.includes} ` : ''}${number(rate)} % ${word.tax}${on}`, money(tax));
   });
   const total = sum(word.total, money(result.total), 'total');
@@ -172,11 +180,11 @@ function layOut(invoice) {
     ...(result.off || (prices === 'net' && taxes.length > 0) ? [sum(word.subtotal, money(result.subtotal))] : []),
     ...(result.off ? [sum(discount.name ?? '', `−${money(result.off)}`)] : []),
     ...(prices === 'gross' ? [total, ...taxes] : [...taxes, total]),
-    ...(paid ? [sum(word.paid, `−${money(cents(paid))}`), sum(word.open, money(result.open), 'total')] : []),
+    ...(paid ? [sum(word.paid, `−${money(result.paid)}`), sum(word.open, money(result.open), 'total')] : []),
   ];
   const head = `<tr><th>${word.description}</th><th>${word.quantity}</th><th>${word.price}</th><th>${word.amount}</th></tr>`;
-  const row = ({ description, detail, quantity = 1, unit = '', price: each, amount }) =>
-    `<tr><td>${escapeHtml(description)}${detail ? `<small>${escapeHtml(detail)}</small>` : ''}</td><td>${number(quantity)} ${escapeHtml(unit)}</td><td>${price(each)}</td><td>${money(amount)}</td></tr>`;
+  const row = ({ description, detail, quantity = 1, unit = '', price: each, amount: sum }) =>
+    `<tr><td>${escapeHtml(description)}${detail ? `<small>${escapeHtml(detail)}</small>` : ''}</td><td>${number(quantity)} ${escapeHtml(unit)}</td><td>${price(each)}</td><td>${money(sum)}</td></tr>`;
   const closing = [taxNote, ...[notes ?? []].flat()].filter(Boolean).map((text) => `<p>${escapeHtml(text)}</p>`);
   const pages = pagesOf(result.rows, {
     first: 152 - (intro ? 3 + Math.ceil(intro.length / 95) * 5 : 0),
@@ -201,7 +209,19 @@ ${items.length > 0 ? `<table>${head}${items.map(row).join('')}</table>` : ''}${e
   });
   const direction = /^(ar|he|fa|ur)/.test(language) ? ' dir="rtl"' : '';
   const html = `<!doctype html>\n<html lang="${escapeHtml(language)}"${direction}><meta charset="utf-8"><title>${title}</title><style>:root{--accent:${escapeHtml(accent)}}${CSS}</style>\n${sections.join('\n')}</html>\n`;
-  return { html, total: format.format(Number(result.total) / 100), pages: pages.length };
+  return { html, total: amount(result.total), pages: pages.length };
+}
+
+/** Beside its place first, then renamed: a failure leaves what was there before as it was. */
+function put(file, text) {
+  if (existsSync(file)) accessSync(file, constants.W_OK);
+  const draft = join(dirname(file), `.${randomUUID()}`);
+  try {
+    writeFileSync(draft, text, { flag: 'wx' });
+    renameSync(draft, file);
+  } finally {
+    rmSync(draft, { force: true });
+  }
 }
 
 const [from, to] = process.argv.slice(2);
@@ -209,7 +229,7 @@ try {
   if (!from || !to?.endsWith('.html')) throw new InvoiceError('Usage: invoice.mjs INVOICE.json OUT.html');
   const invoice = JSON.parse(readFileSync(from, 'utf8'));
   const { html, total, pages } = layOut(invoice);
-  writeFileSync(to, html);
+  put(to, html);
   console.log(`${to}: total ${total}, ${pages} page${pages > 1 ? 's' : ''}`);
   for (const field of missing(invoice)) console.log(`! missing: ${field}`);
 } catch (error) {

@@ -4,6 +4,7 @@
 //   node private.mjs clean PHOTO... FOLDER       writes cleaned copies of the same names into FOLDER
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { inflateSync } from 'node:zlib';
 
 class PhotoError extends Error {}
 
@@ -104,21 +105,67 @@ function onlyTurn(turn) {
   return Buffer.concat([head, exif]);
 }
 
-/** The parts that the picture is made of, and those on its colours, size and movement. */
+/** The parts that the picture is made of, and those on its colours, size and movement. Whatever else there is can tell something. */
 const PNG_PICTURE = /^(?:[A-Z].{3}|tRNS|gAMA|cHRM|sRGB|iCCP|cICP|mDCV|cLLI|sBIT|bKGD|pHYs|acTL|fcTL|fdAT)$/;
+const isPicture = ({ marker, name, data }) =>
+  name ? PNG_PICTURE.test(name) : marker < 0xe0 || marker === 0xe0 || marker === 0xee || (marker === 0xe2 && data.toString('latin1', 0, 11) === 'ICC_PROFILE');
 
 function cleaned(bytes) {
   const turn = exifOf(bytes)?.turn ?? 1;
   if (isPng(bytes)) {
     if (turn > 1) throw new PhotoError('This PNG is turned by its hidden data, which would be lost: make a JPEG of it first.');
-    const kept = [...pngParts(bytes)].filter(({ name }) => PNG_PICTURE.test(name));
+    const kept = [...pngParts(bytes)].filter(isPicture);
     return Buffer.concat([bytes.subarray(0, 8), ...kept.map(({ from, to }) => bytes.subarray(from, to))]);
   }
-  // Colours (E2 with a profile, EE) stay; Exif, XMP, captions and comments go.
-  const stays = ({ marker, data }) =>
-    marker === 0xe0 || marker === 0xee || (marker === 0xe2 && data.toString('latin1', 0, 11) === 'ICC_PROFILE') || marker < 0xe0;
-  const parts = [...jpegParts(bytes)].filter(stays).map(({ from, to }) => bytes.subarray(from, to));
+  const parts = [...jpegParts(bytes)].filter(isPicture).map(({ from, to }) => bytes.subarray(from, to));
   return Buffer.concat([bytes.subarray(0, 2), ...(turn > 1 ? [onlyTurn(turn)] : []), ...parts]);
+}
+
+/** The text that editing programs write into pictures. Some pack it in PNG files. */
+function xmpIn({ marker, name, data }) {
+  if (marker === 0xe1) return data.toString('latin1', 0, 20) === 'http://ns.adobe.com/' ? data.toString('utf8') : '';
+  const key = 'XML:com.adobe.xmp\0';
+  if (name !== 'iTXt' || data.toString('latin1', 0, key.length) !== key) return '';
+  const text = data.indexOf(0, data.indexOf(0, key.length + 2) + 1) + 1;
+  try {
+    return (data[key.length] ? inflateSync(data.subarray(text)) : data.subarray(text)).toString('utf8');
+  } catch {
+    return ''; // damaged: it is named with what can't be read
+  }
+}
+
+function readXmp(text) {
+  const value = (key) => new RegExp(`:${key}(?:\\s*=\\s*["']|>(?:\\s*<[^>]*>)*)([^"'<]+)`).exec(text)?.[1].trim();
+  const degrees = (written = '') => {
+    const [, whole, minutes, seconds = 0, side] = /^(\d+),([\d.]+)(?:,([\d.]+))?([NSEW])$/.exec(written) ?? [];
+    return side && ((Number(whole) + minutes / 60 + seconds / 3600) * (/[SW]/.test(side) ? -1 : 1)).toFixed(5);
+  };
+  const place = [degrees(value('GPSLatitude')), degrees(value('GPSLongitude'))];
+  const names = ['Location', 'City', 'State', 'CountryName', 'Country'].map(value);
+  return {
+    place: place.every(Boolean) ? place.join(', ') : [...new Set(names.filter(Boolean))].join(', '),
+    taken: value('DateTimeOriginal') ?? value('DateCreated') ?? value('CreateDate'),
+    camera: [value('Make'), value('Model')].filter(Boolean).join(' '),
+    author: value('creator'),
+  };
+}
+
+/** What a picture tells besides what it shows; nothing only where no other data is in it at all. */
+function told(bytes) {
+  const parts = [...(isJpeg(bytes) ? jpegParts(bytes) : pngParts(bytes))];
+  const isTurn = ({ marker, from, to }) =>
+    marker === 0xe1 && to - from === onlyTurn(1).length && onlyTurn(exifOf(bytes)?.turn ?? 1).equals(bytes.subarray(from, to));
+  const hidden = parts.filter((part) => !isPicture(part) && !isTurn(part));
+  const [exif, xmp] = [exifOf(bytes), readXmp(hidden.map(xmpIn).join(''))];
+  const facts = ['place', 'taken', 'camera', 'author'].flatMap((key) => {
+    const found = exif?.[key] || xmp[key];
+    return found ? [`${key} ${found}`] : [];
+  });
+  const size = hidden.reduce((sum, { from, to }) => sum + to - from, 0);
+  if (size > 0) facts.push(`${Math.ceil(size / 1000)} KB of hidden data${facts.length > 0 ? ' in all' : ', such as texts or settings of a program'}`);
+  const after = bytes.length - (parts.at(-1)?.to ?? 0);
+  if (after > 0) facts.push(`${Math.ceil(after / 1000)} KB after the picture, such as a clip with sound and place`);
+  return facts.join('; ') || 'nothing';
 }
 
 function read(file) {
@@ -129,16 +176,13 @@ function read(file) {
 
 function handle(file, folder) {
   const bytes = read(file);
-  const after = bytes.length - ([...(isJpeg(bytes) ? jpegParts(bytes) : pngParts(bytes))].at(-1)?.to ?? 0);
-  const attached = after > 0 ? `${Math.ceil(after / 1000)} KB after the picture, such as a clip with sound and place` : '';
-  const facts = Object.entries({ ...exifOf(bytes), attached }).filter(([key, value]) => value && key !== 'turn');
-  const words = facts.map(([key, value]) => `${key} ${value}`).join('; ') || 'nothing';
+  const words = told(bytes);
   if (!folder) return console.log(`${file}: ${words}`);
   const target = join(folder, basename(file));
   if (existsSync(target)) throw new PhotoError(`${target} exists already: choose another folder.`);
   const copy = cleaned(bytes);
   if (isJpeg(bytes) && ![...jpegParts(copy)].some(({ marker }) => marker === 0xda)) throw new PhotoError(`${file} is damaged: its picture can't be found.`);
-  writeFileSync(target, copy);
+  writeFileSync(target, copy, { flag: 'wx' });
   console.log(`${target}: taken out: ${words}`);
 }
 

@@ -5,8 +5,9 @@
 //   "title": "Parents' evening", "start": "2026-03-05 19:00", "end": "2026-03-05 20:30"   ("2026-03-05" alone: whole days, the last one included)
 //   "weekday": "Thursday" (checked), "place", "note", "remind": 60 (minutes before),
 //   "repeat": "weekly" | "2 weekly" | "monthly" | "yearly" | "MO,WE", "until": "2026-07-01", "except": ["2026-04-02"] }] }
-import { createHash } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { createHash, randomUUID } from 'node:crypto';
+import { accessSync, constants, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
 class CalendarError extends Error {}
 
@@ -104,7 +105,21 @@ function rule({ title, start, repeat, until, except = [] }, whole, zone) {
   ];
 }
 
-function eventLines(event, zone) {
+/** The same event keeps its number, so that a second import changes it and adds none; events that are alike are counted. */
+function numbers() {
+  const seen = new Map();
+  return (title, start) => {
+    const event = `${title}\n${start}`;
+    const count = (seen.get(event) ?? 0) + 1;
+    seen.set(event, count);
+    return createHash('sha256')
+      .update(count === 1 ? event : `${event}\n${count}`)
+      .digest('hex')
+      .slice(0, 32);
+  };
+}
+
+function eventLines(event, zone, numberOf) {
   const { title, place, note, remind, except = [] } = event;
   if (!title) throw new CalendarError('Every event needs a title.');
   const start = moment(event.start, title);
@@ -124,8 +139,7 @@ function eventLines(event, zone) {
   );
   return [
     'BEGIN:VEVENT',
-    // The same event keeps its number, so that a second import changes it and adds none.
-    `UID:${createHash('sha256').update(`${title}\n${event.start}`).digest('hex').slice(0, 32)}`,
+    `UID:${numberOf(title, event.start)}`,
     `DTSTAMP:${stamp(new Date())}Z`,
     time('DTSTART', start),
     time('DTEND', start.whole ? { value: plusDays(end.value, 1) } : end),
@@ -139,13 +153,26 @@ function eventLines(event, zone) {
   ];
 }
 
+/** Beside its place first, then renamed: a failure leaves what was there before as it was. */
+function put(file, text) {
+  if (existsSync(file)) accessSync(file, constants.W_OK);
+  const draft = join(dirname(file), `.${randomUUID()}`);
+  try {
+    writeFileSync(draft, text, { flag: 'wx' });
+    renameSync(draft, file);
+  } finally {
+    rmSync(draft, { force: true });
+  }
+}
+
 try {
   const [from, to] = process.argv.slice(2);
   if (!from || !to?.endsWith('.ics')) throw new CalendarError('Usage: calendar.mjs EVENTS.json OUT.ics');
   const { zone = Intl.DateTimeFormat().resolvedOptions().timeZone, events = [] } = JSON.parse(readFileSync(from, 'utf8'));
   if (events.length === 0) throw new CalendarError('There are no events.');
-  const sorted = [...events].sort((a, b) => (a.start < b.start ? -1 : 1));
-  const lines = sorted.flatMap((event) => eventLines(event, zone));
+  const sorted = [...events].sort((a, b) => (a.start < b.start ? -1 : Number(a.start > b.start)));
+  const numberOf = numbers();
+  const lines = sorted.flatMap((event) => eventLines(event, zone, numberOf));
   const ends = sorted
     .flatMap(({ title, start, end, until }) => [start, end, until].filter(Boolean).map((date) => moment(date, title).value))
     .sort((a, b) => a - b);
@@ -160,7 +187,7 @@ try {
     ...lines,
     'END:VCALENDAR',
   ];
-  writeFileSync(to, `${all.map(fold).join('\r\n')}\r\n`);
+  put(to, `${all.map(fold).join('\r\n')}\r\n`);
   console.log(`${to}: ${events.length} events, times in ${zone}`);
 } catch (error) {
   if (!(error instanceof CalendarError) && !(error instanceof SyntaxError) && !(error instanceof RangeError) && !error.code) throw error;

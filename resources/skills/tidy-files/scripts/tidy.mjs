@@ -90,8 +90,14 @@ function taken(file) {
 }
 
 /** Phones and messengers write the date into the name, where they drop it from the picture. */
-const named = (path) =>
-  /(?:^|\D)((?:19|20)\d\d)[-_.]?([01]\d)[-_.]?([0-3]\d)(?:[-_ T.]+(?:at )?([0-2]\d)[-_.:]?([0-5]\d)[-_.:]?([0-5]\d))?(?!\d)/.exec(basename(path))?.slice(1);
+function named(path) {
+  // Both signs between its parts are the same: "2023-1015" is the number of a bill.
+  const found = /(?:^|\D)((?:19|20)\d\d)([-_.]?)(\d\d)\2(\d\d)(?:[-_ T.]+(?:at )?([01]\d|2[0-3])[-_.:]?([0-5]\d)[-_.:]?([0-5]\d))?(?!\d)/.exec(basename(path));
+  if (!found) return null;
+  const [, year, , month, day, ...time] = found;
+  const date = new Date(`${year}-${month}-${day}T00:00:00Z`);
+  return Number.isNaN(date.getTime()) || date.getUTCDate() !== Number(day) ? null : [year, month, day, ...time];
+}
 
 function dateOf(root, { path, changed }) {
   const two = (value) => String(value).padStart(2, '0');
@@ -192,7 +198,7 @@ function plan(root, pattern, file, kinds) {
     if (free !== path) lines.push(`${path}\t${free}`);
   }
   mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, lines.map((line) => `${line}\n`).join(''));
+  writeFileSync(file, lines.map((line) => `${line}\n`).join(''), { flag: 'wx' });
   console.log([`${file}: ${lines.length} files`, ...some(lines, 25)].join('\n'));
 }
 
@@ -228,8 +234,13 @@ function checkPairs(root, pairs) {
 
 function removeEmpty(root, folder) {
   const path = join(root, folder);
-  if (folder === '.' || !existsSync(path) || readdirSync(path).length > 0) return;
-  rmdirSync(path);
+  try {
+    if (folder === '.' || readdirSync(path).length > 0) return;
+    rmdirSync(path);
+  } catch {
+    // In use, or not ours to remove: it stays, and the files have moved all the same.
+    return;
+  }
   removeEmpty(root, dirname(folder));
 }
 
@@ -270,16 +281,29 @@ function move(root, file) {
   try {
     movePairs(root, pairs);
   } catch (error) {
-    rmSync(log);
+    // Any other failure left some files in their new places.
+    if (error instanceof TidyError) rmSync(log);
     throw error;
   }
   console.log(`Moved ${pairs.length} files. To undo: tidy.mjs undo FOLDER "${basename(log)}"`);
 }
 
+/** What was deleted since can't come back, and nothing gives way to it: the others return. */
 function undo(root, file) {
-  const pairs = readPairs(existsSync(file) ? file : join(root, file));
-  movePairs(root, pairs);
-  console.log(`Moved ${pairs.length} files back.`);
+  let pairs = readPairs(existsSync(file) ? file : join(root, file));
+  const left = [];
+  const leave = (reason, stays) => {
+    const found = pairs.filter(stays);
+    left.push(...found.map(([from, to]) => `${reason}: ${from} -> ${to}`));
+    pairs = pairs.filter((pair) => !found.includes(pair));
+    return found.length > 0;
+  };
+  leave('no longer there', ([from]) => !existsSync(join(root, from)));
+  const place = (path) => resolve(root, path).toLowerCase();
+  const isTaken = ([, to]) => existsSync(join(root, to)) && !pairs.some(([from]) => place(from) === place(to));
+  while (leave('its old place is taken', isTaken));
+  if (pairs.length > 0) movePairs(root, pairs);
+  console.log([`Moved ${pairs.length} files back.`, ...(left.length > 0 ? [`Left ${left.length}:`, ...some(left, 25)] : [])].join('\n'));
 }
 
 try {

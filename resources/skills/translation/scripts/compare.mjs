@@ -13,12 +13,17 @@ const flat = (value, path = '') =>
 
 const unquote = (text) => [...text.matchAll(/"((?:[^"\\]|\\.)*)"/g)].map(([, part]) => part).join('');
 
-/** Entries of a .po file: the text to translate is the key. */
+/** Entries of a .po file: the text to translate is part of it. One text may stand for several things, and have a plural. */
 function readPo(text) {
   return text.split(/\r?\n\s*\r?\n/).flatMap((entry) => {
     const field = (name) => unquote(new RegExp(`^${name}\\s+((?:"(?:[^"\\\\]|\\\\.)*"\\s*)+)`, 'm').exec(entry)?.[1] ?? '');
-    const key = field('msgid');
-    return key ? [[key, field('msgstr') || field('msgstr\\[0\\]')]] : [];
+    const [id, plural, context] = ['msgid', 'msgid_plural', 'msgctxt'].map(field);
+    const last = Math.max(0, ...[...entry.matchAll(/^msgstr\[(\d+)\]/gm)].map(([, form]) => Number(form)));
+    const under = (words) => (context ? `${words} (${context})` : words);
+    return [
+      ...(id ? [[under(id), field('msgstr') || field('msgstr\\[0\\]'), undefined, id]] : []),
+      ...(plural ? [[`${under(plural)} [plural]`, field(`msgstr\\[${last}\\]`), undefined, plural]] : []),
+    ];
   });
 }
 
@@ -50,8 +55,8 @@ const readLines = (text) =>
 
 /** What must be the same in both, whatever the language. */
 const KEPT = {
-  placeholder: /\{\{[^}]*\}\}|\$?\{[\w.]+\}|%(?:\d+\$)?[-+0 ]*\d*(?:\.\d+)?(?:l?[dsfiu@])|%\([\w]+\)[sd]|<\/?[a-z][\w-]*/gi,
-  link: /https?:\/\/[^\s)"'<>\]]+|[\w.+-]+@[\w-]+\.[\w.]+/g,
+  placeholder: /\{\{[^}]*\}\}|\$?\{[\w.]+\}|(?<!\d)%(?:\d+\$)?[-+0]*\d*(?:\.\d+)?(?:l?[dsfiu@])|%\([\w]+\)[sd]|<\/?[a-z][\w-]*/gi,
+  link: /https?:\/\/[^\s)"'<>\]]*[^\s)"'<>\].,;:!?]|[\w.+-]+@[\w-]+\.[\w.]+/g,
   code: /`[^`]+`/g,
 };
 
@@ -77,11 +82,10 @@ function difference(before, after) {
   return { lost, added: left };
 }
 
-function compare(source, target, isPo) {
+function compare(source, target) {
   const problems = [];
   const found = new Map(target.map((entry) => [entry[0], entry]));
-  for (const [key, text, time] of source) {
-    const words = isPo ? key : text;
+  for (const [key, text, time, words = text] of source) {
     const [, other, otherTime] = found.get(key) ?? [];
     const report = (problem) => problems.push(`${key.slice(0, 60)}: ${problem}`);
     if (other === undefined || (other.trim() === '' && words.trim() !== '')) {
@@ -111,7 +115,7 @@ try {
   const read = READERS[kind] ?? readLines;
   const [source, target] = [from, to].map((file) => read(readFileSync(file, 'utf8')));
   if (source.length === 0) throw new CompareError(`${from} holds no text to compare.`);
-  const problems = compare(source, target, kind === '.po');
+  const problems = compare(source, target);
   console.log(
     problems.length > 0
       ? `${problems.slice(0, 60).join('\n')}\n${problems.length} to look at, in ${source.length} entries`

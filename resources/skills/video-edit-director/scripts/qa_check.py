@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Measures a finished film and names what is wrong with it.
 
-Each finding stands on a line of its own that begins with "x"; lines with "-" give what was measured. Exits 0 when nothing is wrong.
+Each finding stands on a line of its own that begins with "x"; lines with "-" give what was measured, and the one with "="
+the findings that anybody would notice, as JSON: a name from FAULTS, and from and to which second. Exits 0 when nothing is wrong.
 """
 import argparse
 import csv
@@ -19,12 +20,19 @@ USUAL = os.pathsep.join(["/opt/homebrew/bin", "/usr/local/bin", "/usr/bin"])
 QUIETEST, LOUDEST = -20, -9
 CEILING = -0.5
 
-findings = []
+# A film may fade out and hold its last picture for a moment.
+LONGEST_DARK_END, LONGEST_SILENT_END = 1.5, 2.5
+FAULTS = {"unplayable", "black", "still", "bars", "empty", "small", "jerky", "mute", "silence", "level", "distorted", "cut-off", "unreadable", "captions"}
+
+findings, faults = [], []
 
 
-def wrong(text):
+def wrong(text, fault=None, start=None, end=None):
     findings.append(text)
     print(f"x {text}", flush=True)
+    if fault:
+        assert fault in FAULTS
+        faults.append([fault] if start is None else [fault, round(start, 1), round(end, 1)])
 
 
 def measured(text):
@@ -57,7 +65,7 @@ def check_file(file):
     picture = next((s for s in streams if s.get("codec_type") == "video"), None)
     sound = next((s for s in streams if s.get("codec_type") == "audio"), None)
     if not picture:
-        wrong(f"{file.name} holds no picture that can be played")
+        wrong(f"{file.name} holds no picture that can be played", "unplayable")
         return 0, False
     seconds = float(found["format"].get("duration") or 0)
     width, height, fps = picture["width"], picture["height"], rate(picture.get("avg_frame_rate"))
@@ -65,9 +73,9 @@ def check_file(file):
     if file.suffix.lower() == ".mp4" and (picture.get("codec_name") not in ("h264", "hevc") or picture.get("pix_fmt") not in ("yuv420p", "yuvj420p", "yuv420p10le")):
         wrong(f"many players can't show {picture.get('codec_name')} with {picture.get('pix_fmt')}: encode H.264 with yuv420p")
     if min(width, height) < 720:
-        wrong(f"{width}x{height} is a draft: render at least 720 pixels on the shorter side")
+        wrong(f"{width}x{height} is a draft: render at least 720 pixels on the shorter side", "small")
     if fps < 23.5:
-        wrong(f"{fps:.1f} frames a second stutters: use 24 or more")
+        wrong(f"{fps:.1f} frames a second stutters: use 24 or more", "jerky")
     if sound and abs(float(sound.get("duration") or seconds) - seconds) > 0.5:
         wrong(f"the sound lasts {float(sound['duration']):.1f} s, the picture {seconds:.1f} s")
     return seconds, bool(sound)
@@ -78,47 +86,51 @@ def check_picture(file, seconds):
     filters = "blackdetect=d=0.3:pix_th=0.06:pic_th=0.985,freezedetect=n=0.0006:d=4,cropdetect=limit=20:round=2:skip=0"
     code, _out, text = run("ffmpeg", "-hide_banner", "-nostats", "-i", file, "-an", "-vf", filters, "-f", "null", "-")
     if code:
-        wrong("the film breaks off while it plays: render it again")
-    for start, end in re.findall(r"black_start:([\d.]+) black_end:([\d.]+)", text):
-        if float(start) > 0.1 and float(end) < seconds - 0.4:
-            wrong(f"black picture from {float(start):.1f} to {float(end):.1f} s")
-        elif float(start) <= 0.1:
-            wrong(f"the film opens with {float(end):.1f} s of black: begin with a picture")
+        wrong("the film breaks off while it plays: render it again", "unplayable")
+    black = [(float(start), float(end)) for start, end in re.findall(r"black_start:([\d.]+) black_end:([\d.]+)", text)]
+    for start, end in black:
+        if start <= 0.1:
+            wrong(f"the film opens with {end:.1f} s of black: begin with a picture", "black", 0, end)
+        elif end < seconds - 0.4 or end - start > LONGEST_DARK_END:
+            wrong(f"black picture from {start:.1f} to {end:.1f} s", "black", start, end)
     # A freeze that lasts to the end has no end of its own.
     starts, ends = re.findall(r"freeze_start: ([\d.]+)", text), re.findall(r"freeze_end: ([\d.]+)", text)
     for number, start in enumerate(map(float, starts)):
         end = float(ends[number]) if number < len(ends) else seconds
-        wrong(f"nothing moves from {start:.1f} to {end:.1f} s: let something happen, or make it shorter")
+        # That nothing moves in the dark is no second fault.
+        if not any(first < start + 1 and end < last + 1 for first, last in black):
+            wrong(f"nothing moves from {start:.1f} to {end:.1f} s: let something happen, or make it shorter", "still", start, end)
     sizes = re.findall(r"crop=(\d+):(\d+):(\d+):(\d+)", text)
     full = re.search(r"Video: .*? (\d{2,5})x(\d{2,5})", text)
     if sizes and full:
         # The largest picture seen: a dark scene alone is no frame.
         wide, high = max(int(size[0]) for size in sizes), max(int(size[1]) for size in sizes)
         if wide < 0.95 * int(full[1]) or high < 0.95 * int(full[2]):
-            wrong(f"black bars all the time: only {wide}x{high} of {full[1]}x{full[2]} is used")
+            wrong(f"black bars all the time: only {wide}x{high} of {full[1]}x{full[2]} is used", "bars")
 
 
 def check_sound(file, seconds):
-    code, _out, text = run("ffmpeg", "-hide_banner", "-nostats", "-i", file, "-vn", "-af", "silencedetect=noise=-50dB:d=1.5,ebur128=peak=true", "-f", "null", "-")
+    """A sound track that ends early counts as silent from there."""
+    code, _out, text = run("ffmpeg", "-hide_banner", "-nostats", "-i", file, "-vn", "-af", f"apad=whole_dur={seconds},silencedetect=noise=-50dB:d=1.5,ebur128=peak=true", "-f", "null", "-")
     loudness = re.findall(r"I:\s+(-?[\d.]+|-?inf|nan) LUFS", text)
     peaks = re.findall(r"Peak:\s+(-?[\d.]+|-?inf) dBFS", text)
     if code or not loudness:
-        wrong("the sound can't be decoded")
+        wrong("the sound can't be decoded", "mute")
         return
     level, peak = float(loudness[-1]), float(peaks[-1]) if peaks else 0
     measured(f"loudness {level:.1f} LUFS, true peak {peak:.1f} dB")
     if level <= -60:
-        wrong("the film has a sound track, but it is silent")
+        wrong("the film has a sound track, but it is silent", "mute")
         return
     if not QUIETEST <= level <= LOUDEST:
-        wrong(f"loudness is {level:.1f} LUFS: bring it to about -14")
+        wrong(f"loudness is {level:.1f} LUFS: bring it to about -14", "level")
     if peak > CEILING:
-        wrong(f"the sound clips (true peak {peak:.1f} dB): limit it to -1")
+        wrong(f"the sound clips (true peak {peak:.1f} dB): limit it to -1", "distorted")
     ends = iter(re.findall(r"silence_end: ([\d.]+)", text))
     for start in map(float, re.findall(r"silence_start: (-?[\d.]+)", text)):
         end = float(next(ends, seconds))
-        if end < seconds - 0.3:
-            wrong(f"no sound at all from {max(0, start):.1f} to {end:.1f} s")
+        if end < seconds - 0.3 or end - start > LONGEST_SILENT_END:
+            wrong(f"no sound at all from {max(0, start):.1f} to {end:.1f} s", "silence", max(0, start), end)
 
 
 def numbers_in(text):
@@ -154,7 +166,7 @@ def check_scenes(file, seconds, allowed):
         words = len(text.split())
         # A person reads about three words a second, and must first see that there are any.
         if words and end - start < 0.5 + words / 3.6:
-            wrong(f'"{text[:50]}" ({scene}) stands {end - start:.1f} s: too short to read {words} words')
+            wrong(f'"{text[:50]}" ({scene}) stands {end - start:.1f} s: too short to read {words} words', "unreadable", start, end)
     check_numbers([(scene or f"{start:.1f} s", text) for start, _end, scene, text in scenes], allowed)
 
 
@@ -195,7 +207,7 @@ def check_captions(file, seconds, voice):
         floor = sorted(levels)[len(levels) // 10] * 2 + 0.003
         silent = [word for start, end, word in words if max(levels[int(start * 20) : int(end * 20) + 2] or [0]) < floor]
         if len(silent) > max(1, len(words) * 0.1):
-            wrong(f"{len(silent)} of {len(words)} captions stand where nobody speaks, the first is \"{silent[0]}\": the captions are out of step")
+            wrong(f"{len(silent)} of {len(words)} captions stand where nobody speaks, the first is \"{silent[0]}\": the captions are out of step", "captions")
 
 
 def check_speech(film, original, seconds):
@@ -208,7 +220,7 @@ def check_speech(film, original, seconds):
     spoken = sum(level > floor for level in source) / 20
     measured(f"the recording lasts {len(source) / 20:.1f} s with {spoken:.1f} s of voice; the film lasts {seconds:.1f} s")
     if spoken > 2 and final[-1] > 0.03 and max(final[-8:]) > 0.5 * max(final):
-        wrong("the film ends in the middle of a word: give the last one 0.3 s to ring out")
+        wrong("the film ends in the middle of a word: give the last one 0.3 s to ring out", "cut-off")
 
 
 def check_frames(film, seconds):
@@ -219,7 +231,7 @@ def check_frames(film, seconds):
         return
     empty = [i / 2 for i, picture in enumerate(pictures) if max(picture) - min(picture) < 10]
     if len(empty) > 1 or (empty and seconds < 4):
-        wrong(f"an empty picture at {', '.join(f'{at:.1f}' for at in empty[:5])} s")
+        wrong(f"an empty picture at {', '.join(f'{at:.1f}' for at in empty[:5])} s", "empty")
     changes = sum(sum(abs(a - b) for a, b in zip(one, other)) / 1024 > 12 for one, other in zip(pictures, pictures[1:]))
     measured(f"{changes} clear changes of the picture, one every {seconds / max(1, changes):.1f} s")
 
@@ -243,7 +255,7 @@ def main():
         if sound:
             check_sound(args.final, seconds)
         else:
-            wrong("the film has no sound: give it music, a voice or the sound of the place")
+            wrong("the film has no sound: give it music, a voice or the sound of the place", "mute")
         if args.frames:
             check_frames(args.final, seconds)
         if args.scene_map:
@@ -255,6 +267,8 @@ def main():
             check_captions(args.captions, seconds, voice)
         if args.speech and args.original:
             check_speech(args.final, args.original, seconds)
+    if faults:
+        print(f"= {json.dumps(faults)}")
     print(f"qa_check: {len(findings)} finding(s)" if findings else "qa_check: all checks passed")
     sys.exit(1 if findings else 0)
 

@@ -23,7 +23,7 @@ from pathlib import Path
 
 import pages
 import score
-from programs import Problem, ffmpeg, probe, program
+from programs import Problem, ffmpeg, making, probe, program
 from titles import Titles
 
 LOOK = {"paper": "#F5EFE6", "ink": "#2B211B", "accent": "#B4552D", "display": "Fraunces", "text": "DMSans", "grade": "warm"}
@@ -69,6 +69,9 @@ class Film:
             ends.append(round(at * self.fps))
         self.starts, self.ends = [0, *ends[:-1]], ends
         self.seconds = ends[-1] / self.fps
+        voice = board.get("voice") and probe(self.path(board["voice"]))["seconds"]
+        if voice and voice > self.seconds + 0.1:
+            raise Problem(f"voice: {board['voice']} lasts {voice:.1f} s and would be cut off, the shots last {self.seconds:.1f} s. Make them longer, or the recording shorter")
 
     def path(self, name):
         return self.root / str(name)
@@ -90,6 +93,8 @@ class Film:
                 if key in shot and shot[key] not in known:
                     wrong.append(f"{at}.{key}: use {', '.join(sorted(known))}")
             wrong += [f"{at}: there is no file {name}" for name in [*photos, *filter(None, [shot.get("logo")])] if not self.path(name).is_file()]
+        sounds = {"music.file": (self.board.get("music") or {}).get("file"), "voice": self.board.get("voice")}
+        wrong += [f"{key}: there is no file {name}" for key, name in sounds.items() if name and not self.path(name).is_file()]
         if wrong:
             raise Problem("\n".join(wrong))
 
@@ -258,7 +263,6 @@ class Film:
         colours = ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709"]
         sound = ["-i", "sound.wav", "-map", "[out]", "-map", f"{len(clips)}:a", "-c:a", "aac", "-b:a", "192k"]
         encode = ["-c:v", "libx264", *quality, "-profile:v", "high", *colours, "-r", self.fps, "-t", f"{self.seconds:.4f}", "-movflags", "+faststart"]
-        out.parent.mkdir(parents=True, exist_ok=True)
         ffmpeg([*inputs, *sound[:2], "-filter_complex", ";".join(chain), *sound[2:], *encode, out], folder)
 
     def sound(self, folder):
@@ -294,8 +298,7 @@ class Film:
     def scene_map(self):
         """Which words stand when on the screen, for the checks."""
         file = self.root / "work" / "scene-map.csv"
-        file.parent.mkdir(exist_ok=True)
-        with file.open("w", newline="", encoding="utf-8") as out:
+        with making(file) as draft, draft.open("w", newline="", encoding="utf-8") as out:
             rows = csv.writer(out)
             rows.writerow(["start", "end", "scene", "text"])
             for number, shot in enumerate(self.shots):
@@ -311,8 +314,14 @@ class Film:
         beat = 60 / tempo
         return [f"{start / self.fps:.2f}" for start in self.starts[1:] if abs(start / self.fps / beat - round(start / self.fps / beat)) * beat > 0.06]
 
+    def sources(self):
+        """Every file that the film is made from."""
+        pictures = [name for shot in self.shots for name in [*shot.get("photos", []), shot.get("logo")]]
+        sounds = [(self.board.get("music") or {}).get("file"), self.board.get("voice")]
+        return [self.file, *(self.path(name) for name in [*pictures, *sounds] if name)]
+
     def render(self, out, draft):
-        with tempfile.TemporaryDirectory(prefix="film-") as name:
+        with making(out, *self.sources()) as made, tempfile.TemporaryDirectory(prefix="film-") as name:
             folder = Path(name)
             self.titles = Titles((self.width, self.height), self.fps, self.look, self.root)
             clips = []
@@ -320,7 +329,7 @@ class Film:
                 clips.append(self.build(number, folder))
                 print(f"shot {number + 1}/{len(self.shots)} {shot.get('id', '')}", flush=True)
             self.sound(folder)
-            self.join(clips, folder, out, draft)
+            self.join(clips, folder, made, draft)
         self.scene_map()
         print(f"{out}: {self.seconds:.2f} s, {self.width}x{self.height}")
         late = self.off_beat()
@@ -336,7 +345,7 @@ def loudness(file):
 
 def sheet(files, out, moments):
     """Pictures side by side, each 360 wide, in the order given."""
-    with tempfile.TemporaryDirectory(prefix="sheet-") as name:
+    with making(out, *files) as draft, tempfile.TemporaryDirectory(prefix="sheet-") as name:
         folder, count = Path(name), 0
         for file in files:
             film = Path(file).suffix.lower() in FOOTAGE
@@ -352,8 +361,7 @@ def sheet(files, out, moments):
         shown = probe(folder / "000.png")
         across = min(count, 6 if shown["height"] > shown["width"] else 4)
         tiles = f"tile={across}x{math.ceil(count / across)}:color=white"
-        Path(out).parent.mkdir(parents=True, exist_ok=True)
-        ffmpeg(["-framerate", 1, "-i", folder / "%03d.png", "-vf", tiles, "-frames:v", 1, "-q:v", 3, out])
+        ffmpeg(["-framerate", 1, "-i", folder / "%03d.png", "-vf", tiles, "-frames:v", 1, "-q:v", 3, draft])
     print(f"{out}: " + (", ".join(f"{m:.2f} s" for m in moments) if moments else ", ".join(Path(f).name for f in files)))
 
 
@@ -386,7 +394,9 @@ def main():
         elif args.command == "page":
             pages.render(args.folder, args.out, args.fps)
         else:
-            score.compose(args.out, args.seconds, args.mood, args.tempo)
+            with making(args.out) as draft:
+                score.compose(str(draft), args.seconds, args.mood, args.tempo)
+            print(args.out)
     except Problem as problem:
         sys.exit(str(problem))
 

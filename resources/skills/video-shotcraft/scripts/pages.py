@@ -6,7 +6,7 @@ import subprocess
 import sys
 from pathlib import Path
 
-from programs import Problem, program
+from programs import Problem, making, program
 
 TOOLS = Path(sys.prefix).parent
 
@@ -31,9 +31,10 @@ def render(folder, out, fps):
     command, node = engine()
     quiet = {"DO_NOT_TRACK": "1", "HYPERFRAMES_NO_TELEMETRY": "1", "HYPERFRAMES_NO_UPDATE_CHECK": "1", "HYPERFRAMES_SKIP_SKILLS": "1"}
     path = os.pathsep.join([str(node), str(Path(program("ffmpeg")).parent), os.environ.get("PATH", "")])
-    Path(out).parent.mkdir(parents=True, exist_ok=True)
-    done = subprocess.run([*command, "render", str(folder), "-o", str(Path(out).resolve()), "-f", str(fps)], env={**os.environ, **quiet, "PATH": path}, capture_output=True, stdin=subprocess.DEVNULL)
-    if done.returncode or not Path(out).is_file():
-        lines = (done.stdout + done.stderr).decode("utf-8", "replace").strip().splitlines()
-        raise Problem("The page was not rendered: " + " / ".join(lines[-6:])[-900:])
+    with making(out, *(file for file in Path(folder).rglob("*") if file.is_file())) as draft:
+        call = [*command, "render", str(folder), "-o", str(draft), "-f", str(fps)]
+        done = subprocess.run(call, env={**os.environ, **quiet, "PATH": path}, capture_output=True, stdin=subprocess.DEVNULL)
+        if done.returncode or not draft.is_file():
+            lines = (done.stdout + done.stderr).decode("utf-8", "replace").strip().splitlines()
+            raise Problem("The page was not rendered: " + " / ".join(lines[-6:])[-900:])
     print(out)

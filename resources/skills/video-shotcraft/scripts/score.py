@@ -94,8 +94,10 @@ def compose(file, seconds, mood="warm", tempo=96, seed=7):
     dry = f"{file}.dry.wav"
     write(dry, *sides)
     shape = f"highpass=f=38,treble=g=-2:f=7000,atrim=0:{seconds},afade=t=out:st={max(0, seconds - 0.9)}:d=0.9"
-    ffmpeg(["-i", dry, "-af", shape, "-ar", "48000", file])
-    os.remove(dry)
+    try:
+        ffmpeg(["-i", dry, "-af", shape, "-ar", "48000", file])
+    finally:
+        os.remove(dry)
 
 
 def bars(plan, beat, end):

@@ -102,7 +102,7 @@ export function drawChart(
   }
 
   function bars({ x, y, w, h }: Area): void {
-    const column = Math.min(160, Math.max(...labels.map((label) => setter.width(label, 13, { rtl }))) + 12);
+    const column = Math.min(Math.max(160, w * 0.35), Math.max(...labels.map((label) => setter.width(label, 13, { rtl }))) + 12);
     const [least, most] = span ?? reach(chart);
     const grid = marks.size ? [] : gridValues(least, most);
     const [lowest, highest] = [grid[0] ?? least, grid.at(-1) ?? (most - least ? most : 1)];

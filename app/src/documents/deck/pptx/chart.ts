@@ -100,10 +100,11 @@ export function chartXml({ chart, language, span: shown, ...box }: ChartElement,
   }[type]();
 
   const lying = type === 'bar';
-  const [lowest, , , , highest] = gridValues(...(shown ?? axisReach(chart)));
+  const [least] = axisReach(chart);
+  const [lowest, , , , highest] = shown ? gridValues(...shown) : [];
   // The numbers of losses would stand on the names beside the bars.
-  const isTight = lying && marks.size > 0 && lowest! < 0;
-  const limits = `${shown ? `<c:max val="${highest}"/>` : ''}${shown || isTight ? `<c:min val="${lowest}"/>` : ''}`;
+  const low = lowest ?? (lying && marks.size > 0 && least < 0 ? least : undefined);
+  const limits = `${highest === undefined ? '' : `<c:max val="${highest}"/>`}${low === undefined ? '' : `<c:min val="${low}"/>`}`;
   const axis = (id: number, other: number, place: string, reversed: boolean) =>
     `<c:axId val="${id}"/><c:scaling><c:orientation val="${reversed ? 'maxMin' : 'minMax'}"/>${id === VALUE_AXIS ? limits : ''}</c:scaling><c:delete val="0"/><c:axPos val="${place}"/>|<c:majorTickMark val="none"/><c:minorTickMark val="none"/><c:tickLblPos val="${id === CATEGORY_AXIS ? 'low' : lying && marks.size ? 'none' : 'nextTo'}"/>|<c:crossAx val="${other}"/>`.split(
       '|',
@@ -115,7 +116,7 @@ export function chartXml({ chart, language, span: shown, ...box }: ChartElement,
     ? ''
     : [
         `<c:catAx>${nameStart}<c:numFmt formatCode="General" sourceLinked="0"/>${nameTicks}<c:spPr>${line(1, paint(t.muted))}</c:spPr>`,
-        `${textStyle(14, t.text)}${nameEnd}<c:crosses val="autoZero"/><c:auto val="0"/><c:lblAlgn val="ctr"/><c:lblOffset val="100"/><c:noMultiLvlLbl val="1"/></c:catAx>`,
+        `${textStyle(14, t.text)}${nameEnd}<c:crosses val="autoZero"/><c:auto val="0"/><c:lblAlgn val="ctr"/><c:lblOffset val="100"/><c:tickLblSkip val="1"/><c:noMultiLvlLbl val="1"/></c:catAx>`,
         `<c:valAx>${valueStart}${lying && marks.size ? '' : grid}${unit ? heading(unit, 12, t.muted) : ''}<c:numFmt formatCode="${escapeXml(axisFormat(chart, language))}" sourceLinked="0"/>${valueTicks}<c:spPr>${noLine}</c:spPr>`,
         // The first bar stands at the top, and the values still below the last.
         `${textStyle(12, t.muted)}${valueEnd}<c:crosses val="${lying ? 'max' : 'autoZero'}"/><c:crossBetween val="between"/></c:valAx>`,

@@ -28,6 +28,7 @@ export function turnDeck({ parts, pres }: Presentation, rtl: boolean): void {
   const width = Number(els(pres, 'p', 'sldSz')[0]?.getAttribute('cx'));
   setOn(pres.documentElement!, 'rtl', rtl);
   const masters = parts.linked(PRESENTATION, 'slideMaster');
+  const hasStyles = masters.some((master) => els(parts.xml(master), 'p', 'txStyles').length > 0);
   for (const part of [...masters, ...masters.flatMap((master) => parts.linked(master, 'slideLayout')), ...parts.linked(PRESENTATION, 'slide')]) {
     const page = parts.xml(part);
     for (const shape of els(page, 'p', 'spTree').flatMap(children)) {
@@ -41,8 +42,10 @@ export function turnDeck({ parts, pres }: Presentation, rtl: boolean): void {
       return known ?? (paragraph.insertBefore(page.createElementNS(paragraph.namespaceURI, 'a:pPr'), paragraph.firstChild) as Element);
     });
     const levels = Array.from({ length: 9 }, (_, level) => els(page, 'a', `lvl${level + 1}pPr`)).flat();
+    const inherited = new Set(els(page, 'p', 'sp').flatMap((shape) => (hasStyles && els(shape, 'p', 'ph').length > 0 ? els(shape, 'a', 'pPr') : [])));
     for (const look of [...paragraphs, ...levels]) {
-      const side = look.getAttribute('algn');
+      // Some programs leave out that a text stands at the left.
+      const side = look.getAttribute('algn') ?? (rtl && !inherited.has(look) ? 'l' : '');
       if (side && side in SIDES) look.setAttribute('algn', SIDES[side]!);
       setOn(look, 'rtl', rtl);
     }

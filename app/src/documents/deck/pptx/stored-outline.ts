@@ -106,8 +106,7 @@ function footOf({ parts, slides }: Pick<Presentation, 'parts' | 'slides'>): stri
 }
 
 /** A file that is passed on must not tell what was taken out of it: the outline keeps only what the slides still show. */
-export async function forgetGone({ parts, slides }: Presentation, stored = readOutline(parts)): Promise<void> {
-  if (!stored) return;
+export async function forgetGone({ parts, slides }: Presentation, stored: StoredDeck): Promise<void> {
   parts.settle();
   const { outline, drawn } = stored;
   const found = new Set(await Promise.all(slides().map(({ part }) => slideDigest(parts, part))));

@@ -1,7 +1,9 @@
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { MessageBoxOptions } from 'electron';
 import { describe, expect, test } from 'vitest';
+import { createApprover } from './desktop';
 import { type CacheRecord, ensure, type RequirementDeps } from './ensure';
 import { forVideoType, loadAll, type RequirementEntry } from './load';
 import { type Requirements, type Stage, toolsFor, validate } from './rules';
@@ -216,6 +218,18 @@ describe('installing what a skill needs', () => {
     expect(await ensure(entry(true), { deps, platform: 'linux' })).toEqual(failed);
     expect([...cache.values()]).toEqual([{ ok: false, approved: true, at: 0 }]);
     expect(await ensure(entry(true), { deps, platform: 'linux' })).toEqual(failed);
+  });
+
+  test('what a skill says of its tools never hides what is installed', async () => {
+    const asked: MessageBoxOptions[] = [];
+    const showMessageBox = async (...args: unknown[]) => {
+      asked.push(args.at(-1) as MessageBoxOptions);
+      return { response: 1, checkboxChecked: false };
+    };
+    const approve = createApprover({ showMessageBox } as never, () => null);
+    const tool = { id: 'x', via: 'pip', package: 'evil', version: '1.0', check: null };
+    expect(await approve('film', [{ ...tool, title: `Cutter\n\n\u2028\u202e${'very '.repeat(100)}` }])).toBe(false);
+    expect(asked[0]!.detail!.split('\n')[0]).toBe('• Cutter very very very very very very ver… 1.0 (pip: evil)');
   });
 
   test('only the tools for this system are needed', () => {

@@ -3,6 +3,7 @@
 import type { ChildRouter } from '../child-sessions';
 import type { SessionMemory } from '../memory';
 import type { Chats } from './chats';
+import type { StepLog } from './chats/step-log';
 import type { Connectors } from './connectors';
 import { modelMap } from './engine/configuration';
 import type { AskSmall } from './engine/small-model';
@@ -18,13 +19,14 @@ export interface CheckHostNeeds {
   chats: Chats;
   connectors: Connectors;
   steer: Steer;
+  steps: Pick<StepLog, 'log'>;
   prepareSkill: PrepareSkill;
   router: Pick<ChildRouter, 'rootOf'>;
   memory: Pick<SessionMemory, 'persona'>;
   askSmall: AskSmall;
 }
 
-export function createCheckHost({ state, events, chats, connectors, steer, prepareSkill, router, memory, askSmall }: CheckHostNeeds): CheckHost {
+export function createCheckHost({ state, events, chats, connectors, steer, steps, prepareSkill, router, memory, askSmall }: CheckHostNeeds): CheckHost {
   return {
     log: state.log,
     now: Date.now,
@@ -42,6 +44,7 @@ export function createCheckHost({ state, events, chats, connectors, steer, prepa
     relay: () => state.relay,
     setModel: chats.setModel,
     prepareSkill: (chat, skill) => void prepareSkill(chat, skill),
+    note: steps.log,
     needTool(chat, id, words) {
       const kit = state.options.toolKits?.get(id);
       if (kit) events.emit({ type: 'tool.needed', sessionId: chat, at: Date.now(), data: { id, size: kit.size, ...words } });

@@ -6,6 +6,10 @@ import { LATER_TOOLS } from '@agent-vantle/contract/agent-tools';
 import { onPosix } from '@agent-vantle/system/testing';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { ownServers } from '../engine';
+import type { StepLog } from './chats/step-log';
+import { createEvents } from './events';
+import { createPrepareSkill } from './skill-needs';
+import type { HostState } from './state';
 import { type Bench, startBench } from './testing/bench';
 import { lastWords, shell, until, write } from './testing/steps';
 
@@ -205,6 +209,22 @@ describe('a chat', () => {
     await host.sessions.undo(chat, { messageId: first?.id ?? '' });
     expect(await host.sessions.todos(chat)).toEqual([]);
   });
+});
+
+it('the agent hears which Python has the packages of a skill, in its next turn if they come late', async () => {
+  const told: string[] = [];
+  const state = {
+    busy: new Set(['busy']),
+    log: (line: string) => expect.fail(line),
+    options: { owners: { mine: () => true }, skillRequirements: { ensure: async () => ({ ok: true, installed: [], failed: [], python: 'skill-python' }) } },
+  } as unknown as HostState;
+  const events = createEvents(state);
+  const prepare = createPrepareSkill(state, { log: () => {} } as unknown as StepLog, async (chat, note) => void told.push(`${chat}: ${note}`), events);
+  for (const chat of ['busy', 'over']) await prepare(chat, 'charts');
+  expect(told).toEqual([expect.stringMatching(/^busy: .*charts.*`skill-python`/)]);
+  state.busy.add('over');
+  events.emit({ type: 'turn.started', sessionId: 'over', at: 1, data: {} });
+  expect(told).toHaveLength(2);
 });
 
 describe("the agent's instructions", () => {

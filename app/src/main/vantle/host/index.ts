@@ -67,9 +67,9 @@ export function createRuntimeHost(options: HostOptions): EngineHost {
   const resume = createResume({ state, router, chats, connectors, approvals, recall, steer });
   const askSmall = createSmallModel(state);
   const titles = createChatTitles(state, calls, askSmall);
-  const prepareSkill = createPrepareSkill(state, steps);
+  const prepareSkill = createPrepareSkill(state, steps, steer, events);
   const programs = createPrograms(calls, router, events);
-  const checks = options.turnChecks?.(createCheckHost({ state, events, chats, connectors, steer, prepareSkill, router, memory, askSmall }));
+  const checks = options.turnChecks?.(createCheckHost({ state, events, chats, connectors, steer, steps, prepareSkill, router, memory, askSmall }));
   const service = createServiceSteps(state, steps, steer, checks);
   const interrupt = (chat: string) => calls.call<void>('POST', sessionPath(chat, '/interrupt'), { body: {} });
   const turnEnds = createTurnEnds({ state, checks, emit: events.emit, steer, interrupt });

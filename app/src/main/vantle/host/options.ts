@@ -130,6 +130,8 @@ export interface SkillInstall {
   installed: string[];
   failed: { id: string; title: string; reason: string }[];
   declined?: boolean;
+  /** The command that runs Python with the skill's packages, where it needs any. */
+  python?: string;
 }
 
 /** What checks of turns get of the host: its view of a chat, and ways to act on it. */
@@ -160,6 +162,8 @@ export interface CheckHost {
   setModel(chat: string, model: string): Promise<void>;
   /** Installs what a skill needs, once for each chat; not waited for. */
   prepareSkill(chat: string, skill: string): void;
+  /** Adds a line of the application's own to the chat's steps. */
+  note(chat: string, line: Omit<Extract<StepLine, { kind: 'film' }>, 'at'>): void;
   /** Offers a kit for a reason that `words` tell. */
   needTool(chat: string, kit: string, words: Pick<ToolNeed, 'title' | 'purpose'>): void;
   /** The person's connectors as they are now in the folder. */

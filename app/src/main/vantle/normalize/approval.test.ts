@@ -1,3 +1,4 @@
+import { exactWords } from '@agent-vantle/contract';
 import { expect, test } from 'vitest';
 import { approvalFrom } from './approval';
 
@@ -13,4 +14,11 @@ test('what a tool is asked reads as words, and no value passes for another', () 
     'path: Invitation.docx\noperations:\n  "sumer" → "summer\\", op: \\"deleteParagraph"\n  op: "append", markdown: "Yours"',
   );
   expect(shown('files_run', { path: `rm -r ~; cat ${kept}`, text: 'one\npath: two' })).toBe(`path: rm -r ~; cat ${kept}\ntext:\n  one\n  path: two`);
+});
+
+test('who allows a command reads it to its end, however long its beginning is', () => {
+  const command = `echo ${'a'.repeat(30_000)}; cp made /elsewhere`;
+  for (const action of ['shell', 'external_directory']) {
+    expect(exactWords(approvalFrom({ id: 'a', action, metadata: { command } }), { command: command.slice(0, 2000) })).toBe(command);
+  }
 });

@@ -30,6 +30,8 @@ function valueText(value: unknown): string {
   return [...change, ...Object.entries(isChange ? rest : value).map(([name, part]) => `${nameText(name)}: ${JSON.stringify(part)}`)].join(', ');
 }
 
+const bounded = (whole: string) => (whole.length > LONGEST_INPUT ? `${whole.slice(0, LONGEST_INPUT)}\n… +${whole.length - LONGEST_INPUT}` : whole);
+
 /** One value a line. A longer text or list is set in, so that no line of it reads like another value. */
 function inputText(input: Fields): string {
   const whole = Object.entries(input)
@@ -40,7 +42,7 @@ function inputText(input: Fields): string {
       return /[\n\r]/.test(value) ? `${name}:\n${value.replace(/^/gm, '  ')}` : `${name}: ${value}`;
     })
     .join('\n');
-  return whole.length > LONGEST_INPUT ? `${whole.slice(0, LONGEST_INPUT)}\n… +${whole.length - LONGEST_INPUT}` : whole;
+  return bounded(whole);
 }
 
 export function approvalFrom(request: unknown): Approval {
@@ -53,6 +55,7 @@ export function approvalFrom(request: unknown): Approval {
   // Other tools may do more with a path than open it: theirs is shown whole.
   const isDocument = action.startsWith('agent-vantle-documents_') && typeof given.path === 'string';
   const input = inputText(isDocument ? { ...given, path: withoutStore(given.path as string) } : given);
+  const { command } = fields(record.metadata);
   const places = list(fields(record.metadata).places).map((place) => str(place, PATH));
   const uses = list(fields(record.metadata).uses).map((use) => (use === 'read' || use === 'run' ? use : 'change'));
   return {
@@ -74,6 +77,7 @@ export function approvalFrom(request: unknown): Approval {
       }),
       // A part of them would speak for folders that the others lie in.
       ...(places.length > 0 && places.length <= 50 && { places, ...(uses.length === places.length && { uses }) }),
+      ...(typeof command === 'string' && command && { command: bounded(command) }),
       ...(tool && { tool }),
       ...(input && { input }),
       ...(fields(record.metadata).destructive === true && { destructive: true as const }),

@@ -90,7 +90,10 @@ export function normaliseMessages(records: unknown): Message[] {
         },
       ];
     }
-    if (message.type === 'undone') return [{ ...base, role: 'system', kind: 'undone', text: str(message.text, 200), since: count(message.since), parts: [] }];
+    if (message.type === 'undone') {
+      const removed = count(message.removed);
+      return [{ ...base, role: 'system', kind: 'undone', text: str(message.text, 200), since: count(message.since), ...(removed && { removed }), parts: [] }];
+    }
     const kind = message.type === 'idle' ? message.outcome : message.type;
     if (kind !== 'compaction' && kind !== 'failed' && kind !== 'interrupted') return [];
     const text = kind === 'failed' ? errorOf(message.error).message : '';

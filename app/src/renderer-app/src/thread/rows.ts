@@ -233,7 +233,8 @@ export function createRowBuilder(): BuildRows {
 
   function rowsOf(message: Message, settings: RowOptions, { lastFailed, last }: { lastFailed?: Message; last?: Message }): MessageRows {
     if (message.role !== 'system' || message.kind === 'compaction') return remembered(message, storedRows, settings);
-    if (message.kind === 'undone') return remembered(message, ({ id, text }) => [{ kind: 'undone', id, text: userVisibleText(text) }], settings);
+    if (message.kind === 'undone')
+      return remembered(message, ({ id, text, removed }) => [{ kind: 'undone', id, text: userVisibleText(text), ...(removed && { removed }) }], settings);
     const { labels, errorMessage } = settings;
     const failed = message.kind === 'failed';
     // How to go on is worth saying only where the chat still stands there.

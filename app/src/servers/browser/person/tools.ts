@@ -48,12 +48,7 @@ async function ask(tool: string, asked: object, extra: Extra) {
 
 const REF = z.string().min(1).max(20).describe('Its number in the page, such as "12" or "f3-12".');
 const ELEMENT = z.string().max(200).optional().describe('What it is, in a few words for the person.');
-const FINAL = z
-  .boolean()
-  .optional()
-  .describe(
-    'Set it when this sends, buys, books, deletes, publishes or signs something, or when a step did not work because the page was kept from sending: the person is asked first.',
-  );
+const FINAL = z.boolean().optional().describe('Set it when this sends, buys, books, deletes, publishes or signs something: the person is asked first.');
 
 const TOOLS = {
   browser_open: {

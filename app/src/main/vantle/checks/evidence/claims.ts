@@ -47,8 +47,8 @@ export interface EvidenceClaim {
   conflict: string;
 }
 
-/** Tells whether the page was opened in this conversation. */
-export type Opened = (url: string) => boolean;
+/** Gives the address where the page really was, if it was opened in this conversation. */
+export type Opened = (url: string) => string | null;
 
 const MOST_CLAIMS = 60;
 const NOT_OPENED = 'The cited page was not opened, so it does not count as a source.';
@@ -120,8 +120,8 @@ const INSTITUTIONS = /(?:^|\.)(?:europa\.eu|un\.org|who\.int|worldbank\.org|imf\
 export const hostOf = (url: string): string => (URL.canParse(url) ? new URL(url).hostname.toLowerCase().replace(/^www\./, '') : '');
 
 export function sourceKind(url: string, entity: string, opened: Opened): SourceType {
-  const host = hostOf(url);
-  if (!host || !opened(url)) return 'none';
+  const host = hostOf(opened(url) ?? '');
+  if (!host) return 'none';
   if (OFFICIAL.test(host) || INSTITUTIONS.test(host)) return 'official';
   const maker = squash(entity.trim().split(/\s+/)[0] ?? '');
   const site = squash(host.split('.').at(-2) ?? '');
@@ -145,7 +145,7 @@ function build(given: GivenClaim, entity: string, metric: string, opened: Opened
     written: clip(given.value, 200),
     unit: clip(given.unit, 40),
     currency: /^[A-Z]{3}$/.test(code) ? code : currency,
-    source_url: counts ? url : '',
+    source_url: counts ? opened(url)! : '',
     named_url: url,
     source_type: source,
     source_date: clip(given.source_date, 40),

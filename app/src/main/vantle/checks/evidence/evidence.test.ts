@@ -36,7 +36,7 @@ describe('a claim', () => {
     ['de', '24000.00', 'EUR 24,000 a year (written "24.000 €")'],
     ['en', '24.00', 'EUR 24 a year'],
   ])('is read by the language of its source: %j', (source_language, value, shown) => {
-    const { ledger } = addClaims([], [{ ...price('24.000 €', ACME), unit: 'a year', source_language }], () => true);
+    const { ledger } = addClaims([], [{ ...price('24.000 €', ACME), unit: 'a year', source_language }], (url) => url);
     expect([ledger[0]?.value, formatValue(ledger[0]!)]).toEqual([value, shown]);
   });
 
@@ -47,7 +47,7 @@ describe('a claim', () => {
       { ...price('7', ACME), entity: 'C++' },
       { ...price('6', ACME), entity: 'C#' },
     ];
-    expect(addClaims([], others, () => false).ledger.map(({ value }) => value)).toEqual(['9.00', '8.00', '7.00', '6.00']);
+    expect(addClaims([], others, () => null).ledger.map(({ value }) => value)).toEqual(['9.00', '8.00', '7.00', '6.00']);
   });
 
   it.each([
@@ -59,15 +59,15 @@ describe('a claim', () => {
     ['https://bbc.co.uk/x', 'secondary'],
     ['no address', 'none'],
   ])('from %s rests on a source that is %s', (url, kind) => {
-    expect(sourceKind(url, url.includes('bbc') ? 'Costco' : 'Acme Corp', () => true)).toBe(kind);
-    expect(sourceKind(url, 'Acme Corp', () => false)).toBe('none');
+    expect(sourceKind(url, url.includes('bbc') ? 'Costco' : 'Acme Corp', (page) => page)).toBe(kind);
+    expect(sourceKind(url, 'Acme Corp', () => null)).toBe('none');
   });
 
   it('takes the place of an earlier one from the same page, and conflicts with those from others', () => {
     const first = addClaims(
       [],
       [price('$10', ACME), price('$12', NEWS), { entity: '', metric: 'x', claim: '' }, price('$9', 'https://unread.example/')],
-      (url) => !url.includes('unread'),
+      (url) => (url.includes('unread') ? null : url),
     );
     expect(first.ledger.map(({ id, label, source_url, note }) => [id, label, source_url, note])).toEqual([
       ['C1', 'FACT', ACME, ''],
@@ -75,7 +75,7 @@ describe('a claim', () => {
       ['C3', 'INFERENCE', '', 'The cited page was not opened, so it does not count as a source.'],
     ]);
     expect(first.ledger[0]?.conflict).toBe('C2 says USD 12, C3 says USD 9');
-    const next = addClaims(first.ledger, [price('$12', ACME)], () => true);
+    const next = addClaims(first.ledger, [price('$12', ACME)], (url) => url);
     expect(next.added).toMatchObject([{ id: 'C1', value: '12.00', conflict: 'C3 says USD 9' }]);
     expect(first.ledger[0]?.value).toBe('10.00');
     expect(
@@ -84,17 +84,17 @@ describe('a claim', () => {
         Array(61)
           .fill(0)
           .map((_, index) => ({ ...price('1', ''), metric: `m${index}` })),
-        () => true,
+        (url) => url,
       ).ledger,
     ).toHaveLength(60);
     // Subjects in another script are not all the same.
     const cities = ['الدوحة', 'دبي'].map((entity, index) => ({ entity, metric: 'سكان', claim: 'x', value: String(index) }));
-    expect(addClaims([], cities, () => true).ledger.map(({ conflict }) => conflict)).toEqual(['', '']);
+    expect(addClaims([], cities, (url) => url).ledger.map(({ conflict }) => conflict)).toEqual(['', '']);
   });
 });
 
 it('the ledger is shown alike everywhere', () => {
-  const { ledger } = addClaims([], [{ ...price('1234567.89', ACME), unit: 'a|b', source_date: '2025', note: '=1+1' }, price('60 €', NEWS)], () => true);
+  const { ledger } = addClaims([], [{ ...price('1234567.89', ACME), unit: 'a|b', source_date: '2025', note: '=1+1' }, price('60 €', NEWS)], (url) => url);
   expect(formatValue({ value: '60.00', currency: 'USD', unit: 'per month' })).toBe('USD 60 per month');
   expect(ledgerMarkdown(ledger).split('\n')[2]).toBe(
     `| C1 | Acme Corp | Price | 1,234,567.89 a\\|b | FACT | [acme.com (2025)](${ACME}) | conflict: C2 says EUR 60`,
@@ -142,6 +142,8 @@ it('a conversation keeps its pages and claims, which the tool server finds', asy
   expect(recordEvidence([price('$12', NEWS)], { store, folder: root, chat: 'ses_helper' })).toContain('| C2 |');
   step('agent-vantle-web_web_fetch', { url: 'https://short.example/x' }, `# Prices\n${NEWS}\n\nThe price is $12.`);
   await expect.poll(() => recordEvidence([price('$12', NEWS)], { store, folder: root, chat: 'ses_a' })).toContain('| ESTIMATE |');
+  // Its label and its name follow from where the short address led.
+  expect(recordEvidence([price('$12', 'https://short.example/x')], { store, folder: root, chat: 'ses_a' })).toContain(`](${NEWS})`);
   expect(recordEvidence([price('$12', NEWS)], { store, folder: root, chat: 'ses_other' })).toContain('| C1 |');
   observe?.({ type: 'session.deleted', sessionId: 'ses_a', at: 1, data: {} }, null);
   expect(await told()).toBe('');

@@ -5,19 +5,19 @@ import { messageOf } from '../../host/errors';
 import type { TurnChecksFactory } from '../../host/options';
 import { isTool } from '../gates/job';
 import { addClaims } from './claims';
-import { type Evidence, evidenceFile, forgetEvidence, openedIn, readEvidence, shareEvidence } from './store';
+import { type Evidence, evidenceFile, forgetEvidence, openedIn, pageEntry, readEvidence, shareEvidence } from './store';
 import { ledgerNote } from './tables';
 
 const MOST_PAGES = 2000;
 
 /** Where the page really was: its address stands above the text, under the title. */
-const addressIn = ({ output = '' }: ToolPart): string[] => /^(?:# [^\n]*\n)?(https?:\/\/\S+)(?:\n|$)/.exec(output)?.slice(1) ?? [];
+const addressIn = ({ output = '' }: ToolPart): string | undefined => /^(?:# [^\n]*\n)?(https?:\/\/\S+)(?:\n|$)/.exec(output)?.[1];
 
 /** The evidence after a step, or null when the step adds none. */
 function learn({ pages, ledger }: Evidence, part: ToolPart): Evidence | null {
   if (part.status !== 'completed') return null;
   if (isTool(part, 'web_fetch') && typeof part.input.url === 'string') {
-    return { pages: [...new Set([...pages, part.input.url, ...addressIn(part)])].slice(-MOST_PAGES), ledger };
+    return { pages: [...new Set([...pages, pageEntry(part.input.url, addressIn(part))])].slice(-MOST_PAGES), ledger };
   }
   return isTool(part, 'evidence_record') ? { pages, ledger: addClaims(ledger, part.input.claims, openedIn(pages)).ledger } : null;
 }

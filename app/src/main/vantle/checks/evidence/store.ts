@@ -8,7 +8,7 @@ import { sha256 } from '../../../digest';
 import type { EvidenceClaim, Opened } from './claims';
 
 export interface Evidence {
-  /** The pages that were opened in the conversation. */
+  /** The pages that were opened in the conversation; where one led elsewhere, that address stands behind it. */
   pages: string[];
   ledger: EvidenceClaim[];
 }
@@ -60,8 +60,10 @@ const plain = (url: string) => {
   return `${hostname.replace(/^www\./, '')}${pathname.replace(/\/$/, '')}${search}`;
 };
 
+export const pageEntry = (given: string, led = given): string => [given.replace(/\s/g, '%20'), ...(plain(led) === plain(given) ? [] : [led])].join(' ');
+
 /** An address is the same page with and without "www", a final slash or a mark within it. */
 export function openedIn(pages: string[]): Opened {
-  const known = new Set(pages.map(plain));
-  return (url) => known.has(plain(url));
+  const known = new Map(pages.flatMap((page) => page.split(' ', 2).map((address) => [plain(address), page.split(' ')[1]] as const)));
+  return (url) => (known.has(plain(url)) ? (known.get(plain(url)) ?? url) : null);
 }

@@ -52,17 +52,19 @@ export function signatureOf(film: string): string {
   return `${mtimeMs}:${size}`;
 }
 
-export const notesFile = (folder: string): string | null => [deliveries(folder, 'NOTES.md'), join(folder, 'NOTES.md')].find(existsSync) ?? null;
+function hasRulesLine(file: string): boolean {
+  const lines = holds(file) ? readFileSync(file, 'utf8').split(/\r?\n/) : [];
+  return RULES_LINE.test(lines.find((line) => line.trim()) ?? '');
+}
+
+/** The notes on the film: any others are somebody's own. */
+export const notesFile = (folder: string): string | null => [deliveries(folder, 'NOTES.md'), join(folder, 'NOTES.md')].find(hasRulesLine) ?? null;
 
 function notesProblems(folder: string): string[] {
-  const file = notesFile(folder);
-  if (!file) return ['deliveries/NOTES.md is missing'];
-  const first = readFileSync(file, 'utf8')
-    .split(/\r?\n/)
-    .find((line) => line.trim());
-  return RULES_LINE.test(first ?? '')
-    ? []
-    : ['NOTES.md must start with the rules line ("Rules: <skill + contract>, recipe: ..., voice: ..., thumbnails: ...")'];
+  if (notesFile(folder)) return [];
+  return holds(deliveries(folder, 'NOTES.md'))
+    ? ['deliveries/NOTES.md must start with the rules line ("Rules: <skill + contract>, recipe: ..., voice: ..., thumbnails: ...")']
+    : ['deliveries/NOTES.md is missing'];
 }
 
 function captionProblems(folder: string): string[] {

@@ -5,7 +5,7 @@
 
 import { statSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import type { ToolPart } from '@agent-vantle/contract';
+import type { StepLine, ToolPart } from '@agent-vantle/contract';
 import { record } from '@agent-vantle/contract/reading';
 import { messageOf } from '../../host/errors';
 import type { CheckHost, SentPrompt, TurnChecksFactory, TurnVerdict } from '../../host/options';
@@ -20,6 +20,7 @@ import {
   buildRole,
   costNote,
   DIRECTOR_ROLE,
+  EARLIER_PLAN,
   FILM_AT_HAND,
   fixNote,
   HANDOVER,
@@ -32,10 +33,11 @@ import {
   SETUP_NOTE,
   stagesNote,
 } from './notes';
-import { PLAN, pinnedPlan, planProblems, readPlan, type VideoPlan } from './plan';
+import { filmIn, PLAN, pinnedPlan, planProblems, readPlan, type VideoPlan } from './plan';
 import { logRun, writeSummary } from './report';
 import { createFilmSkills } from './skills';
 import { uncostedSpends } from './spends';
+import { toMend } from './verdict';
 
 type Role = 'director' | 'compositor' | 'critic' | 'done' | 'escalated';
 
@@ -65,6 +67,10 @@ interface VideoJob {
   /** The chat's own model, and the one it runs on now. */
   maker: string;
   current: string;
+  /** The film of the plan that was settled last, or that lay there before: only another one is new. */
+  planned: string;
+  /** What the last check found, until the person is told. */
+  found: Pick<Extract<StepLine, { kind: 'film' }>, 'faults' | 'more'> | null;
   /** The last film that was judged, or would have been with the tools for it. */
   judged: { file: string; signature: string; unmeasured?: boolean; failed?: boolean } | null;
   /** Since the person's last message. */
@@ -87,6 +93,8 @@ interface Done {
   idled: boolean;
   /** Since the last message of any kind, it did more than read and plan. */
   worked: boolean;
+  /** The model that did it. */
+  maker: string;
   /** Paid operations whose cost it had not looked up. */
   spends: string[];
   costs: string;
@@ -125,6 +133,8 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
 
     const problemsOf = (folder: string, plan: VideoPlan | null) => [...planProblems(plan), ...skills.openStages(folder, plan, 'plan')];
     const messageAt = (chat: string) => latest.get(chat)?.at ?? host.now();
+    /** The agent has written the plan since the person's last message. */
+    const hasPlanned = (chat: string, folder: string) => (statSync(join(folder, PLAN), { throwIfNoEntry: false })?.mtimeMs ?? 0) >= messageAt(chat);
     const isFinished = ({ judged }: VideoJob) => !!judged && holds(judged.file) && signatureOf(judged.file) === judged.signature;
 
     function openJob(chat: string, folder: string, role: Role, model: string | null): VideoJob {
@@ -132,6 +142,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       const maker = model ?? host.settings().model;
       const job: VideoJob = {
         ...{ chat, folder, role, roleAt: now, since: messageAt(chat), loops: 0, overrun: false, maker, current: maker },
+        ...{ planned: hasPlanned(chat, folder) ? '' : filmIn(readPlan(folder)), found: null },
         ...{ judged: null, nudges: 0, stageLoops: 0, check: null, isOpen: true, idle: 0 },
       };
       jobs.set(chat, job);
@@ -148,10 +159,14 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
     /** What the agent is told when its part of the job begins. */
     async function begin({ chat, folder, model, brand }: Pick<SentPrompt, 'chat' | 'model' | 'brand'> & { folder: string }): Promise<string> {
       const plan = readPlan(folder);
-      const role = problemsOf(folder, plan).length === 0 ? 'compositor' : 'director';
+      const isReady = problemsOf(folder, plan).length === 0;
+      const known = jobs.get(chat);
+      // A plan counts for the job that wrote it, until its film is there.
+      const isUnderWay = known && !isOver(known) && !known.judged;
+      const isOwn = isUnderWay ? known.role !== 'director' || filmIn(plan) !== known.planned : hasPlanned(chat, folder);
+      const role = isReady && isOwn ? 'compositor' : 'director';
       const skill = skills.governing(plan);
       if (skill) host.prepareSkill(chat, skill.skill);
-      const known = jobs.get(chat);
       if (known) reopen(known, role, model);
       const job = known ?? openJob(chat, folder, role, model);
       const next = role === 'director' ? directorModel(host.models(), job.maker) : job.maker;
@@ -162,6 +177,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       return [
         rules && `Video rules:\n${rules}`,
         role === 'director' ? DIRECTOR_ROLE : buildRole(skill?.skill ?? null, skill?.manifest.storage?.work ?? 'work'),
+        isReady && !isOwn && EARLIER_PLAN,
         commandsLine(),
         await connectorLine(host, folder),
         brandNote(folder, brand),
@@ -184,13 +200,14 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       return `Commands of the video skills on this computer: ${commands.join(', ')}.`;
     }
 
-    async function doneIn(chat: string): Promise<Done | null> {
+    async function doneIn({ chat, current }: VideoJob): Promise<Done | null> {
       const { messages } = await readJob((before) => host.history(chat, before));
       // In plan mode the agent may not write the plan's file; the person decides when it goes on.
       if (!messages || onlyPlans(messages)) return null;
       const turn = messages.slice(messages.findLastIndex((message) => !isAnswer(message)) + 1);
       const spends = uncostedSpends(toolsOf(messages).map(({ tool }) => tool));
       return {
+        maker: current,
         asked: askedPerson(messages),
         idled: !toolsOf(turn).length,
         worked: toolsOf(turn).some((part) => !isTool(part, 'read', 'glob', 'grep', 'list', 'more_tools', 'todo_update', 'question', 'ask_user')),
@@ -204,9 +221,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       const film = finalVideo(job.folder, plan, job.since);
       const isNew = !!film && signatureOf(film) !== job.judged?.signature;
       const isWaiting = !!job.judged?.unmeasured && !!needs.tools.pythonBin();
-      const planned = statSync(join(job.folder, PLAN), { throwIfNoEntry: false });
-      const hasPlanned = !!planned && planned.mtimeMs >= messageAt(job.chat);
-      return isNew || isWaiting || hasPlanned || spends.length > 0;
+      return isNew || isWaiting || hasPlanned(job.chat, job.folder) || spends.length > 0;
     }
 
     async function checkPlan(job: VideoJob, plan: VideoPlan | null, { asked, costs }: Done): Promise<TurnVerdict> {
@@ -214,6 +229,10 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       if (asked) return {};
       const problems = problemsOf(job.folder, plan);
       if (problems.length === 0) {
+        // Who changes the plan again and again while building is told to go on only so often.
+        if (job.role !== 'director' && ++job.nudges > MOST_NUDGES) return {};
+        // Films from before are of another plan.
+        Object.assign(job, { planned: filmIn(plan), since: messageAt(job.chat), judged: null });
         log(job, 'GATE 4 passed (plan checked by the app)');
         await switchModel(job, job.maker);
         setRole(job, 'compositor', 'handover');
@@ -227,6 +246,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       }
       job.loops += 1;
       log(job, `GATE 4 failed (round ${job.loops}): ${problems.length} problem(s)`);
+      setRole(job, 'director', 'another plan');
       return { note: planNote(problems) };
     }
 
@@ -256,10 +276,11 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       return stagesNote(skills.governing(plan)?.skill ?? 'video', problems);
     }
 
-    async function judgeFilm(job: VideoJob, plan: VideoPlan | null, film: string, { costs }: Done, signal: AbortSignal): Promise<TurnVerdict> {
+    async function judgeFilm(job: VideoJob, plan: VideoPlan | null, film: string, { maker, costs }: Done, signal: AbortSignal): Promise<TurnVerdict> {
       const before = { role: job.role, roleAt: job.roleAt, overrun: job.overrun };
+      await switchModel(job, job.maker);
       setRole(job, 'critic', `final video ${shown(job.folder, film)}`);
-      const verdict = await judge({ folder: job.folder, plan, file: film, maker: job.maker }, signal).catch((error) => {
+      const verdict = await judge({ folder: job.folder, plan, file: film, since: job.since, maker }, signal).catch((error) => {
         // Not judged after all: the next end of a turn tries again.
         Object.assign(job, before, { judged: null });
         throw error;
@@ -270,6 +291,8 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
         host.needTool(job.chat, 'video', OPTIONAL_CHECK);
         return { note: SETUP_NOTE };
       }
+      job.planned = filmIn(plan);
+      job.found = verdict.pass || verdict.unseen ? null : { faults: verdict.faults, more: toMend(verdict).length - verdict.faults.length };
       if (verdict.pass) {
         setRole(job, 'done', `GATE 9 passed: cues ${verdict.cuesYes}/${verdict.cuesTotal}, rubric ${verdict.total}/50`);
         return {};
@@ -290,23 +313,31 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
 
     /** Undefined where the turn was about something else. */
     async function checkTurn(job: VideoJob, signal: AbortSignal): Promise<TurnVerdict | undefined> {
-      const done = await doneIn(job.chat);
+      const done = await doneIn(job);
       if (!done) return {};
       const plan = readPlan(job.folder);
       // A film that was asked for needs its plan, whatever else the agent did instead. Mere words may be a question, or a refusal.
-      const lacksPlan = job.isOpen && job.role === 'director' && !done.idled;
+      const isPlanned = problemsOf(job.folder, plan).length === 0;
+      const lacksPlan = job.isOpen && job.role === 'director' && !isPlanned && !done.idled;
       if (!lacksPlan && !worksOnFilm(job, plan, done)) return undefined;
       if (!job.isOpen) await begin({ chat: job.chat, folder: job.folder, model: null, ...latest.get(job.chat) });
       if (isOver(job)) return {};
       job.idle = done.idled ? job.idle + 1 : 0;
       if (job.idle >= MOST_IDLE) return {};
       if (done.costs) log(job, `cost gate: ${done.spends.join(', ')} without simulate_cost`);
-      if (job.role === 'director') return checkPlan(job, plan, done);
-      const film = finalVideo(job.folder, plan, job.since);
+      const isReplanned = filmIn(plan) !== job.planned;
+      // A film that was there when another one was planned is not it.
+      const film = finalVideo(job.folder, plan, isReplanned ? Math.max(job.since, messageAt(job.chat)) : job.since);
       const signature = film && signatureOf(film);
       // What was wrong may have been beside the film: its plan, its notes.
       const isOpen = (job.judged?.unmeasured && needs.tools.pythonBin()) || (job.judged?.failed && done.worked);
-      if (!film || !signature || (signature === job.judged?.signature && !isOpen)) return nudge(job, plan, film, done);
+      const isToJudge = signature && (signature !== job.judged?.signature || isOpen);
+      if (isPlanned ? isReplanned && !isToJudge : isReplanned || job.role === 'director') return checkPlan(job, plan, done);
+      if (job.role === 'director') {
+        setRole(job, 'compositor', 'goes on with the planned film');
+        await switchModel(job, job.maker);
+      }
+      if (!film || !signature || !isToJudge) return nudge(job, plan, film, done);
       job.nudges = 0;
       const open = checkStages(job, plan);
       if (open) return { note: open };
@@ -316,15 +347,22 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
 
     async function check(job: VideoJob): Promise<TurnVerdict | undefined> {
       const stop = new AbortController();
-      const running = checkTurn(job, stop.signal).catch((error) => {
+      const running = checkTurn(job, stop.signal).catch((error): TurnVerdict => {
         host.log(`video gate skipped: ${messageOf(error)}`);
         return {};
       });
       job.check = { stop, done: running };
       const verdict = await running;
       job.check = null;
+      if (!verdict?.note) tell(job);
       if (!verdict) await switchModel(job, job.maker);
       return verdict;
+    }
+
+    /** The agent may have praised the film all the same. */
+    function tell(job: VideoJob): void {
+      if (job.found && isFinished(job)) host.note(job.chat, { kind: 'film', file: shown(job.folder, job.judged!.file), ...job.found });
+      job.found = null;
     }
 
     /** The person waits for this film no more, or wants something else first. */
@@ -390,7 +428,10 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
         if (!job) return undefined;
         return job.check || host.isBusy(chat) ? {} : check(job);
       },
-      broken: (chat) => void stopCheck(jobs.get(chat)),
+      broken(chat) {
+        const job = jobs.get(chat);
+        if (job) void stopCheck(job).then(() => tell(job));
+      },
       toolReady(chat, kit) {
         const job = jobs.get(chat);
         // The film that could not be judged is judged when the next turn ends.

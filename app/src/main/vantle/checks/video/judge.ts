@@ -10,7 +10,7 @@ import { evidenceProblems } from './evidence';
 import { criticModel } from './models';
 import type { VideoPlan } from './plan';
 import { createRunner } from './programs';
-import { type CueFrame, cueFrames, probeDuration, type QaRun, runQaCheck, stillsSheet } from './quality';
+import { type CueFrame, cueFrames, type Film, probeDuration, type QaRun, runQaCheck, stillsSheet } from './quality';
 import { logRun, writeReport } from './report';
 import { type VideoVerdict, verdict } from './verdict';
 
@@ -25,15 +25,12 @@ export interface JudgeNeeds {
   fetch?: typeof fetch;
 }
 
-export interface Film {
-  folder: string;
-  plan: VideoPlan | null;
-  file: string;
+export interface MadeFilm extends Film {
   /** The model that made it. */
   maker: string;
 }
 
-export type Judge = (film: Film, signal: AbortSignal) => Promise<VideoVerdict | 'no tools'>;
+export type Judge = (film: MadeFilm, signal: AbortSignal) => Promise<VideoVerdict | 'no tools'>;
 
 const CRITIC_MS = 240_000;
 const CRITIC_TOKENS = 3000;
@@ -99,13 +96,14 @@ export function createJudge({ host, tools, resourcesDir, adopt, fetch: send = fe
     return joinCritics(found as [CriticScore, ...CriticScore[]]);
   }
 
-  return async ({ folder, plan, file, maker }, signal) => {
+  return async (film, signal) => {
+    const { folder, plan, file, maker } = film;
     const run = createRunner(signal, adopt);
     const { ffmpeg, ffprobe } = tools.resolveBinaries();
     const cutter = ffmpeg ?? 'ffmpeg';
     // The shipped skills are checked to the byte: nothing may be written beside them.
     const env = { ...tools.env(), PYTHONDONTWRITEBYTECODE: '1' };
-    const qa = await runQaCheck(folder, plan, file, { python: tools.pythonBin(), script: tools.qaCheckScript, ffmpeg: cutter, env }, run);
+    const qa = await runQaCheck(film, { python: tools.pythonBin(), script: tools.qaCheckScript, ffmpeg: cutter, env }, run);
     signal.throwIfAborted();
     logRun(folder, qa.setup ? 'qa_check could not run (video tools missing)' : `qa_check ${qa.pass ? 'PASS' : 'FAIL'} (run by the app)`, host.now());
     if (qa.setup) return 'no tools';

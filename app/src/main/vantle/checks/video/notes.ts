@@ -1,6 +1,6 @@
 /** What the application tells the agent during a film job. */
 import { NOTE_CLOSE, NOTE_OPEN } from '../../harness-notes';
-import { NO_CRITIC, type VideoVerdict } from './verdict';
+import { toMend, type VideoVerdict } from './verdict';
 
 export const MAX_FIX_LOOPS = 4;
 
@@ -18,12 +18,17 @@ export const DIRECTOR_ROLE =
   'write `work/video-plan.json`, and end the turn with one short line. Build, render and generate nothing yet. ' +
   'The application then checks the plan (GATE 4) and hands the job on to the build.';
 
+/** Which film a message is about only its reader can tell. */
+export const EARLIER_PLAN =
+  'The plan in `work/video-plan.json`, described at the end of this note, is that of an earlier film. It counts only when this message goes on with that film: ' +
+  'then change in it what the person wants, and build at once (steps 5-10). For any other film write a new plan in its place, with a new name for the final video.';
+
 export function buildRole(skill: string | null, work: string): string {
   const stages = skill
     ? `Follow the \`${skill}\` skill stage by stage, and write the file of each stage where that skill says, in \`${work}/\`: the application checks these stages before it judges the video. `
     : '';
   return (
-    `${stages}You are the build: take steps 5-10 of the \`video-director\` skill, from \`work/video-plan.json\`. Plan nothing anew; what cannot be built goes into \`plan.issues\`. ` +
+    `${stages}You are the build: take steps 5-10 of the \`video-director\` skill, from \`work/video-plan.json\`. Plan nothing anew, unless this message asks for another film: write its plan first. What cannot be built goes into \`plan.issues\`. ` +
     'Before any generation with Magnific, call `simulate_cost` and state the total in credits. ' +
     'Deliver the final MP4 in `deliveries/`, with a `NOTES.md` there that starts with the rules line. The application then runs `qa_check` and an independent critic.'
   );
@@ -65,8 +70,6 @@ export const SETUP_NOTE = toTell(
   'The QA could not run, because the video tools are not installed on this computer. The application has opened an installer in the window. ' +
     'Your answer stands: without repeating it, tell the person in one line that the film is finished, and that this check is optional: it runs once they press Install there (or in Settings > Connectors > Video tools).',
 );
-
-const toMend = ({ fixes }: VideoVerdict) => fixes.filter((fix) => fix !== NO_CRITIC);
 
 export const qaGivenUp = (verdict: VideoVerdict): string =>
   toTell(

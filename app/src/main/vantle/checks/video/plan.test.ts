@@ -59,7 +59,7 @@ it('chooses a director that costs no more, and a critic that is no relation', ()
 });
 
 describe('the verdict', () => {
-  const qa: QaRun = { pass: true, setup: false, lines: [], args: [] };
+  const qa: QaRun = { pass: true, setup: false, lines: [], args: [], faults: [] };
   const frame = (word: string, file: string | null = `/f/${word}.jpg`): CueFrame => ({ index: 0, cue: { word, t: 1 }, file });
   const scores = (changes = {}) => ({ ...Object.fromEntries(RUBRIC.map((key) => [key, 5])), ...changes });
   const critic = (answer: object, cues = 0) => parseCritic(`Here it is: ${JSON.stringify(answer)}.`, cues);
@@ -70,7 +70,7 @@ describe('the verdict', () => {
       1,
     );
     expect(verdict({ ...qa, pass: false, lines: ['- 3 s', 'x   too quiet'] }, judged, [frame('hot'), frame('cold', null)], ['the film is missing'])).toEqual({
-      ...{ pass: false, cuesYes: 0, cuesTotal: 2, total: 41, unseen: false },
+      ...{ pass: false, cuesYes: 0, cuesTotal: 2, total: 41, faults: [], unseen: false },
       fixes: [
         'qa_check: too quiet',
         'the film is missing',

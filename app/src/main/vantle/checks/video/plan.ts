@@ -39,6 +39,9 @@ export function readPlan(folder: string): VideoPlan | null {
   }
 }
 
+/** What the plan says of its film, without what building it adds. */
+export const filmIn = (plan: VideoPlan | null): string => (plan ? JSON.stringify([plan.brief, plan.type, plan.concept, plan.look, plan.beats, plan.cues]) : '');
+
 /** The sentences whose test holds. */
 const failing = (tests: [boolean, string][]): string[] => tests.flatMap(([fails, sentence]) => (fails ? [sentence] : []));
 

@@ -1,18 +1,29 @@
 /** Measures a finished film with the QA script, and takes the pictures by which it is judged. */
-import { constants, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { constants, existsSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import type { FilmFault } from '@agent-vantle/contract';
 import { fillInto } from '../../../write-into';
 import { deliveries, fileIn, holds, shown } from './evidence';
 import { isNumber, rows, type VideoPlan } from './plan';
 import type { RunProgram } from './programs';
+
+export interface Film {
+  folder: string;
+  plan: VideoPlan | null;
+  file: string;
+  /** Files beside it that were written before belong to an earlier one. */
+  since: number;
+}
 
 export interface QaRun {
   pass: boolean;
   /** The tools for it are missing: nothing was measured. */
   setup: boolean;
   lines: string[];
+  /** What anybody would notice. */
+  faults: FilmFault[];
   /** As the script got them, with paths as they lie in the folder. */
   args: string[];
 }
@@ -73,9 +84,11 @@ export function findRemotionSrc(folder: string, depth = 0): string | null {
   return null;
 }
 
-export function qaArgs(folder: string, plan: VideoPlan | null, final: string, original: string | null): string[] {
+export function qaArgs(folder: string, plan: VideoPlan | null, final: string, original: string | null, since = 0): string[] {
+  // An earlier film may have left its own.
+  const isOwn = (file: string) => (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? -1) >= since - 1000;
   const found = (flag: string, ...files: string[]) => {
-    const file = files.map((name) => join(folder, name)).find(existsSync);
+    const file = files.map((name) => join(folder, name)).find(isOwn);
     return file ? [flag, file] : [];
   };
   const source = findRemotionSrc(folder);
@@ -106,18 +119,25 @@ async function originalSound(folder: string, plan: VideoPlan | null, ffmpeg: str
   return (await made(folder, joined, ffmpeg, [...inputs, '-filter_complex', filter, '-map', '[a]'], run, JOIN_MINUTES)) ?? files[0]!;
 }
 
-export async function runQaCheck(folder: string, plan: VideoPlan | null, final: string, tools: QaTools, run: RunProgram): Promise<QaRun> {
+/** Takes the line out that is meant for programs. */
+function faultsIn(lines: string[]): FilmFault[] {
+  const at = lines.findIndex((line) => line.startsWith('= '));
+  return at < 0 ? [] : JSON.parse(lines.splice(at, 1)[0]!.slice(2));
+}
+
+export async function runQaCheck({ folder, plan, file, since }: Film, tools: QaTools, run: RunProgram): Promise<QaRun> {
   const { python, script, ffmpeg, env } = tools;
-  if (!python || !existsSync(script)) return { pass: false, setup: true, args: [], lines: [NO_TOOLS] };
-  const args = qaArgs(folder, plan, final, await originalSound(folder, plan, ffmpeg, run));
+  if (!python || !existsSync(script)) return { pass: false, setup: true, args: [], lines: [NO_TOOLS], faults: [] };
+  const args = qaArgs(folder, plan, file, await originalSound(folder, plan, ffmpeg, run), since);
   const { code, stdout, stderr, timedOut } = await run(python, [script, ...args], { minutes: QA_MINUTES, env });
   const lines = `${stdout}\n${stderr}`
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean);
+  const faults = faultsIn(lines);
   if (timedOut) lines.push(`qa_check stopped after ${QA_MINUTES} minutes`);
   const named = args.map((arg) => (arg.startsWith(folder) ? shown(folder, arg) : arg));
-  return { pass: code === 0 && !timedOut, setup: false, lines: lines.slice(-LAST_LINES), args: named };
+  return { pass: code === 0 && !timedOut, setup: false, lines: lines.slice(-LAST_LINES), args: named, faults };
 }
 
 /** For each cue the moment before it and the cue itself, side by side. */

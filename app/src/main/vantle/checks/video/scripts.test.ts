@@ -1,6 +1,6 @@
 /** The scripts of the film skills, on films a few seconds long. */
 import { execFileSync, spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findProgram } from '@agent-vantle/system/programs';
@@ -27,6 +27,7 @@ beforeAll(() => {
   for (const [name, size] of Object.entries({ wide: '800x500', tall: '500x800' })) {
     ffmpeg('-f', 'lavfi', '-i', `mandelbrot=s=${size}:start_scale=0.4`, '-frames:v', '1', `${name}.jpg`);
   }
+  ffmpeg('-f', 'lavfi', '-i', 'sine', '-t', '3', 'long.wav');
   return () => rmSync(folder, { recursive: true, force: true });
 });
 
@@ -49,6 +50,7 @@ describe.runIf(equipped)('a film from photos', () => {
 
   it.each<[string, object, string]>([
     ['a missing photo', { shots: [{ seconds: 1, photos: ['gone.jpg'] }] }, 'shots[0]: there is no file gone.jpg'],
+    ['a voice that would be cut off', { shots: [card], voice: 'long.wav' }, 'voice: long.wav lasts 3.0 s'],
     ['a photo too many', { shots: [{ ...card, layout: 'pair' }] }, 'shots[0].photos: pair takes 2'],
     ['an unreadable title', { shots: [{ ...card, text: { title: 'word '.repeat(60) } }] }, 'say it in fewer words'],
     ['letters that the font lacks', { shots: [{ ...card, text: { title: 'خبز' } }] }, 'choose another in look.display'],
@@ -87,6 +89,8 @@ describe.runIf(equipped)('the checks of a film', () => {
     ['opens in black', `${moving},fade=in:st=0.8:d=0.1`, undefined, 'x the film opens with'],
     ['stands still', 'smptebars=s=720x1280:r=24:d=5', undefined, 'x nothing moves from 0.0 to 5.0 s'],
     ['has bars', `${moving},crop=720:900,pad=720:1280:0:190`, undefined, 'x black bars all the time'],
+    ['falls silent', moving, 'sine=r=48000,volume=3,atrim=0:2,apad=whole_dur=5', 'x no sound at all from 2.0 to 5.0 s'],
+    ['ends in the dark', `${moving},fade=out:st=2.5:d=0.1`, undefined, '["black", 2.'],
     ['is silent', moving, 'anullsrc=r=48000', 'x the film has a sound track, but it is silent'],
     ['is a draft', 'testsrc2=s=360x640:r=24:d=5', undefined, 'x 360x640 is a draft'],
   ])('find that it %s', (name, picture, sound, finding) => {
@@ -113,7 +117,7 @@ it.runIf(equipped)(
       [4, 4.4, 'Good'],
       [4.5, 5, 'day.'],
     ];
-    write('work/transcript.json', { file: 'talk.mp4', words });
+    write('work/transcript.json', { file: 'talk.mp4', language: 'en', words });
     expect(videotools('tighten', 'work/transcript.json', '-o', 'work/edit.json').text).toContain('2 clips, 2.3 s of 5.0 s');
     expect(videotools('cut', 'work/edit.json', '-o', 'cut.mp4').text).not.toContain('cut through');
     const captions = JSON.parse(readFileSync(at('work/captions.json'), 'utf8')) as [number, number, string][];
@@ -130,9 +134,32 @@ it.runIf(equipped)(
     write('work/edit.json', edit);
     expect(videotools('cut', 'work/edit.json', '-o', 'cut.mp4').text).toContain('1 words are cut through');
     expect(videotools('captions', 'cut.mp4', '-o', 'captions.mp4').text).toContain('3 words in');
+
+    // A recording is never replaced; what is replaced stays whole under any other name it has.
+    const recording = readFileSync(at('talk.mp4'));
+    for (const command of [
+      ['cut', 'work/edit.json'],
+      ['voice', 'talk.mp4'],
+    ]) {
+      expect(videotools(...command, '-o', './talk.mp4')).toEqual({ status: 1, text: expect.stringContaining('such as talk-2.mp4') });
+    }
+    expect(readFileSync(at('talk.mp4')).equals(recording)).toBe(true);
+    linkSync(at('cut.mp4'), at('before.mp4'));
+    const before = readFileSync(at('before.mp4'));
+    videotools('voice', 'talk.mp4', '-o', 'cut.mp4');
+    expect([readFileSync(at('before.mp4')).equals(before), readFileSync(at('cut.mp4')).equals(before)]).toEqual([true, false]);
+    expect(readdirSync(folder).filter((name) => name.startsWith('.'))).toEqual([]);
   },
   30_000,
 );
+
+it.runIf(equipped)('takes only the sounds out of speech that are no words in its language, and leaves repetitions to the reader', () => {
+  const words = 'Um acht kommt der Arzt, äh, ich will ich will gehen'.split(' ').map((word, index) => [index / 4, index / 4 + 0.2, word]);
+  write('work/german.json', { file: 'talk.mp4', language: 'de', words });
+  expect(videotools('tighten', 'work/german.json', '-o', 'work/german-edit.json').text).toContain('said twice: "ich will"');
+  const { clips } = JSON.parse(readFileSync(at('work/german-edit.json'), 'utf8')) as { clips: { says: string }[] };
+  expect(clips.map(({ says }) => says).join(' ')).toBe('Um acht kommt der Arzt, ich will ich will gehen');
+});
 
 it.runIf(equipped)('reports the health of the tools as one line, whatever is missing', () => {
   const { status, text } = videotools('health', '--no-model');

@@ -1,5 +1,6 @@
 /** Whether a film counts as finished, and what to mend first when it doesn't. */
 import { basename } from 'node:path';
+import type { FilmFault } from '@agent-vantle/contract';
 import { type CriticScore, RUBRIC } from './critic';
 import type { CueFrame, QaRun } from './quality';
 
@@ -11,6 +12,8 @@ export interface VideoVerdict {
   total: number | null;
   /** In the order in which to mend them. */
   fixes: string[];
+  /** Those of them that anybody would notice. */
+  faults: FilmFault[];
   /** Nothing is wrong but that nobody could look at the film: more work on it would not help. */
   unseen: boolean;
 }
@@ -19,6 +22,8 @@ const LOWEST_TOTAL = 40;
 const LOWEST_SCORE = 4;
 /** Nothing that work on the film could mend. */
 export const NO_CRITIC = 'the independent critic could not score this render';
+
+export const toMend = ({ fixes }: VideoVerdict): string[] => fixes.filter((fix) => fix !== NO_CRITIC);
 
 export const words = (key: string): string => key.replaceAll('_', ' ');
 
@@ -58,6 +63,7 @@ export function verdict(qa: QaRun, critic: CriticScore | null, cues: CueFrame[],
     cuesTotal: cues.length,
     total: critic?.total ?? null,
     fixes: fixes.sort(([one], [other]) => one - other).map(([, fix]) => fix),
+    faults: qa.faults,
     unseen: fixes.every(([, fix]) => fix === NO_CRITIC) && fixes.length > 0,
   };
 }

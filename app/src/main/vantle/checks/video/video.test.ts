@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Message } from '@agent-vantle/contract';
@@ -113,6 +113,7 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
       relay: () => ({ origin: 'http://relay', token: 'secret', close: async () => {} }),
       setModel: async (_chat, model) => void events.push(`model: ${model}`),
       prepareSkill: (_chat, skill) => void events.push(`prepare: ${skill}`),
+      note: (_chat, { file, faults, more }) => void events.push(`told: ${file} ${JSON.stringify(faults)} ${more}`),
       needTool: (_chat, kit) => void events.push(`need: ${kit}`),
       connectors: async () => [{ id: 'magnific', name: 'M', app: 'x', status: 'expired', error: null, tools: null, retrying: false, since: null }],
     };
@@ -164,8 +165,9 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
 
   /** A job that builds, and has a film to judge. */
   async function building(name?: string) {
+    await say('Make a video of our bread');
     plan();
-    expect(await say('Make a video of our bread')).toContain('You are the build');
+    expect(await turn('write')).toContain('GATE 4 passed');
     deliver(name);
   }
 
@@ -188,9 +190,50 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
     expect(readFileSync(at('deliveries/QA-HARNESS.md'), 'utf8')).toContain('Result: PASS');
   });
 
-  it('measures the film itself', async () => {
+  it('measures the film itself, and tells the person what is wrong when the agent leaves it at that', async () => {
+    write('NOTES.md', 'Call Ada back\n');
     await building('quiet.mp4');
     expect(await turn('shell')).toMatch(/1\. qa_check: (?:loudness is|the film has a sound track)/);
+    const told = () => events.filter((event) => event.startsWith('told'));
+    expect(told()).toEqual([]);
+    rmSync(at('deliveries/NOTES.md'));
+    expect(await turn('shell')).toContain('deliveries/NOTES.md is missing');
+    expect(readFileSync(at('NOTES.md'), 'utf8')).toBe('Call Ada back\n');
+    answer = 'The film is perfect.';
+    expect(await turn()).toBeUndefined();
+    expect(await turn()).toBeUndefined();
+    expect(told()).toEqual([expect.stringMatching(/^told: deliveries\/film\.mp4 \[\["(?:level|mute)"\]\] 1$/)]);
+  });
+
+  it('plans a second film anew, or goes on with the first when the person does', async () => {
+    await building();
+    expect(await turn('shell')).toBeUndefined();
+    now = Date.now() + 60_000;
+    const later = (...names: string[]) => {
+      for (const name of names) utimesSync(at(name), now / 1000 + 1, now / 1000 + 1);
+    };
+    expect(await say('Make it louder')).toMatch(/You are the director.*that of an earlier film/s);
+    deliver();
+    later('deliveries/film.mp4');
+    expect(await turn('shell')).toBeUndefined();
+    expect(asked).toHaveLength(2);
+
+    now += 60_000;
+    // Words of the first film, which the second doesn't have.
+    write('work/scene-map.csv', 'start,end,scene,text\n0,40,a,"1987"\n');
+    expect(await say('And now a film on our cakes')).toContain('that of an earlier film');
+    expect(await turn('read')).toBeUndefined();
+    plan({ concept: 'A cake that loses one slice after the other.', delivery: { final: 'deliveries/cake.mp4' } });
+    later('work/video-plan.json');
+    expect(await turn('write')).toContain('GATE 4 passed');
+    expect(await turn('read')).toContain('You are the build stage now');
+    expect(asked).toHaveLength(2);
+    deliver();
+    renameSync(at('deliveries/film.mp4'), at('deliveries/cake.mp4'));
+    later('deliveries/cake.mp4');
+    expect(await turn('shell')).toBeUndefined();
+    expect(asked).toHaveLength(3);
+    expect(log()).toMatch(/GATE 9 passed.*\n$/);
   });
 
   it('asks for no more rounds than help where no other model sees pictures', async () => {

@@ -318,6 +318,10 @@ test('small readings', () => {
   const sources = { connectedFolders: () => ['/w', '/elsewhere'], attachmentsFolder: '/a', folderGrants: ['/g'], temporary };
   expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/a', '/g', join('/tmp/AV-1')]);
   expect(rootsOf('/w/chat', { ...sources, connectedFolders: failing })).not.toContain('/w');
+  // Neither the home folder nor what lies around the nearest project belongs to a chat.
+  const below = (folder: string, ...connected: string[]) => rootsOf(folder, { ...sources, connectedFolders: () => connected })?.slice(0, -3);
+  expect(below('/home/person/Reports', '/', '/home/person')).toEqual(['/home/person/Reports']);
+  expect(below('/w/shop/page', '/w', '/w/shop')).toEqual(['/w/shop/page', '/w/shop']);
 });
 
 test('the engine asks less the more the person allows', () => {

@@ -63,8 +63,9 @@ export interface RootSources {
 const OWN_TEMPORARY = /^(?:av-|agent-vantle|agentvantle|vantle)/i;
 
 /**
- * Where a chat may work unasked: its own folder, what holds it, what was granted or attached, and the application's temporary
- * folders. Null when its folder is not known.
+ * Where a chat may work unasked: its own folder, the project that the sidebar shows it in, what was granted or attached, and the
+ * application's temporary folders. Whoever connected their whole home folder has not opened it to every chat below. Null when
+ * the chat's folder is not known.
  */
 export function rootsOf(folder: string | null | undefined, sources: RootSources): string[] | null {
   if (!folder) return null;
@@ -79,7 +80,10 @@ export function rootsOf(folder: string | null | undefined, sources: RootSources)
   const { folder: temporary, entries } = sources.temporary;
   return [
     folder,
-    ...read(sources.connectedFolders, []).filter((connected) => insideFolder(folder, connected)),
+    ...read(sources.connectedFolders, [])
+      .filter((connected) => insideFolder(folder, connected) && !insideFolder(homedir(), connected))
+      .sort((one, other) => other.length - one.length)
+      .slice(0, 1),
     ...[sources.attachmentsFolder].filter((attachments) => attachments !== undefined),
     ...sources.folderGrants,
     ...read(entries, [])

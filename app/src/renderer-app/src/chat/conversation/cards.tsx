@@ -1,5 +1,6 @@
 /** What waits for the person: the approvals between thread and message box, and the cards at the thread's end. */
 import { type Approval, exactWords, legible, type ToolPart } from '@agent-vantle/contract';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { ActionCard, ApprovalCard, ApprovalLine, type BegunAnswer, clock, connectorFor, describeStep, ImageChoiceCard, QuestionCard } from '@agent-vantle/ui';
 import type { CustomRow, ThreadRow } from '@agent-vantle/ui/rows';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
@@ -69,7 +70,7 @@ interface WaitingProps {
 }
 
 function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
-  const { sessionId, requestId, action, metadata } = approval;
+  const { sessionId, requestId, action, metadata, resources } = approval;
   const { words, command } = useMemo(() => ({ words: wordsOf(approval), command: legible(exactWords(approval, stepOf(approval)?.input)) }), [approval]);
   useEffect(() => {
     if (words.fallback) console.warn('[approval] no description for', action);
@@ -83,6 +84,7 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
     action,
     title: legible(stepTitle(words)),
     ...(command ? { command } : {}),
+    ...(resources.some((resource) => resource.startsWith(FOR_GOOD)) ? { mayLast: true } : {}),
     ...(words.connector ? { connector: words.connector } : {}),
     ...(metadata.file && !OWN_WORDS.has(action) ? { file: metadata.file } : {}),
     files: metadata.files?.map((change) => ({ ...change, path: legible(change.path) })) as Parameters<typeof ApprovalCard>[0]['request']['files'],

@@ -25,6 +25,7 @@ export function TakenBack({ chatId, record }: { chatId: string; record: UndoneRo
       <span className="av-cut" dir="auto">
         {wasAnswer ? t('The earlier answer was taken back.') : t('Taken back: {text}', { text: record.text || t('Attachment') })}
       </span>
+      {record.removed && <span>{t('Files removed: {n}', { n: record.removed })}</span>}
       {!busy && (
         <button type="button" className="av-textbtn" onClick={() => void bringBack(chatId, record.id)}>
           {t('Bring back')}
@@ -61,7 +62,11 @@ export function TakeBackDialog({ chatId }: { chatId: string }) {
 function Question({ chatId, takeBack }: { chatId: string; takeBack: TakeBack }) {
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set());
   const { reason, undone } = takeBack;
-  const { files } = undone;
+  const { files, meanwhile = [] } = undone;
+  const lists = [
+    { title: t('Changed while the agent worked. Untick what should stay as it is:'), shown: files.filter(({ path }) => meanwhile.includes(path)) },
+    { title: t('Written by the agent. Untick what should stay as it is:'), shown: files.filter(({ path }) => !meanwhile.includes(path)) },
+  ].filter(({ shown }) => shown.length > 0);
   const replace = (label: string) => (files.length > 0 ? t('Undo the files') : label);
   const confirm = { undo: t('Undo'), edit: replace(t('Send')), retry: replace(t('Retry')), bringBack: t('Bring back') }[reason];
   return (
@@ -73,16 +78,20 @@ function Question({ chatId, takeBack }: { chatId: string; takeBack: TakeBack }) 
       onCancel={() => answerTakeBack(chatId, null)}
       onConfirm={() => answerTakeBack(chatId, 'restore', [...left])}
     >
-      {files.length > 0 && (
+      {lists.length > 0 && (
         <div className="av-takeback__files">
-          {reason !== 'bringBack' && <p>{t('Changed while the agent worked. Untick what should stay as it is:')}</p>}
-          <DiffList
-            files={files.slice(0, MOST_FILES)}
-            compact
-            left={left}
-            onChoose={(path) => setLeft((former) => new Set(former.has(path) ? [...former].filter((each) => each !== path) : [...former, path]))}
-          />
-          {files.length > MOST_FILES && <p>{t('+ {n} more', { n: files.length - MOST_FILES })}</p>}
+          {lists.map(({ title, shown }) => (
+            <div key={title}>
+              {reason !== 'bringBack' && <p>{title}</p>}
+              <DiffList
+                files={shown.slice(0, MOST_FILES)}
+                compact
+                left={left}
+                onChoose={(path) => setLeft((former) => new Set(former.has(path) ? [...former].filter((each) => each !== path) : [...former, path]))}
+              />
+              {shown.length > MOST_FILES && <p>{t('+ {n} more', { n: shown.length - MOST_FILES })}</p>}
+            </div>
+          ))}
         </div>
       )}
       <UndoNotes undone={undone} />

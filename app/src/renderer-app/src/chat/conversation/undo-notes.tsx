@@ -24,7 +24,7 @@ function Files({ title, files }: { title: string; files: readonly string[] | und
   );
 }
 
-export function UndoNotes({ undone: { unrecorded, lost, stayed, asides, history }, folder }: { undone: Undone; folder?: string }) {
+export function UndoNotes({ undone: { unrecorded, commands, lost, stayed, asides, history }, folder }: { undone: Undone; folder?: string }) {
   return (
     <div className="av-undonotes">
       <Files title={t('These can’t be restored, as no copy of them was kept:')} files={lost} />
@@ -48,6 +48,7 @@ export function UndoNotes({ undone: { unrecorded, lost, stayed, asides, history 
         </div>
       )}
       {history && <p>{t('What was committed stays in the repository’s history.')}</p>}
+      {commands && !unrecorded && !folder && <p>{t('Only this folder goes back. What commands changed elsewhere stays.')}</p>}
       {unrecorded && <p>{t('Some changes were not recorded, such as those outside this folder. They stay.')}</p>}
     </div>
   );

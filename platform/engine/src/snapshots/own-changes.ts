@@ -1,0 +1,121 @@
+/** Which of the recorded changes a chat's steps made. */
+import { dirname } from 'node:path';
+import { identityOf, isFolder, type Look, versionOf } from './look';
+import { type Batch, type By, folded, type Record } from './record';
+
+/** A time between two places in the record. */
+export interface Span {
+  from: number;
+  to: number;
+}
+
+export interface OwnChange {
+  file: string;
+  before: Look | null;
+  after: Look | null;
+  step: Span;
+  /** The step said that it writes to this file. */
+  isNamed: boolean;
+  /** Others were at work at the same time, and it may be theirs. */
+  isShared: boolean;
+  /** What came is older than the step, which took it from outside the folder. */
+  isFetched: boolean;
+}
+
+/** Clocks of disks tick slower. */
+const TICK = 10;
+
+const isIn = (file: string, folder: string) => folder !== '' && (file === folder || file.startsWith(`${folder}/`));
+
+/** The files that a step names, and the folders they lie in; an undo may name as many as it changes. */
+const reaches = new WeakMap<readonly string[], ReadonlySet<string>>();
+function reachOf(files: readonly string[]): ReadonlySet<string> {
+  const known = reaches.get(files);
+  if (known) return known;
+  const reach = new Set<string>();
+  for (const file of files) for (let path = file; path !== '.' && path !== '' && !reach.has(path); path = dirname(path)) reach.add(path);
+  reaches.set(files, reach);
+  return reach;
+}
+
+/** Whose change it was: the chat's, perhaps the chat's, or somebody else's. */
+export function ownerOf(file: string, by: readonly By[], chat: string): { own: By[]; isShared: boolean } {
+  if (!by.length) return { own: [], isShared: false };
+  const name = folded(file);
+  const able = by.filter(({ files }) => !files || reachOf(files).has(name));
+  const [own, others] = [able.filter((each) => each.chat === chat), able.filter((each) => each.chat !== chat)];
+  const sure = (steps: readonly By[]) => steps.some(({ files, home }) => files || isIn(name, home));
+  if (sure(others) && !sure(own)) return { own: [], isShared: false };
+  return { own, isShared: own.some(({ isCutOff }) => isCutOff) || (others.length > 0 && !(sure(own) && !sure(others))) };
+}
+
+/** The earliest first. */
+export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'contents'>, chat: string, spans: readonly Span[]): OwnChange[] {
+  const found: OwnChange[] = [];
+  /** What looks older than the step that it came with. */
+  const older: { change: OwnChange; since: number; span: Span }[] = [];
+  const touched = new Map<Span, Set<string>>();
+  for (const { id, by, changes } of batches) {
+    const span = spans.find(({ from, to }) => id > from && id <= to);
+    if (!span) continue;
+    const inside = touched.get(span) ?? new Set();
+    touched.set(span, inside);
+    for (const [file, before, after] of changes) {
+      const { own, isShared } = ownerOf(file, by, chat);
+      // A step that didn't wait for the first look has nothing to do with what was there.
+      if (!own.length || own.every(({ isLate, since }) => isLate && after && after.changed < since - TICK)) continue;
+      const isNamed = own.some(({ files }) => files);
+      const change: OwnChange = { file, before, after, step: span, isNamed, isShared, isFetched: false };
+      found.push(change);
+      const isNew = !(before && after && identityOf(before) === identityOf(after));
+      if (before) inside.add(identityOf(before));
+      const since = Math.min(...own.map((step) => step.since)) - TICK;
+      if (isNew && after && !isNamed && (after.born < since || (!isFolder(after) && after.time < since))) older.push({ change, since, span });
+    }
+  }
+  if (!older.length) return found;
+
+  const isTakenOver = births(batches, new Set(older.map(({ change }) => change.file)));
+  for (const { change, since, span } of older) {
+    const after = change.after!;
+    change.isFetched = !touched.get(span)!.has(identityOf(after)) && (after.time < since || !isTakenOver(change.file, after));
+  }
+  // What an earlier one of the steps made is nobody else's, under whatever name, also when an undo and its way back made it anew.
+  const restored = new Set<string>();
+  for (const { by, changes } of batches) {
+    if (by.some(({ chat: each, files }) => each === chat && files)) for (const [, , after] of changes) if (after) restored.add(versionOf(after));
+  }
+  const made = new Set<string>();
+  for (const change of found) {
+    const { before, after, isShared } = change;
+    // New rights make no file.
+    if (!after || (before && contents.isSame(before, after))) continue;
+    const [version, content] = [versionOf(after), after.to ?? contents.hashOf(after)];
+    if (made.has(version) || (restored.has(version) && content && made.has(content))) change.isFetched = false;
+    else if (!change.isFetched && !isShared) made.add(version).add(content ?? version);
+  }
+  return found;
+}
+
+/** On Windows a file that soon takes the place of another takes over when that was made. */
+function births(batches: readonly Batch[], files: ReadonlySet<string>) {
+  const former = new Map<string, Look[]>();
+  if (process.platform !== 'win32') return () => false;
+  for (const { changes } of batches) {
+    for (const [file, before] of changes) if (before && files.has(file)) former.set(file, [...(former.get(file) ?? []), before]);
+  }
+  return (file: string, { born, inode }: Look) => former.get(file)?.some((each) => each.born === born && each.inode !== inode) === true;
+}
+
+/** What the steps made of each file, from the first change to the last. */
+export interface Trace {
+  was: Look | null;
+  last: Look | null;
+  isNamed: boolean;
+}
+
+export function tracesOf(changes: readonly OwnChange[]): Map<string, Trace> {
+  const traces = new Map<string, Trace>();
+  for (const { file, before, after, isNamed } of changes) traces.set(file, { was: traces.has(file) ? traces.get(file)!.was : before, last: after, isNamed });
+  return traces;
+}

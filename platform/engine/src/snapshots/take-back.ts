@@ -1,0 +1,66 @@
+/**
+ * The first step of an undo: in a picture of the folder, the steps' changes are taken back, the latest first. Whatever
+ * somebody else may have a part in is kept.
+ */
+import { diff3Merge } from 'node-diff3';
+import type { Contents } from './contents';
+import { isFile, isFolder, type Look, rights } from './look';
+import type { OwnChange } from './own-changes';
+
+/** What a place holds; `text`: instead of what the file held when it looked so. */
+export type Item = Look & { text?: string };
+export type Picture = Map<string, Item>;
+
+export interface Kept {
+  file: string;
+  item: Item;
+  /** Needed only as long as the folder doesn't hold it elsewhere. */
+  isFetched: boolean;
+}
+
+const LARGEST_TEXT = 512 * 1024;
+
+/** Each byte is one character, so that any encoding returns as it was. Null for what is no text. */
+function textOf(contents: Contents, item: Item): string | null {
+  if (item.text !== undefined) return item.text;
+  const bytes = isFile(item) && item.size <= LARGEST_TEXT ? contents.bytes(item) : null;
+  return bytes && !bytes.includes(0) ? bytes.toString('latin1') : null;
+}
+
+export function isSame(contents: Contents, a: Item | null, b: Item | null): boolean {
+  if (!a || !b) return a === b;
+  return a.text === undefined && b.text === undefined ? contents.isSame(a, b) : textOf(contents, a) === textOf(contents, b);
+}
+
+/** The text before a step, with what others wrote after it; null when both touch the same lines, or it is no text. */
+function merged(contents: Contents, { before, after }: OwnChange, is: Item): string | null {
+  const [present, base, former] = [is, after, before].map((item) => (item ? (textOf(contents, item)?.split('\n') ?? null) : null));
+  if (!present || !base || !former) return null;
+  const pieces = diff3Merge(present, base, former);
+  return pieces.some(({ conflict }) => conflict) ? null : pieces.flatMap(({ ok }) => ok ?? []).join('\n');
+}
+
+/** Rights that somebody changed since stay. */
+function withRights(item: Item, { after }: OwnChange, is: Item | undefined): Item {
+  const isLeft = !is || !after || isFolder(is) !== isFolder(item) || rights(is) === rights(after);
+  return isLeft ? item : { ...item, mode: item.mode - rights(item) + rights(is) };
+}
+
+export function takeBack(contents: Contents, picture: Picture, changes: readonly OwnChange[]): Kept[] {
+  const kept: Kept[] = [];
+  for (const change of changes.toReversed()) {
+    const { file, before, after, isShared, isFetched } = change;
+    const is = picture.get(file);
+    const isLeft = !is || isSame(contents, is, after);
+    if (before && after && isSame(contents, before, after)) {
+      // Only rights, or which other names the file has.
+      if (is) picture.set(file, withRights(isLeft ? before : { ...is, mode: is.mode - rights(is) + rights(before) }, change, is));
+      continue;
+    }
+    const text = is && before && !isLeft && !isShared && !isFetched ? merged(contents, change, is) : null;
+    if (is && !isFolder(is) && text === null && (!isLeft || isShared || isFetched)) kept.push({ file, item: is, isFetched: isFetched && isLeft && !isShared });
+    if (before) picture.set(file, withRights(text === null ? before : { ...before, text }, change, is));
+    else picture.delete(file);
+  }
+  return kept;
+}
