@@ -1439,6 +1439,8 @@ export default {
   'Your plan': 'خطتك',
   'These can’t be restored, as no copy of them was kept:': 'لا يمكن استعادة هذه الملفات لأنه لم تُحفظ نسخة منها:',
   'These stay, as others may have changed them or moved them here:': 'تبقى هذه الملفات، فربما عدّلها آخرون أو نقلوها إلى هنا:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'تبقى هذه الملفات، فقد عدّلها إصدار سابق من Agent Vantle ولا توجد نسخة لا تزال صالحة منها:',
   'What was committed stays in the repository’s history.': 'ما حُفظ في المستودع يبقى في سجلّه.',
   'Written by the agent. Untick what should stay as it is:': 'ما كتبه الوكيل. أزل العلامة عمّا يجب أن يبقى كما هو:',
   'Only this folder goes back. What commands changed elsewhere stays.': 'يعود هذا المجلد وحده إلى حالته السابقة. أما ما غيّرته الأوامر في أماكن أخرى فيبقى.',

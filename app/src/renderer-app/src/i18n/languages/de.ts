@@ -1479,6 +1479,8 @@ const de: Catalog = {
     'Deine Einstellungsdatei war beschädigt, und es gab keine Kopie davon. Sieh deine Einstellungen noch einmal durch.',
   '{n} chats could not be deleted from this computer.': 'Chats, die nicht von diesem Computer gelöscht werden konnten: {n}.',
   'These stay, as others may have changed them or moved them here:': 'Diese bleiben, weil andere sie vielleicht geändert oder hierher verschoben haben:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Diese bleiben, weil eine frühere Version von Agent Vantle sie geändert hat und keine noch brauchbare Kopie davon da ist:',
   'What was committed stays in the repository’s history.': 'Was committet wurde, bleibt im Verlauf des Repositorys.',
   'Written by the agent. Untick what should stay as it is:': 'Vom Agenten geschrieben. Nimm das Häkchen weg, wo etwas bleiben soll, wie es ist:',
   'Only this folder goes back. What commands changed elsewhere stays.': 'Nur dieser Ordner wird zurückgesetzt. Was Befehle anderswo geändert haben, bleibt.',

@@ -1469,6 +1469,8 @@ const es: Catalog = {
     'Tu archivo de ajustes estaba dañado y no había ninguna copia. Revisa tus ajustes.',
   '{n} chats could not be deleted from this computer.': 'Chats que no se han podido eliminar de este ordenador: {n}.',
   'These stay, as others may have changed them or moved them here:': 'Estos se quedan, porque quizá otros los han cambiado o movido aquí:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Estos se quedan, porque los cambió una versión anterior de Agent Vantle y no hay ninguna copia que aún sirva:',
   'What was committed stays in the repository’s history.': 'Lo que se confirmó en un commit sigue en el historial del repositorio.',
   'Written by the agent. Untick what should stay as it is:': 'Escritos por el agente. Desmarca lo que deba quedarse como está:',
   'Only this folder goes back. What commands changed elsewhere stays.': 'Solo esta carpeta vuelve atrás. Lo que los comandos cambiaron en otro lugar se queda.',

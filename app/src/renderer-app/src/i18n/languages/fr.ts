@@ -1474,6 +1474,8 @@ const fr: Catalog = {
   'Your plan': 'Votre offre',
   'These can’t be restored, as no copy of them was kept:': 'Ces fichiers ne peuvent pas être restaurés, car aucune copie n’en a été gardée :',
   'These stay, as others may have changed them or moved them here:': 'Ces fichiers restent, car d’autres les ont peut-être modifiés ou déplacés ici :',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Ces fichiers restent, car une version antérieure d’Agent Vantle les a modifiés sans garder de copie encore utilisable :',
   'What was committed stays in the repository’s history.': 'Ce qui a été validé reste dans l’historique du dépôt.',
   'Written by the agent. Untick what should stay as it is:': 'Écrits par l’agent. Décochez ce qui doit rester tel quel :',
   'Only this folder goes back. What commands changed elsewhere stays.': 'Seul ce dossier revient en arrière. Ce que des commandes ont modifié ailleurs reste.',

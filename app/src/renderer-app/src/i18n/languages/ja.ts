@@ -1459,6 +1459,8 @@ const ja: Catalog = {
   'Your plan': '現在のプラン',
   'These can’t be restored, as no copy of them was kept:': '次のファイルはコピーが残っていないため、元に戻せません：',
   'These stay, as others may have changed them or moved them here:': '次のファイルは、ほかの誰かが変更したかここへ移動した可能性があるため、そのまま残ります：',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    '次のファイルは、以前のバージョンの Agent Vantle が変更したもので、使えるコピーがないため、そのまま残ります：',
   'What was committed stays in the repository’s history.': 'コミットした内容は、リポジトリの履歴に残ります。',
   'Written by the agent. Untick what should stay as it is:': 'エージェントが書いたファイルです。そのまま残すものはチェックを外してください：',
   'Only this folder goes back. What commands changed elsewhere stays.':

@@ -1449,6 +1449,8 @@ const ko: Catalog = {
   'Your plan': '내 플랜',
   'These can’t be restored, as no copy of them was kept:': '다음 파일은 사본이 남아 있지 않아 되돌릴 수 없습니다:',
   'These stay, as others may have changed them or moved them here:': '다음 파일은 다른 사람이 변경했거나 여기로 옮겼을 수 있어 그대로 둡니다:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    '다음 파일은 이전 버전의 Agent Vantle이 변경했고 지금 쓸 수 있는 사본이 없어 그대로 둡니다:',
   'What was committed stays in the repository’s history.': '커밋한 내용은 저장소 기록에 남습니다.',
   'Written by the agent. Untick what should stay as it is:': '에이전트가 작성한 파일입니다. 그대로 둘 항목은 선택을 해제하세요:',
   'Only this folder goes back. What commands changed elsewhere stays.': '이 폴더만 되돌아갑니다. 명령이 다른 곳에서 변경한 내용은 그대로 남습니다.',

@@ -1464,6 +1464,8 @@ const ptBR: Catalog = {
     'Seu arquivo de configurações estava danificado, e não havia cópia dele. Confira suas configurações.',
   '{n} chats could not be deleted from this computer.': 'Chats que não puderam ser excluídos deste computador: {n}.',
   'These stay, as others may have changed them or moved them here:': 'Estes ficam, pois outras pessoas podem ter alterado ou movido para cá:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Estes ficam, pois uma versão anterior do Agent Vantle os alterou e não há cópia que ainda sirva:',
   'What was committed stays in the repository’s history.': 'O que entrou em um commit continua no histórico do repositório.',
   'Written by the agent. Untick what should stay as it is:': 'Escritos pelo agente. Desmarque o que deve ficar como está:',
   'Only this folder goes back. What commands changed elsewhere stays.': 'Só esta pasta volta atrás. O que comandos mudaram em outro lugar permanece.',

@@ -1469,6 +1469,8 @@ const ru: Catalog = {
     'Файл настроек был повреждён, а копии не нашлось. Просмотрите свои настройки.',
   '{n} chats could not be deleted from this computer.': 'Часть чатов не удалось удалить с этого компьютера: {n}.',
   'These stay, as others may have changed them or moved them here:': 'Эти файлы останутся: возможно, их изменили или перенесли сюда другие:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Эти файлы останутся: их изменила более ранняя версия Agent Vantle, и пригодной копии нет:',
   'What was committed stays in the repository’s history.': 'Сохранённое в коммитах останется в истории репозитория.',
   'Written by the agent. Untick what should stay as it is:': 'Записано агентом. Снимите отметку с того, что должно остаться как есть:',
   'Only this folder goes back. What commands changed elsewhere stays.':

@@ -1457,6 +1457,8 @@ const tr: Catalog = {
     'Ayar dosyanız bozulmuştu ve kopyası yoktu. Ayarlarınızı gözden geçirin.',
   '{n} chats could not be deleted from this computer.': '{n} sohbet bu bilgisayardan silinemedi.',
   'These stay, as others may have changed them or moved them here:': 'Başkaları değiştirmiş veya buraya taşımış olabileceği için bunlar kalır:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Bunları Agent Vantle uygulamasının eski bir sürümü değiştirdiği ve hâlâ kullanılabilen bir kopya olmadığı için bunlar kalır:',
   'What was committed stays in the repository’s history.': 'Commit edilenler deponun geçmişinde kalır.',
   'Written by the agent. Untick what should stay as it is:': 'Ajanın yazdıkları. Olduğu gibi kalması gerekenlerin işaretini kaldırın:',
   'Only this folder goes back. What commands changed elsewhere stays.':
