@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { AppConfig, SettingsDamage } from '@agent-vantle/contract';
 import { isRecord } from '@agent-vantle/contract/reading';
-import { readKept, writeKept } from './atomic-file';
+import { readKept, writeKept } from '../base/atomic-file';
 import type { SecureKeys } from './secure-keys';
 
 export const SCHEMA_VERSION = 1;

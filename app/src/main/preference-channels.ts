@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '@agent-vantle/contract/reading';
-import { writeAtomic } from './atomic-file';
+import { writeAtomic } from '../base/atomic-file';
 import type { Parts } from './subsystem';
 
 type PreferenceParts = Pick<Parts, 'requests' | 'app' | 'config' | 'notifications' | 'runtime' | 'shell' | 'openSettings'> & { engineTag: string };

@@ -30,7 +30,7 @@ const power = vi.hoisted(() => {
     },
   };
 });
-vi.mock('../atomic-file', () => ({
+vi.mock('../../base/atomic-file', () => ({
   /** Without the wait for the disk. */
   writeAtomic(path: string, text: string) {
     power.use();

@@ -1,8 +1,8 @@
 /** A private skill as the service stores it: one JSON document that holds its files. */
 
 import { isText } from '@agent-vantle/contract/reading';
-import { sha256 } from '../digest';
-import { isWindowsTrap } from '../write-into';
+import { sha256 } from '../../base/digest';
+import { isWindowsTrap } from '../../base/write-into';
 import { hasExactly, must } from './contract';
 
 interface BundleFile {

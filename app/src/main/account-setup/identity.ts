@@ -1,5 +1,5 @@
 /** Who is signed in, as far as the service has confirmed it. Work that was begun for one identity never counts for the next. */
-import { sha256 } from '../digest';
+import { sha256 } from '../../base/digest';
 import type { CleanupReason, Guard } from './sync';
 
 export type Identity = ReturnType<typeof createIdentity>;
