@@ -209,7 +209,7 @@ export function PreviewStage({ address, pickable, page, folder, path }: PreviewS
                     <button
                       type="button"
                       className="av-textbtn"
-                      // Another note takes the place of one that leaves: the second half of a double click is not for it.
+                      // The next note takes over this very button: the second half of a double click is not for it.
                       onClick={(event) => event.detail > 1 || note((now) => ({ ...now, comments: now.comments.filter((one) => one !== comment) }))}
                     >
                       {t('Remove')}
