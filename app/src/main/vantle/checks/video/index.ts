@@ -216,10 +216,12 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       };
     }
 
-    /** The film of this job; one that was judged already gives way to any that the person's last message brought. */
-    function filmOf({ chat, folder, since, judged }: VideoJob, plan: VideoPlan | null): string | null {
-      const film = finalVideo(folder, plan, since);
-      return film && signatureOf(film) === judged?.signature ? (finalVideo(folder, plan, messageAt(chat)) ?? film) : film;
+    /** A film that the person's last message brought is the one it was about: those from before are done with. */
+    function filmOf(job: VideoJob, plan: VideoPlan | null): string | null {
+      const at = messageAt(job.chat);
+      const film = finalVideo(job.folder, plan, at);
+      if (film) job.since = at;
+      return film ?? finalVideo(job.folder, plan, job.since);
     }
 
     /** Looks and words are no work on a film. */

@@ -247,6 +247,11 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
     answer = 'It is perfect.';
     for (let idle = 0; idle < 3; idle++) await turn();
     expect(events.filter((event) => event.startsWith('told'))).toEqual([expect.stringContaining('deliveries/yesterday.mp4')]);
+    now += 60_000;
+    const judged = asked.length;
+    await chat('Thank you');
+    expect(await turn('read')).toBeUndefined();
+    expect(asked).toHaveLength(judged);
   });
 
   it('asks for no more rounds than help where no other model sees pictures', async () => {
