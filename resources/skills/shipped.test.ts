@@ -444,6 +444,9 @@ test('an app tells its technology and the words of its screens', () => {
   [4, index.length + 8, index.length + 4, index.length].forEach((value, at) => void head.writeUInt32LE(value, at * 4));
   const { run } = project({
     'resources/app.asar': Buffer.concat([head, Buffer.from(index + manifest + words)]),
+    // Damaged files keep nothing else from being told.
+    'old/app.asar': 'xx',
+    'old/package.json': '{',
     'share/main.ui': '<property name="label" translatable="yes">_Print Preview</property><property name="id">row_1</property>',
   });
   const text = run('reverse-engineer/scripts/app-facts.mjs', '.');
