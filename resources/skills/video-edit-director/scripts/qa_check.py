@@ -76,6 +76,9 @@ def check_file(file):
         wrong(f"{width}x{height} is a draft: render at least 720 pixels on the shorter side", "small")
     if fps < 23.5:
         wrong(f"{fps:.1f} frames a second stutters: use 24 or more", "jerky")
+    lasts = float(picture.get("duration") or seconds)
+    if lasts < seconds - 0.5:
+        wrong(f"the picture ends at {lasts:.1f} s, the film at {seconds:.1f} s: fill the rest, or end both together", "still", lasts, seconds)
     if sound and abs(float(sound.get("duration") or seconds) - seconds) > 0.5:
         wrong(f"the sound lasts {float(sound['duration']):.1f} s, the picture {seconds:.1f} s")
     return seconds, bool(sound)
@@ -84,7 +87,7 @@ def check_file(file):
 def check_picture(file, seconds):
     """Black, frozen and framed stretches, in one pass over the film."""
     filters = "blackdetect=d=0.3:pix_th=0.06:pic_th=0.985,freezedetect=n=0.0006:d=4,cropdetect=limit=20:round=2:skip=0"
-    code, _out, text = run("ffmpeg", "-hide_banner", "-nostats", "-i", file, "-an", "-vf", filters, "-f", "null", "-")
+    code, _out, text = run("ffmpeg", "-hide_banner", "-nostats", "-xerror", "-i", file, "-an", "-vf", filters, "-f", "null", "-")
     if code:
         wrong("the film breaks off while it plays: render it again", "unplayable")
     black = [(float(start), float(end)) for start, end in re.findall(r"black_start:([\d.]+) black_end:([\d.]+)", text)]

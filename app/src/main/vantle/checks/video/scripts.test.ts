@@ -99,6 +99,14 @@ describe.runIf(equipped)('the checks of a film', () => {
     expect(check(`${name}.mp4`)).toEqual({ status: 1, text: expect.stringContaining(finding) });
   });
 
+  it('find a picture that ends before its sound, or breaks off', () => {
+    ffmpeg(...['-f', 'lavfi', '-i', moving, '-f', 'lavfi', '-i', 'sine=r=48000,volume=3,atrim=0:8'], '-movflags', '+faststart', 'early.mp4');
+    expect(check('early.mp4').text).toContain('["still", 5.0, 8.0]');
+    const bytes = readFileSync(at('early.mp4'));
+    writeFileSync(at('half.mp4'), bytes.subarray(0, bytes.length / 2));
+    expect(check('half.mp4').text).toContain('x the film breaks off');
+  });
+
   it('take an upright recording of a phone for what it shows, whatever its name', () => {
     render('lying.mp4', 'testsrc2=s=1280x720:r=24:d=5');
     ffmpeg('-i', 'lying.mp4', '-c', 'copy', '-metadata:s:v', 'rotate=90', './-12:30.mp4');
