@@ -324,11 +324,14 @@ describe('files', () => {
   it('are made from an answer one at a time', async () => {
     const table = '| a | b |\n|---|---|\n| 1 | 2 |';
     const onCreateDocument = vi.fn().mockRejectedValueOnce(new Error('no')).mockResolvedValue(file('output/Table.xlsx'));
-    render(thread([says('a', table)], { onCreateDocument }));
+    const { unmount } = render(thread([says('a', table)], { onCreateDocument }));
     await press('Create a spreadsheet');
     expect(screen.queryByText('Table.xlsx')).toBeNull();
     await press('Create a spreadsheet');
     expect(await screen.findByText('Table.xlsx')).toBeTruthy();
     expect(onCreateDocument.mock.calls[1]).toEqual([expect.objectContaining({ id: 'a' }), 'xlsx']);
+    unmount();
+    render(thread([says('a', table)], { onCreateDocument }));
+    expect(screen.getByText('Table.xlsx')).toBeTruthy();
   });
 });
