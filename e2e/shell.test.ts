@@ -100,10 +100,14 @@ describe('the window', () => {
   });
 
   test('a click on a notice opens its chat, also from a hidden window', async () => {
-    await app.startChat('count the tides', 'say Starting.\nwait 1500\nsay The tides are counted.');
-    await page.getByText('Starting.').first().waitFor();
+    // The turn ends when the window is gone, however long that takes: who looks at it gets no notice.
+    const command = { command: 'until [ -e ebb ]; do sleep 0.1; done', description: 'Wait for the ebb' };
+    await app.startChat('count the tides', `call shell ${JSON.stringify(command)}\n---\nsay The tides are counted.`);
+    await page.getByRole('button', { name: 'Allow once' }).click();
     await page.getByRole('button', { name: 'New chat', exact: true }).click();
     await close();
+    await until('the hidden window', async () => !(await mainWindow()).visible);
+    writeFileSync(join(app.project, 'ebb'), '');
     const notice = await until('the notice', async () => (await app.desktop.notifications()).find(({ title }) => title === 'Agent Vantle finished'));
     await app.desktop.clickNotification(notice.id);
     await until('the window', async () => (await mainWindow()).visible);

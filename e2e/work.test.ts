@@ -192,6 +192,18 @@ test('two chats work at once, and the one in the background says when it is done
   await answered('Counted.');
 });
 
+test('what the application writes into the message box can be taken back like typed words', async () => {
+  await page.getByRole('button', { name: 'New chat', exact: true }).click();
+  await app.composer().click();
+  await page.keyboard.type('my own words');
+  for (const start of ['Create a website', 'Create a presentation']) await page.getByRole('button', { name: start }).click();
+  const text = () => app.composer().inputValue();
+  expect(await text()).toBe('Create a presentation about my own words');
+  for (const _ of [1, 2]) await page.keyboard.press('Control+z');
+  expect(await text()).toBe('my own words');
+  await app.composer().fill('');
+});
+
 test('an unsent draft with its attachment survives a restart, and no secret is left in the clear', async () => {
   const picture = join(app.folder, 'photo.png');
   writeFileSync(picture, Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64'));

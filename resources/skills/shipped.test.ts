@@ -180,6 +180,19 @@ describe('files that move', () => {
     expect([read('sub/c.txt'), read('b.txt'), read('x/b.txt')]).toEqual(['C', 'new', 'B']);
   });
 
+  test.runIf(process.platform === 'linux')('names that differ only in case go back', () => {
+    const { run, at } = project({ 'in/Foto.txt': 'A', 'in/foto.txt': 'B', 'in/README': 'C' });
+    run(tidy, 'plan', 'in', '{kind}/{name}.{ext}', 'plan.tsv');
+    const log = /undo FOLDER "(.*)"/.exec(run(tidy, 'move', 'in', 'plan.tsv'))![1]!;
+    expect(readdirSync(at('in/other'))).toEqual(['README']);
+    expect(run(tidy, 'undo', 'in', log)).toContain('Moved 3 files back');
+    expect(
+      readdirSync(at('in'))
+        .filter((name) => name !== log)
+        .sort(),
+    ).toEqual(['Foto.txt', 'README', 'foto.txt']);
+  });
+
   test('the way back is kept when an emptied folder has to stay', () => {
     const { run, read, at } = project({ 'real/a.txt': 'A', 'plan.tsv': 'linked/a.txt\tb.txt\n' });
     symlinkSync(at('real'), at('linked'), 'junction');
@@ -315,6 +328,13 @@ test('an invoice is right to the cent, with each rate on its own sum', () => {
     put('i.json', JSON.stringify({ items: [{ description: 'x', price: 1234.567, tax: 10 }], language: 'en', currency }));
     expect(run('invoices/scripts/invoice.mjs', 'i.json', 'i.html')).toContain(`total ${total},`);
   }
+  // A credit note takes back each cent of its invoice, and a rate is one however it is written.
+  for (const sign of [1, -1]) {
+    const part = (price: number, tax: number | string) => ({ description: 'x', price: sign * price, tax });
+    put('i.json', JSON.stringify({ items: [part(33, 19), part(0.33, '19.0'), part(10.01, 7)], language: 'en', number: '7', discount: { percent: 10 } }));
+    run('invoices/scripts/invoice.mjs', 'i.json', 'i.html');
+    expect(read('i.html')).toMatch(/19 % Tax of -?€30\.00<[\s\S]*7 % Tax of -?€9\.01</);
+  }
   put('i.json', JSON.stringify({ items: [{ description: 'x', price: '1,50' }] }));
   expect(fail('invoices/scripts/invoice.mjs', 'i.json', 'i.html')).toContain('Item 1: the price must be a number with a point');
 });
@@ -328,6 +348,10 @@ test('a calendar keeps the hour over a change of the clock, and refuses a wrong 
   expect(read('e.ics')).toContain('EXDATE;TZID=Europe/Berlin:20260401T180000');
   // The last day in summer time, as UTC.
   expect(read('e.ics')).toContain('UNTIL=20260408T215959Z');
+  const evening = { title: 'Night', start: '2026-09-20 23:30', repeat: 'daily', until: '2026-09-26' };
+  put('e.json', JSON.stringify({ zone: 'Pacific/Auckland', events: [evening] }));
+  run('schedules/scripts/calendar.mjs', 'e.json', 'night.ics');
+  expect(read('night.ics')).toContain('UNTIL=20260926T115959Z');
   const idsIn = (text: string) => text.match(/^UID:.*/gm);
   const [id] = idsIn(read('e.ics'))!;
   put('e.json', JSON.stringify({ zone: 'Europe/Berlin', events: [event, { ...event, place: 'Hall B' }] }));
@@ -350,9 +374,12 @@ test('a translation that lost something is named', () => {
   const { run, put } = project({ 'en.json': '{"a":"Hi {name}, pay $1,234.50","b":"Bye"}', 'de.json': '{"a":"Hallo, zahle 1.234,05 $"}' });
   const text = run('translation/scripts/compare.mjs', 'en.json', 'de.json');
   expect(text).toContain('a: placeholder lost: {name}');
-  expect(text).toContain('a: numbers differ: 123450 became 123405');
+  expect(text).toContain('a: numbers differ: 1234.50 became 1234.05');
   expect(text).toContain('b: not translated');
 
+  put('en.json', '{"a":"1.5 litres by 12/03/2026"}');
+  put('de.json', '{"a":"15 Liter bis 12.03.2026"}');
+  expect(run('translation/scripts/compare.mjs', 'en.json', 'de.json')).toContain('a: numbers differ: 1.5 became 15\n');
   put('en.md', 'Pay 5% of it, see https://a.example.');
   put('de.md', 'Zahle 5 % und sieh auf https://a.example, danke.');
   expect(run('translation/scripts/compare.mjs', 'en.md', 'de.md')).toContain('nothing lost');
@@ -424,6 +451,9 @@ test('an app tells its technology and the words of its screens', () => {
   [4, index.length + 8, index.length + 4, index.length].forEach((value, at) => void head.writeUInt32LE(value, at * 4));
   const { run } = project({
     'resources/app.asar': Buffer.concat([head, Buffer.from(index + manifest + words)]),
+    // Damaged files keep nothing else from being told.
+    'old/app.asar': 'xx',
+    'old/package.json': '{',
     'share/main.ui': '<property name="label" translatable="yes">_Print Preview</property><property name="id">row_1</property>',
   });
   const text = run('reverse-engineer/scripts/app-facts.mjs', '.');

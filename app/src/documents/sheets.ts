@@ -160,22 +160,37 @@ function fitColumns(sheet: Worksheet): void {
 /** East Asian characters take the room of two. */
 const displayWidth = (text: string): number => text.length + (text.match(/[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\uff00-\uff60]/g)?.length ?? 0);
 
+/** Amounts given as texts: formulas leave them out, so that a total is 0 without any error. */
+function textAmounts(sheet: Worksheet, header: unknown): string[] {
+  const found: string[] = [];
+  sheet.eachRow((row, number) =>
+    row.eachCell((cell) => {
+      const isAmount = typeof cell.value === 'string' && /^(?=.*\d)[-+−\d.,'’\s\p{Sc}%]+$/u.test(cell.value);
+      const counts = /[0#]/.test(cell.numFmt ?? '') && !isDateFormat(cell.numFmt);
+      if (isAmount && counts && (number > 1 || header === false)) found.push(`${sheet.name}!${cell.address}`);
+    }),
+  );
+  return found;
+}
+
 /** Makes a workbook of these sheets, with results and fitted widths. Its formulas may read a workbook that the sheets will join. */
-export async function buildWorkbook(specs: SheetSpec[], joined?: Book): Promise<{ bytes: Uint8Array; unknown: string[] }> {
+export async function buildWorkbook(specs: SheetSpec[], joined?: Book): Promise<{ bytes: Uint8Array; unknown: string[]; texts: string[] }> {
   const [{ default: excel }, { giveResults }] = await Promise.all([import('exceljs'), import('./formulas/give-results')]);
   const workbook = new excel.Workbook();
   workbook.creator = 'Agent Vantle';
   workbook.properties.date1904 = joined?.since1904 === true;
   workbook.calcProperties.fullCalcOnLoad = true;
   const toFit: Worksheet[] = [];
+  const texts: string[] = [];
   for (const [position, spec] of specs.entries()) {
     const sheet = workbook.addWorksheet(sheetName(spec?.name, position));
     fillSheet(sheet, spec ?? {});
+    texts.push(...textAmounts(sheet, spec?.header));
     if (!Array.isArray(spec?.columnWidths)) toFit.push(sheet);
   }
   const unknown = giveResults(workbook, joined);
   for (const sheet of toFit) fitColumns(sheet);
-  return { bytes: new Uint8Array(await workbook.xlsx.writeBuffer()), unknown };
+  return { bytes: new Uint8Array(await workbook.xlsx.writeBuffer()), unknown, texts };
 }
 
 export async function createXlsx(output: string, { sheets, rows, name }: { sheets?: unknown; rows?: unknown; name?: unknown }): Promise<string> {
@@ -183,10 +198,11 @@ export async function createXlsx(output: string, { sheets, rows, name }: { sheet
   if (Array.isArray(sheets) && sheets.length > 0) specs = sheets;
   else if (Array.isArray(rows)) specs = [{ name, rows }];
   else throw new DocError('Give sheets: [{ name, rows: [[...], ...] }].');
-  const { bytes, unknown } = await buildWorkbook(specs);
+  const { bytes, unknown, texts } = await buildWorkbook(specs);
   writeInProject(output, bytes);
   const count = specs.reduce((sum, spec) => sum + (Array.isArray(spec?.rows) ? spec.rows.length : 0), 0);
-  return [`${specs.length} sheet(s), ${count} row(s)`, ...unknownResults(unknown)].join('. ');
+  const asTexts = `${texts.length} cell(s) with a number format hold a text, from ${texts[0]} on: formulas don't count them. Make the workbook again with numbers, such as 1428.5`;
+  return [`${specs.length} sheet(s), ${count} row(s)`, ...(texts.length > 0 ? [asTexts] : []), ...unknownResults(unknown)].join('. ');
 }
 
 function csvField(cell: unknown): unknown {

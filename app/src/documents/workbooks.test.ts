@@ -50,6 +50,25 @@ test.each(['xls', 'ods'] as const)('dates and times of an .%s file are read as s
   expect(await rowsOf(at(`old.${bookType}`))).toEqual(['1: | 2026-01-09 | 08:00 | 40:00 |']);
 });
 
+test('amounts that were given as texts are named, since totals leave them out', async () => {
+  const made = (rows: unknown[][]) =>
+    createXlsx(at('bank.xlsx'), { sheets: [{ name: 'Bank', rows, numberFormats: { A: '@', B: '#,##0.00', C: 'yyyy-mm-dd' } }] });
+  expect(
+    await made([
+      ['Post code', '2026'],
+      ['01234', '-1.200,00'],
+      ['20457', '714,00'],
+    ]),
+  ).toContain('2 cell(s) with a number format hold a text, from Bank!B2 on');
+  expect(
+    await made([
+      ['Post code', '2026', 'Day'],
+      ['01234', -1200, '2026-11-16'],
+      ['20457', 'open'],
+    ]),
+  ).toBe('1 sheet(s), 3 row(s)');
+});
+
 test('sheet names are cleaned', () =>
   expect(['Q1/Q2: results', 'x'.repeat(40), '***', undefined].map(sheetName)).toEqual(['Q1 Q2  results', 'x'.repeat(31), 'Sheet3', 'Sheet4']));
 

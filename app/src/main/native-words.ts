@@ -1,7 +1,12 @@
 /** The words of the system's menus and notices, in the window's language as soon as it has told them. */
-import type { NativeWord } from '@agent-vantle/contract';
+import { NATIVE_WORDS, type NativeWord } from '@agent-vantle/contract';
 
 export type NativeWords = ReturnType<typeof createNativeWords>;
+
+const NAMING = NATIVE_WORDS.filter((word) => word.includes('{')).map((word) => {
+  const literal = word.replace(/[.?]/g, '\\$&').replace(/\{(\w+)\}/g, '(?<$1>.+)');
+  return { word, pattern: new RegExp(`^${literal}$`, 's') };
+});
 
 export function createNativeWords() {
   let known: Readonly<Record<string, string>> = {};
@@ -9,7 +14,14 @@ export function createNativeWords() {
   return {
     say: (word: NativeWord): string => known[word] ?? word.replace(/^Menu: /, ''),
     /** A notice may also hold words of the agent or the service, which stay as they are. */
-    sayAny: (text: string): string => (Object.hasOwn(known, text) ? known[text]! : text),
+    sayAny(text: string): string {
+      if (Object.hasOwn(known, text)) return known[text]!;
+      for (const { word, pattern } of NAMING) {
+        const names = pattern.exec(text)?.groups;
+        if (names) return known[word]?.replace(/\{(\w+)\}/g, (_, name: string) => names[name] ?? '') ?? text;
+      }
+      return text;
+    },
     learn(words: Readonly<Record<string, string>>): void {
       known = words;
       onChange();

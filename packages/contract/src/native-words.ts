@@ -1,6 +1,6 @@
 /**
  * What the system's own menus and notices say. The window, which alone reads the catalogs, hands them over in its language.
- * "Menu: " only tells a word from another of the same spelling.
+ * "Menu: " only tells a word from another of the same spelling; a notice may have anything in the place of a name in braces.
  */
 export const NATIVE_WORDS = [
   'Settings…',
@@ -31,6 +31,24 @@ export const NATIVE_WORDS = [
   'That turn failed',
   'The agent could not finish.',
   'Skill installed',
+  '{title} is done.',
+  'Agent Vantle has a question for you.',
+  '{name} is ready. The agent can use it from the next message.',
+  'Usage limit reached',
+  '{label} limit reached',
+  'Upgrade or wait for the window to reset to keep going.',
+  'Usage reached {percent}%',
+  '{label} usage reached {percent}%',
+  '{percent}% of your allowance used.',
+  '{percent}% of your {label} allowance used.',
+  'Monthly allowance used',
+  'Monthly allowance {percent}% used',
+  'Your allowance for this period is used up. Top up or upgrade to keep going.',
+  'This account is suspended. Contact Agent Vantle support.',
+  'Your account needs attention.',
+  'Opening conversation {id} from the web…',
+  'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.',
+  'Conversation {id} could not be opened. {reason}',
 ] as const;
 
 export type NativeWord = (typeof NATIVE_WORDS)[number];

@@ -22,6 +22,7 @@ export * from './chat/thread-tables';
 export * from './chat/use-copied';
 export * from './chat/user-bubble';
 export * from './composer';
+export * from './double-click';
 export * from './focus';
 export * from './folder-colors';
 export * from './icon';

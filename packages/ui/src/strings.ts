@@ -119,6 +119,9 @@ const TEXTS = {
   deleted: 'Deleted',
   modified: 'Modified',
   moved: 'Moved',
+  willComeBack: 'Will come back',
+  willBeDeleted: 'Will be deleted',
+  willBeSetBack: 'Will be set back',
   noChanges: 'No changes yet.',
 
   // Composer

@@ -31,13 +31,15 @@ afterAll(async () => {
 
 const atom = (name: string) => (promisify(client.InternAtom.bind(client)) as (only: boolean, name: string) => Promise<number>)(false, name);
 
-async function windowNamed(title: string): Promise<number | undefined> {
+async function windows(): Promise<{ id: number; title: string }[]> {
   const name = await atom('_NET_WM_NAME');
   const { children } = await (promisify(client.QueryTree.bind(client)) as (window: number) => Promise<{ children: number[] }>)(root);
   const read = promisify(client.GetProperty.bind(client)) as (...args: number[]) => Promise<{ data: Buffer }>;
   const names = await Promise.all(children.map((window) => read(0, window, name, 0, 0, 100)));
-  return children[names.findIndex(({ data }) => data.toString() === title)];
+  return children.map((id, at) => ({ id, title: names[at]!.data.toString() }));
 }
+
+const windowNamed = async (title: string) => (await windows()).find((window) => window.title === title)?.id;
 
 /** What stands on the screen: the colours at these places. */
 const colors = (...places: [number, number][]) =>
@@ -186,9 +188,12 @@ it.each([
       })
       .toBe(true);
 
-    const [CONTROL, ALT, LEFT, F5] = [37, 64, 113, 71];
+    const [ESCAPE, CONTROL, SHIFT, ALT, LEFT, F5] = [9, 37, 50, 64, 113, 71];
     const letters = { W: 25, T: 28, N: 57, H: 43, J: 44 };
     for (const letter of Object.values(letters)) hand.type(CONTROL, letter);
+    hand.type(SHIFT, ESCAPE);
+    // A page that keeps its keys to itself keeps this one too, as in a browser.
+    if (!script) hand.type(CONTROL, SHIFT, 54);
     hand.type(ALT, LEFT);
     hand.click(500, 400, 8);
     hand.type(F5);
@@ -197,6 +202,7 @@ it.each([
     else await expect.poll(() => loaded).toBe(2);
     const pages = `const { targetInfos } = await app.browsers.main().root.send('Target.getTargets'); return targetInfos.filter(({ type }) => type === 'page').length`;
     await expect.poll(() => app.main(pages)).toBe(1);
+    expect((await windows()).filter(({ title }) => title.startsWith('Task Manager'))).toEqual([]);
     expect(await app.main('return [closings, window.isVisible(), webContents.getURL()]')).toEqual([0, true, 'test-app://app/index.html?start=1']);
   } finally {
     await app.main(`window.off('close', onClose)`);

@@ -353,7 +353,8 @@ describe('what a command makes', () => {
   ])('%s', (command, target) => expect(outputTarget(command, '/home/sam')).toBe(target && resolve(target)));
 
   test('is pictured by its newest frame as long as the file itself is missing', async () => {
-    const since = Date.now();
+    // Disks note times a little behind the clock.
+    const since = Date.now() - 100;
     const frame = put('frames/0001.png');
     utimesSync(put('frames/old.png'), 1, 1);
     const picture = async (path: string) => `data:${path}`;

@@ -55,12 +55,7 @@ function OpenConfirm({ title, message, confirm, danger, alternative, onConfirm, 
             {alternative.label}
           </button>
         )}
-        <button
-          type="button"
-          className={`av-btn ${danger ? 'is-danger' : 'is-accent'}`}
-          // The second half of the double click that brought the question up is no answer.
-          onClick={(event) => event.detail > 1 || onConfirm()}
-        >
+        <button type="button" className={`av-btn ${danger ? 'is-danger' : 'is-accent'}`} onClick={onConfirm}>
           {confirm}
         </button>
       </div>

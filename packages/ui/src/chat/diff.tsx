@@ -53,11 +53,12 @@ export function DiffList({ files, compact, onOpen, left, onChoose }: DiffListPro
   const [open, setOpen] = useState<string | null>(compact && files.length === 1 ? files[0]!.path : null);
   if (!files.length) return <p className="av-muted">{strings.noChanges}</p>;
 
+  // What is to be chosen hasn't happened yet: "Deleted" would read as if the files were gone.
   const badges = {
-    added: [strings.added, 'is-good'],
-    deleted: [strings.deleted, 'is-danger'],
-    modified: [strings.modified, ''],
-    moved: [strings.moved, ''],
+    added: [onChoose ? strings.willComeBack : strings.added, 'is-good'],
+    deleted: [onChoose ? strings.willBeDeleted : strings.deleted, 'is-danger'],
+    modified: [onChoose ? strings.willBeSetBack : strings.modified, ''],
+    moved: [onChoose ? strings.willBeSetBack : strings.moved, ''],
   } as const;
   return (
     <ul className={compact ? 'av-changes is-compact' : 'av-changes'}>

@@ -54,6 +54,9 @@ function namedOptions(words: string, options: AskedQuestion['options']): { label
   return { labels, only };
 }
 
+/** In a low window it would come up behind what stands below the card. */
+const intoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'nearest' });
+
 export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismiss, elapsed, answered, automatic }: QuestionCardProps) {
   const strings = useUiStrings();
   const titleId = useId();
@@ -249,7 +252,7 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
                 </button>
               )}
               {isTooLong(step) && (
-                <p role="alert" className="av-error">
+                <p ref={intoView} role="alert" className="av-error">
                   {strings.answerLimit(LONGEST_ANSWER)}
                 </p>
               )}

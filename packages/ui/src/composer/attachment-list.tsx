@@ -38,14 +38,7 @@ export function AttachmentList({ files, readyLabel, disabled, onRetry, onRemove 
               {strings.retry}
             </button>
           )}
-          <IconButton
-            icon="x"
-            label={strings.remove(file.name)}
-            className="is-small"
-            disabled={disabled}
-            // Another file takes the place of one that leaves: the second half of a double click is not for it.
-            onClick={(event) => event.detail > 1 || onRemove(file.id)}
-          />
+          <IconButton icon="x" label={strings.remove(file.name)} className="is-small" disabled={disabled} onClick={() => onRemove(file.id)} />
         </li>
       ))}
     </ul>

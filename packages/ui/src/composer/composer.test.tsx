@@ -1,8 +1,9 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { createRef } from 'react';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type ComposerDraft, readDraft, writeDraft } from '../chat/drafts';
+import { keepClicks } from '../double-click';
 import { Composer } from './composer';
 import type { ComposerFile, ComposerHandle, ComposerProps } from './types';
 
@@ -215,6 +216,7 @@ describe('drafts', () => {
   });
 
   it('lose one attachment at a double click, not the next one too', async () => {
+    onTestFinished(keepClicks());
     const { user, handle } = open();
     await act(async () => handle.current.attach(['a.pdf', 'b.pdf', 'c.pdf'].map((name) => file(name))));
     fireEvent.click(screen.getByRole('button', { name: 'Remove a.pdf' }), { detail: 1 });

@@ -1,6 +1,6 @@
 /** The message box. It knows no chats: its host checks and keeps attachments, packs the message and sends it. */
 import { type ClipboardEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useImperativeHandle, useRef, useState } from 'react';
-import { isWriting } from '../focus';
+import { isWriting, takeFocus } from '../focus';
 import { Icon } from '../icon';
 import { IconButton } from '../icon-button';
 import { usePopover } from '../popover';
@@ -44,8 +44,17 @@ export function Composer<Content>(props: ComposerProps<Content>) {
   const canSend = isReady({ text, files });
 
   const written = (): WrittenMessage => ({ text: liveText.current, files: attachments.live.current });
+  /** As if typed, where the person is in the box: their next "undo" takes back this, and not parts of an older text. */
+  const replace = (next: string) => {
+    const box = textBox.current;
+    if (box && box === document.activeElement && next !== box.value) {
+      box.select();
+      document.execCommand?.(next ? 'insertText' : 'delete', false, next);
+    }
+    setText(next);
+  };
   const write = (message: WrittenMessage) => {
-    setText(message.text);
+    replace(message.text);
     attachments.show(message.files);
   };
   const draft = useSavedDraft({
@@ -78,10 +87,12 @@ export function Composer<Content>(props: ComposerProps<Content>) {
   useImperativeHandle(props.ref, () => ({
     focus: () => textBox.current?.focus(),
     setDraft(next, quietly = false) {
-      setText(next);
+      if (!quietly) takeFocus(textBox.current);
+      replace(typeof next === 'function' ? next(liveText.current) : next);
       if (!quietly) focusAtEnd();
     },
     putBack(earlier, saved = []) {
+      takeFocus(textBox.current);
       write(joinMessages({ text: earlier, files: saved.map((file) => savedAttachment({ name: file.name, size: 0, saved: file })) }, written()));
       focusAtEnd();
     },
@@ -172,7 +183,8 @@ export function Composer<Content>(props: ComposerProps<Content>) {
   }
 
   function pickSlashItem({ key }: SlashItem): void {
-    setText(`/${key} `);
+    takeFocus(textBox.current);
+    replace(`/${key} `);
     focusAtEnd();
   }
 

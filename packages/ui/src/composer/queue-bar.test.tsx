@@ -1,5 +1,6 @@
 import { cleanup, createEvent, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { keepClicks } from '../double-click';
 import { QueueBar } from './queue-bar';
 
 const words = {
@@ -63,6 +64,7 @@ it('moves a message by its handle, but not onto itself', () => {
 });
 
 it('takes a double click for one: another message has come to its place by then', () => {
+  onTestFinished(keepClicks());
   const onRemove = vi.fn();
   open(['One', 'Two'], onRemove);
   const [first, second] = screen.getAllByRole('button', { name: 'Remove' });

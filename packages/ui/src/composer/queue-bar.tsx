@@ -94,8 +94,7 @@ export function QueueBar({ items, words, note, onEdit, onRemove, onRunNow, onMov
             >
               {text || words.attachment}
             </button>
-            {/* Another message takes the place of one that leaves: the second half of a double click is not for it. */}
-            <span className="av-queue__actions" onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}>
+            <span className="av-queue__actions">
               <button type="button" className="av-textbtn" onClick={() => onEdit(id)}>
                 {words.edit}
               </button>

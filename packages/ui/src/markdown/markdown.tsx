@@ -35,19 +35,24 @@ function decoded(text: string): string {
 }
 
 const pathOf = (address: string) => address.split(/[?#]/)[0]!;
+/** Full paths may be written as addresses, and on Windows they begin like one. */
+const LOCAL = /^(?:file:\/\/(?:\/(?=[a-z]:))?|(?=[a-z]:[\\/]))/i;
+
 const lastSegment = (address: string) => decoded(pathOf(address).split('/').filter(Boolean).at(-1) ?? '');
 
 function Link({ token }: { token: Tokens.Link | Tokens.Image }) {
   const openViewer = useImageViewer();
   const openHere = useContext(PathHandlerContext);
   const openPath = useContext(SurroundingsContext)?.open ?? openHere;
-  const href = safeHref(token.href);
+  const isLocal = openPath !== null && LOCAL.test(token.href);
+  const href = isLocal ? '#' : safeHref(token.href);
   const words = token.type === 'link' ? (token.tokens as MarkedToken[]) : [];
   const label = plainText(words) || token.text;
   if (!href) return label;
   const staysHere = /^(?:#|\/(?!\/))/.test(href);
   /** A link to a file leads nowhere from this page: it opens as a path does. */
-  const path = /^(?:[a-z][a-z0-9+.-]*:|\/\/)/i.test(href) ? '' : decoded(pathOf(href));
+  const target = isLocal ? token.href.replace(LOCAL, '') : href;
+  const path = !isLocal && /^(?:[a-z][a-z0-9+.-]*:|\/\/)/i.test(href) ? '' : decoded(pathOf(target));
   const showFile = (event: MouseEvent) => {
     if (!path || !openPath || event.defaultPrevented) return;
     event.preventDefault();

@@ -8,6 +8,9 @@ import { ThreadBusy } from './turn-outputs';
 
 const ICONS: Partial<Record<ExportFormat, IconName>> = { xlsx: 'table', pptx: 'slides' };
 
+/** By answer: what was made of it is there again when the person comes back from another chat or the settings. */
+const madeOf = new Map<string, UiFile[]>();
+
 interface DocumentChipsProps extends Pick<FileHandlers, 'onOpenFile' | 'fileActions'> {
   row: AssistantRow;
   onCreate(row: AssistantRow, format: ExportFormat): Promise<UiFile | null | undefined>;
@@ -17,7 +20,7 @@ interface DocumentChipsProps extends Pick<FileHandlers, 'onOpenFile' | 'fileActi
 export function DocumentChips({ row, onCreate, onOpenFile, fileActions }: DocumentChipsProps) {
   const strings = useUiStrings();
   const [making, setMaking] = useState<ExportFormat>();
-  const [made, setMade] = useState<UiFile[]>([]);
+  const [made, setMade] = useState(madeOf.get(row.id) ?? []);
   const busy = useContext(ThreadBusy);
   const formats = suggestedFormats(row.text);
   if (busy || formats.length === 0) return null;
@@ -26,7 +29,8 @@ export function DocumentChips({ row, onCreate, onOpenFile, fileActions }: Docume
   const create = async (format: ExportFormat) => {
     setMaking(format);
     const file = await onCreate(row, format).catch(() => null); // whoever makes it tells why it failed
-    if (file) setMade((files) => [...files, file]);
+    if (file) madeOf.set(row.id, [...(madeOf.get(row.id) ?? []), file]);
+    setMade(madeOf.get(row.id) ?? []);
     setMaking(undefined);
   };
   return (

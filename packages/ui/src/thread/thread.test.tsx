@@ -88,9 +88,13 @@ describe('an answer', () => {
 
   it('opens a file that it links to as the card of that file does', () => {
     const [onOpenFile, onPath] = [vi.fn(), vi.fn()];
-    render(thread([says('a', 'See [the report](out/report.docx) and [the web](https://a.example).')], { onOpenFile, onPath }));
+    const links = ['out/report.docx', 'https://a.example', 'C:/Users/ana/b%20c.pdf', 'file:///home/ana/d.pdf', 'file:///C:/e.pdf', 'javascript:alert(1)'];
+    render(thread([says('a', links.map((link) => `[here](${link})`).join(' '))], { onOpenFile, onPath }));
     for (const link of screen.getAllByRole('link')) fireEvent.click(link);
-    expect([onOpenFile.mock.calls.map(([{ name }]) => name), onPath.mock.calls]).toEqual([['out/report.docx'], []]);
+    expect([onOpenFile.mock.calls.map(([{ name }]) => name), onPath.mock.calls]).toEqual([
+      ['out/report.docx', 'C:/Users/ana/b c.pdf', '/home/ana/d.pdf', 'C:/e.pdf'],
+      [],
+    ]);
   });
 
   it('shows each of several files with one name, and whose it is', () => {
@@ -320,11 +324,14 @@ describe('files', () => {
   it('are made from an answer one at a time', async () => {
     const table = '| a | b |\n|---|---|\n| 1 | 2 |';
     const onCreateDocument = vi.fn().mockRejectedValueOnce(new Error('no')).mockResolvedValue(file('output/Table.xlsx'));
-    render(thread([says('a', table)], { onCreateDocument }));
+    const { unmount } = render(thread([says('a', table)], { onCreateDocument }));
     await press('Create a spreadsheet');
     expect(screen.queryByText('Table.xlsx')).toBeNull();
     await press('Create a spreadsheet');
     expect(await screen.findByText('Table.xlsx')).toBeTruthy();
     expect(onCreateDocument.mock.calls[1]).toEqual([expect.objectContaining({ id: 'a' }), 'xlsx']);
+    unmount();
+    render(thread([says('a', table)], { onCreateDocument }));
+    expect(screen.getByText('Table.xlsx')).toBeTruthy();
   });
 });

@@ -28,6 +28,11 @@ const firstId = () => Math.floor(Math.random() * 2 ** 48);
 
 /** With Control these edit text; anything else would reach a command of the browser. */
 const EDITING = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Tab)$/;
+/** With Shift as well, Control+C and Control+Delete are the browser's. */
+const EDITING_SHIFTED = /^(Key[VZ]|Arrow.*|Home|End|Backspace|Enter|Tab)$/;
+
+/** Opens the browser's list of processes. */
+const isTaskManager = ({ key, shiftKey }: KeyboardEvent) => shiftKey && key === 'Escape';
 
 function createChannels(post: (note: FromPage) => void) {
   const listeners = new Map<string, Listener[]>();
@@ -118,11 +123,14 @@ function watchLinks(post: (note: FromPage) => void) {
   addLastListener('auxclick', follow);
 }
 
-const isCommand = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey || altKey || /^F\d+$/.test(key);
+const isCommand = (event: KeyboardEvent) => event.ctrlKey || event.metaKey || event.altKey || /^F\d+$/.test(event.key) || isTaskManager(event);
 
 /** Would go on to the browser's own commands. Alt alone writes characters on many keyboards, but with an arrow it would go through the history. */
-const reachesBrowser = ({ key, code, ctrlKey, metaKey }: KeyboardEvent) =>
-  ctrlKey || metaKey ? !EDITING.test(code) : /^F\d+$/.test(key) || /^Arrow(Left|Right)$/.test(code);
+function reachesBrowser(event: KeyboardEvent): boolean {
+  const { key, code, ctrlKey, metaKey, shiftKey } = event;
+  if (ctrlKey || metaKey) return !(shiftKey ? EDITING_SHIFTED : EDITING).test(code);
+  return /^F\d+$/.test(key) || /^Arrow(Left|Right)$/.test(code) || isTaskManager(event);
+}
 
 /** Keys that the page left alone go to the application's menu instead of the browser's own commands. */
 function watchKeys(press: (keys: KeyPress) => void) {
@@ -139,7 +147,7 @@ function watchKeys(press: (keys: KeyPress) => void) {
 function watchFrameKeys(press: (keys: KeyPress) => void) {
   // In a browser these never reach a page either, so none can miss them.
   const windows = (event: KeyboardEvent) => {
-    if ((event.ctrlKey || event.metaKey) && /^(Key[NTW]|F4)$/.test(event.code)) event.preventDefault();
+    if (((event.ctrlKey || event.metaKey) && /^(Key[NTW]|F4)$/.test(event.code)) || isTaskManager(event)) event.preventDefault();
   };
   window.addEventListener('keydown', windows, true);
   watchKeys((keys) => {

@@ -3,16 +3,18 @@ import { fileChange } from './file-change';
 import { FILE, FILE_NAMES, schema, text } from './input';
 import { reach } from './places';
 import { replaceText } from './replace-text';
+import type { Seen } from './seen';
 import { contentOf, createTurns, decode, encode, readable, replaceFile, type TextFile, unfitting } from './text-file';
 
 /** Writing and editing share the way from a path to a saved file: consent with the change in view, then all or nothing. */
-export function changeTools(skills: readonly string[]): Tool[] {
+export function changeTools(skills: readonly string[], seen: Seen): Tool[] {
   const inTurn = createTurns();
 
   async function change(
     context: ToolContext,
     path: string,
     make: (before: TextFile | null, name: string, exists: boolean) => { after: TextFile; said: string },
+    isWhole = false,
   ): Promise<ToolResult> {
     const place = await reach(context, path, { skills });
     // Another chat's unanswered question must not hold up this one: only its saving does.
@@ -23,6 +25,13 @@ export function changeTools(skills: readonly string[]): Tool[] {
           throw readable(error, place.name);
         });
       const data = await load();
+      const isOutdated = data !== null && (await seen.isOutdated(context.sessionID, place.path));
+      if (isOutdated && isWhole) {
+        throw new ToolError(
+          `${place.name} has changed since you last saw it, perhaps by the person, so nothing was saved. Read it, and keep what is new in it.`,
+          'file_changed',
+        );
+      }
       const before = data && decode(data);
       const { after, said } = make(before, place.name, data !== null);
       const shown = fileChange(place.name, data && (before?.text ?? ''), after.text);
@@ -41,6 +50,8 @@ export function changeTools(skills: readonly string[]): Tool[] {
         await replaceFile(place.path, encode(after)).catch((error) => {
           throw readable(error, place.name);
         });
+        // An edit shows the chat nothing of what others wrote beside it.
+        if (!isOutdated) await seen.note(context.sessionID, place.path);
       });
       return { content: [{ type: 'text', text: `${said} (+${shown.additions} -${shown.deletions} lines)` }] };
     });
@@ -58,10 +69,11 @@ export function changeTools(skills: readonly string[]): Tool[] {
       parameters: schema({ filePath: FILE, content: { type: 'string' } }, ['filePath', 'content']),
       async run(input, context) {
         const content = text(input, 'content');
-        return change(context, text(input, 'filePath'), (before, name, exists) => {
+        const make = (before: TextFile | null, name: string, exists: boolean) => {
           const after: TextFile = { text: content, encoding: before?.encoding ?? 'utf8' };
-          return { after: unfitting(after) ? { text: content, encoding: 'utf8' } : after, said: exists ? `Replaced ${name}` : `Wrote ${name}` };
-        });
+          return { after: unfitting(after) ? { text: content, encoding: 'utf8' as const } : after, said: exists ? `Replaced ${name}` : `Wrote ${name}` };
+        };
+        return change(context, text(input, 'filePath'), make, true);
       },
     },
     {

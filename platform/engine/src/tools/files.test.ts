@@ -186,6 +186,19 @@ describe('write and edit', () => {
     await expect(use('grep', { pattern: 'x', path: 'pipe' })).rejects.toThrow('device or pipe');
   });
 
+  it('replaces no file that somebody went on with, before it was read again', async () => {
+    const write = () => use('write', { filePath: 'a.txt', content: 'one\ntwo\n' });
+    await write();
+    await write();
+    trial.put('a.txt', 'one\nthe person wrote this\n');
+    await expect(write()).rejects.toThrow('changed since you last saw it');
+    await use('edit', { filePath: 'a.txt', oldString: 'one', newString: 'ONE' });
+    await expect(write()).rejects.toThrow('changed since you last saw it');
+    expect(text('a.txt')).toBe('ONE\nthe person wrote this\n');
+    await use('read', { filePath: 'a.txt' });
+    expect(await write()).toContain('Replaced a.txt');
+  });
+
   it('saves nothing over a change made while the person decided', async () => {
     trial.put('a.txt', 'old');
     trial.context.permit = async () => void trial.put('a.txt', 'the person wrote this');

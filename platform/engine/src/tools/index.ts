@@ -6,6 +6,7 @@ import { questionTool, subagentTool } from './people';
 import { endOrphans } from './processes';
 import { readTool } from './read';
 import { searchTools } from './search';
+import { createSeen } from './seen';
 import { shellTool } from './shell';
 import { findSkills, type Skill, skillTool } from './skills';
 import { findSearchProgram } from './walk';
@@ -14,6 +15,7 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
   const output = createOutputFolder();
   const commands = createCommands({ env: env.childEnv, shell: env.shell, output });
   const search = findSearchProgram(env.childEnv);
+  const seen = createSeen();
   const openFolders = () => [...env.skillPaths, output.path()];
   // One set of file tools for a folder: changes of the same file wait for each other, whichever chat makes them.
   const changing = new Map<string, Tool[]>();
@@ -28,16 +30,19 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
 
   return {
     shells: commands,
-    forget: output.forget,
+    forget(chat) {
+      seen.forget(chat);
+      return output.forget(chat);
+    },
     async skills() {
       return (await findSkills(env.skillPaths)).map(({ id, name, description }) => ({ id, name, description }));
     },
     async for({ helpers, allows }, directory) {
       const skills = (await knownSkills()).filter((skill) => allows?.('skill', skill.id) ?? true);
-      if (!changing.has(directory)) changing.set(directory, changeTools(env.skillPaths));
+      if (!changing.has(directory)) changing.set(directory, changeTools(env.skillPaths, seen));
       return [
         shellTool({ commands, env: env.childEnv, openFolders }),
-        readTool(openFolders),
+        readTool(openFolders, seen),
         ...changing.get(directory)!,
         ...searchTools(await search, openFolders),
         ...(skills.length ? [skillTool(skills, env.skillPaths)] : []),

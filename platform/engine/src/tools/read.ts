@@ -7,6 +7,7 @@ import { type Tool, ToolError, type ToolResult } from '../tool';
 import { count, FILE, FILE_NAMES, schema, text } from './input';
 import { LIMIT } from './output';
 import { type Place, reach } from './places';
+import type { Seen } from './seen';
 import { decode, fromWindows, readable, type TextFile } from './text-file';
 
 const LINES = 2000;
@@ -114,7 +115,7 @@ async function look({ path, name }: Place, type: string, size: number): Promise<
   };
 }
 
-export function readTool(openFolders: () => readonly string[]): Tool {
+export function readTool(openFolders: () => readonly string[], seen: Seen): Tool {
   return {
     name: 'read',
     otherNames: { filePath: FILE_NAMES },
@@ -147,6 +148,7 @@ export function readTool(openFolders: () => readonly string[]): Tool {
         if (found.isDirectory()) throw new ToolError(`${place.name} is a folder: use list to see what is in it.`, 'is_folder');
         if (!found.isFile()) throw new ToolError(`${place.name} is a device or pipe, not a file.`, 'not_a_file');
 
+        await seen.note(context.sessionID, place.path);
         const start = await head(place.path);
         const mime = pictureType(start);
         if (mime) return await look(place, mime, found.size);

@@ -6,7 +6,9 @@
 //   "labels": ["Jan", ...], "series": [{ "name": "2026", "values": [1, null, 3] }],    scatter: "points": [{ "x": 1, "y": 2, "name": "Ulm" }]
 //   "highlight": ["Jan"] or ["2026"]: these in colour, the rest grey, "unit": "€" or "%", "locale": "en", "accent": "#1f6f5c"
 // }
-import { readFileSync, writeFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { accessSync, constants, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
 const WIDTH = 800;
 const EDGE = 24;
@@ -278,10 +280,22 @@ export function draw(chart) {
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${WIDTH} ${height}" width="${WIDTH}" height="${height}" font-family="${font}" role="img" aria-label="${escapeXml(title || subtitle || 'Chart')}"><rect width="100%" height="100%" fill="#fff"/>${heading.join('')}${svg}${foot}</svg>\n`;
 }
 
+/** Beside its place first, then renamed: a failure leaves what was there before as it was. */
+function put(file, text) {
+  if (existsSync(file)) accessSync(file, constants.W_OK);
+  const draft = join(dirname(file), `.${randomUUID()}`);
+  try {
+    writeFileSync(draft, text, { flag: 'wx' });
+    renameSync(draft, file);
+  } finally {
+    rmSync(draft, { force: true });
+  }
+}
+
 const [from, to] = process.argv.slice(2);
 try {
   if (!from || !to?.endsWith('.svg')) throw new ChartError('Usage: chart.mjs CHART.json OUT.svg');
-  writeFileSync(to, draw(JSON.parse(readFileSync(from, 'utf8'))));
+  put(to, draw(JSON.parse(readFileSync(from, 'utf8'))));
   console.log(`Saved ${to}`);
 } catch (error) {
   if (!(error instanceof ChartError) && !(error instanceof SyntaxError) && !error.code) throw error;

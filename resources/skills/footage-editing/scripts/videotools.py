@@ -38,6 +38,7 @@ FILLERS = {
     "it": {"ehm", "uhm", "mmm"},
     "nl": {"uh", "uhm", "euh", "ehm", "hmm"},
 }
+FILMS = {".mp4", ".mov", ".m4v", ".mkv", ".webm"}
 # Air before and after a cut, so that no consonant loses its edge.
 BEFORE, AFTER = 0.08, 0.14
 
@@ -97,7 +98,7 @@ def health(model):
 
 
 def loudness(file):
-    done = subprocess.run([program("ffmpeg"), "-hide_banner", "-nostats", "-i", str(file), "-vn", "-af", "ebur128", "-f", "null", "-"], capture_output=True)
+    done = subprocess.run([program("ffmpeg"), "-hide_banner", "-nostats", "-i", str(Path(file).absolute()), "-vn", "-af", "ebur128", "-f", "null", "-"], capture_output=True)
     found = re.findall(rb"I:\s+(-?[\d.]+) LUFS", done.stderr)
     return float(found[-1]) if found else None
 
@@ -134,7 +135,7 @@ def transcribe(file, out, model, language):
     except ImportError:
         raise Problem("The speech recogniser is not installed: the person can install the video tools in Settings > Connectors.") from None
     speech = WhisperModel(model, device="cpu", compute_type="int8", download_root=models())
-    segments, info = speech.transcribe(str(file), language=language, word_timestamps=True, vad_filter=True)
+    segments, info = speech.transcribe(str(Path(file).absolute()), language=language, word_timestamps=True, vad_filter=True)
     if Path(out).suffix in (".txt", ".srt"):
         with making(out, file) as draft:
             draft.write_text(readable(segments, Path(out).suffix == ".srt"), encoding="utf-8")
@@ -163,20 +164,28 @@ def repeated(words):
 def tighten(transcript, out, pause):
     source = read(transcript)
     fillers = FILLERS.get(source.get("language"), set())
-    keep = [word for word in source["words"] if plain(word[2]) not in fillers]
-    clips = []
-    for start, end, text in keep:
-        if clips and start - clips[-1]["to"] <= pause:
+    keep, left, clips, follows = [], [], [], False
+    for start, end, text in source["words"]:
+        if plain(text) in fillers:
+            left.append((start, end))
+            follows = False
+            continue
+        keep.append((start, end, text))
+        if follows and start - clips[-1]["to"] <= pause:
             clips[-1]["to"], clips[-1]["says"] = end, f"{clips[-1]['says']} {text}"
         else:
             clips.append({"file": source["file"], "from": start, "to": end, "says": text})
+        follows = True
     for i, clip in enumerate(clips):
-        clip["from"] = round(max(0, clip["from"] - BEFORE, clips[i - 1]["to"] if i else 0), 3)
+        # The air takes nothing back of a sound that was left out.
+        before = [min(end, clip["from"]) for start, end in left if start < clip["from"]]
+        after = [max(start, clip["to"]) for start, end in left if end > clip["to"]]
+        clip["from"] = round(max(0, clip["from"] - BEFORE, clips[i - 1]["to"] if i else 0, *before), 3)
         following = clips[i + 1]["from"] if i + 1 < len(clips) else clip["to"] + AFTER + 0.2
-        clip["to"] = round(min(clip["to"] + AFTER, following), 3)
+        clip["to"] = round(min(clip["to"] + AFTER, following, *after), 3)
     write(out, {"transcript": str(transcript), "clips": clips}, transcript, source["file"])
     length = sum(clip["to"] - clip["from"] for clip in clips)
-    print(f"{out}: {len(clips)} clips, {length:.1f} s of {source['words'][-1][1] if source['words'] else 0:.1f} s, {len(source['words']) - len(keep)} filler sounds left out")
+    print(f"{out}: {len(clips)} clips, {length:.1f} s of {source['words'][-1][1] if source['words'] else 0:.1f} s, {len(left)} filler sounds left out")
     for start, again, text in repeated(keep)[:40]:
         print(f'said twice: "{text}" at {start:.2f} s and {again:.2f} s. Leave out the first if it is a false start')
 
@@ -223,7 +232,7 @@ def cut(file, out):
             # Without these few milliseconds every cut clicks.
             sound = f"aresample=48000:async=1,apad,atrim=0:{length:.3f},afade=in:d=0.012,afade=out:st={max(0, length - 0.02):.3f}:d=0.02"
             silent = [] if found["sound"] else ["-f", "lavfi", "-i", "anullsrc=r=48000:cl=stereo"]
-            source = ["-ss", f"{clip['from']:.3f}", "-i", clip["file"], *silent, "-t", f"{length:.3f}"]
+            source = ["-ss", f"{clip['from']:.3f}", "-i", Path(clip["file"]).absolute(), *silent, "-t", f"{length:.3f}"]
             part = Path(name) / f"{number:04}.mkv"
             streams = ["-map", "0:v:0", "-map", f"{1 if silent else 0}:a:0", "-vf", picture, "-af", sound]
             ffmpeg([*source, *streams, "-c:v", "libx264", "-preset", "veryfast", "-crf", 14, "-c:a", "pcm_s16le", "-ac", 2, part])
@@ -243,10 +252,11 @@ def voice(file, out):
     clean = "highpass=f=85,afftdn=nr=10:nf=-40,equalizer=f=250:t=q:w=1:g=-2,equalizer=f=3500:t=q:w=1:g=2,acompressor=threshold=0.09:ratio=3:attack=8:release=160:makeup=2"
     with making(out, file) as draft, tempfile.TemporaryDirectory(prefix="voice-") as name:
         mixed = Path(name) / "clean.wav"
-        ffmpeg(["-i", file, "-vn", "-af", clean, "-ar", 48000, mixed])
+        recording = Path(file).absolute()
+        ffmpeg(["-i", recording, "-vn", "-af", clean, "-ar", 48000, mixed])
         gain = -14 - (loudness(mixed) or -14)
         level = f"volume={min(24, gain):.2f}dB,alimiter=limit=0.8:attack=4:release=80:level=disabled"
-        picture = ["-i", file, "-map", "1:v:0", "-c:v", "copy", "-c:a", "aac", "-b:a", "192k"] if probe(file)["width"] and Path(out).suffix != ".wav" else []
+        picture = ["-i", recording, "-map", "1:v:0", "-c:v", "copy", "-c:a", "aac", "-b:a", "192k"] if probe(file)["width"] and Path(out).suffix.lower() in FILMS else []
         ffmpeg(["-i", mixed, *picture, "-map", "0:a", "-af", level, draft])
     print(f"{out}: {loudness(out):.1f} LUFS")
 

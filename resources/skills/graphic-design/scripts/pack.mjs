@@ -3,7 +3,7 @@
 //   node pack.mjs DESIGN.svg OUT.svg
 // Files are looked up beside the SVG; typefaces may also come from Google Fonts by an @import.
 import { randomUUID } from 'node:crypto';
-import { accessSync, constants, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, extname, join, resolve } from 'node:path';
 
 const TYPES = {
@@ -21,6 +21,9 @@ const TYPES = {
 const FONT_HOSTS = new Set(['fonts.googleapis.com', 'fonts.gstatic.com']);
 /** The server sends small modern files only to a browser that says so. */
 const BROWSER = { 'user-agent': 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/130.0 Safari/537.36' };
+
+/** One file can have several names: by links, and in other case. */
+const placeOf = (file) => (existsSync(file) ? realpathSync.native(file) : resolve(file));
 
 const missing = [];
 const sources = new Set();
@@ -71,7 +74,7 @@ function local(folder, address) {
   }
   try {
     const file = resolve(folder, decodeURIComponent(address.replaceAll('&amp;', '&')));
-    sources.add(file);
+    sources.add(placeOf(file));
     return dataUrl(readFileSync(file), type);
   } catch (error) {
     missing.push(`${address} (${error.code ?? error.message})`);
@@ -103,14 +106,14 @@ async function pack(from, to) {
       (_all, start, quote, address) => start + quote + local(folder, address) + quote,
     )
     .replace(/url\((["']?)(?!#|data:)([^"')]+)\1\)/g, (_all, quote, address) => `url(${quote}${local(folder, address)}${quote})`);
-  if (sources.has(resolve(to))) throw Object.assign(new Error(`${to} is a part of the design: choose another name.`), { code: 'EEXIST' });
+  if (sources.has(placeOf(to))) throw Object.assign(new Error(`${to} is a part of the design: choose another name.`), { code: 'EEXIST' });
   put(to, packed);
   console.log(`${to}: ${Math.ceil(packed.length / 1000)} KB`);
   for (const each of missing) console.log(`! not packed: ${each}`);
 }
 
 const [from, to] = process.argv.slice(2);
-if (!from || !to || resolve(from) === resolve(to)) {
+if (!from || !to || placeOf(from) === placeOf(to)) {
   console.error('Usage: pack.mjs DESIGN.svg OUT.svg');
   process.exitCode = 1;
 } else {

@@ -30,7 +30,7 @@ function exact(value, what) {
 }
 /** Halves go away from zero. */
 function divide(value, by) {
-  const half = by / 2n;
+  const half = (by < 0n ? -by : by) / 2n;
   return (value < 0n ? value - half : value + half) / by;
 }
 /** Euros have hundredths, yen nothing smaller, and dinars thousandths. */
@@ -44,7 +44,7 @@ export function workOut({ items = [], currency = 'EUR', prices = 'net', discount
     const what = `Item ${index + 1}`;
     if (!item.description) throw new InvoiceError(`${what} has no description.`);
     const amount = divide(exact(item.quantity ?? 1, `${what}: the quantity`) * exact(item.price, `${what}: the price`), finer * 10_000n);
-    return { ...item, amount, rate: String(item.tax ?? 0) };
+    return { ...item, amount, rate: String(Number(exact(item.tax ?? 0, `${what}: the tax rate`)) / 10_000) };
   });
   const subtotal = rows.reduce((sum, { amount }) => sum + amount, 0n);
   const sums = new Map();

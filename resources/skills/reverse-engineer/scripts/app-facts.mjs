@@ -82,18 +82,23 @@ const isTexts = (path) =>
   (/(^|\/)(locales?|i18n|lang(uages?)?|translations?|messages|[a-z]{2}([-_][A-Z]{2})?\.lproj)\//i.test(path) && /\.(json|strings|properties)$/.test(path));
 const isEnglish = (path) => isScreen(path) || /(^|[/_.-])(en|en[-_](US|GB)|Base)([/_.-]|$)/.test(path);
 
+/** Nothing for a damaged file, or one of another kind with this ending. */
+function parsed(text) {
+  try {
+    return JSON.parse(text.replace(/^\ufeff/, ''));
+  } catch {
+    return null;
+  }
+}
+
 function textsIn(name, text) {
   if (isScreen(name)) {
     const found = text.matchAll(/<(?:string|[^>]* translatable="yes"[^>]*)>([^<]+)</g);
     return [...found].map(([, words]) => words.replace(/&amp;|[_&](?=\w)/g, (sign) => (sign === '&amp;' ? '&' : '')).trim());
   }
   if (extname(name) !== '.json') return [...text.matchAll(/=\s*"?((?:[^"\\\n]|\\.)+)"?/g)].map(([, words]) => words.trim());
-  try {
-    const all = (value) => (typeof value === 'string' ? [value] : value && typeof value === 'object' ? Object.values(value).flatMap(all) : []);
-    return all(JSON.parse(text));
-  } catch {
-    return []; // a file of another kind with this ending
-  }
+  const all = (value) => (typeof value === 'string' ? [value] : value && typeof value === 'object' ? Object.values(value).flatMap(all) : []);
+  return all(parsed(text));
 }
 
 function study(folder, wanted) {
@@ -108,14 +113,25 @@ function study(folder, wanted) {
     for (const [pattern, fact] of SIGNS) if (pattern.test(path)) add(fact, place(file));
   }
   const sources = files.map((file) => ({ name: place(file), read: () => readFileSync(file, 'utf8') }));
-  const archives = files.filter((file) => basename(file) === 'app.asar').map((file) => ({ file, archive: openArchive(file) }));
+  const archives = files
+    .filter((file) => basename(file) === 'app.asar')
+    .flatMap((file) => {
+      try {
+        return [{ file, archive: openArchive(file) }];
+      } catch {
+        add("an archive that can't be read", place(file));
+        return [];
+      }
+    });
   for (const { file, archive } of archives) {
     for (const name of archive.names) sources.push({ name: `${place(file)}/${name}`, read: () => archive.read(name) });
   }
 
   const packages = sources.filter(({ name }) => /(^|\/)package\.json$/.test(name) && !name.includes('node_modules/'));
   for (const { name, read } of packages.slice(0, 3)) {
-    const { productName, name: own, version, dependencies = {} } = JSON.parse(read());
+    const manifest = parsed(read());
+    if (!manifest) continue;
+    const { productName, name: own, version, dependencies = {} } = manifest;
     add(`${productName ?? own ?? 'app'} ${version ?? ''}`.trim(), name);
     if (Object.keys(dependencies).length > 0) add(`uses ${Object.keys(dependencies).slice(0, 60).join(', ')}`, name);
   }

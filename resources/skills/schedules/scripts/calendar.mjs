@@ -98,8 +98,9 @@ function rule({ title, start, repeat, until, except = [] }, whole, zone) {
     if (!weekdays.includes(DAYS[moment(date, title).value.getUTCDay()]))
       throw new CalendarError(`"${title}": ${date} is no ${weekdays.join(' or ')}, as its repetition says.`);
   const last = until && plusDays(moment(until.slice(0, 10), title).value, 1);
-  // The end counts in UTC, and the last day belongs to it.
-  const end = last && (whole ? day(plusDays(last, -1)) : `${stamp(new Date(last.getTime() - offset(zone, last) * 60_000 - 1000))}Z`);
+  // The end counts in UTC, and the last day belongs to it. The clock may change between midnight in UTC and in the zone.
+  const inUtc = (at) => new Date(last.getTime() - offset(zone, at) * 60_000);
+  const end = last && (whole ? day(plusDays(last, -1)) : `${stamp(new Date(inUtc(inUtc(last)).getTime() - 1000))}Z`);
   return [
     `RRULE:${unit ? `FREQ=${unit.toUpperCase()}${every === '1' ? '' : `;INTERVAL=${every}`}` : `FREQ=WEEKLY;BYDAY=${repeat}`}${end ? `;UNTIL=${end}` : ''}`,
   ];

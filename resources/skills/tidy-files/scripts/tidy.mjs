@@ -173,6 +173,7 @@ const clean = (name) =>
     .replace(/[\\:*?"<>|\u0000-\u001f]/g, '-')
     .replace(/\s+/g, ' ')
     .replace(/ +(?=\.|$)/g, '')
+    .replace(/(?<=[^.])\.+$/, '')
     .trim();
 
 function plan(root, pattern, file, kinds) {
@@ -214,14 +215,14 @@ function readPairs(file) {
   });
 }
 
-/** Everything is checked before the first file moves. */
-function checkPairs(root, pairs) {
+/** Everything is checked before the first file moves. Names that differ in case are one on most computers, but may go back to where they were. */
+function checkPairs(root, pairs, areOld) {
   const inside = (path) => !isAbsolute(path) && !/^[A-Za-z]:/.test(path) && !path.split(/[/\\]/).includes('..');
   const leaving = new Set(pairs.map(([from]) => resolve(root, from)));
   const targets = new Set();
   const problems = pairs.flatMap(([from, to]) => {
     const target = resolve(root, to);
-    const key = target.toLowerCase();
+    const key = areOld ? target : target.toLowerCase();
     const twice = targets.has(key);
     targets.add(key);
     if (!inside(from) || !inside(to)) return [`leads out of the folder: ${from} -> ${to}`];
@@ -244,8 +245,8 @@ function removeEmpty(root, folder) {
   removeEmpty(root, dirname(folder));
 }
 
-function movePairs(root, pairs) {
-  checkPairs(root, pairs);
+function movePairs(root, pairs, areOld = false) {
+  checkPairs(root, pairs, areOld);
   const done = [];
   const step = (from, to) => {
     mkdirSync(dirname(to), { recursive: true });
@@ -302,7 +303,7 @@ function undo(root, file) {
   const place = (path) => resolve(root, path).toLowerCase();
   const isTaken = ([, to]) => existsSync(join(root, to)) && !pairs.some(([from]) => place(from) === place(to));
   while (leave('its old place is taken', isTaken));
-  if (pairs.length > 0) movePairs(root, pairs);
+  if (pairs.length > 0) movePairs(root, pairs, true);
   console.log([`Moved ${pairs.length} files back.`, ...(left.length > 0 ? [`Left ${left.length}:`, ...some(left, 25)] : [])].join('\n'));
 }
 

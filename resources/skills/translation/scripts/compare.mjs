@@ -60,15 +60,20 @@ const KEPT = {
   code: /`[^`]+`/g,
 };
 
-/** Numbers without the marks that each language sets differently. Small ones may well be written as words. */
+/** Numbers without the marks that each language sets differently: those before three digits are left out. Small ones may well be written as words. */
 const numbers = (text) =>
   (
     text
       .replace(KEPT.placeholder, ' ')
       .replace(KEPT.link, ' ')
-      .match(/\d[\d.,:\u00a0\u202f'’]*\d|\d/g) ?? []
+      .match(/\d[\d.,:/\u00a0\u202f'’]*\d|\d/g) ?? []
   )
-    .map((number) => number.replace(/\D/g, '').replace(/^0+(?=\d)/, ''))
+    .map((number) =>
+      number
+        .replace(/\D(?=\d{3}(?!\d))/g, '')
+        .replace(/\D+/g, '.')
+        .replace(/^0+(?=\d)/, ''),
+    )
     .filter((digits) => digits.length > 1);
 
 function difference(before, after) {

@@ -76,6 +76,9 @@ def check_file(file):
         wrong(f"{width}x{height} is a draft: render at least 720 pixels on the shorter side", "small")
     if fps < 23.5:
         wrong(f"{fps:.1f} frames a second stutters: use 24 or more", "jerky")
+    lasts = float(picture.get("duration") or seconds)
+    if lasts < seconds - 0.5:
+        wrong(f"the picture ends at {lasts:.1f} s, the film at {seconds:.1f} s: fill the rest, or end both together", "still", lasts, seconds)
     if sound and abs(float(sound.get("duration") or seconds) - seconds) > 0.5:
         wrong(f"the sound lasts {float(sound['duration']):.1f} s, the picture {seconds:.1f} s")
     return seconds, bool(sound)
@@ -84,7 +87,7 @@ def check_file(file):
 def check_picture(file, seconds):
     """Black, frozen and framed stretches, in one pass over the film."""
     filters = "blackdetect=d=0.3:pix_th=0.06:pic_th=0.985,freezedetect=n=0.0006:d=4,cropdetect=limit=20:round=2:skip=0"
-    code, _out, text = run("ffmpeg", "-hide_banner", "-nostats", "-i", file, "-an", "-vf", filters, "-f", "null", "-")
+    code, _out, text = run("ffmpeg", "-hide_banner", "-nostats", "-xerror", "-i", file, "-an", "-vf", filters, "-f", "null", "-")
     if code:
         wrong("the film breaks off while it plays: render it again", "unplayable")
     black = [(float(start), float(end)) for start, end in re.findall(r"black_start:([\d.]+) black_end:([\d.]+)", text)]
@@ -101,12 +104,14 @@ def check_picture(file, seconds):
         if not any(first < start + 1 and end < last + 1 for first, last in black):
             wrong(f"nothing moves from {start:.1f} to {end:.1f} s: let something happen, or make it shorter", "still", start, end)
     sizes = re.findall(r"crop=(\d+):(\d+):(\d+):(\d+)", text)
-    full = re.search(r"Video: .*? (\d{2,5})x(\d{2,5})", text)
+    # The last one named is the picture as shown: phones film upright with a lying picture that is turned.
+    full = re.findall(r"Video: .*? (\d{2,5})x(\d{2,5})", text)
     if sizes and full:
         # The largest picture seen: a dark scene alone is no frame.
         wide, high = max(int(size[0]) for size in sizes), max(int(size[1]) for size in sizes)
-        if wide < 0.95 * int(full[1]) or high < 0.95 * int(full[2]):
-            wrong(f"black bars all the time: only {wide}x{high} of {full[1]}x{full[2]} is used", "bars")
+        whole_wide, whole_high = map(int, full[-1])
+        if wide < 0.95 * whole_wide or high < 0.95 * whole_high:
+            wrong(f"black bars all the time: only {wide}x{high} of {whole_wide}x{whole_high} is used", "bars")
 
 
 def check_sound(file, seconds):
@@ -240,9 +245,11 @@ def main():
     # Whoever stops the check stops the program that it waits for, too.
     signal.signal(signal.SIGTERM, lambda *_: sys.exit(143))
     parser = argparse.ArgumentParser(description=__doc__)
-    parser.add_argument("--final", required=True, type=Path)
+    # A full path is never taken for an option or an address.
+    full_path = lambda name: Path(name).absolute()
+    parser.add_argument("--final", required=True, type=full_path)
     for name in ("--original", "--scene-map", "--src", "--voice", "--captions"):
-        parser.add_argument(name, type=Path)
+        parser.add_argument(name, type=full_path)
     parser.add_argument("--speech", action="store_true")
     parser.add_argument("--frames", action="store_true")
     parser.add_argument("--allow-numbers", default="")

@@ -338,7 +338,7 @@ class Film:
 
 
 def loudness(file):
-    done = subprocess.run([program("ffmpeg"), "-hide_banner", "-nostats", "-i", str(file), "-af", "ebur128", "-f", "null", "-"], capture_output=True)
+    done = subprocess.run([program("ffmpeg"), "-hide_banner", "-nostats", "-i", str(Path(file).absolute()), "-af", "ebur128", "-f", "null", "-"], capture_output=True)
     found = re.findall(rb"I:\s+(-?[\d.]+) LUFS", done.stderr)
     return float(found[-1]) if found else LOUDNESS
 
@@ -346,23 +346,23 @@ def loudness(file):
 def sheet(files, out, moments):
     """Pictures side by side, each 360 wide, in the order given."""
     with making(out, *files) as draft, tempfile.TemporaryDirectory(prefix="sheet-") as name:
-        folder, count = Path(name), 0
-        for file in files:
-            film = Path(file).suffix.lower() in FOOTAGE
-            if film and not moments:
-                length = probe(file)["seconds"]
-                moments = [length * (i + 0.5) / 12 for i in range(12)]
-            for moment in moments if film else [None]:
+        folder, shown = Path(name), []
+        for file in map(Path, files):
+            film = file.suffix.lower() in FOOTAGE
+            length = probe(file)["seconds"] if film else 0
+            if film and max(moments, default=0) >= length:
+                raise Problem(f"{file} lasts {length:.2f} s: there is no picture at {max(moments):.2f} s")
+            for moment in (moments or [length * (i + 0.5) / 12 for i in range(12)]) if film else [None]:
                 place = ["-ss", f"{moment:.3f}"] if film else []
-                # Moments of one film have one size; photos are given a common frame.
-                fit = "scale=-2:480,pad=iw+8:ih+8:4:4:white,setsar=1" if film else PHOTO_FRAME
-                ffmpeg([*place, "-i", file, "-vf", fit, "-frames:v", 1, folder / f"{count:03}.png"])
-                count += 1
-        shown = probe(folder / "000.png")
-        across = min(count, 6 if shown["height"] > shown["width"] else 4)
-        tiles = f"tile={across}x{math.ceil(count / across)}:color=white"
+                # Moments of one film have one size; anything else is given a common frame.
+                fit = "scale=-2:480,pad=iw+8:ih+8:4:4:white,setsar=1" if film and len(files) == 1 else PHOTO_FRAME
+                ffmpeg([*place, "-i", file.absolute(), "-vf", fit, "-frames:v", 1, folder / f"{len(shown):03}.png"])
+                shown.append(" ".join([*([file.name] if len(files) > 1 or not film else []), *([f"{moment:.2f} s"] if film else [])]))
+        first = probe(folder / "000.png")
+        across = min(len(shown), 6 if first["height"] > first["width"] else 4)
+        tiles = f"tile={across}x{math.ceil(len(shown) / across)}:color=white"
         ffmpeg(["-framerate", 1, "-i", folder / "%03d.png", "-vf", tiles, "-frames:v", 1, "-q:v", 3, draft])
-    print(f"{out}: " + (", ".join(f"{m:.2f} s" for m in moments) if moments else ", ".join(Path(f).name for f in files)))
+    print(f"{out}: {', '.join(shown)}")
 
 
 def main():

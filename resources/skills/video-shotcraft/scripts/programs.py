@@ -74,8 +74,8 @@ def ffmpeg(args, folder=None):
 
 
 def probe(file):
-    """Width and height as shown, seconds, and whether there is sound."""
-    out = run("ffprobe", ["-v", "error", "-show_streams", "-show_format", "-of", "json", file])
+    """Width and height as shown, seconds, and whether there is sound. A full path is never taken for an option or an address."""
+    out = run("ffprobe", ["-v", "error", "-show_streams", "-show_format", "-of", "json", "-i", Path(file).absolute()])
     found = json.loads(out)
     streams = found.get("streams", [])
     picture = next((s for s in streams if s.get("codec_type") == "video"), {})

@@ -73,7 +73,7 @@ describe('what came of a question stays', () => {
       async (chat) => {
         const from = bench.model.asked.length;
         await bench.host.sessions.compact(chat);
-        await until('a summary', async () => (await shown(chat)).includes('compaction'));
+        await until('a summary', async () => read(await bench.host.sessions.messages(chat)).includes('compaction'));
         const told = JSON.stringify(bench.model.asked.slice(from).find(({ headers }) => headers['x-agent-vantle-purpose'] === 'summary')?.messages);
         expect([told.includes('Blocked: nothing was sent'), told.includes('on its way to Anna'), told.includes('STANDS')]).toEqual([true, false, false]);
       },

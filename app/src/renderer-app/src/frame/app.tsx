@@ -1,6 +1,6 @@
 /** The root view: which screen shows, and everything that lies over it. */
 import { NATIVE_WORDS } from '@agent-vantle/contract';
-import { keepFocus, returnFocus, Toast, UiStringsProvider } from '@agent-vantle/ui';
+import { keepClicks, keepFocus, returnFocus, Toast, UiStringsProvider } from '@agent-vantle/ui';
 import { lazy, type RefObject, Suspense, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { host } from '../bridge';
 import { ChatLayout } from '../chat';
@@ -80,6 +80,7 @@ export function App() {
   const screen = !ready ? <Splash /> : signedOut ? <SignIn /> : screens[view.name]();
   const shown = !ready ? 'start' : signedOut ? 'sign-in' : view.name;
   useEffect(keepFocus, []);
+  useEffect(keepClicks, []);
   // Another screen has taken away what had the focus.
   useLayoutEffect(returnFocus, [shown]);
   return (

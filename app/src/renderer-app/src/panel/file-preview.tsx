@@ -97,7 +97,7 @@ export function PanelImage({ src, name }: { src: string; name: string }) {
 
 function MarkdownView({ target: { directory, path }, text }: { target: PreviewTarget; text: string }) {
   const surroundings = useMemo(() => {
-    const placeOf = (address: string) => (address.startsWith('/') ? address : `${path.replace(/[^\\/]*$/, '')}${address}`);
+    const placeOf = (address: string) => (/^(?:\/|[a-z]:[\\/])/i.test(address) ? address : `${path.replace(/[^\\/]*$/, '')}${address}`);
     return {
       /** As far as it lies in the chat's folder. */
       async findPicture(address: string) {

@@ -5,6 +5,7 @@ import { t } from '../i18n';
 import { DEVICES, type Device, firstDevice, NARROWEST_DESKTOP, saveDevice } from '../preview-device';
 import { setState, useStore } from '../store';
 import { NO_NOTES, notesKey, type PageNotes } from '../store/page-notes';
+import { relativePath } from '../thread/tool-summary';
 import { changeRequest, type Picked, pickerMessage } from './picked';
 
 const withPicker = (address: string) => (address === 'about:blank' ? address : `${address}${address.includes('?') ? '&' : '?'}av_pick=1`);
@@ -122,8 +123,9 @@ export function PreviewStage({ address, pickable, page, folder, path }: PreviewS
   }, [picking, note, letGo]);
 
   const send = () => {
-    setState({ draft: { text: changeRequest(page, device.label, comments), nonce: Date.now() } });
-    note(() => NO_NOTES);
+    // Several pages may have one name.
+    setState({ draft: { text: changeRequest(relativePath(path, folder) || page, device.label, comments), nonce: Date.now() } });
+    note(({ begun }) => ({ comments: [], ...(begun?.note.trim() && { begun }) }));
     setPicking(false);
   };
 
@@ -207,7 +209,7 @@ export function PreviewStage({ address, pickable, page, folder, path }: PreviewS
                     <button
                       type="button"
                       className="av-textbtn"
-                      // Another note takes the place of one that leaves: the second half of a double click is not for it.
+                      // The next note takes over this very button: the second half of a double click is not for it.
                       onClick={(event) => event.detail > 1 || note((now) => ({ ...now, comments: now.comments.filter((one) => one !== comment) }))}
                     >
                       {t('Remove')}

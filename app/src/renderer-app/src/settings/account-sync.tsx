@@ -155,8 +155,7 @@ function Tool({ item, view, tools }: { item: CatalogEdit; view: CatalogView; too
           <IconButton
             icon="trash"
             label={t('Remove {name}', { name })}
-            // Another row takes the place of one that leaves: the second half of a double click is not for it.
-            onClick={(event) => event.detail > 1 || void tools.change({ id, deleted: true, enabled: false, descriptor: null })}
+            onClick={() => void tools.change({ id, deleted: true, enabled: false, descriptor: null })}
           />
           <Switch label={t('Enable {name}', { name })} checked={enabled} onChange={(on) => void tools.change({ ...item, enabled: on })} />
         </>

@@ -99,3 +99,12 @@ export function failedCommand(job: Message[]): string[] {
   if (!last || isRefused(last) || (last.status !== 'error' && !last.exit)) return [];
   return [`the last command failed: ${String(last.input.command ?? '').slice(0, 200)}`];
 }
+
+/** Sources that nobody has read: the answer links to pages that couldn't be opened. */
+export function unopenedPages(answer: string, job: Message[]): string[] {
+  const linked = new Set(answer.match(/https?:\/\/[^\s<>()[\]"'`*|]+/g)?.map((url) => url.replace(/[.,;:!?]+$/, '')));
+  const visits = toolsOf(job).filter((part) => isTool(part, 'web_fetch'));
+  const opened = new Set(visits.filter(({ status }) => status === 'completed').map(({ input }) => input.url));
+  const failed = new Set(visits.filter(({ status, input }) => status === 'error' && !opened.has(input.url)).map(({ input }) => String(input.url)));
+  return [...failed].filter((url) => linked.has(url)).map((url) => `the answer links to ${url}, but that page could not be opened`);
+}

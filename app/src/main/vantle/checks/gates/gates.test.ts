@@ -50,6 +50,7 @@ function chat({ plan = [] as Todo[], reports = false } = {}) {
   };
 }
 
+const unread = (url: string): Part => ({ ...does('agent-vantle-web_web_fetch', { url }), status: 'error' }) as Part;
 const shell = (command: string, exit = 0) => does('shell', { command }, '', exit);
 
 describe('the agent is asked', () => {
@@ -57,6 +58,12 @@ describe('the agent is asked', () => {
     ['a file that is nowhere', 'A report', [says('Your report: bees.pdf')], 'the answer names bees.pdf'],
     ['a file that only a script names', 'Einen Bericht', [shell('python make.py # bees.pdf'), says('bees.pdf ist fertig.')], 'the answer names bees.pdf'],
     ['a command that failed', 'Install it', [shell('npm install', 1), says('All is installed.')], 'the last command failed: npm install'],
+    [
+      'a source that it never read',
+      'Find out',
+      [unread('https://a.example/x'), says('12 % ([source](https://a.example/x)).')],
+      'links to https://a.example/x, but',
+    ],
     ['a page that nobody looked at', 'A page', [does('write', { filePath: 'a.html' }), says('There it is.')], 'not looked at since'],
   ])('about %s', async (_, request, parts, doubt) => {
     const { asks, turn } = chat();

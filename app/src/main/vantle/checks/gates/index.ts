@@ -10,7 +10,7 @@ import { changesSince } from '../deliverables/changed-files';
 import { manifestNote } from '../deliverables/findings';
 import { turnCheck } from '../deliverables/turn-check';
 import { questionAbout, WORDS } from '../question';
-import { failedCommand, missingFiles, pathsIn, refusedSteps, shortfalls } from './doubts';
+import { failedCommand, missingFiles, pathsIn, refusedSteps, shortfalls, unopenedPages } from './doubts';
 import { awaitsAnswer, hasAnswered, isQuestion, isWriting, type Job, onlyPlans, readJob, textOf, toolsOf } from './job';
 import { knownTexts } from './known';
 import { FINISH_NOTE, lacksAnswer, openSteps, unseenPages } from './unfinished';
@@ -37,6 +37,7 @@ export const createGates: TurnChecksFactory = (host) => {
       ...(root ? await missingFiles(answer, request, root, messages) : []),
       ...shortfalls(request, changes.files),
       ...failedCommand(messages),
+      ...unopenedPages(answer, messages),
       ...findings,
       ...(host.hasTool('page_check') ? unseenPages(messages) : []),
       ...openSteps(messages, host.plan(chat)),

@@ -216,9 +216,17 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       };
     }
 
+    /** A film that the person's last message brought is the one it was about: those from before are done with. */
+    function filmOf(job: VideoJob, plan: VideoPlan | null): string | null {
+      const at = messageAt(job.chat);
+      const film = finalVideo(job.folder, plan, at);
+      if (film) job.since = at;
+      return film ?? finalVideo(job.folder, plan, job.since);
+    }
+
     /** Looks and words are no work on a film. */
     function worksOnFilm(job: VideoJob, plan: VideoPlan | null, { spends }: Done): boolean {
-      const film = finalVideo(job.folder, plan, job.since);
+      const film = filmOf(job, plan);
       const isNew = !!film && signatureOf(film) !== job.judged?.signature;
       const isWaiting = !!job.judged?.unmeasured && !!needs.tools.pythonBin();
       return isNew || isWaiting || hasPlanned(job.chat, job.folder) || spends.length > 0;
@@ -327,7 +335,7 @@ export function createVideo(needs: VideoNeeds): TurnChecksFactory {
       if (done.costs) log(job, `cost gate: ${done.spends.join(', ')} without simulate_cost`);
       const isReplanned = filmIn(plan) !== job.planned;
       // A film that was there when another one was planned is not it.
-      const film = finalVideo(job.folder, plan, isReplanned ? Math.max(job.since, messageAt(job.chat)) : job.since);
+      const film = isReplanned ? finalVideo(job.folder, plan, Math.max(job.since, messageAt(job.chat))) : filmOf(job, plan);
       const signature = film && signatureOf(film);
       // What was wrong may have been beside the film: its plan, its notes.
       const isOpen = (job.judged?.unmeasured && needs.tools.pythonBin()) || (job.judged?.failed && done.worked);

@@ -46,6 +46,7 @@ describe.runIf(equipped)('a film from photos', () => {
     expect(readFileSync(at('work/scene-map.csv'), 'utf8')).toContain('0.000,1.500,one,One loaf.');
     expect(check('film.mp4', '--scene-map', 'work/scene-map.csv')).toEqual({ status: 0, text: expect.stringContaining('all checks passed') });
     expect(film('sheet', 'film.mp4', '-o', 'work/looks/film.jpg', '--at', '0,1.6,3').text).toContain('0.00 s, 1.60 s, 3.00 s');
+    expect(film('sheet', 'film.mp4', '-o', 'work/looks/film.jpg', '--at', '1,9')).toEqual({ status: 1, text: expect.stringContaining('no picture at 9.00 s') });
   }, 180_000);
 
   it.each<[string, object, string]>([
@@ -96,6 +97,23 @@ describe.runIf(equipped)('the checks of a film', () => {
   ])('find that it %s', (name, picture, sound, finding) => {
     render(`${name}.mp4`, picture, sound);
     expect(check(`${name}.mp4`)).toEqual({ status: 1, text: expect.stringContaining(finding) });
+  });
+
+  it('find a picture that ends before its sound, or breaks off', () => {
+    ffmpeg(...['-f', 'lavfi', '-i', moving, '-f', 'lavfi', '-i', 'sine=r=48000,volume=3,atrim=0:8'], '-movflags', '+faststart', 'early.mp4');
+    expect(check('early.mp4').text).toContain('["still", 5.0, 8.0]');
+    const bytes = readFileSync(at('early.mp4'));
+    writeFileSync(at('half.mp4'), bytes.subarray(0, bytes.length / 2));
+    expect(check('half.mp4').text).toContain('x the film breaks off');
+  });
+
+  it('take an upright recording of a phone for what it shows, whatever its name', () => {
+    render('lying.mp4', 'testsrc2=s=1280x720:r=24:d=5');
+    ffmpeg('-i', 'lying.mp4', '-c', 'copy', '-metadata:s:v', 'rotate=90', './-12:30.mp4');
+    const { text } = python('video-edit-director/scripts/qa_check.py', '--final=-12:30.mp4');
+    expect(text).toContain('1280x720');
+    expect(text).not.toContain('black bars');
+    expect(videotools('probe', '--', '-12:30.mp4').text).toContain('"width": 720, "height": 1280');
   });
 
   it('hold its words against the clock and the facts', () => {
@@ -157,8 +175,10 @@ it.runIf(equipped)('takes only the sounds out of speech that are no words in its
   const words = 'Um acht kommt der Arzt, äh, ich will ich will gehen'.split(' ').map((word, index) => [index / 4, index / 4 + 0.2, word]);
   write('work/german.json', { file: 'talk.mp4', language: 'de', words });
   expect(videotools('tighten', 'work/german.json', '-o', 'work/german-edit.json').text).toContain('said twice: "ich will"');
-  const { clips } = JSON.parse(readFileSync(at('work/german-edit.json'), 'utf8')) as { clips: { says: string }[] };
-  expect(clips.map(({ says }) => says).join(' ')).toBe('Um acht kommt der Arzt, ich will ich will gehen');
+  const { clips } = JSON.parse(readFileSync(at('work/german-edit.json'), 'utf8')) as { clips: { says: string; from: number; to: number }[] };
+  expect(clips.map(({ says }) => says)).toEqual(['Um acht kommt der Arzt,', 'ich will ich will gehen']);
+  // Nothing is left of the sound between them, which lasts from 1.25 to 1.45.
+  expect([clips[0]!.to, clips[1]!.from]).toEqual([1.25, 1.45]);
 });
 
 it.runIf(equipped)('reports the health of the tools as one line, whatever is missing', () => {

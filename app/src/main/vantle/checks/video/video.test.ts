@@ -236,6 +236,24 @@ describe.runIf(findProgram('ffmpeg'))('a film job', () => {
     expect(log()).toMatch(/GATE 9 passed.*\n$/);
   });
 
+  it('judges an earlier film that is made again, though the last one still has its faults', async () => {
+    await building('quiet.mp4');
+    expect(await turn('shell')).toContain('fix round 1');
+    now = Date.now() + 60_000;
+    await say('Make the one from yesterday again');
+    writeFileSync(at('deliveries/yesterday.mp4'), readFileSync(join(shots, 'quiet.mp4')));
+    utimesSync(at('deliveries/yesterday.mp4'), now / 1000 + 1, now / 1000 + 1);
+    expect(await turn('shell')).toContain('QA by the app FAILED');
+    answer = 'It is perfect.';
+    for (let idle = 0; idle < 3; idle++) await turn();
+    expect(events.filter((event) => event.startsWith('told'))).toEqual([expect.stringContaining('deliveries/yesterday.mp4')]);
+    now += 60_000;
+    const judged = asked.length;
+    await chat('Thank you');
+    expect(await turn('read')).toBeUndefined();
+    expect(asked).toHaveLength(judged);
+  });
+
   it('asks for no more rounds than help where no other model sees pictures', async () => {
     models['vantle-pro']!.attachment = false;
     await building('quiet.mp4');

@@ -134,9 +134,10 @@ function ChatThread({ session }: { session: Session }) {
     return hasAccountCard && last?.kind === 'error' ? all.with(-1, { ...last, message: '' }) : all;
   }, [rows, cards, error, busy, id, hasAccountCard]);
   const held = useChat(id, (chat) => chat.held);
+  const undoLabel = t('Undo this turn');
   const undo = useMemo(
-    () => <IconButton icon="undo" label={t('Undo this turn')} className="is-small" disabled={held} onClick={() => void undoLastTurn(id)} />,
-    [id, held],
+    () => <IconButton icon="undo" label={undoLabel} className="is-small" disabled={held} onClick={() => void undoLastTurn(id)} />,
+    [id, held, undoLabel],
   );
 
   return (

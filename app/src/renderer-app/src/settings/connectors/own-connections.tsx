@@ -173,8 +173,7 @@ function ServerCard({ name, server, page, removing, onRemoving, onEdit }: Server
       {removing ? (
         <div role="group" aria-label={t('Remove {name}', { name })} className="av-connection__actions">
           <p>{t('Remove {name}? The agent stops using its tools.', { name })}</p>
-          {/* It stands where the question was asked for: the second half of a double click is no answer. */}
-          <button type="button" className="av-btn is-small is-danger" onClick={(event) => event.detail > 1 || remove()}>
+          <button type="button" className="av-btn is-small is-danger" onClick={remove}>
             {t('Remove')}
           </button>
           <button type="button" className="av-btn is-small" onClick={() => onRemoving(false)}>

@@ -1,0 +1,20 @@
+const CONTROL = 'button, a, label, input, select, summary';
+
+/**
+ * Watches over the page's clicks from now on: the second half of a double click is for what the first half pressed, never for
+ * what has come to its place since, such as the next row of a list or the page behind a dialog.
+ */
+export function keepClicks(): () => void {
+  let pressed: Element | null | undefined;
+  const onClick = (event: MouseEvent) => {
+    const control = event.target instanceof Element ? event.target.closest(CONTROL) : null;
+    if (event.detail < 2) {
+      pressed = control;
+    } else if (control !== pressed) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+  };
+  window.addEventListener('click', onClick, true);
+  return () => window.removeEventListener('click', onClick, true);
+}
