@@ -234,6 +234,23 @@ describe('an undo', () => {
     expect(readFileSync(at('film.mov')).subarray(0, 3).toString()).toBe('cut');
   });
 
+  it('leaves a large file as it was last when something wrote into it and moved it', async () => {
+    large('film.mov');
+    await age();
+    const done = await step(() => [writeFileSync(at('film.mov'), 'cut', { flag: 'r+' }), move('film.mov', 'final.mov')]);
+    expect(await back([done])).toMatchObject({ lost: ['film.mov'] });
+    expect([readdirSync(folder), readFileSync(at('film.mov')).subarray(0, 3).toString()]).toEqual([['film.mov'], 'cut']);
+  });
+
+  withLinks('keeps the last name of a file that the person deleted, also when the step gave it new rights', async () => {
+    put('a', 'person');
+    await age();
+    const done = await step(() => [chmodSync(at('a'), 0o600), linkSync(at('a'), at('b'))]);
+    drop('a');
+    expect((await back([done])).stayed).toEqual(['b']);
+    expect(text('b')).toBe('person');
+  });
+
   it('keeps what others wrote into the same files since', async () => {
     const lines = (...changes: Record<number, string>[]) =>
       Array.from({ length: 20 }, (_, line) => `${Object.assign({}, ...changes)[line] ?? line}\n`).join('');
@@ -400,6 +417,37 @@ describe('an undo', () => {
     GIT_HEAVY.timeout,
   );
 });
+
+it(
+  'an undo settles what git had begun, and leaves repositories to the person who went on with them',
+  async () => {
+    const git = (...args: string[]) =>
+      execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+    const commit = (content: string) => [put('a.txt', content), git('add', '.'), git('commit', '-qm', content)];
+    git('init', '-q', '-b', 'main');
+    commit('first');
+    git('checkout', '-q', '-b', 'other');
+    commit('other');
+    git('checkout', '-q', 'main');
+    commit('second');
+    for (const command of ['merge', 'rebase']) {
+      const begun = await step(() => expect(() => git(command, 'other')).toThrow());
+      expect(git('status', '--short')).toBe('UU a.txt\n');
+      await back([begun]);
+      expect(git('status', '-sb')).toBe('## main\n');
+    }
+
+    const made = await step(() => git('worktree', 'add', '-q', 'tree'));
+    git('-C', 'tree', 'commit', '-q', '--allow-empty', '-m', 'person');
+    expect((await back([made])).history.sort()).toEqual(['.', 'tree']);
+    expect(git('-C', 'tree', 'log', '-1', '--format=%s')).toBe('person\n');
+
+    const branched = await step(() => git('branch', 'third'));
+    rmSync(at('.git'), { recursive: true });
+    expect(await back([branched])).toMatchObject({ files: [] });
+  },
+  GIT_HEAVY.timeout,
+);
 
 describe('a record', () => {
   it('tells what steps changed, without what programs make', async () => {
