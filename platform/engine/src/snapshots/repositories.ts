@@ -11,9 +11,10 @@ import { type Batch, gitOf, isInGit, type Record } from './record';
 import { type Aside, freeName } from './settle';
 import type { Picture } from './take-back';
 
-/** What git doesn't write unless somebody works with it. */
-const WORK = /^(?:(?:worktrees|modules)\/.+\/)?(?:(?:MERGE_|CHERRY_PICK_|REVERT_)?HEAD$|packed-refs$|refs\/|logs\/|rebase-)/;
+/** What git doesn't write unless somebody works with it: many programs fetch by themselves. */
+const WORK = /^(?:(?:worktrees|modules)\/.+\/)?(?:(?:MERGE_|CHERRY_PICK_|REVERT_)?HEAD$|packed-refs$|(?:logs\/)?refs\/(?!remotes(?:\/|$))|logs\/HEAD$|rebase-)/;
 const SET_UP = /^(?:config$|hooks\/|info\/)/;
+const FETCHED = /(?:^|\/)refs\/remotes\//;
 const INDEX = /(?:^|\/)index$/;
 /** Where git keeps its state; others are notes of its last command. */
 const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|refs\/.*|hooks\/.*|info\/.*|logs\/.*)$/;
@@ -216,6 +217,7 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
         picture.delete(file);
         return afresh(change);
       }
+      if (FETCHED.test(name) && is && !(last && versionOf(last) === versionOf(is))) return null;
       return before && after && !(STATE.test(name) && contents.isHeld(before)) ? null : change;
     };
   }

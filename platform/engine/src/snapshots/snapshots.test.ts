@@ -442,6 +442,12 @@ it(
     expect((await back([made])).history.sort()).toEqual(['.', 'tree']);
     expect(git('-C', 'tree', 'log', '-1', '--format=%s')).toBe('person\n');
 
+    // Many programs fetch by themselves.
+    const switched = await step(() => git('checkout', '-q', 'other'));
+    git('update-ref', 'refs/remotes/origin/main', 'HEAD');
+    expect((await back([switched])).history).toEqual([]);
+    expect(git('status', '-sb', '-uno')).toBe('## main\n');
+
     const branched = await step(() => git('branch', 'third'));
     rmSync(at('.git'), { recursive: true });
     expect(await back([branched])).toMatchObject({ files: [] });
