@@ -234,6 +234,21 @@ describe('an undo', () => {
     expect(readFileSync(at('film.mov')).subarray(0, 3).toString()).toBe('cut');
   });
 
+  it('tells large files apart that have the same size and time, and knows one again that came back', async () => {
+    for (const file of ['1.raw', '2.raw']) large(file);
+    for (const file of ['1.raw', '2.raw']) utimesSync(at(file), 1.5e9, 1.5e9);
+    await age();
+    const moved = await step(() => move('2.raw', '1.raw'));
+    await back([moved]);
+    expect(['1.raw', '2.raw'].map((file) => readFileSync(at(file)).subarray(0, 5).toString())).toEqual(['1.raw', '2.raw']);
+    const made = await step(() => large('3.raw'));
+    for (let count = 0; count < 3; count++) {
+      const undone = await back([made]);
+      expect([undone.stayed, existsSync(at('3.raw'))]).toEqual([[], false]);
+      await back([undone.step]);
+    }
+  });
+
   it('leaves a large file as it was last when something wrote into it and moved it', async () => {
     large('film.mov');
     await age();
