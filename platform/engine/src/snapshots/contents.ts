@@ -180,9 +180,16 @@ export function createContents(place: string) {
       const hash = hashes.get(versionOf(look));
       const held = linkOf(look);
       if (hash) await copyFile(join(copies, hash), onDisk(to), constants.COPYFILE_FICLONE);
-      // Where the file went on under another name, writing into one must not change the other.
-      else if (held) await (isUsed(look, held) ? copyFile(held, onDisk(to), constants.COPYFILE_FICLONE) : link(held, onDisk(to)));
-      else throw Object.assign(new Error('No copy was kept.'), { code: 'ENOENT' });
+      else if (held) {
+        // Where the file went on under another name, writing into one must not change the other.
+        const isLinked =
+          !isUsed(look, held) &&
+          (await link(held, onDisk(to)).then(
+            () => true,
+            () => false, // the record lies on another disk
+          ));
+        if (!isLinked) await copyFile(held, onDisk(to), constants.COPYFILE_FICLONE);
+      } else throw Object.assign(new Error('No copy was kept.'), { code: 'ENOENT' });
       if (statsOf(to)?.size !== look.size) throw new Error('A stored copy is damaged.');
       await likeBefore(to, look);
     },

@@ -249,6 +249,18 @@ describe('an undo', () => {
     }
   });
 
+  it.runIf(process.platform === 'linux')('brings a large file back when the record lies on another disk', async () => {
+    const dataRoot = mkdtempSync('/dev/shm/av-snapshots-');
+    try {
+      snapshots = createSnapshots({ dataRoot });
+      const made = await step(() => large('film.mov'));
+      await back([(await back([made])).step]);
+      expect(readFileSync(at('film.mov')).subarray(0, 8).toString()).toBe('film.mov');
+    } finally {
+      rmSync(dataRoot, { recursive: true });
+    }
+  });
+
   it('leaves a large file as it was last when something wrote into it and moved it', async () => {
     large('film.mov');
     await age();
