@@ -31,7 +31,7 @@ export function UndoNotes({ undone: { unrecorded, commands, lost, stayed, asides
       <Files title={t('These stay, as others may have changed them or moved them here:')} files={stayed} />
       {asides && (
         <div>
-          {t('These were changed later. The newer version is kept beside them:')}
+          {t('These were changed later. Both versions stay, one of them under a new name:')}
           <ul>
             {asides.map(({ name }) => (
               <li key={name} className="av-cut" title={name}>
