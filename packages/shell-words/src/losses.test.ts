@@ -211,6 +211,7 @@ it('tells what other tools take away for good, also when another program starts 
   expect([losing.filter((text) => !loses(text)), keeping.filter(loses)]).toEqual([[], []]);
   expect(losesForGood(['ssh', 'host', 'cd app && docker compose down -v'])).toBe(true);
   expect(losesForGood(['ssh', 'host', 'cd app && docker compose up -d'])).toBe(false);
+  expect([losesForGood(['ssh', 'host', 'cat /etc/passwd']), losesForGood(['ssh', 'host', 'passwd'])]).toEqual([false, true]);
   expect(losesForGood(['git', 'commit', '-m', 'Say why; git push -f is gone'])).toBe(false);
   expect(losesForGood(['ssh', 'host', 'cd app; rm -rf data'])).toBe(true);
   expect(losesForGood(['ssh', 'host', 'bash', '-s'], ['cd app\ngit reset --hard\n'])).toBe(true);

@@ -217,7 +217,8 @@ const BEFORE = /^(?:command|doas|env|exec|nice|nohup|sudo|time|timeout|xargs)$|^
 
 /** `input` is text that the command reads; `isRun`: the words are a command for certain. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isRun = true): boolean {
-  const isCertain = (index: number) => isRun && (nameOf(words[0]) === 'ssh' || words.slice(0, index).every((word) => BEFORE.test(word)));
+  const isCertain = (index: number) =>
+    isRun && ((nameOf(words[0]) === 'ssh' && !/\s/.test(words[index]!)) || words.slice(0, index).every((word) => BEFORE.test(word)));
   const program = words.findIndex((word) => !BEFORE.test(word));
   const talks = TALKERS.test(`${nameOf(words[program] ?? '')} ${words[program + 1]} `);
   const runsTexts = isRun && words.some((word) => RUNS_TEXTS.test(nameOf(word)));

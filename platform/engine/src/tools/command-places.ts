@@ -193,9 +193,9 @@ function isMere(program: string, before: string, word: string, isAlone: boolean)
 function isForElsewhere(words: readonly string[], index: number): boolean {
   const [program = '', ...rest] = words;
   const before = words[index - 1] ?? '';
-  if (program === 'ssh') return /^[^-].*\s/s.test(words[index]!) && !before.includes(UNKNOWN) && !/^-|\blocalhost\b|\b127\.|::1/.test(before);
-  if (!/^(?:docker|docker-compose|podman)$/.test(program) || !/^(?:compose )?exec /.test(rest.join(' '))) return false;
-  const container = words.findIndex((word, at) => at > words.indexOf('exec') && ![word, words[at + 1] ?? '-'].some((each) => /^-|\uE000/.test(each)));
+  if (program === 'ssh') return /^[^-].*\s/s.test(words[index]!) && !/^-|[\uE000\uE001]|\blocalhost\b|\b127\.|::1/.test(before);
+  if (!/^(?:docker|docker-compose|kubectl|podman)$/.test(program) || !/^(?:compose )?exec /.test(rest.join(' '))) return false;
+  const container = words.findIndex((word, at) => at > words.indexOf('exec') && ![word, words[at + 1] ?? '-'].some((each) => /^-(?!-$)|\uE000/.test(each)));
   return container > 0 && index > container;
 }
 
