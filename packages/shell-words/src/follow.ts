@@ -86,13 +86,15 @@ const DECLARERS = new Set('declare export local readonly typeset'.split(' '));
 const CARRIERS = new Set('builtin command exec nohup time xargs'.split(' '));
 /** Names of commits and branches; git lets none climb. */
 const GIT_NAMES = /^(?:branch|describe|merge-base|rev-list|rev-parse|symbolic-ref)$/;
-const GIT_LISTS = /^(?:diff|ls-files|ls-tree)$/;
+const GIT_LISTS = /^(?:diff|grep|ls-files|ls-tree)$/;
 
 const LISTED: Values = ['*'];
 /** Names in one folder, none of them hidden or "..", and no text that a shell could run. */
 const ONE_LEVEL = /^(?!\.)[\w.-]*\*[\w.-]*$/;
 /** Signs for "tr" to put in place of others that make no way out of a name. */
 const PLAIN_SIGNS = /^(?:a-z|A-Z|0-9|\[:(?:lower|upper):\]|[\w ])+-?$/;
+/** An order to "sed" that puts plain signs into a name, so that it is neither empty nor ".." afterwards. */
+const PLAIN_CHANGE = /^s([^\w\s])(?:(?!\1|\\).)+\1[\w-]+\1[gI\d]*$/;
 
 /** The names that "find" looks for. */
 export const soughtNames = (rest: Values): Values =>
@@ -298,14 +300,22 @@ export function followCommand(text: string, world: World): Step[] | null {
       case 'printf': {
         const [format = '', ...values] = rest;
         if (/^(?:%s(?:\\n)?|[^%\\]*)$/.test(format)) return format.startsWith('%s') ? [values.join(format.endsWith('n') ? '\n' : '')] : [format];
-        return /^(?:%0?\d*d|[\w-])+$/.test(format) ? [TOKEN] : [UNKNOWN];
+        return /^(?!\.)(?:%0?\d*d|[\w.-])+$/.test(format) ? [format.replace(/%\d*d/g, '*')] : [UNKNOWN];
       }
+      case 'stat':
+        return /^-c %[sWwXxYyZz] /.test(rest.join(' ')) ? [TOKEN] : [UNKNOWN];
+      case 'cut':
+        return input.length && input.every((value) => value === TOKEN) && rest.every((word) => /^-[cdf]/.test(word)) ? input : [UNKNOWN];
       case 'cat':
         return others.length ? [UNKNOWN] : input;
       case 'tr':
         return rest.length === 2 && !options.length && PLAIN_SIGNS.test(rest[1]!) && input.length && input.every((name) => ONE_LEVEL.test(name))
           ? LISTED
           : [UNKNOWN];
+      case 'sed':
+        return rest.length === 1 && PLAIN_CHANGE.test(rest[0]!) && input.length && input.every((name) => ONE_LEVEL.test(name)) ? LISTED : [UNKNOWN];
+      case 'docker':
+        return /^(?:compose )?ps -[aq]*q(?:$|f? )/.test(rest.join(' ')) && !rest.some((word) => word.startsWith('--format')) ? [TOKEN] : [UNKNOWN];
       case 'dirname':
         return others.map((word) => word.replace(/(?!^)\/+$/, '')).map((word) => (word.includes('/') ? word.replace(/\/+[^/]*$/, '') || '/' : '.'));
       case 'basename':
@@ -319,7 +329,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         const command = others[0] ?? '';
         if (rest.join(' ') === 'rev-parse --show-toplevel') return state.folders.map((folder) => world.repository(folder) ?? UNKNOWN);
         if (GIT_LISTS.test(command))
-          return rest.some((word) => /^--(?:name-only|others|modified|cached)/.test(word)) || command === 'ls-files' ? LISTED : [UNKNOWN];
+          return rest.some((word) => /^--(?:name-only|others|modified|cached)|^-l$/.test(word)) || command === 'ls-files' ? LISTED : [UNKNOWN];
         return GIT_NAMES.test(command) && !rest.some((word) => /^--(?!short|abbrev|show-current|count|tags|always|verify|contains|all|list)/.test(word))
           ? [TOKEN]
           : [UNKNOWN];

@@ -114,6 +114,13 @@ it.each([
   ['rails runner User.destroy_all', 'rails runner User.count'],
   ['python3 manage.py reset_db', 'rails g migration remove_email_from_users'],
   ['flyway clean', 'flyway migrate'],
+  ['dotnet ef database drop -f', 'dotnet ef database update'],
+  ['docker compose exec db dropdb shop', 'docker compose exec db createdb shop'],
+  ['docker run --privileged x', 'docker run --rm x'],
+  ['diskutil eraseDisk a b c', 'diskutil list'],
+  ['npm publish', 'npm publish --dry-run'],
+  ['cargo publish', 'cargo build'],
+  ['twine upload dist/a.whl', 'twine check dist/a.whl'],
   ['pg_restore -c -d a x', 'pg_restore -d a x'],
   ['terraform apply -auto-approve', 'terraform validate'],
   ['npx typeorm migration:revert', 'npx typeorm migration:run'],
@@ -204,6 +211,7 @@ it('tells what other tools take away for good, also when another program starts 
   expect([losing.filter((text) => !loses(text)), keeping.filter(loses)]).toEqual([[], []]);
   expect(losesForGood(['ssh', 'host', 'cd app && docker compose down -v'])).toBe(true);
   expect(losesForGood(['ssh', 'host', 'cd app && docker compose up -d'])).toBe(false);
+  expect([losesForGood(['ssh', 'host', 'cat /etc/passwd']), losesForGood(['ssh', 'host', 'passwd'])]).toEqual([false, true]);
   expect(losesForGood(['git', 'commit', '-m', 'Say why; git push -f is gone'])).toBe(false);
   expect(losesForGood(['ssh', 'host', 'cd app; rm -rf data'])).toBe(true);
   expect(losesForGood(['ssh', 'host', 'bash', '-s'], ['cd app\ngit reset --hard\n'])).toBe(true);

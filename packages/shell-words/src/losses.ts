@@ -89,15 +89,17 @@ function gitLoses(args: readonly string[], isCertain: boolean): boolean {
 const TAKES_AWAY =
   /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|uninstall|unset|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(/i;
 const SERVERS =
-  'aws az azcopy cdk doctl eksctl firebase fly flyctl gcloud glab gsutil helm heroku kubectl minikube mongo ' +
+  'aws az azcopy cdk cdktf doctl eksctl firebase fly flyctl gcloud glab gsutil helm heroku kubectl minikube mongo ' +
   'mongorestore mongosh mysqladmin netlify oc pscale pulumi railway redis-cli s3cmd serverless ' +
   'sls sst stripe supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vercel wp wrangler';
 const containers: Judge = (args) =>
+  // The whole computer is theirs.
+  args.some((word) => /^--(?:privileged(?:=true)?|pid=host)$/.test(word)) ||
   (args.includes('volume') && args.some((word) => /^(?:rm|remove|prune)$/.test(word))) ||
   (args.some((word) => /^(?:down|rm|prune)$/.test(word)) && args.some((word) => /^-[a-z]*v|^--vol/.test(word)));
 /** They take a database back to an earlier form, without what was added since. */
 const MIGRATORS =
-  'alembic artisan dbmate diesel drizzle-kit flask goose knex liquibase manage.py migrate mix prisma rails rake sequelize sequelize-cli sqlx typeorm';
+  'alembic artisan dbmate diesel drizzle-kit ef flask goose knex liquibase manage.py migrate mix prisma rails rake sequelize sequelize-cli sqlx typeorm';
 const TAKES_BACK =
   /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down|redo|replant)$|^(?:zero|drop-all|reset_db|VERSION=0|db:(?:setup|(?:schema|structure):load))$/i;
 
@@ -140,13 +142,18 @@ const runsUnseen: Judge = (args, isCertain) =>
   isCertain &&
   (args[0] === TOKEN || (args.at(-1)?.includes(UNKNOWN) === true && (args.includes('-s') || args.slice(0, -1).every((word) => word.startsWith('-')))));
 
+/** A version that others have fetched can't be taken back. */
+const publishes: Judge = (args) => /^(?:un)?publish$/.test(args[0] ?? '') && !args.includes('--dry-run');
+
 /** Programs from the system's own collection, by their names. */
 const INSTALLS = /^(?:-\w+ )*(?:apt|apt-get|dnf|yum|zypper) (?:-\w+ )*(?:install|update)(?: [\w.+-]+)*$/;
 
 const PROGRAMS = judges({
   'del erase rd ri rm rmdir': removes,
   // The computer itself.
-  'diskpart dropdb halt mkfs poweroff reboot remove-item remove-itemproperty restart-computer set-itemproperty shutdown stop-computer': always,
+  'diskpart halt mkfs poweroff reboot remove-item remove-itemproperty restart-computer set-itemproperty shutdown stop-computer': always,
+  dropdb: () => true,
+  diskutil: first(/^(?:apfs|erase|partition|reformat|secure|zero)/i),
   // What they unpack or apply may lie anywhere.
   'bsdtar tar': (args) => any('P', 'absolute-names')(args, true) || /^[a-z]*P/.test(args[0] ?? ''),
   '. bash dash ksh node perl php python python3 ruby sh source zsh': runsUnseen,
@@ -180,8 +187,10 @@ const PROGRAMS = judges({
     (args[0] === 'auth' && args.includes('-t')) ||
     args.some((word) => /^(?:(?:-X|--method=)?delete|token|--show-token)$/i.test(word)),
   make: (args) => args.some((word) => DATABASE_SCRIPT.test(word)),
-  'bun npm pip pip3 pnpm yarn': (args) => args[0] === 'unpublish' || settings('c config set')(args, true) || args.some((word) => DATABASE_SCRIPT.test(word)),
-  'conda poetry': settings('config'),
+  'bun conda npm pip pip3 pnpm poetry yarn': (args) =>
+    publishes(args, true) || settings('c config set')(args, true) || args.some((word) => DATABASE_SCRIPT.test(word)),
+  'cargo uv': (args) => publishes(args, true),
+  'gem twine': first(/^(?:push|upload|yank)$/),
   go: (args) => args[0] === 'env' && args.some((word) => /^--?[uw]$/.test(word)),
   gpg: (args) => args.some((word) => word.startsWith('--export-secret')),
   'bw keyring kwallet-query lpass op pass secret-tool security ssh-add ssh-copy-id': always,
@@ -208,7 +217,8 @@ const BEFORE = /^(?:command|doas|env|exec|nice|nohup|sudo|time|timeout|xargs)$|^
 
 /** `input` is text that the command reads; `isRun`: the words are a command for certain. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isRun = true): boolean {
-  const isCertain = (index: number) => isRun && (nameOf(words[0]) === 'ssh' || words.slice(0, index).every((word) => BEFORE.test(word)));
+  const isCertain = (index: number) =>
+    isRun && ((nameOf(words[0]) === 'ssh' && !/\s/.test(words[index]!)) || words.slice(0, index).every((word) => BEFORE.test(word)));
   const program = words.findIndex((word) => !BEFORE.test(word));
   const talks = TALKERS.test(`${nameOf(words[program] ?? '')} ${words[program + 1]} `);
   const runsTexts = isRun && words.some((word) => RUNS_TEXTS.test(nameOf(word)));

@@ -9,7 +9,7 @@ import { copyFile, link, rm, statfs, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createJournal } from '../store/journal';
 import { likeBefore, timeOf } from './carry';
-import { isFile, isLink, type Look, lookAt, pause, statsOf, versionOf } from './look';
+import { identityOf, isFile, isLink, type Look, lookAt, pause, statsOf, versionOf } from './look';
 import { onDisk } from './names';
 
 export const LARGEST_COPY = 20 * 1024 * 1024;
@@ -44,6 +44,12 @@ export function createContents(place: string) {
     if (!linked.has(versionOf(look))) return null;
     const found = lookAt(nameOf(look));
     return found && found.size === look.size && Math.abs(found.time - look.time) < 0.01 && look.edition === undefined ? nameOf(look) : null;
+  }
+
+  /** Whether a kept file has other names than those that we gave it. */
+  function isUsed(look: Look, held: string): boolean {
+    const ours = [...linked].filter((version) => version.startsWith(`${identityOf(look)}-`));
+    return statsOf(held)!.nlink > ours.length;
   }
 
   /** The file's bytes, unless it has changed since it was looked at. */
@@ -133,14 +139,15 @@ export function createContents(place: string) {
       }
     },
 
-    /** Whether two looks certainly stand for the same content: files that have no copies are compared by their times. */
+    /** Whether two looks certainly stand for the same content: of different files only copies tell. */
     isSame(a: Look, b: Look): boolean {
       if (isLink(a) && isLink(b)) return a.to === b.to;
       if (isFile(a) !== isFile(b) || isLink(a) !== isLink(b)) return false;
       if (!isFile(a) || versionOf(a) === versionOf(b)) return true;
       if (a.size !== b.size) return false;
       const [one, other] = [a, b].map((look) => hashes.get(versionOf(look)));
-      return one && other ? one === other : a.size > LARGEST_COPY && a.edition === b.edition && Math.abs(a.time - b.time) < 0.01;
+      if (one && other) return one === other;
+      return identityOf(a) === identityOf(b) && a.edition === b.edition && Math.abs(a.time - b.time) < 0.01;
     },
 
     /** Whether a file that looks the same was written anew meanwhile; only copies tell. */
@@ -173,9 +180,16 @@ export function createContents(place: string) {
       const hash = hashes.get(versionOf(look));
       const held = linkOf(look);
       if (hash) await copyFile(join(copies, hash), onDisk(to), constants.COPYFILE_FICLONE);
-      // Where the file went on under another name, writing into one must not change the other.
-      else if (held) await (statsOf(held)!.nlink > 1 ? copyFile(held, onDisk(to), constants.COPYFILE_FICLONE) : link(held, onDisk(to)));
-      else throw Object.assign(new Error('No copy was kept.'), { code: 'ENOENT' });
+      else if (held) {
+        // Where the file went on under another name, writing into one must not change the other.
+        const isLinked =
+          !isUsed(look, held) &&
+          (await link(held, onDisk(to)).then(
+            () => true,
+            () => false, // the record lies on another disk
+          ));
+        if (!isLinked) await copyFile(held, onDisk(to), constants.COPYFILE_FICLONE);
+      } else throw Object.assign(new Error('No copy was kept.'), { code: 'ENOENT' });
       if (statsOf(to)?.size !== look.size) throw new Error('A stored copy is damaged.');
       await likeBefore(to, look);
     },

@@ -54,6 +54,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   const found: OwnChange[] = [];
   /** What looks older than the step that it came with. */
   const older: { change: OwnChange; since: number; span: Span }[] = [];
+  /** Files that each step changed, or moved from their places. */
   const touched = new Map<Span, Set<string>>();
   for (const { id, by, changes } of batches) {
     const span = spans.find(({ from, to }) => id > from && id <= to);
@@ -68,7 +69,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       const change: OwnChange = { file, before, after, step: span, isNamed, isShared, isFetched: false };
       found.push(change);
       const isNew = !(before && after && identityOf(before) === identityOf(after));
-      if (before) inside.add(identityOf(before));
+      if (before && !(after && contents.isSame(before, after))) inside.add(identityOf(before));
       const since = Math.min(...own.map((step) => step.since)) - TICK;
       if (isNew && after && !isNamed && (after.born < since || (!isFolder(after) && after.time < since))) older.push({ change, since, span });
     }

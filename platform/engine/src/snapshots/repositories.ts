@@ -3,22 +3,26 @@
  * worked on since, a repository goes back like other files.
  */
 import { readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative, resolve } from 'node:path';
+import { slashes } from '../tools/places';
 import { identityOf, type Look, versionOf } from './look';
 import { type OwnChange, ownerOf, type Span } from './own-changes';
 import { type Batch, gitOf, isInGit, type Record } from './record';
 import { type Aside, freeName } from './settle';
 import type { Picture } from './take-back';
 
-/** What git doesn't write unless somebody works with it. */
-const WORK = /^(?:HEAD$|packed-refs$|refs\/|logs\/|worktrees\/|modules\/)/;
+/** What git doesn't write unless somebody works with it: many programs fetch by themselves. */
+const WORK = /^(?:(?:worktrees|modules)\/.+\/)?(?:(?:MERGE_|CHERRY_PICK_|REVERT_)?HEAD$|packed-refs$|(?:logs\/)?refs\/(?!remotes(?:\/|$))|logs\/HEAD$|rebase-)/;
 const SET_UP = /^(?:config$|hooks\/|info\/)/;
+const FETCHED = /(?:^|\/)refs\/remotes\//;
 const INDEX = /(?:^|\/)index$/;
 /** Where git keeps its state; others are notes of its last command. */
 const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|refs\/.*|hooks\/.*|info\/.*|logs\/.*)$/;
 const IN_OBJECTS = /\/objects\//;
+/** Those of a submodule lie deeper. */
+const OBJECTS = /^(?:(modules\/.+)\/)?objects(?:\/|$)/;
 /** The messages of steps that change no history. */
-const IS_SWITCH = /^(?:checkout|reset): |^$/;
+const IS_SWITCH = /^(?:checkout|reset|clone|rebase (?:-i )?\((?:start|abort|finish)\)): |^$/;
 
 export interface Repositories {
   changes: OwnChange[];
@@ -30,6 +34,8 @@ export interface Repositories {
 
 interface Repository {
   folder: string;
+  /** Where its history lies: that of a worktree or submodule in another one. */
+  home: string;
   changes: OwnChange[];
   /** When others worked with it, in the record's time. */
   uses: number[];
@@ -43,18 +49,23 @@ function textIn(path: string): string {
   }
 }
 
+function homeOf(root: string, folder: string): string {
+  const place = textIn(join(root, folder)).match(/^gitdir: (.+)/)?.[1];
+  return place ? slashes(relative(root, resolve(root, dirname(folder), place))) : folder;
+}
+
 /** When somebody else worked with these repositories since the first of the steps. */
-function tellUsed(found: ReadonlyMap<string, Repository>, batches: readonly Batch[], chat: string, spans: readonly Span[]): void {
+function tellUsed(found: readonly Repository[], batches: readonly Batch[], chat: string, spans: readonly Span[]): void {
   const first = Math.min(...spans.map(({ from }) => from));
   for (const { id, by, changes } of batches) {
     if (id <= first) continue;
     for (const [file] of changes) {
-      const repository = isInGit(file) && found.get(gitOf(file));
-      if (!repository || repository.uses.at(-1) === id) continue;
-      const name = file.slice(repository.folder.length + 1);
+      const name = isInGit(file) ? file.slice(gitOf(file).length + 1) : '';
       if (!(WORK.test(name) || SET_UP.test(name))) continue;
+      const unused = found.filter(({ home, uses }) => uses.at(-1) !== id && file.startsWith(`${home}/`));
+      if (!unused.length) continue;
       const { own, isShared } = ownerOf(file, by, chat);
-      if (isShared || !own.length) repository.uses.push(id);
+      if (isShared || !own.length) for (const { uses } of unused) uses.push(id);
     }
   }
 }
@@ -85,11 +96,11 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
   for (const change of all) {
     const folder = folderOf(change);
     if (folder === null) continue;
-    const repository = found.get(folder) ?? { folder, changes: [], uses: [] };
+    const repository = found.get(folder) ?? { folder, home: homeOf(root, folder), changes: [], uses: [] };
     repository.changes.push(change);
     found.set(folder, repository);
   }
-  if (found.size) tellUsed(found, batches, chat, spans);
+  if (found.size) tellUsed([...found.values()], batches, chat, spans);
 
   const choices = new Map([...found].map(([folder, repository]) => [folder, choose(repository)]));
   for (const change of all) {
@@ -126,9 +137,11 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
   function ofOther(repository: Repository): Choice {
     const { folder, changes, uses } = repository;
     const itself = changes.filter(({ file }) => file === folder);
-    const last = itself.at(-1)!;
+    const last = itself.at(-1);
     const is = now.get(folder);
     const isThis = (look: Look | null) => Boolean(look && is && identityOf(look) === identityOf(is));
+    // Somebody else deleted it, or put another in its place.
+    if (!last || (!is && last.after)) return nothing;
     if (is && !itself[0]!.before && itself.some(({ isFetched }) => isFetched)) {
       result.stayed.push(folder);
       return nothing;
@@ -136,8 +149,6 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
     const removal = itself.findLast(({ before }) => before && !isThis(before));
     const isUsed = uses.some((id) => !removal || id > removal.step.to);
     const isMoved = is !== undefined && all.some(({ file, before }) => file !== folder && isThis(before));
-    // Somebody else deleted it.
-    if (!is && last.after) return nothing;
 
     const hasTrees = () => !last.isNamed && !isMoved && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
     const stays = is !== undefined && (isUsed || (isMoved && hasCommitted(record, changes, all)) || hasTrees());
@@ -193,10 +204,12 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
       };
     }
     const afresh = returning(folder, changes);
+    const made = new Set<string | undefined>(changes.flatMap((change) => (change.before ? [] : nameOf(change))));
     return (change) => {
       const { file, before, after } = change;
       const name = nameOf(change);
-      if (/(?:^|\/)objects(?:\/|$)/.test(name)) return wasDeleted(change) ? change : null;
+      const objects = OBJECTS.exec(name);
+      if (objects && !made.has(objects[1])) return wasDeleted(change) ? change : null;
       const [last, is] = [lasts.get(file), now.get(file)];
       if (INDEX.test(name) && before && is && !(last && versionOf(last) === versionOf(is))) {
         // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
@@ -204,6 +217,7 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
         picture.delete(file);
         return afresh(change);
       }
+      if (FETCHED.test(name) && is && !(last && versionOf(last) === versionOf(is))) return null;
       return before && after && !(STATE.test(name) && contents.isHeld(before)) ? null : change;
     };
   }

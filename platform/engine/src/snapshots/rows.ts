@@ -56,7 +56,7 @@ export async function rowsOf({ contents, root }: Record, pairs: readonly Pair[],
 
 /** The files of a repository count as one. */
 export function rowsOfPlan(record: Record, { takes, puts: all, rights, madeFolders, goneFolders, asides }: Plan): Promise<WireDiff[]> {
-  const puts = all.filter(({ file }) => !asides.some(({ name }) => name === file));
+  const puts = all.filter(({ file }) => !asides.some(({ name }) => `${file}/`.startsWith(`${name}/`)));
   const placed = new Set([...puts.flatMap(({ file, from }) => [file, from ?? file]), ...asides.map(({ file }) => file)]);
   const taken = new Map(takes.map(({ file, now }) => [file, now]));
   const pairs: Pair[] = [

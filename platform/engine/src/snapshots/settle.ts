@@ -2,6 +2,7 @@
 import { parse } from 'node:path';
 import type { Contents } from './contents';
 import { identityOf, isFile, isFolder, isLink, type Look, lookAt, statsOf, versionOf } from './look';
+import type { OwnChange } from './own-changes';
 import type { Record } from './record';
 import { type Item, isSame, type Kept, type Picture } from './take-back';
 
@@ -39,7 +40,7 @@ function createHolds(contents: Contents, picture: Picture) {
   return { add: (item: Item) => keys.add(keyOf(item)), has: (item: Item) => keys.has(keyOf(item)) };
 }
 
-export function settle({ root, now, contents }: Record, picture: Picture, kept: readonly Kept[]): Settled {
+export function settle({ root, now, contents }: Record, picture: Picture, kept: readonly Kept[], changes: readonly OwnChange[]): Settled {
   const at = (file: string) => `${root}/${file}`;
   const settled: Settled = { asides: [], lost: [], stayed: [], apart: new Set() };
   const isTaken = (file: string) => picture.has(file) || now.has(file) || statsOf(at(file)) !== null;
@@ -67,8 +68,16 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
   for (const [file, item] of placed) {
     if (isHeld(item)) continue;
     const is = now.get(file);
-    if (is && isSame(contents, is, item)) picture.set(file, { ...is, mode: item.mode });
-    else giveUp(file, item);
+    if (is && isSame(contents, is, item)) {
+      picture.set(file, { ...is, mode: item.mode });
+      continue;
+    }
+    giveUp(file, item);
+    // Something wrote into it, and it was moved or deleted then: better as it was last than not at all.
+    const isIt = (look: Look | null): look is Look => look !== null && isFile(look) && identityOf(look) === identityOf(item) && isHeld(look);
+    if (picture.has(file) || kept.some((each) => isIt(each.item))) continue;
+    const last = changes.flatMap(({ before, after }) => [before, after]).findLast(isIt);
+    if (last) picture.set(file, last);
   }
 
   const holds = kept.length ? createHolds(contents, picture) : null;

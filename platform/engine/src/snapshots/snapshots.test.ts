@@ -234,6 +234,50 @@ describe('an undo', () => {
     expect(readFileSync(at('film.mov')).subarray(0, 3).toString()).toBe('cut');
   });
 
+  it('tells large files apart that have the same size and time, and knows one again that came back', async () => {
+    for (const file of ['1.raw', '2.raw']) large(file);
+    for (const file of ['1.raw', '2.raw']) utimesSync(at(file), 1.5e9, 1.5e9);
+    await age();
+    const moved = await step(() => move('2.raw', '1.raw'));
+    await back([moved]);
+    expect(['1.raw', '2.raw'].map((file) => readFileSync(at(file)).subarray(0, 5).toString())).toEqual(['1.raw', '2.raw']);
+    const made = await step(() => large('3.raw'));
+    for (let count = 0; count < 3; count++) {
+      const undone = await back([made]);
+      expect([undone.stayed, existsSync(at('3.raw'))]).toEqual([[], false]);
+      await back([undone.step]);
+    }
+  });
+
+  it.runIf(process.platform === 'linux')('brings a large file back when the record lies on another disk', async () => {
+    const dataRoot = mkdtempSync('/dev/shm/av-snapshots-');
+    try {
+      snapshots = createSnapshots({ dataRoot });
+      const made = await step(() => large('film.mov'));
+      await back([(await back([made])).step]);
+      expect(readFileSync(at('film.mov')).subarray(0, 8).toString()).toBe('film.mov');
+    } finally {
+      rmSync(dataRoot, { recursive: true });
+    }
+  });
+
+  it('leaves a large file as it was last when something wrote into it and moved it', async () => {
+    large('film.mov');
+    await age();
+    const done = await step(() => [writeFileSync(at('film.mov'), 'cut', { flag: 'r+' }), move('film.mov', 'final.mov')]);
+    expect(await back([done])).toMatchObject({ lost: ['film.mov'] });
+    expect([readdirSync(folder), readFileSync(at('film.mov')).subarray(0, 3).toString()]).toEqual([['film.mov'], 'cut']);
+  });
+
+  withLinks('keeps the last name of a file that the person deleted, also when the step gave it new rights', async () => {
+    put('a', 'person');
+    await age();
+    const done = await step(() => [chmodSync(at('a'), 0o600), linkSync(at('a'), at('b'))]);
+    drop('a');
+    expect((await back([done])).stayed).toEqual(['b']);
+    expect(text('b')).toBe('person');
+  });
+
   it('keeps what others wrote into the same files since', async () => {
     const lines = (...changes: Record<number, string>[]) =>
       Array.from({ length: 20 }, (_, line) => `${Object.assign({}, ...changes)[line] ?? line}\n`).join('');
@@ -400,6 +444,43 @@ describe('an undo', () => {
     GIT_HEAVY.timeout,
   );
 });
+
+it(
+  'an undo settles what git had begun, and leaves repositories to the person who went on with them',
+  async () => {
+    const git = (...args: string[]) =>
+      execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+    const commit = (content: string) => [put('a.txt', content), git('add', '.'), git('commit', '-qm', content)];
+    git('init', '-q', '-b', 'main');
+    commit('first');
+    git('checkout', '-q', '-b', 'other');
+    commit('other');
+    git('checkout', '-q', 'main');
+    commit('second');
+    for (const command of ['merge', 'rebase']) {
+      const begun = await step(() => expect(() => git(command, 'other')).toThrow());
+      expect(git('status', '--short')).toBe('UU a.txt\n');
+      await back([begun]);
+      expect(git('status', '-sb')).toBe('## main\n');
+    }
+
+    const made = await step(() => git('worktree', 'add', '-q', 'tree'));
+    git('-C', 'tree', 'commit', '-q', '--allow-empty', '-m', 'person');
+    expect((await back([made])).history.sort()).toEqual(['.', 'tree']);
+    expect(git('-C', 'tree', 'log', '-1', '--format=%s')).toBe('person\n');
+
+    // Many programs fetch by themselves.
+    const switched = await step(() => git('checkout', '-q', 'other'));
+    git('update-ref', 'refs/remotes/origin/main', 'HEAD');
+    expect((await back([switched])).history).toEqual([]);
+    expect(git('status', '-sb', '-uno')).toBe('## main\n');
+
+    const branched = await step(() => git('branch', 'third'));
+    rmSync(at('.git'), { recursive: true });
+    expect(await back([branched])).toMatchObject({ files: [] });
+  },
+  GIT_HEAVY.timeout,
+);
 
 describe('a record', () => {
   it('tells what steps changed, without what programs make', async () => {

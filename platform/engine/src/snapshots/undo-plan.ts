@@ -31,7 +31,7 @@ export function planUndo(record: Record, chat: string, spans: readonly Span[], l
     const former = new Set(all.flatMap(({ file, before }) => (before && isLeft(file) ? versionOf(before) : [])));
     for (const [file, item] of now) if (former.has(versionOf(item)) && !isFolder(item)) kept.push({ file, item, isFetched: true });
   }
-  const settled = settle(record, picture, kept);
+  const settled = settle(record, picture, kept, changes);
   const moves = compare(contents, now, picture, new Set([...settled.apart, ...leave]));
   return { ...moves, ...settled, stayed: [...settled.stayed, ...stayed], asides: [...settled.asides, ...asides], history, unnamed };
 }

@@ -186,6 +186,19 @@ function isMere(program: string, before: string, word: string, isAlone: boolean)
   return isAlone && (program === 'echo' || program === 'printf') && !PATTERN.test(word);
 }
 
+/**
+ * Whether a word is for another computer or a container, whose places aren't this one's: a command in quotes behind the name of a
+ * host, and everything behind that of a container. Options before them may well name files here.
+ */
+function isForElsewhere(words: readonly string[], index: number): boolean {
+  const [program = '', ...rest] = words;
+  const before = words[index - 1] ?? '';
+  if (program === 'ssh') return /^[^-].*\s/s.test(words[index]!) && !/^-|[\uE000\uE001]|\blocalhost\b|\b127\.|::1/.test(before);
+  if (!/^(?:docker|docker-compose|kubectl|podman)$/.test(program) || !/^(?:compose )?exec /.test(rest.join(' '))) return false;
+  const container = words.findIndex((word, at) => at > words.indexOf('exec') && ![word, words[at + 1] ?? '-'].some((each) => /^-(?!-$)|\uE000/.test(each)));
+  return container > 0 && index > container;
+}
+
 /** Without the name of the provider, and without the dots and blanks at the end of a name that Windows passes over. */
 const windowsPath = (name: string) => name.replace(/^[\w.\\]*FileSystem::/i, '').replace(/(^|[\\/])\.\.[. ]+(?=[\\/]|$)/g, '$1..');
 
@@ -369,7 +382,7 @@ export async function outsideFolders(
       for (const [index, text] of words.entries()) {
         if (index === pattern && !text.includes(UNKNOWN)) continue;
         if (options.isLiteral) await judge(text, base, 'read', index < programs, true);
-        else if (index && isMere(program, words[index - 1]!, text, isAlone)) continue;
+        else if (index && (isMere(program, words[index - 1]!, text, isAlone) || (isPlain && isForElsewhere(words, index)))) continue;
         else await judgeWord(text, base, uses.of(index), { isProgram: index < programs, isProse, isDeaf: DEAF.has(program) });
       }
       for (const text of files) await judgeWord(text, base, written.includes(text) || handsOn ? 'change' : 'read', {});

@@ -29,13 +29,17 @@ const READS =
 const WRITES_LAST = /^(?:cp|ln|install|rsync|copy|copy-item|cpi)$/;
 const LEFT_OUT = /^--?(?:[xIC]$|git-dir|[\w-]*(?:exclude|ignore))/;
 
+/** To these, "s/.*\.//" is an order and no path. */
+const EDITORS = /^(?:perl|p?rename|sed)$/;
+const ORDER = /^s([^\w\s]).*\1.*\1\w*$/s;
+
 function changesGit([program = '', ...args]: readonly string[], folder: string): boolean {
   const name = program.replace(/^.*[\\/]/s, '').toLowerCase();
   if (READS.test(name)) return false;
-  const all = CHANGES.test(name) || (/^(?:sed|perl)$/.test(name) && args.some((word) => /^-\w*i|^--in-place/.test(word)));
+  const all = CHANGES.test(name) || (EDITORS.test(name) && args.some((word) => /^-\w*i|^--in-place/.test(word)));
   const given = WRITES_LAST.test(name) && !args.some((word) => /^(?:-t|--target)/.test(word)) ? args.slice(-1) : args;
   return given.some((word, index) => {
-    if (LEFT_OUT.test(word) || LEFT_OUT.test(given[index - 1] ?? '') || (!all && word.includes('**'))) return false;
+    if ((EDITORS.test(name) && ORDER.test(word)) || LEFT_OUT.test(word) || LEFT_OUT.test(given[index - 1] ?? '') || (!all && word.includes('**'))) return false;
     return isGitsOwn(word.replace(/^[\w-]+=/, ''), folder);
   });
 }

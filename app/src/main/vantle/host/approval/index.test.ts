@@ -91,6 +91,13 @@ it('takes no for an answer, and a yes for no more than it showed', async () => {
   // Each change asks, also one that was allowed before.
   expect([await ask('shell', removing, 'once'), await ask('shell', removing), await ask('write', { filePath: file })]).toEqual([true, true, true]);
 
+  const other = join(folder, 'b');
+  writeFileSync(other, '');
+  // Whoever allowed to see how long a file is has not shown what stands in it.
+  for (const command of [`ls -l ${other}`, `cat a.txt; wc -c ${other}`]) {
+    expect([await ask('shell', { command }, 'once', other, 'read'), await ask('read', { filePath: other }, 'reject', other)]).toEqual([true, true]);
+  }
+
   const search = { command: `find ${folder} -name 'inv*' | head` };
   expect([await ask('shell', search, 'once', folder, 'read'), await ask('shell', search, 'reject', folder, 'read')]).toEqual([true, false]);
   const others: [string, object, string][] = [

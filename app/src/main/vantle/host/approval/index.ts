@@ -60,6 +60,10 @@ function targetOf(path: string): string {
   }
 }
 
+/** Whether a step shows what stands in the files that it names, and not only that they are there or how long they are. */
+const showsFiles = ({ tool, input }: ToolCall) =>
+  tool === 'read' || (typeof input.command === 'string' && /^\s*(?:cat|get-content|head|tail|type)\s[^;&|<>()`$\n]*$/i.test(input.command));
+
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true;
 
 const withTargets = (paths: string[]) => [...new Set(paths.flatMap((path) => [path, targetOf(path)]))];
@@ -125,12 +129,13 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
 
   /** A yes to a step reaches what it showed: the files that it reads, and the same look again. Nothing may be changed by it later. */
   function rememberRead(memory: ChatMemory, request: Approval): void {
-    const { tool, input = null } = callOf(request) ?? {};
+    const call = callOf(request);
     const places = outsidePlaces(request);
-    const uses = usesOf(request, places, tool, input);
-    for (const [index, place] of places.entries()) if (uses[index] === 'read' && isFile(place)) memory.read.add(place);
-    const key = stepKey(tool, input, places);
-    if (key && uses.every((use) => use === 'read')) memory.read.add(key);
+    const uses = usesOf(request, places, call?.tool, call?.input ?? null);
+    const key = call && stepKey(call.tool, call.input, places);
+    if (!key) return;
+    if (uses.every((use) => use === 'read')) memory.read.add(key);
+    if (showsFiles(call)) for (const [index, place] of places.entries()) if (uses[index] === 'read' && isFile(place)) memory.read.add(place);
   }
 
   function noteUsed(memory: ChatMemory, action: string): void {

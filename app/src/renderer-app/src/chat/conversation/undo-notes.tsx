@@ -32,7 +32,7 @@ export function UndoNotes({ undone: { unrecorded, commands, lost, stayed, older,
       <Files title={t('These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:')} files={older} />
       {asides && (
         <div>
-          {t('These were changed later. The newer version is kept beside them:')}
+          {t('These were changed later. Both versions stay, one of them under a new name:')}
           <ul>
             {asides.map(({ name }) => (
               <li key={name} className="av-cut" title={name}>

@@ -1465,7 +1465,7 @@ export default {
   'Only this folder goes back. What commands changed elsewhere stays.': 'يعود هذا المجلد وحده إلى حالته السابقة. أما ما غيّرته الأوامر في أماكن أخرى فيبقى.',
   'Files removed: {n}': 'الملفات المحذوفة: {n}',
   'Changed while the agent worked. Untick what should stay as it is:': 'تغيّرت أثناء عمل الوكيل. ألغِ تحديد ما ينبغي أن يبقى كما هو:',
-  'These were changed later. The newer version is kept beside them:': 'عُدّلت هذه الملفات لاحقًا، وتُحفظ النسخة الأحدث بجانبها:',
+  'These were changed later. Both versions stay, one of them under a new name:': 'عُدّلت هذه الملفات لاحقًا. تبقى النسختان، إحداهما باسم جديد:',
   'Some changes were not recorded, such as those outside this folder. They stay.': 'لم تُسجَّل بعض التغييرات، كالتي خارج هذا المجلد، فتبقى كما هي.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'القرص ممتلئ، فلم يمكن إعادة كل الملفات. أفرغ بعض المساحة ثم تراجع من جديد.',

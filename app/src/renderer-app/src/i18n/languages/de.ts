@@ -1508,7 +1508,8 @@ const de: Catalog = {
     'Geändert, während der Agent gearbeitet hat. Nimm das Häkchen weg, wo etwas bleiben soll, wie es ist:',
   'Your plan': 'Dein Tarif',
   'These can’t be restored, as no copy of them was kept:': 'Diese lassen sich nicht wiederherstellen, weil keine Kopie von ihnen aufbewahrt wurde:',
-  'These were changed later. The newer version is kept beside them:': 'Diese wurden später geändert. Die neuere Fassung bleibt daneben erhalten:',
+  'These were changed later. Both versions stay, one of them under a new name:':
+    'Diese wurden später geändert. Beide Fassungen bleiben, eine davon unter neuem Namen:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Einige Änderungen wurden nicht aufgezeichnet, etwa solche außerhalb dieses Ordners. Sie bleiben.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':

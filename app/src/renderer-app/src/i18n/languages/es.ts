@@ -1497,7 +1497,8 @@ const es: Catalog = {
   'Changed while the agent worked. Untick what should stay as it is:': 'Cambiados mientras el agente trabajaba. Desmarca lo que deba quedarse como está:',
   'Your plan': 'Tu plan',
   'These can’t be restored, as no copy of them was kept:': 'Estos no se pueden restaurar, porque no se guardó ninguna copia:',
-  'These were changed later. The newer version is kept beside them:': 'Estos se cambiaron después. La versión más reciente se guarda al lado:',
+  'These were changed later. Both versions stay, one of them under a new name:':
+    'Estos se cambiaron después. Se conservan ambas versiones, una de ellas con otro nombre:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Algunos cambios no se registraron, como los hechos fuera de esta carpeta. Se quedan.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':

@@ -1500,7 +1500,8 @@ const fr: Catalog = {
   'Only this folder goes back. What commands changed elsewhere stays.': 'Seul ce dossier revient en arrière. Ce que des commandes ont modifié ailleurs reste.',
   'Files removed: {n}': 'Fichiers supprimés : {n}',
   'Changed while the agent worked. Untick what should stay as it is:': 'Modifiés pendant que l’agent travaillait. Décochez ce qui doit rester tel quel :',
-  'These were changed later. The newer version is kept beside them:': 'Ces fichiers ont été modifiés depuis. La version plus récente est gardée à côté :',
+  'These were changed later. Both versions stay, one of them under a new name:':
+    'Ces fichiers ont été modifiés depuis. Les deux versions restent, l’une sous un nouveau nom :',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Certaines modifications n’ont pas été enregistrées, comme celles faites hors de ce dossier. Elles restent.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':

@@ -1466,7 +1466,7 @@ const hi: Catalog = {
   'Your plan': 'आपका प्लान',
   '{n} chats could not be deleted from this computer.': 'इस कंप्यूटर से न मिटाई जा सकी चैट: {n}।',
   'These can’t be restored, as no copy of them was kept:': 'इन्हें वापस नहीं लाया जा सकता, क्योंकि इनकी कोई प्रति नहीं रखी गई थी:',
-  'These were changed later. The newer version is kept beside them:': 'इन्हें बाद में बदला गया था। इनका नया रूप इन्हीं के पास दूसरे नाम से रखा जाता है:',
+  'These were changed later. Both versions stay, one of them under a new name:': 'इन्हें बाद में बदला गया था। दोनों रूप रहेंगे, उनमें से एक नए नाम से:',
   'Some changes were not recorded, such as those outside this folder. They stay.': 'कुछ बदलाव दर्ज नहीं हुए, जैसे इस फ़ोल्डर के बाहर के। वे बने रहेंगे।',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
     'डिस्क भरी है, इसलिए सभी फ़ाइलें वापस नहीं रखी जा सकीं। कुछ जगह खाली करें, फिर दोबारा वापस लें।',

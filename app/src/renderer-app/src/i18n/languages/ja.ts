@@ -1487,7 +1487,7 @@ const ja: Catalog = {
   'Files removed: {n}': '削除されたファイル：{n}',
   'Changed while the agent worked. Untick what should stay as it is:':
     'エージェントの作業中に変更されたファイルです。そのまま残すものはチェックを外してください：',
-  'These were changed later. The newer version is kept beside them:': '次のファイルは後から変更されました。新しい方は、同じ場所に別の名前で残します：',
+  'These were changed later. Both versions stay, one of them under a new name:': '次のファイルは後から変更されました。両方の版を残し、一方は別の名前にします：',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'このフォルダーの外での変更など、一部の変更は記録されていません。それらはそのまま残ります。',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':

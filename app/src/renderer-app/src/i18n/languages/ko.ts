@@ -1475,7 +1475,8 @@ const ko: Catalog = {
   'Only this folder goes back. What commands changed elsewhere stays.': '이 폴더만 되돌아갑니다. 명령이 다른 곳에서 변경한 내용은 그대로 남습니다.',
   'Files removed: {n}': '삭제된 파일: {n}개',
   'Changed while the agent worked. Untick what should stay as it is:': '에이전트가 작업하는 동안 변경된 파일입니다. 그대로 둘 파일은 선택을 해제하세요:',
-  'These were changed later. The newer version is kept beside them:': '다음 파일은 나중에 변경되었습니다. 새 버전은 같은 위치에 다른 이름으로 보관합니다:',
+  'These were changed later. Both versions stay, one of them under a new name:':
+    '다음 파일은 나중에 변경되었습니다. 두 버전을 모두 남기고, 하나는 새 이름으로 보관합니다:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     '이 폴더 밖의 변경처럼 일부 변경 사항은 기록되지 않았습니다. 그대로 남습니다.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':

@@ -1492,7 +1492,8 @@ const ptBR: Catalog = {
   'Changed while the agent worked. Untick what should stay as it is:': 'Alterados enquanto o agente trabalhava. Desmarque o que deve ficar como está:',
   'Your plan': 'Seu plano',
   'These can’t be restored, as no copy of them was kept:': 'Estes não podem ser restaurados, porque nenhuma cópia foi guardada:',
-  'These were changed later. The newer version is kept beside them:': 'Estes foram alterados depois. A versão mais recente fica guardada ao lado:',
+  'These were changed later. Both versions stay, one of them under a new name:':
+    'Estes foram alterados depois. Ambas as versões ficam, uma delas com um novo nome:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Algumas alterações não foram registradas, como as feitas fora desta pasta. Elas ficam.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':

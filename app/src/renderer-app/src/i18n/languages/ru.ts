@@ -1498,7 +1498,7 @@ const ru: Catalog = {
   'Changed while the agent worked. Untick what should stay as it is:': 'Изменено, пока работал агент. Снимите отметку с того, что должно остаться как есть:',
   'Your plan': 'Ваш тариф',
   'These can’t be restored, as no copy of them was kept:': 'Эти файлы нельзя восстановить: их копии не сохранились:',
-  'These were changed later. The newer version is kept beside them:': 'Эти файлы изменили позже. Более новая версия сохраняется рядом под другим именем:',
+  'These were changed later. Both versions stay, one of them under a new name:': 'Эти файлы изменили позже. Остаются обе версии, одна из них под новым именем:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Некоторые изменения не записаны, например сделанные вне этой папки. Они останутся.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':

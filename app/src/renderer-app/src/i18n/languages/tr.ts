@@ -1486,7 +1486,7 @@ const tr: Catalog = {
   'Changed while the agent worked. Untick what should stay as it is:': 'Ajan çalışırken değişti. Olduğu gibi kalması gerekenlerin işaretini kaldırın:',
   'Your plan': 'Aboneliğiniz',
   'These can’t be restored, as no copy of them was kept:': 'Kopyaları saklanmadığı için bunlar geri yüklenemez:',
-  'These were changed later. The newer version is kept beside them:': 'Bunlar sonradan değiştirildi. Yeni sürümleri yanlarında saklanıyor:',
+  'These were changed later. Both versions stay, one of them under a new name:': 'Bunlar sonradan değiştirildi. İki sürüm de kalıyor, biri yeni bir adla:',
   'Some changes were not recorded, such as those outside this folder. They stay.':
     'Bazı değişiklikler kaydedilmedi, örneğin bu klasörün dışındakiler. Bunlar kalıyor.',
   'The disk is full, so not every file could be put back. Free some space, then undo again.':
